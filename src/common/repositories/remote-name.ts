@@ -58,3 +58,7 @@ function decodePath(path: string): string {
     return path
   }
 }
+
+/** An address of a host, in its long or its short SSH form, or a `file://` one. */
+export const isCloneAddress = (text: string): boolean =>
+  /^(?:(?:https?|ssh|git):\/\/[^\s/]+\/.*[^\s/]|file:\/\/.+|\w[\w.-]*@[^\s/:]+:\S+)\/*$/i.test(text)

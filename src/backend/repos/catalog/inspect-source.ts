@@ -1,6 +1,7 @@
 import { readdir, stat } from 'node:fs/promises'
 import { basename, isAbsolute, join, relative, sep } from 'node:path'
 import type { RepoFacts, RepoSourceInspection } from '#common/repositories/catalog.ts'
+import { isCloneAddress } from '#common/repositories/remote-name.ts'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { parseSymbolicRef } from '#backend/git/process/head-state.ts'
 import { builtInRemoteProviders, matchRemoteProvider } from '#backend/git/providers/remotes/provider-matchers.ts'
@@ -10,7 +11,7 @@ import type { CatalogParts } from './catalog-parts.ts'
 import { findCheckout, readGitFile, readRemoteUrls, type Checkout } from './checkout-files.ts'
 import { expandHome } from './default-roots.ts'
 import { readFolderDescription, readReadmeDescription } from './folder-description.ts'
-import { cloneFolderName, isCloneAddress } from './new-repositories.ts'
+import { cloneFolderName } from './new-repositories.ts'
 
 const maxPackedRefsBytes = 64 * 1024 * 1024
 

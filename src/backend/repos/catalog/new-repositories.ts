@@ -3,7 +3,7 @@ import { dirname, isAbsolute, join } from 'node:path'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import type { FetchIntent } from '#common/git/network.ts'
 import type { CloneOptions, CloneTargetStatus, NewRepositoryFolder } from '#common/repositories/catalog.ts'
-import { repoNameFromRemote } from '#common/repositories/remote-name.ts'
+import { isCloneAddress, repoNameFromRemote } from '#common/repositories/remote-name.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import { parseGitUrl } from '#backend/git/records/git-url.ts'
@@ -17,10 +17,6 @@ import { expandHome, type DefaultRoots } from './default-roots.ts'
 /** Only an address's last segment counts here, whatever the host. */
 export const cloneFolderName = (url: string): string =>
   repoNameFromRemote(url, { isAzureDevOpsHost: () => false, azureRemotePathSegments: (_, segments) => segments }).name
-
-/** An address of a host, in its long or its short SSH form, or a `file://` one. */
-export const isCloneAddress = (text: string): boolean =>
-  /^(?:(?:https?|ssh|git):\/\/[^\s/]+\/.*[^\s/]|file:\/\/.+|\w[\w.-]*@[^\s/:]+:\S+)\/*$/i.test(text)
 
 /** The same for the web and the SSH address of one repository. */
 function addressKey(url: string): string {

@@ -2,6 +2,7 @@ import type { MessageCatalog } from '../catalog.ts'
 
 /** What the dialog offers in which places, links, notes and files are added to a task. */
 export const addResources = {
+  'taskDetail.addDialog.addPlaces': { one: 'Add {count} place', other: 'Add {count} places' },
   'taskDetail.addDialog.category.file': 'Files',
   'taskDetail.addDialog.category.issue': 'Issues',
   'taskDetail.addDialog.category.link': 'Links',
@@ -11,6 +12,7 @@ export const addResources = {
   'taskDetail.addDialog.connect.back': 'Back',
   'taskDetail.addDialog.connect.cancel': 'Cancel',
   'taskDetail.addDialog.connect.continue': 'Continue',
+  'taskDetail.addDialog.done': 'Done',
   'taskDetail.addDialog.empty.file': 'No files yet. Add what its agents should read.',
   'taskDetail.addDialog.empty.issue': 'No issues yet.',
   'taskDetail.addDialog.empty.link': 'No links yet. Add pages that its agents should know.',

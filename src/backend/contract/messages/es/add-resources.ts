@@ -2,6 +2,7 @@ import type { TranslationOf } from '../catalog.ts'
 import type { addResources as english } from '../en/add-resources.ts'
 
 export const addResources: TranslationOf<typeof english> = {
+  'taskDetail.addDialog.addPlaces': { one: 'Añadir {count} lugar', other: 'Añadir {count} lugares' },
   'taskDetail.addDialog.category.file': 'Archivos',
   'taskDetail.addDialog.category.issue': 'Incidencias',
   'taskDetail.addDialog.category.link': 'Enlaces',
@@ -11,6 +12,7 @@ export const addResources: TranslationOf<typeof english> = {
   'taskDetail.addDialog.connect.back': 'Atrás',
   'taskDetail.addDialog.connect.cancel': 'Cancelar',
   'taskDetail.addDialog.connect.continue': 'Continuar',
+  'taskDetail.addDialog.done': 'Listo',
   'taskDetail.addDialog.empty.file': 'Aún no hay archivos. Añade lo que sus agentes deban leer.',
   'taskDetail.addDialog.empty.issue': 'Aún no hay incidencias.',
   'taskDetail.addDialog.empty.link': 'Aún no hay enlaces. Añade páginas que sus agentes deban conocer.',
