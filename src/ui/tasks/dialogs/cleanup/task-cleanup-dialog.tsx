@@ -1,4 +1,32 @@
+import { useId, useState } from 'react'
+import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { baseName } from '#common/text/base-name.ts'
+import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  DialogWarning,
+} from '#ui/components/primitives/dialog/dialog.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { losesWork } from '#ui/changes/worktrees/deletion-plan.ts'
+import {
+  DeletionCheckStatus,
+  FateTags,
+  LockedWorktreeLine,
+  UnsafeDeletionText,
+} from '#ui/changes/worktrees/deletion-views.tsx'
+import { useTasksWorktreeGuards } from '#ui/tasks/data/task-worktrees.ts'
+import dialogStyles from '../dialogs.module.css'
+import { cleanupOptions, cleanupSelection, type CleanupRow } from './cleanup-selection.ts'
+import styles from './cleanup.module.css'
+import { useRememberedCleanupChoices, type CleanupChoices } from './remembered-choices.ts'
+import { useRetireTasks } from './use-retire-tasks.ts'
 
 export interface TaskCleanupDialogProps {
   operation: 'archive' | 'delete'
@@ -8,7 +36,212 @@ export interface TaskCleanupDialogProps {
   onDone?: (() => void) | undefined
 }
 
+const noGuards: readonly WorktreeDeletionGuard[] = []
+const noDecisions: ReadonlyMap<string, boolean> = new Map()
+
 /** Archives or deletes tasks, and asks before what becomes of their worktrees and branches. */
-export function TaskCleanupDialog(_props: TaskCleanupDialogProps) {
-  return null
+export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCleanupDialogProps) {
+  const t = useTranslation()
+  const taskIds = tasks.map(({ id }) => id)
+  const remembered = useRememberedCleanupChoices(operation)
+  const [changed, change] = useState<CleanupChoices>()
+  const [decisions, decide] = useState(noDecisions)
+  const [hasNews, setNews] = useState(false)
+  const inspection = useTasksWorktreeGuards(taskIds)
+  const retirement = useRetireTasks(operation)
+  const [isChecking, setChecking] = useState(false)
+
+  const choices = changed ?? remembered.value
+  const guards = inspection.data ? Object.values(inspection.data).flat() : noGuards
+  const select = (from: readonly WorktreeDeletionGuard[], by: CleanupChoices) =>
+    cleanupSelection(from, taskIds, by, decisions)
+  const isReady = choices !== undefined && (inspection.isError || inspection.data !== undefined)
+  const selection = choices && select(guards, inspection.isError ? { ...choices, deleteWorktrees: false } : choices)
+  const lost = selection?.rows.filter((row) => row.chosen && row.fates.some(losesWork)) ?? []
+
+  function update(next: Partial<CleanupChoices>) {
+    if (!choices) return
+    // What is lost depends on the branches, so it was decided for another question.
+    if (next.deleteBranches !== undefined) decide(noDecisions)
+    change({ ...choices, ...next })
+  }
+
+  async function confirm(): Promise<void> {
+    if (!choices || !selection || isChecking) return
+    const options = cleanupOptions(selection, choices)
+    // The back end takes the word of whoever has seen what is lost, so that must still be all.
+    if (options.confirmed) {
+      setChecking(true)
+      const { data, isError } = await inspection.refetch()
+      setChecking(false)
+      const now = !isError && data && select(Object.values(data).flat(), choices)
+      const isSame = now && describeRisk(now.rows) === describeRisk(selection.rows)
+      setNews(!isSame)
+      if (!isSame) return
+    }
+    if (!inspection.isError) remembered.remember(choices)
+    if (!(await retirement.run(taskIds, options))) return
+    onClose()
+    onDone?.()
+  }
+
+  const isPending = isChecking || retirement.isPending
+  const count = tasks.length
+  const name = tasks[0]?.name ?? ''
+  const title =
+    count === 1 ? t(`taskCleanup.${operation}.title`, { name }) : t(`taskCleanup.${operation}.titleMany`, { count })
+  return (
+    <Dialog open onOpenChange={(next) => !next && !isPending && onClose()}>
+      <DialogContent>
+        <DialogHeader>
+          <DialogTitle>{title}</DialogTitle>
+          <DialogDescription>{t(`taskCleanup.${operation}.body`)}</DialogDescription>
+        </DialogHeader>
+        {!isReady && <DeletionCheckStatus label={t('taskCleanup.checking')} />}
+        {inspection.isError && (
+          <p role="alert" className={styles.failed}>
+            {t('taskCleanup.checkFailed', { reason: inspection.error.message })}
+            <Button variant="ghost" size="xs" loading={inspection.isFetching} onClick={() => void inspection.refetch()}>
+              {t('agent.error.tryAgain')}
+            </Button>
+          </p>
+        )}
+        {choices && selection && selection.rows.length + selection.kept.length > 0 && (
+          <div className={styles.worktrees}>
+            {selection.rows.length > 0 && (
+              <Choice
+                label={t('taskCleanup.deleteWorktrees')}
+                checked={choices.deleteWorktrees}
+                onChange={(deleteWorktrees) => update({ deleteWorktrees })}
+              />
+            )}
+            <ul className={styles.list}>
+              {selection.rows.map((row) => (
+                <WorktreeRow
+                  key={row.guard.worktreeId}
+                  row={row}
+                  isOffered={choices.deleteWorktrees}
+                  onChange={(chosen) => decide(new Map(decisions).set(row.guard.worktreeId, chosen))}
+                />
+              ))}
+              {selection.kept.map((guard) => (
+                <KeptWorktree key={guard.worktreeId} guard={guard} taskIds={taskIds} />
+              ))}
+            </ul>
+            {choices.deleteWorktrees && selection.rows.some(({ guard }) => guard.branch !== null) && (
+              <div className={styles.branches}>
+                <Choice
+                  label={t('taskCleanup.deleteBranches')}
+                  checked={choices.deleteBranches}
+                  onChange={(deleteBranches) => update({ deleteBranches })}
+                />
+                {choices.deleteBranches && (
+                  <Choice
+                    label={t('taskCleanup.deleteRemoteBranches')}
+                    help={t('taskCleanup.deleteRemoteBranchesHelp')}
+                    checked={choices.deleteRemoteBranches}
+                    onChange={(deleteRemoteBranches) => update({ deleteRemoteBranches })}
+                  />
+                )}
+              </div>
+            )}
+          </div>
+        )}
+        {lost.length > 0 && (
+          <DialogWarning role="status">
+            <span>
+              <UnsafeDeletionText rows={lost} />
+            </span>
+          </DialogWarning>
+        )}
+        {hasNews && <p role="alert">{t('taskCleanup.changed')}</p>}
+        <DialogFooter>
+          <Button onClick={onClose} disabled={isPending}>
+            {t('common.cancel')}
+          </Button>
+          <Button
+            variant={operation === 'delete' || lost.length > 0 ? 'destructive' : 'primary'}
+            aria-disabled={!isReady}
+            loading={isPending}
+            onClick={() => void confirm()}
+          >
+            {t(`taskCleanup.${operation}.confirm`)}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** Differs when the person would agree to something else. */
+const describeRisk = (rows: readonly CleanupRow[]): string =>
+  JSON.stringify(
+    rows
+      .filter(({ chosen }) => chosen)
+      .map(({ guard, fates }) => [guard.worktreeId, fates])
+      .toSorted(([one], [other]) => String(one).localeCompare(String(other))),
+  )
+
+interface ChoiceProps {
+  label: string
+  help?: string
+  checked: boolean
+  onChange: (checked: boolean) => void
+}
+
+const Choice = ({ label, help, checked, onChange }: ChoiceProps) => (
+  <label className={dialogStyles.check}>
+    <Checkbox checked={checked} onCheckedChange={(next) => onChange(next === true)} />
+    <span>
+      {label}
+      {help && <span className={styles.help}>{help}</span>}
+    </span>
+  </label>
+)
+
+const nameOf = ({ branch, worktreePath }: WorktreeDeletionGuard) => branch ?? baseName(worktreePath)
+
+interface WorktreeRowProps {
+  row: CleanupRow
+  /** Worktrees are deleted at all. */
+  isOffered: boolean
+  onChange: (chosen: boolean) => void
+}
+
+function WorktreeRow({ row: { guard, fates, chosen }, isOffered, onChange }: WorktreeRowProps) {
+  const id = useId()
+  return (
+    <li className={styles.row}>
+      <Checkbox
+        size="sm"
+        aria-labelledby={`${id}-name`}
+        aria-describedby={`${id}-fates`}
+        checked={chosen}
+        disabled={!isOffered}
+        onCheckedChange={(next) => onChange(next === true)}
+      />
+      <span id={`${id}-name`} title={guard.worktreePath} className={styles.name}>
+        {nameOf(guard)}
+      </span>
+      <span id={`${id}-fates`} className={styles.tags}>
+        <FateTags fates={fates} />
+      </span>
+    </li>
+  )
+}
+
+function KeptWorktree({ guard, taskIds }: { guard: WorktreeDeletionGuard; taskIds: readonly string[] }) {
+  const t = useTranslation()
+  const { lock, otherTasks, worktreePath } = guard
+  const other = otherTasks.find(({ taskId }) => !taskIds.includes(taskId))
+  return (
+    <li className={styles.row}>
+      <span title={worktreePath} className={styles.name}>
+        {nameOf(guard)}
+      </span>
+      <span className={styles.stays}>
+        {other ? t('taskCleanup.keptShared', { name: other.taskName }) : lock && <LockedWorktreeLine lock={lock} />}
+      </span>
+    </li>
+  )
 }

@@ -1,5 +1,6 @@
 import type { AddedLocation, RepoRecord } from '#common/repositories/catalog.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
+import type { PendingClone } from '#ui/tasks/composer/staged-resources.ts'
 import { withoutRepeatedPlaces } from '#ui/tasks/launch/places/place-key.ts'
 import { folderItem, repoItem, type LocationItem } from './location-items.ts'
 
@@ -13,11 +14,13 @@ export interface LocationPick {
 export interface LocationPicks {
   /** In the order in which they were picked. */
   picked: readonly LocationPick[]
+  /** Repositories that are cloned when the composer's task starts. */
+  clones: readonly PendingClone[]
   /** The ids of the task's resources that are to go. */
   removed: ReadonlySet<string>
 }
 
-export const noPicks: LocationPicks = { picked: [], removed: new Set() }
+export const noPicks: LocationPicks = { picked: [], clones: [], removed: new Set() }
 
 const withPicked = (picks: LocationPicks, picked: readonly LocationPick[]): LocationPicks => ({ ...picks, picked })
 
@@ -54,6 +57,17 @@ export function replaceConfig(
     }),
   )
 }
+
+/** Once for each address. */
+export const addClone = (picks: LocationPicks, clone: PendingClone): LocationPicks => ({
+  ...picks,
+  clones: [...withoutClone(picks, clone.cloneUrl).clones, clone],
+})
+
+export const withoutClone = (picks: LocationPicks, cloneUrl: string): LocationPicks => ({
+  ...picks,
+  clones: picks.clones.filter((clone) => clone.cloneUrl !== cloneUrl),
+})
 
 export const setRemoved = (picks: LocationPicks, id: string, isRemoved: boolean): LocationPicks => ({
   ...picks,

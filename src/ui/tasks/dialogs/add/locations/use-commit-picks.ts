@@ -42,7 +42,7 @@ export function useCommitPicks({ target, resources, removeResources }: CommitInp
       toast.error({ title: t(`taskDetail.addDialog.locationList.${key}`, { name }), message: err.message, cause: err })
     })
 
-  return ({ picked, removed }) => {
+  return ({ picked, clones, removed }) => {
     for (const { item, configs } of picked) {
       const { name, path } = item
       if (item.kind === 'folder' && isNewPlace(target, resources, item)) {
@@ -56,7 +56,10 @@ export function useCommitPicks({ target, resources, removeResources }: CommitInp
         else run(createWorktree({ taskId: target.taskId, repoConfig }), 'addFailed', name)
       }
     }
-    if (target.mode === 'collect') return
+    if (target.mode === 'collect') {
+      clones.forEach(target.collect.onAddPendingClone)
+      return
+    }
     const { taskId } = target
     const leaving = resources.filter(({ id }) => removed.has(id))
     for (const resource of leaving) {

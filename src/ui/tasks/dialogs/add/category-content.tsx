@@ -1,0 +1,151 @@
+import { useState } from 'react'
+import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { DialogFooter } from '#ui/components/primitives/dialog/dialog.tsx'
+import { openExternalAddress, safeLink } from '#ui/foundation/links/external-address.ts'
+import { useShowTask } from '#ui/foundation/routes/show-task.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useAddDialogPreviewRoom, useAddDialogPreviewToggle } from '#ui/providers/add-dialog/dialog-preview.tsx'
+import { AddDialogKindScreen } from '#ui/providers/add-dialog/dialog-screen.tsx'
+import { AddDialogSplit } from '#ui/providers/add-dialog/dialog-split.tsx'
+import { useRegisterPickChanges } from '#ui/providers/add-dialog/pick-changes.tsx'
+import type { ResourceActionSource } from '#ui/providers/add-dialog/resource-actions.ts'
+import type { PendingResourceChanges } from '#ui/providers/add-dialog/use-pending-resource-changes.ts'
+import { ResourceList } from '../list/resource-list.tsx'
+import type { ResourceWrites } from '../list/use-resource-writes.tsx'
+import type { ResourceWriteAnnouncer } from '../list/write-announcer.ts'
+import styles from './add-dialog.module.css'
+import { categoryOf } from './categories.ts'
+import type { AddResourceTarget, LocationView, ResourceCategory } from './dialog-input.ts'
+import { LocationPicker } from './locations/location-picker.tsx'
+import { noPicks } from './locations/location-picks.ts'
+import { LocationSummary } from './locations/location-summary.tsx'
+import { useCommitPicks } from './locations/use-commit-picks.ts'
+import { FileForm } from './pickers/file-form.tsx'
+import { LinkForm } from './pickers/link-form.tsx'
+import { NoteForm } from './pickers/note-form.tsx'
+import { ProviderSectionHost } from './providers/provider-section.tsx'
+import { ResourcePreview } from './resource-preview.tsx'
+
+interface CategoryContentProps {
+  category: ResourceCategory
+  shown: boolean
+  target: AddResourceTarget
+  source: ResourceActionSource
+  changes: PendingResourceChanges
+  writes: ResourceWrites
+  announcer: ResourceWriteAnnouncer
+  initialLocationView: LocationView | undefined
+  /** Asks first when something was picked and not saved. */
+  onClose: (next?: () => void) => void
+  /** All that was picked is saved. */
+  onSaved: () => void
+}
+
+/** What one kind of resources is added from, and those that the task has. */
+export function CategoryContent(props: CategoryContentProps) {
+  const { shown } = props
+  const [wasShown, setWasShown] = useState(shown)
+  if (shown && !wasShown) setWasShown(true)
+  if (!wasShown) return null
+  return (
+    <div hidden={!shown} className={styles.content}>
+      <AddDialogKindScreen hidden={!shown}>
+        {props.category === 'location' ? <LocationContent {...props} /> : <ListedContent {...props} />}
+      </AddDialogKindScreen>
+    </div>
+  )
+}
+
+function LocationContent({
+  target,
+  source: { resources },
+  writes,
+  initialLocationView,
+  onClose,
+  onSaved,
+}: CategoryContentProps) {
+  const t = useTranslation()
+  const [picks, setPicks] = useState(noPicks)
+  const commit = useCommitPicks({ target, resources, removeResources: writes.remove })
+  const { picked, clones, removed } = picks
+  const adds = picked.reduce((sum, { configs }) => sum + Math.max(1, configs.length), clones.length)
+  const removes = removed.size
+  useRegisterPickChanges(
+    'location',
+    { adds, removes },
+    () => commit(picks),
+    () => setPicks(noPicks),
+  )
+  const count = adds + removes
+  return (
+    <>
+      <LocationPicker mode={target.mode} picks={picks} onChange={setPicks} initialView={initialLocationView} />
+      <LocationSummary target={target} resources={resources} picks={picks} onChange={setPicks} />
+      <DialogFooter className={styles.footer}>
+        <Button onClick={() => onClose()}>{t('common.cancel')}</Button>
+        <Button
+          variant="primary"
+          aria-disabled={count === 0}
+          onClick={() => {
+            commit(picks)
+            onSaved()
+          }}
+        >
+          {removes > 0 ? t('common.save') : t('taskDetail.addDialog.addPlaces', { count: adds })}
+        </Button>
+      </DialogFooter>
+    </>
+  )
+}
+
+function ListedContent({ category, target, source, changes, writes, announcer, onClose }: CategoryContentProps) {
+  const t = useTranslation()
+  const showTask = useShowTask()
+  const [current, setCurrent] = useState<string>()
+  const kind = category === 'location' ? 'link' : category
+  const resources = source.resources.filter((resource) => categoryOf(resource) === category)
+  const selected = resources.find(({ id }) => id === current) ?? resources[0]
+  const hasPreview = target.mode === 'task' && resources.length > 0
+  const room = useAddDialogPreviewRoom(hasPreview)
+  const preview = useAddDialogPreviewToggle(hasPreview && room.room)
+
+  function openerOf(resource: TaskResourceRecord): (() => void) | undefined {
+    if (resource.kind === 'link' && safeLink(resource.url)) return () => openExternalAddress(resource.url)
+    if (resource.kind !== 'note' || target.mode !== 'task') return undefined
+    const { taskId } = target
+    return () => onClose(() => showTask({ taskId, note: { noteId: resource.id } }))
+  }
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the keys come from the controls in it
+    <div ref={room.measureBody} className={styles.listed} onKeyDown={(event) => void preview.shortcut(event)}>
+      <div className={styles.adder}>
+        {kind === 'note' && target.mode === 'task' && <NoteForm taskId={target.taskId} announcer={announcer} />}
+        {kind === 'file' && target.mode === 'task' && <FileForm taskId={target.taskId} announcer={announcer} />}
+        {kind === 'link' && <LinkForm kind="link" target={target} announcer={announcer} />}
+        {(kind === 'issue' || kind === 'pr') && (
+          <ProviderSectionHost kind={kind} target={target} announcer={announcer} onClose={onClose} />
+        )}
+        {preview.toggle}
+      </div>
+      <AddDialogSplit
+        panelId={`add-dialog-${category}`}
+        list={
+          <ResourceList
+            label={t(`taskDetail.addDialog.category.${category}`)}
+            emptyText={t(`taskDetail.addDialog.empty.${kind}`)}
+            resources={resources}
+            source={source}
+            changes={changes}
+            writes={writes}
+            announcer={announcer}
+            current={selected?.id}
+            onCurrentChange={setCurrent}
+            openerOf={openerOf}
+          />
+        }
+        preview={room.show && target.mode === 'task' && <ResourcePreview taskId={target.taskId} resource={selected} />}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,63 @@
+import { listLosses, type WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
+import type { ArchiveOptions } from '#common/tasks/cleanup.ts'
+import { worktreeDeletionPlan, type WorktreeDeletionRow } from '#ui/changes/worktrees/deletion-plan.ts'
+import type { CleanupChoices } from './remembered-choices.ts'
+
+export interface CleanupRow extends WorktreeDeletionRow {
+  /** It goes. */
+  chosen: boolean
+}
+
+export interface CleanupSelection {
+  rows: readonly CleanupRow[]
+  /** They stay, whatever is chosen. */
+  kept: readonly WorktreeDeletionGuard[]
+}
+
+/** Nobody but the program or the task that has locked it may take it away. */
+const isHeldByOthers = ({ lock }: WorktreeDeletionGuard) => lock?.kind === 'foreign' || lock?.kind === 'task'
+
+/**
+ * The worktrees of the tasks that go. Without a decision of the person, one that holds work stays.
+ *
+ * `decisions`: by the ids of worktrees.
+ */
+export function cleanupSelection(
+  guards: readonly WorktreeDeletionGuard[],
+  taskIds: readonly string[],
+  { deleteWorktrees, deleteBranches }: Pick<CleanupChoices, 'deleteWorktrees' | 'deleteBranches'>,
+  decisions: ReadonlyMap<string, boolean>,
+): CleanupSelection {
+  const known = new Map(guards.map((guard) => [guard.worktreeId, guard]))
+  const ofOthers = [...known.values()].map((guard) => ({
+    ...guard,
+    otherTasks: guard.otherTasks.filter(({ taskId }) => !taskIds.includes(taskId)),
+  }))
+  const plan = worktreeDeletionPlan(
+    ofOthers.filter((guard) => !isHeldByOthers(guard)),
+    { deleteBranches, branchesKept: !deleteBranches },
+  )
+  return {
+    rows: plan.rows.map((row) => ({
+      ...row,
+      chosen: deleteWorktrees && (decisions.get(row.guard.worktreeId) ?? !row.atRisk),
+    })),
+    kept: [...plan.kept, ...ofOthers.filter((guard) => guard.otherTasks.length === 0 && isHeldByOthers(guard))],
+  }
+}
+
+/** What the back end is asked for. It checks each worktree once more, unless the person has seen what it holds. */
+export function cleanupOptions({ rows }: CleanupSelection, choices: CleanupChoices): ArchiveOptions {
+  const chosen = rows.filter((row) => row.chosen)
+  if (chosen.length === 0) return {}
+  const keepWorktreeIds = rows.filter((row) => !row.chosen).map(({ guard }) => guard.worktreeId)
+  // A branch that stays keeps its commits, but the back end can't know that they were looked at.
+  const confirmed = chosen.some(({ guard }) => listLosses(guard, { deleteBranch: true }).length > 0)
+  return {
+    deleteWorktrees: true,
+    deleteBranches: choices.deleteBranches,
+    deleteRemoteBranches: choices.deleteBranches && choices.deleteRemoteBranches,
+    ...(confirmed && { confirmed }),
+    ...(keepWorktreeIds.length > 0 && { keepWorktreeIds }),
+  }
+}
