@@ -82,6 +82,7 @@ export const queryKeys = {
   transcriptMatches: family<[request: unknown]>('transcriptMatches'),
   transcriptMatchesRoot: family('transcriptMatches'),
   transcriptSearchResultsRoot: family('transcriptSearchResults'),
+  transcriptSearchResults: family<[text: string, filters: unknown]>('transcriptSearchResults'),
   sessionTranscriptMatches: family<[sessionId: string, text: string]>('sessionTranscriptMatches'),
   sessionTranscriptMatchesRoot: family<[sessionId?: string]>('sessionTranscriptMatches'),
 

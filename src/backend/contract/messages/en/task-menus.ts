@@ -21,6 +21,7 @@ export const taskMenus = {
   'taskDetail.action.detachPrMenu': 'Remove from task…',
   'taskDetail.action.detachWorktree': 'Remove worktree',
   'taskDetail.action.detachWorktreeMenu': 'Remove from task…',
+  'taskDetail.action.discardDraft': 'Discard draft',
   'taskDetail.action.goToWorktree': 'Go to its worktree',
   'taskDetail.action.moveLeft': 'Move left',
   'taskDetail.action.moveRight': 'Move right',

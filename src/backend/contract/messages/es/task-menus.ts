@@ -21,6 +21,7 @@ export const taskMenus: TranslationOf<typeof english> = {
   'taskDetail.action.detachPrMenu': 'Quitar de la tarea…',
   'taskDetail.action.detachWorktree': 'Quitar el worktree',
   'taskDetail.action.detachWorktreeMenu': 'Quitar de la tarea…',
+  'taskDetail.action.discardDraft': 'Descartar el borrador',
   'taskDetail.action.goToWorktree': 'Ir a su worktree',
   'taskDetail.action.moveLeft': 'Mover a la izquierda',
   'taskDetail.action.moveRight': 'Mover a la derecha',

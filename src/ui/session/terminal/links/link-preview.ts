@@ -28,7 +28,7 @@ export interface LinkPreview {
 export function linkResourceToPreview(resource: LinkResource & { linkKind: 'issue' | 'pr' }): LinkPreview {
   const { linkKind: kind, url, identifier, title, provider, headBranch, merged, draft, providerState = {} } = resource
   const { owner, repo } = provider && URL.canParse(url) ? parseProviderItemUrl(new URL(url), provider) : {}
-  const { statusCategory } = providerState
+  const { category: statusCategory } = providerState
   return {
     id: `${kind}:${url}`,
     kind,

@@ -33,3 +33,6 @@ function lastPartOf(url: string): string | undefined {
     return part
   }
 }
+
+/** What people call an item: `#12` on git hosts, and a tracker's own key. */
+export const shortReference = (identifier: string): string => (/^\d+$/.test(identifier) ? `#${identifier}` : identifier)

@@ -5,7 +5,7 @@ import type { LinkResource, NoteResource, TaskResourceRecord, WorktreeResource }
 import type { Translator } from '#contract/messages/translator.ts'
 import type { ResourceRowModel } from '../resource-row-model.ts'
 import { ResourceIcon, ResourceKindIcon, toneOfResource } from './resource-icons.tsx'
-import { resourceLabel } from './resource-label.ts'
+import { resourceLabel, shortReference } from './resource-label.ts'
 import styles from './rows.module.css'
 
 interface RowContext {
@@ -89,9 +89,6 @@ function noteTipRows(t: Translator, { addedBy, origin }: NoteResource) {
     { label: t('taskDetail.tip.origin'), value: t(`taskDetail.tip.origin.${writer}`) },
   ]
 }
-
-/** What people call an item: `#12` on git hosts, and a tracker's own key. */
-export const shortReference = (identifier: string): string => (/^\d+$/.test(identifier) ? `#${identifier}` : identifier)
 
 export function linkStateText(t: Translator, { draft, linkKind, merged, status }: LinkResource): string | undefined {
   if (linkKind !== 'pr') return status ?? undefined
