@@ -17,6 +17,7 @@ import { useTaskLaunchPhase } from '../launch/launch-progress.ts'
 import { StartingStagePanel } from '../launch/stage/starting-stage-panel.tsx'
 import { SectionedDropdownMenu } from '../menus/drawing/sectioned-menus.tsx'
 import type { MenuSection } from '../menus/menu-section.ts'
+import { openEntries } from '../menus/sections/open-entries.ts'
 import { usePageCommand, usePaneCommands, useSlotCommands } from './commands/use-workspace-commands.ts'
 import { useTaskContents } from './data/task-contents.ts'
 import { useLandings } from './entry/use-landings.ts'
@@ -25,6 +26,9 @@ import { useTaskEntry } from './entry/use-task-entry.ts'
 import { StartFailureCards } from './failures/start-failure-cards.tsx'
 import { useTaskStartFailures } from './failures/start-failures.ts'
 import { TaskHeader } from './header/task-header.tsx'
+import { railRowAction } from './items/rail-row-action.tsx'
+import { PaneTabMenu } from './items/tab-menu.tsx'
+import { useItemMenu } from './items/use-item-menu.tsx'
 import { rememberedTaskSession } from './layout/remembered-session.ts'
 import { useTaskTabs, type TabSettings } from './layout/use-task-tabs.ts'
 import { parsePreviewId, previewIdOf } from './preview-ids.ts'
@@ -102,7 +106,7 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
     ({ id }) => selectionKey({ kind: 'session', sessionId: id }) === shownSlots.chat.activeKey,
   )
   const used = useTaskPage({ task, contents, tabs, land, activeWorktreeId: shownSession?.worktreeId })
-  const { page, sessionActions, newTerminal, openNewSession } = used
+  const { page, requestTerminal, restoreSession, openNewSession } = used
   const addDialog = useAddResourceDialog()
   const archivedOpener = useRef<HTMLElement>(null)
   const [showsArchived, setShowsArchived] = useState(false)
@@ -129,7 +133,7 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
   }
   function addFromRail(kind: RailRow['kind'], row: HTMLElement) {
     if (kind === 'new-session') openNewSession()
-    else if (kind === 'new-terminal') newTerminal.request(row)
+    else if (kind === 'new-terminal') requestTerminal(row)
     else if (kind === 'add-resource') addDialog.open('kinds')
     else {
       archivedOpener.current = row
@@ -143,24 +147,20 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
     else tabs.close(key)
   }
 
-  const railRows = sections.flatMap(({ rows }) => rows)
-  const menuOfItem = (item: RailItem): readonly MenuSection[] =>
-    'session' in item ? sessionActions.menuOf(item.session) : []
+  const items = sections.flatMap(({ rows }) => rows.flatMap(({ item }) => item ?? []))
+  const itemOf = (key: string) => items.find((item) => selectionKey(selectionOfItem(item)) === key)
+  const [menuItem, setMenuItem] = useState<RailItem>()
+  const railItem = (menuItem && itemOf(selectionKey(selectionOfItem(menuItem)))) ?? items[0]
+  const railSelection = railItem && selectionOfItem(railItem)
+  const railMenu = useItemMenu(
+    page,
+    railItem,
+    railSelection ? openEntries(t, { onOpen: (mode) => openFromRail(railSelection, mode), canSplit: true }) : [],
+  )
   const controlsOf = (selection: TaskSelection) => {
-    const item = railRows.find((row) => row.item && isSameSelection(selectionOfItem(row.item), selection))?.item
-    const menu = item && 'session' in item ? menuOfItem(item) : []
-    if (menu.length === 0) return null
-    return (
-      <SectionedDropdownMenu
-        align="end"
-        sections={menu}
-        trigger={
-          <Button variant="ghost" size="xs" iconOnly aria-label={t('taskDetail.action.tabActions')}>
-            <Ellipsis aria-hidden />
-          </Button>
-        }
-      />
-    )
+    const item = itemOf(selectionKey(selection))
+    // What shows a resource has a menu of its own.
+    return item && 'session' in item ? <PaneMenuButton sections={page.itemActions.sessionMenu(item.session)} /> : null
   }
 
   usePaneCommands({ tabs: paneTabs, state: layout.panes, enabled: tabsEnabled, onCloseTab: closeTab })
@@ -203,8 +203,9 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
             onOpen={openFromRail}
             onOpenMany={tabs.openMany}
             onAdd={addFromRail}
-            actionOf={() => undefined}
-            menuOf={({ item }) => (item ? menuOfItem(item) : [])}
+            actionOf={({ item }) => item && railRowAction(t, item, page.itemActions)}
+            menu={railMenu.sections}
+            onMenuItem={setMenuItem}
           />
           <RelatedTasksSection task={task} isOpen={showsRelated} onToggle={() => setShowsRelated(!showsRelated)} />
         </RailPanel>
@@ -214,7 +215,18 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
             tabs={paneTabs}
             state={layout.panes}
             controlsOf={controlsOf}
-            wrapTab={(_key, tab) => tab}
+            wrapTab={(key, tab) => (
+              <PaneTabMenu
+                page={page}
+                tabs={paneTabs}
+                state={layout.panes}
+                tabKey={key}
+                item={itemOf(key)}
+                onCloseTab={closeTab}
+              >
+                {tab}
+              </PaneTabMenu>
+            )}
             onCloseTab={closeTab}
             empty={emptyChat}
           />
@@ -228,12 +240,13 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
             isDrawerMaximized={isDrawerMaximized}
             onMaximizeDrawer={setDrawerMaximized}
             controlsOf={controlsOf}
-            onNewTerminal={() => newTerminal.request(null)}
+            onNewTerminal={() => requestTerminal(null)}
             emptyChat={emptyChat}
           />
         )}
       </div>
       {used.dialogs}
+      {railMenu.dialog}
       {discard.dialog}
       <TaskAddResourceDialog taskId={taskId} dialog={addDialog} />
       {showsArchived && (
@@ -247,7 +260,7 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
               { focus: true },
             )
           }
-          onRestore={(sessionId) => void sessionActions.restore(sessionId)}
+          onRestore={(sessionId) => void restoreSession(sessionId)}
           onClose={() => setShowsArchived(false)}
         />
       )}
@@ -255,7 +268,20 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
   )
 }
 
-const isSameSelection = (one: TaskSelection, other: TaskSelection) => selectionKey(one) === selectionKey(other)
+function PaneMenuButton({ sections }: { sections: readonly MenuSection[] }) {
+  const t = useTranslation()
+  return (
+    <SectionedDropdownMenu
+      align="end"
+      sections={sections}
+      trigger={
+        <Button variant="ghost" size="xs" iconOnly aria-label={t('taskDetail.action.tabActions')}>
+          <Ellipsis aria-hidden />
+        </Button>
+      }
+    />
+  )
+}
 
 /** The draft that a tab shows. */
 function draftKeyOfTab(key: string): string {

@@ -3,6 +3,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
 import type { SessionPane } from '#ui/session/view/session-pane.ts'
+import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
 import type { OpenChanges } from '#ui/tasks/resources/changes-views.ts'
 import type { TaskContents } from './data/task-contents.ts'
 import type { Landing } from './entry/use-landings.ts'
@@ -20,5 +21,17 @@ export interface TaskPage {
   /** A preview has become a session of the task. */
   land: (landing: Landing) => void
   openChanges: OpenChanges
+  itemActions: ItemActions
   renderTerminal: (terminal: ListedTerminal, active: boolean) => ReactNode
+}
+
+/** What rows, tabs and panes do with what they name. */
+export interface ItemActions {
+  sessionMenu: (session: SessionRecord) => readonly MenuSection[]
+  archiveSession: (session: SessionRecord) => void
+  closeTerminal: (terminalId: string) => void
+  forceCloseTerminal: (terminalId: string) => void
+  openTerminalIn: (worktreeId: string, repoId: string) => void
+  /** In a place of the task, by the id of its resource. */
+  startSessionIn: (resourceId: string) => void
 }

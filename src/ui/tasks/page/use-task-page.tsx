@@ -13,10 +13,10 @@ import { continuationDraftPreview, nextDraftPreview } from './entry/new-session-
 import type { Landing } from './entry/use-landings.ts'
 import type { TaskTabs } from './layout/task-tabs.ts'
 import { selectionKey } from './selection.ts'
-import { useSessionActions, type SessionActions } from './sessions/use-session-actions.tsx'
+import { useSessionActions } from './sessions/use-session-actions.tsx'
 import type { TaskPage } from './task-page.ts'
 import { useNewTerminal, type NewTerminal } from './terminals/use-new-terminal.tsx'
-import { useTerminalTabs, type TerminalTabs } from './terminals/use-terminal-tabs.tsx'
+import { useTerminalTabs } from './terminals/use-terminal-tabs.tsx'
 
 interface TaskPageOptions {
   task: TaskSummary
@@ -29,9 +29,8 @@ interface TaskPageOptions {
 
 interface UsedTaskPage {
   page: TaskPage
-  sessionActions: SessionActions
-  terminalTabs: TerminalTabs
-  newTerminal: NewTerminal
+  restoreSession: (sessionId: string) => Promise<void>
+  requestTerminal: NewTerminal['request']
   /** Opens the composer of another session. */
   openNewSession: () => void
   dialogs: ReactNode
@@ -68,16 +67,32 @@ export function useTaskPage({ task, contents, tabs, land, activeWorktreeId }: Ta
   }, [latest, taskId, tabs, router])
 
   const sessionActions = useSessionActions(steady.sessionPane.openContinuationDraft)
+  function openNewSession(workdirKey?: string) {
+    const isOpen = (previewId: string) => tabs.isOpen(selectionKey(draftSelection(previewId)))
+    const draft = draftSelection(nextDraftPreview(taskId, startingAgent, isOpen, workdirKey))
+    tabs.open(draft, 'permanent', { focus: true })
+  }
   return {
-    page: { task, contents, tabs, land, ...steady, renderTerminal: terminalTabs.render, openChanges: () => {} },
-    sessionActions,
-    terminalTabs,
-    newTerminal,
-    openNewSession() {
-      const isOpen = (previewId: string) => tabs.isOpen(selectionKey(draftSelection(previewId)))
-      const draft = draftSelection(nextDraftPreview(taskId, startingAgent, isOpen))
-      tabs.open(draft, 'permanent', { focus: true })
+    page: {
+      task,
+      contents,
+      tabs,
+      land,
+      ...steady,
+      renderTerminal: terminalTabs.render,
+      openChanges: () => {},
+      itemActions: {
+        sessionMenu: sessionActions.menuOf,
+        archiveSession: sessionActions.archive,
+        closeTerminal: terminalTabs.close,
+        forceCloseTerminal: terminalTabs.forceClose,
+        openTerminalIn: newTerminal.openIn,
+        startSessionIn: openNewSession,
+      },
     },
+    restoreSession: sessionActions.restore,
+    requestTerminal: newTerminal.request,
+    openNewSession: () => openNewSession(),
     dialogs: (
       <>
         {sessionActions.dialogs}

@@ -7,6 +7,7 @@ import { parsePreviewId } from '../preview-ids.ts'
 import { railItemLabel } from '../rail/rail-sections.ts'
 import { SessionStatusDot } from '../rail/session-status-dot.tsx'
 import type { TaskSelection } from '../selection.ts'
+import styles from './content.module.css'
 
 export interface TabName {
   name: string
@@ -27,10 +28,10 @@ export function useTabNames(contents: TaskContents): (selection: TaskSelection) 
         const session = sessions.find(({ id }) => id === selection.sessionId)
         if (!session) return undefined
         const label = (
-          <>
+          <span className={styles.tabLabel}>
             <SessionStatusDot session={session} />
             <TabLabel label={session.label} />
-          </>
+          </span>
         )
         return { name: session.label, label }
       }

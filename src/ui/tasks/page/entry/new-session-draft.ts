@@ -20,6 +20,7 @@ export function nextDraftPreview(
   taskId: string,
   startingAgent: StartingAgent,
   isOpen: (previewId: string) => boolean,
+  workdirKey?: string,
 ): string {
   const ids = ['', ...readStoredTabLayout(taskId).ids]
   const isBegun = (draftId: string) => {
@@ -27,8 +28,11 @@ export function nextDraftPreview(
     return draft !== undefined && isWorthKeeping(draft)
   }
   const free = ids.filter((draftId) => !isOpen(previewOf(taskId, draftId)))
-  const draftId = free.find(isBegun) ?? (free.includes('') ? '' : crypto.randomUUID())
-  if (draftId !== '') openDraftTab(taskId, draftId, undefined, startingAgent)
+  // Whoever names a place wants a session there, and not the one that was begun for another.
+  const begun = workdirKey === undefined ? free.find(isBegun) : undefined
+  const draftId = begun ?? (free.includes('') && !isBegun('') ? '' : crypto.randomUUID())
+  if (draftId !== '') openDraftTab(taskId, draftId, workdirKey, startingAgent)
+  else if (workdirKey !== undefined) taskDrafts.update({ taskId, draftId }, (draft) => ({ ...draft, workdirKey }))
   return previewOf(taskId, draftId)
 }
 

@@ -36,7 +36,7 @@ function createLandings(place: Readonly<RefObject<LandingPlace>>) {
   const landKnown = () =>
     landAll(({ sessionId }) => place.current.sessions?.some(({ id }) => id === sessionId) ?? false)
   return {
-    add(landing: Landing) {
+    add: (landing: Landing) => {
       waiting = [...waiting, landing]
       landKnown()
     },

@@ -57,6 +57,13 @@ export function TaskHeader({ task, lead, onDeleted }: TaskHeaderProps) {
     <PageHeader ref={row} divider="subtle" edgeAbove aria-label={name} className={styles.header}>
       <FitStageScope stage={stage}>
         {lead}
+        <IconToggleButton
+          label={t(starred ? 'taskDetail.header.unstar' : 'taskDetail.header.star')}
+          pressed={starred}
+          onClick={() => star.mutate({ taskId, starred: !starred })}
+        >
+          <Star aria-hidden className={starred ? styles.starred : undefined} />
+        </IconToggleButton>
         <PageTitle className={styles.title}>
           <InlineEditableText
             ref={nameField}
@@ -65,13 +72,6 @@ export function TaskHeader({ task, lead, onDeleted }: TaskHeaderProps) {
             onCommit={(next) => rename.mutate({ taskId, name: next })}
           />
         </PageTitle>
-        <IconToggleButton
-          label={t(starred ? 'taskDetail.header.unstar' : 'taskDetail.header.star')}
-          pressed={starred}
-          onClick={() => star.mutate({ taskId, starred: !starred })}
-        >
-          <Star aria-hidden className={starred ? styles.starred : undefined} />
-        </IconToggleButton>
         {groupName && (
           <HideFromStage at={2}>
             <span className={styles.group}>{groupName}</span>

@@ -24,7 +24,7 @@ export function SessionStatusDot({ session }: { session: SessionRecord }) {
       role="img"
       aria-label={agentStateLabel(t, session)}
       pulse={tone === 'working'}
-      className={tone && styles[tone]}
+      className={styles[tone ?? 'resting']}
     />
   )
 }

@@ -5,7 +5,7 @@ import { SectionedContextMenu } from '#ui/tasks/menus/drawing/sectioned-menus.ts
 import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
 import { selectionKey, type OpenMode, type TaskSelection } from '../selection.ts'
 import { RailRowView, type RailRowAction } from './rail-row.tsx'
-import { selectionOfItem, type RailRow, type RailSection } from './rail-sections.ts'
+import { selectionOfItem, type RailItem, type RailRow, type RailSection } from './rail-sections.ts'
 import { useRailRowOpening } from './use-rail-row-opening.ts'
 import styles from './rail.module.css'
 
@@ -20,7 +20,9 @@ export interface TaskRailProps {
   /** Of a row that adds something, or leads to more. */
   onAdd: (kind: RailRow['kind'], row: HTMLElement) => void
   actionOf: (row: RailRow) => RailRowAction | undefined
-  menuOf: (row: RailRow) => readonly MenuSection[]
+  /** Of the row that `onMenuItem` was told of last. */
+  menu: readonly MenuSection[]
+  onMenuItem: (item: RailItem) => void
 }
 
 type Line = { kind: 'heading'; section: RailSection } | { kind: 'row'; row: RailRow }
@@ -36,7 +38,7 @@ const linesOf = (sections: readonly RailSection[]): Line[] =>
 
 /** All that the task holds. Only the rows on screen are drawn, however many there are. */
 export function TaskRail(props: TaskRailProps) {
-  const { sections, shownKeys, activeKey, onOpen, onOpenMany, onAdd, actionOf, menuOf } = props
+  const { sections, shownKeys, activeKey, onOpen, onOpenMany, onAdd, actionOf, menu, onMenuItem } = props
   const t = useTranslation()
   const scroller = useRef<HTMLDivElement>(null)
   const lines = linesOf(sections)
@@ -50,7 +52,6 @@ export function TaskRail(props: TaskRailProps) {
     overscan: 12,
   })
   const opening = useRailRowOpening(rows, activeKey, onOpen, onOpenMany)
-  const [menuRow, setMenuRow] = useState<RailRow>()
   /** The one tab stop of the rail. */
   const [stopKey, setStopKey] = useState<string>()
   const stop = rows.find(({ key }) => key === stopKey) ?? rows.find((row) => keyOf(row) === activeKey) ?? rows[0]
@@ -58,6 +59,12 @@ export function TaskRail(props: TaskRailProps) {
   const rowAt = (target: EventTarget): RailRow | undefined => {
     const key = target instanceof Element ? target.closest<HTMLElement>('[data-rail-row]')?.dataset.railRow : undefined
     return rows.find((row) => row.key === key)
+  }
+
+  function tellMenuItem(target: EventTarget): boolean {
+    const item = rowAt(target)?.item
+    if (item) onMenuItem(item)
+    return item !== undefined
   }
 
   function openRow(row: RailRow, event: MouseEvent<HTMLElement>) {
@@ -80,13 +87,18 @@ export function TaskRail(props: TaskRailProps) {
   }
 
   return (
-    <SectionedContextMenu sections={menuRow ? menuOf(menuRow) : []}>
+    <SectionedContextMenu sections={menu}>
       {() => (
         <div
           ref={scroller}
           className={styles.scroller}
           onKeyDown={moveFocus}
-          onContextMenuCapture={({ target }) => setMenuRow(rowAt(target))}
+          onFocusCapture={({ target }) => tellMenuItem(target)}
+          onContextMenuCapture={(event) => {
+            if (tellMenuItem(event.target)) return
+            event.preventDefault()
+            event.stopPropagation()
+          }}
         >
           <div className={styles.lines} style={{ height: virtualizer.getTotalSize() }}>
             {virtualizer.getVirtualItems().map(({ key, index, start, size }) => {

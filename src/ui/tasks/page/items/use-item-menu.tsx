@@ -1,0 +1,119 @@
+import { CircleX, Trash2 } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { FolderResource, TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import type { ListedTerminal } from '#common/terminal/calls.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
+import { useRevealInFileManager } from '#ui/shell/hosts/host-operations.ts'
+import { entriesOf, type MenuEntry, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
+import { linkActionSections } from '#ui/tasks/menus/sections/link-sections.ts'
+import { worktreeMenuSections } from '#ui/tasks/menus/sections/worktree-sections.ts'
+import { useResourceMenu } from '#ui/tasks/resources/actions/use-resource-menu.tsx'
+import { useWorktreeRecreation } from '#ui/tasks/resources/worktrees/recreation.ts'
+import type { RailItem } from '../rail/rail-sections.ts'
+import type { TaskPage } from '../task-page.ts'
+
+/** A menu needs a resource to be made from. Nothing is read for this one. */
+const noResource: FolderResource = {
+  kind: 'folder',
+  id: '',
+  taskId: '',
+  resourceId: '',
+  path: '',
+  name: '',
+  description: null,
+  onDisk: false,
+  addedAt: '',
+  bindingState: 'live',
+  bindingStateAt: null,
+}
+
+interface ItemMenu {
+  sections: readonly MenuSection[]
+  /** Asks before something is taken out of the task. */
+  dialog: ReactNode
+}
+
+/** What can be done with something that the task holds, the same wherever it is named. `lead` stands first. */
+export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: readonly MenuEntry[] = []): ItemMenu {
+  const t = useTranslation()
+  const { task, contents, itemActions } = page
+  const resource: TaskResourceRecord = item && 'resource' in item ? item.resource : noResource
+  const opensOutside = useOutsideApps() !== null
+  const { mutate: reveal } = useRevealInFileManager()
+  const recreation = useWorktreeRecreation()
+  const resourceMenu = useResourceMenu(task.id, resource, {
+    onOpenUrl: openExternalAddress,
+    opensOutside,
+    onNewSessionInFolder: ({ id }) => itemActions.startSessionIn(id),
+    ...(opensOutside && { onReveal: ({ path }) => reveal(path) }),
+  })
+  const leadSection = { id: 'lead', items: lead }
+  if (!item) return { sections: [], dialog: null }
+  if ('session' in item) return { sections: [leadSection, ...itemActions.sessionMenu(item.session)], dialog: null }
+  if ('terminal' in item) {
+    return { sections: [leadSection, terminalSection(t, item.terminal, itemActions)], dialog: null }
+  }
+  if ('branchPr' in item) {
+    const { url, title } = item.branchPr
+    const link = { url, title, linkKind: 'pr', identifier: null, headBranch: null, provider: null } as const
+    return {
+      sections: [leadSection, ...linkActionSections(t, { kind: 'unbound', ...link }, openExternalAddress)],
+      dialog: null,
+    }
+  }
+  if (resource.kind !== 'worktree') {
+    return { sections: [leadSection, ...resourceMenu.sections], dialog: resourceMenu.removeDialog }
+  }
+
+  const rooted = contents.sessions?.filter(({ worktreeId, process }) => worktreeId === resource.worktreeId && process)
+  const removal = resourceMenu.sections.flatMap(({ items }) => items).find(({ id }) => id === 'remove-resource')
+  const count = rooted?.length ?? 0
+  return {
+    dialog: resourceMenu.removeDialog,
+    sections: worktreeMenuSections(
+      t,
+      resource,
+      {
+        rootedSessionCount: count,
+        rootedSessionOwnCount: count,
+        onWorktreeStart: ({ id }) => itemActions.startSessionIn(id),
+        copyShortcut: true,
+        worktreeActions: {
+          onDetach: () => removal?.type === 'action' && removal.onSelect(),
+          canRecreate: recreation.canRecreate,
+          onRecreate: recreation.recreate,
+          onOpenTerminal: ({ worktreeId, repo }) => itemActions.openTerminalIn(worktreeId, repo.id),
+          opensOutside,
+        },
+      },
+      lead,
+    ),
+  }
+}
+
+const terminalSection = (t: Translator, terminal: ListedTerminal, actions: TaskPage['itemActions']): MenuSection => ({
+  id: 'terminal',
+  items: entriesOf(
+    terminal.closing
+      ? {
+          id: 'force-close-terminal',
+          type: 'action',
+          label: t('terminal.forceClose'),
+          icon: CircleX,
+          variant: 'destructive',
+          onSelect: () => actions.forceCloseTerminal(terminal.id),
+        }
+      : {
+          id: 'close-terminal',
+          type: 'action',
+          label: t('taskDetail.action.closeTerminal'),
+          icon: Trash2,
+          handsOffFocus: true,
+          onSelect: () => actions.closeTerminal(terminal.id),
+          ...(!terminal.exited && { variant: 'destructive' }),
+        },
+  ),
+})
