@@ -1,13 +1,15 @@
 import type { Root } from 'mdast'
+import { entityLink } from '#common/links/entity-link.ts'
+import { findAppLinksInText } from '#ui/foundation/links/links-in-text.ts'
 import { splitTexts } from './split-texts.ts'
 import type { WorkBudget } from './work-budget.ts'
 
-export interface TextLink<Found = unknown> {
+export interface TextLink {
   start: number
   /** The first character after the link. */
   end: number
-  /** What the finder knows about it. */
-  found: Found
+  /** Where it leads. */
+  address: string
 }
 
 type FindLinks = (text: string) => readonly TextLink[]
@@ -17,18 +19,25 @@ const findWebAddresses: FindLinks = (text) => {
   if (!text.includes('://')) return []
   return [...text.matchAll(/(?<!\w)https?:\/\/[^\s<>"'`]+/gi)].flatMap(({ 0: address, index }) => {
     const url = address.replace(/[.,;:!?*_~)\]}]+$/, '')
-    return URL.canParse(url) ? [{ start: index, end: index + url.length, found: url }] : []
+    return URL.canParse(url) ? [{ start: index, end: index + url.length, address: url }] : []
   })
 }
 
-/** References to tasks, notes and sessions plug in here. */
-const findAppLinks: FindLinks = () => []
+/** References to tasks, sessions and notes, as addresses or as agents write their ids. */
+const findAppLinks: FindLinks = (text) =>
+  text.includes(':')
+    ? findAppLinksInText(text).map(({ kind, id, scheme, start, end }) => ({
+        start,
+        end,
+        address: scheme === null ? entityLink(kind, id) : text.slice(start, end),
+      }))
+    : []
 
 /** A server on this machine, as programs announce it: `localhost:3000/path`. */
 const findLocalServers: FindLinks = (text) => {
   if (!text.includes(':')) return []
   return [...text.matchAll(/(?<![\w./:@-])(?:localhost|127\.0\.0\.1):\d{2,5}(?!\d)(?:\/[\w./?=&%#-]*[\w/=-])?/gi)].map(
-    ({ 0: address, index }) => ({ start: index, end: index + address.length, found: address }),
+    ({ 0: address, index }) => ({ start: index, end: index + address.length, address }),
   )
 }
 
@@ -47,13 +56,13 @@ const linkTypes = new Set(['link', 'linkReference'])
 
 export function autolinkText(tree: Root, budget?: WorkBudget): void {
   const find = (text: string) =>
-    findTextLinks(text).map(({ start, end }) => ({
+    findTextLinks(text).map(({ start, end, address: url }) => ({
       start,
       end,
-      createLink: (url: string) => ({
+      createLink: (value: string) => ({
         type: 'link' as const,
         url,
-        children: [{ type: 'text' as const, value: url }],
+        children: [{ type: 'text' as const, value }],
         data: { hProperties: { [autolinkMarker]: true } },
       }),
     }))

@@ -3,13 +3,14 @@ import { parseEntityLink } from '#common/links/entity-link.ts'
 import { parseAppUrl } from '#common/links/link-route.ts'
 import { MarkdownLink } from '#ui/components/markdown/markdown-elements.tsx'
 import { safeLink } from '#ui/foundation/links/external-address.ts'
+import { findAppLinksInText } from '#ui/foundation/links/links-in-text.ts'
 import { OrvaneLinkChip } from '#ui/tasks/resources/app-links/orvane-link-chip.tsx'
 
 /** A link in a message or a note. It leads to a place in the text, to one in Orvane, or out of the application. */
 export function MessageLink({ href, title, children, ...props }: ComponentProps<typeof MarkdownLink>) {
   if (href && parseEntityLink(href)) {
     return (
-      <OrvaneLinkChip url={href} title={title} hasOwnText={!isAddress(children, href)}>
+      <OrvaneLinkChip url={href} title={title} hasOwnText={!isReference(children)}>
         {children}
       </OrvaneLinkChip>
     )
@@ -22,6 +23,8 @@ export function MessageLink({ href, title, children, ...props }: ComponentProps<
   )
 }
 
-/** Nobody has given the link a text: it says where it leads. */
-const isAddress = (text: ReactNode, href: string): boolean =>
-  Array.isArray(text) ? text.length === 1 && text[0] === href : text === href
+/** Nobody has given the link a text: it only says where it leads. */
+function isReference(children: ReactNode): boolean {
+  const text = [children].flat().join('')
+  return findAppLinksInText(text).some(({ start, end }) => start === 0 && end === text.length)
+}
