@@ -2,7 +2,7 @@ import type { MessageCatalog } from '../catalog.ts'
 
 /** What the dialog offers in which places, links, notes and files are added to a task. */
 export const addResources = {
-  'taskDetail.addDialog.addPlaces': { one: 'Add {count} place', other: 'Add {count} places' },
+  'taskDetail.addDialog.addPicked': { one: 'Add {count}', other: 'Add {count}' },
   'taskDetail.addDialog.category.file': 'Files',
   'taskDetail.addDialog.category.issue': 'Issues',
   'taskDetail.addDialog.category.link': 'Links',
@@ -45,7 +45,7 @@ export const addResources = {
   'taskDetail.addDialog.locationList.pathNotDirectory': '{path} is a file, not a folder.',
   'taskDetail.addDialog.locationList.removeFailed': 'Unable to remove {name}',
   'taskDetail.addDialog.locationList.search': 'Find a repository or folder, or type a path',
-  'taskDetail.addDialog.locationList.suggested': 'Used last',
+  'taskDetail.addDialog.locationList.suggested': 'Suggested',
   'taskDetail.addDialog.note.add': 'Add note',
   'taskDetail.addDialog.note.content': 'Note',
   'taskDetail.addDialog.note.placeholder': 'What the agents of this task should know',

@@ -2,7 +2,7 @@ import type { TranslationOf } from '../catalog.ts'
 import type { addResources as english } from '../en/add-resources.ts'
 
 export const addResources: TranslationOf<typeof english> = {
-  'taskDetail.addDialog.addPlaces': { one: 'Añadir {count} lugar', other: 'Añadir {count} lugares' },
+  'taskDetail.addDialog.addPicked': { one: 'Añadir {count}', other: 'Añadir {count}' },
   'taskDetail.addDialog.category.file': 'Archivos',
   'taskDetail.addDialog.category.issue': 'Incidencias',
   'taskDetail.addDialog.category.link': 'Enlaces',
@@ -45,7 +45,7 @@ export const addResources: TranslationOf<typeof english> = {
   'taskDetail.addDialog.locationList.pathNotDirectory': '{path} es un archivo, no una carpeta.',
   'taskDetail.addDialog.locationList.removeFailed': 'No se pudo quitar {name}',
   'taskDetail.addDialog.locationList.search': 'Busca un repositorio o una carpeta, o escribe una ruta',
-  'taskDetail.addDialog.locationList.suggested': 'Usados hace poco',
+  'taskDetail.addDialog.locationList.suggested': 'Sugeridos',
   'taskDetail.addDialog.note.add': 'Añadir nota',
   'taskDetail.addDialog.note.content': 'Nota',
   'taskDetail.addDialog.note.placeholder': 'Lo que los agentes de esta tarea deban saber',

@@ -90,7 +90,8 @@ export function AddResourceDialog(props: AddResourceDialogProps) {
     totals.adds += adds
     totals.removes += removes
   }
-  const requestClose = (next?: () => void) => (totals.adds + totals.removes > 0 ? setClosing({ next }) : close(next))
+  const pickCount = totals.adds + totals.removes
+  const requestClose = (next?: () => void) => (pickCount > 0 ? setClosing({ next }) : close(next))
   const label = categories.find(({ key }) => key === category)
   const title = t(props.mode === 'task' ? 'taskDetail.addDialog.titleTask' : 'taskDetail.addDialog.titleCollect')
 
@@ -149,7 +150,6 @@ export function AddResourceDialog(props: AddResourceDialogProps) {
                     announcer={announcer}
                     initialLocationView={initialLocationView}
                     onClose={requestClose}
-                    onSaved={() => close()}
                   />
                 ))}
               </div>
@@ -157,11 +157,25 @@ export function AddResourceDialog(props: AddResourceDialogProps) {
           </PickChangesContext>
         </RepoNamesContext>
         {region}
-        {category !== 'location' && (
-          <DialogFooter>
-            <Button onClick={() => requestClose()}>{t('taskDetail.addDialog.done')}</Button>
-          </DialogFooter>
-        )}
+        {writes.dialog}
+        <DialogFooter>
+          {pickCount === 0 ? (
+            <Button onClick={() => close()}>{t('taskDetail.addDialog.done')}</Button>
+          ) : (
+            <>
+              <Button onClick={() => requestClose()}>{t('common.cancel')}</Button>
+              <Button
+                variant="primary"
+                onClick={() => {
+                  picks.applyAll()
+                  close()
+                }}
+              >
+                {totals.removes > 0 ? t('common.save') : t('taskDetail.addDialog.addPicked', { count: totals.adds })}
+              </Button>
+            </>
+          )}
+        </DialogFooter>
         <UnsavedChangesConfirm
           changes={totals}
           open={closing !== null}

@@ -1,7 +1,5 @@
 import { useState } from 'react'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
-import { Button } from '#ui/components/primitives/button/button.tsx'
-import { DialogFooter } from '#ui/components/primitives/dialog/dialog.tsx'
 import { openExternalAddress, safeLink } from '#ui/foundation/links/external-address.ts'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -38,8 +36,6 @@ interface CategoryContentProps {
   initialLocationView: LocationView | undefined
   /** Asks first when something was picked and not saved. */
   onClose: (next?: () => void) => void
-  /** All that was picked is saved. */
-  onSaved: () => void
 }
 
 /** What one kind of resources is added from, and those that the task has. */
@@ -57,44 +53,21 @@ export function CategoryContent(props: CategoryContentProps) {
   )
 }
 
-function LocationContent({
-  target,
-  source: { resources },
-  writes,
-  initialLocationView,
-  onClose,
-  onSaved,
-}: CategoryContentProps) {
-  const t = useTranslation()
+function LocationContent({ target, source: { resources }, writes, initialLocationView }: CategoryContentProps) {
   const [picks, setPicks] = useState(noPicks)
   const commit = useCommitPicks({ target, resources, removeResources: writes.remove })
   const { picked, clones, removed } = picks
   const adds = picked.reduce((sum, { configs }) => sum + Math.max(1, configs.length), clones.length)
-  const removes = removed.size
   useRegisterPickChanges(
     'location',
-    { adds, removes },
+    { adds, removes: removed.size },
     () => commit(picks),
     () => setPicks(noPicks),
   )
-  const count = adds + removes
   return (
     <>
       <LocationPicker mode={target.mode} picks={picks} onChange={setPicks} initialView={initialLocationView} />
       <LocationSummary target={target} resources={resources} picks={picks} onChange={setPicks} />
-      <DialogFooter className={styles.footer}>
-        <Button onClick={() => onClose()}>{t('common.cancel')}</Button>
-        <Button
-          variant="primary"
-          aria-disabled={count === 0}
-          onClick={() => {
-            commit(picks)
-            onSaved()
-          }}
-        >
-          {removes > 0 ? t('common.save') : t('taskDetail.addDialog.addPlaces', { count: adds })}
-        </Button>
-      </DialogFooter>
     </>
   )
 }

@@ -1,6 +1,7 @@
 import { useId, useState } from 'react'
 import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -21,6 +22,7 @@ import {
   LockedWorktreeLine,
   UnsafeDeletionText,
 } from '#ui/changes/worktrees/deletion-views.tsx'
+import { useRepos } from '#ui/tasks/data/places.ts'
 import { useTasksWorktreeGuards } from '#ui/tasks/data/task-worktrees.ts'
 import dialogStyles from '../dialogs.module.css'
 import { cleanupOptions, cleanupSelection, type CleanupRow } from './cleanup-selection.ts'
@@ -85,6 +87,8 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
     onDone?.()
   }
 
+  const severalRepos = new Set(guards.map(({ repoId }) => repoId)).size > 1
+  const repoNames = repoDisplayNames(useRepos().data ?? [])
   const isPending = isChecking || retirement.isPending
   const count = tasks.length
   const name = tasks[0]?.name ?? ''
@@ -120,6 +124,7 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
                 <WorktreeRow
                   key={row.guard.worktreeId}
                   row={row}
+                  repoName={severalRepos ? repoNames.get(row.guard.repoId) : undefined}
                   isOffered={choices.deleteWorktrees}
                   onChange={(chosen) => decide(new Map(decisions).set(row.guard.worktreeId, chosen))}
                 />
@@ -203,12 +208,14 @@ const nameOf = ({ branch, worktreePath }: WorktreeDeletionGuard) => branch ?? ba
 
 interface WorktreeRowProps {
   row: CleanupRow
+  /** Where worktrees of several repositories are listed. */
+  repoName: string | undefined
   /** Worktrees are deleted at all. */
   isOffered: boolean
   onChange: (chosen: boolean) => void
 }
 
-function WorktreeRow({ row: { guard, fates, chosen }, isOffered, onChange }: WorktreeRowProps) {
+function WorktreeRow({ row: { guard, fates, chosen }, repoName, isOffered, onChange }: WorktreeRowProps) {
   const id = useId()
   return (
     <li className={styles.row}>
@@ -221,7 +228,7 @@ function WorktreeRow({ row: { guard, fates, chosen }, isOffered, onChange }: Wor
         onCheckedChange={(next) => onChange(next === true)}
       />
       <span id={`${id}-name`} title={guard.worktreePath} className={styles.name}>
-        {nameOf(guard)}
+        {nameOf(guard)} {repoName && <span className={styles.stays}>{repoName}</span>}
       </span>
       <span id={`${id}-fates`} className={styles.tags}>
         <FateTags fates={fates} />

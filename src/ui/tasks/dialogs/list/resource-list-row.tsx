@@ -90,7 +90,10 @@ function DrawnRow({
   const { icon, name, meta } = resourceRowModel(resource, { t, repoNames: use(RepoNamesContext) })
   const { id, bindingState, kind } = resource
   const isLive = bindingState === 'live'
+  const isPrompt = kind === 'note' && resource.origin === 'prompt'
   const edited = editedField(resource, source)
+  // A link without a title is named by its address.
+  const isRepeated = typeof meta === 'string' && name.endsWith(meta)
   const description = kind === 'file' ? resource.description : null
 
   async function commit(text: string, refocus: boolean) {
@@ -134,7 +137,7 @@ function DrawnRow({
           tabIndex={-1}
           aria-label={t('taskDetail.resources.row.select', { name })}
           checked={selected}
-          disabled={!isLive}
+          disabled={!isLive || isPrompt}
           onClick={(event) => event.stopPropagation()}
           onCheckedChange={onSelectedChange}
         />
@@ -160,13 +163,13 @@ function DrawnRow({
           editor
         ) : (
           <EditableCell editLabel={isLive && edited?.field === 'description' ? editLabel : undefined} onEdit={onEdit}>
-            <span className={styles.text}>{description || meta}</span>
+            <span className={styles.text}>{description || (isRepeated ? null : meta)}</span>
           </EditableCell>
         )}
       </span>
       <span role="gridcell" className={styles.end}>
         <RowBadge resource={resource} />
-        {isLive ? (
+        {isPrompt ? null : isLive ? (
           <IconButton
             size="xs"
             tabIndex={-1}

@@ -230,7 +230,6 @@ export function ResourceList(props: ResourceListProps) {
           </div>
         </div>
       )}
-      {writes.dialog}
     </div>
   )
 }

@@ -38,6 +38,7 @@ export interface ResourceWrites {
   runSuggestion: (suggestion: CleanupSuggestion) => void
   /** Answers whether the resource is back. */
   restore: (resource: TaskResourceRecord) => Promise<boolean>
+  /** The caller draws it once, however many lists there are. */
   dialog: ReactNode
 }
 
@@ -177,7 +178,8 @@ function RemovalConfirm({ resources, isFoundAgain, onClose, onConfirm }: Removal
       description={
         isAlone ? (
           <>
-            <strong>{resourceLabel(t, only)}</strong> {texts.description} {texts.warning}
+            <TitledResourceList title={resourceLabel(t, only)} titles={[]} />
+            {texts.description}
           </>
         ) : (
           <>
@@ -190,6 +192,7 @@ function RemovalConfirm({ resources, isFoundAgain, onClose, onConfirm }: Removal
           </>
         )
       }
+      warning={isAlone && texts.warning}
       confirmLabel={isAlone ? texts.confirmLabel : t('taskDetail.resources.confirm.action')}
       onConfirm={() => resources && onConfirm(resources)}
       onClose={onClose}

@@ -57,8 +57,10 @@ export function LinkForm({ kind, target, announcer }: LinkFormProps) {
             setMessage({ tone: 'info', text: t(`taskDetail.addDialog.link.addedAs.${place}`, { title }) })
           }
         } catch (err) {
+          const reason = err instanceof Error ? err.message : ''
           failed.push(url)
-          reasons.push(err instanceof Error ? err.message : '')
+          reasons.push(reason)
+          if (!announcer.isUp()) announcer.failed('taskDetail.resources.row.addFailed', url, reason)
         }
       }),
     )

@@ -13,29 +13,36 @@ interface NoteFormProps {
   announcer: ResourceWriteAnnouncer
 }
 
+/** By task, what was written and not saved: closing the dialog, or a failure after it, loses nothing. */
+const noteDrafts = new Map<string, { title: string; content: string }>()
+const emptyDraft = { title: '', content: '' }
+
 /** Writes a note that all agents of the task can read. */
 export function NoteForm({ taskId, announcer }: NoteFormProps) {
   const t = useTranslation()
   const id = useId()
-  const [title, setTitle] = useState('')
-  const [content, setContent] = useState('')
-  const { isPending, mutate } = useAddTaskNote()
+  const [{ title, content }, setDraft] = useState(() => noteDrafts.get(taskId) ?? emptyDraft)
+  const { isPending, mutateAsync } = useAddTaskNote()
   const isWritten = content.trim() !== ''
-  const clear = () => {
-    setTitle('')
-    setContent('')
+  function write(next: Partial<typeof emptyDraft>) {
+    const draft = { title, content, ...next }
+    noteDrafts.set(taskId, draft)
+    setDraft(draft)
+  }
+  function clear() {
+    noteDrafts.delete(taskId)
+    setDraft(emptyDraft)
   }
   function add() {
     if (!isWritten || isPending) return
     const note = { content, title: title.trim() || null }
-    mutate(
-      { taskId, note },
-      {
-        onSuccess() {
-          clear()
-          announcer.landed('added', note.title ?? t('taskDetail.resource.untitledNote'))
-        },
+    // The dialog may be gone before the answer comes. The mutation itself tells of a failure.
+    void mutateAsync({ taskId, note }).then(
+      () => {
+        clear()
+        announcer.landed('added', note.title ?? t('taskDetail.resource.untitledNote'))
       },
+      () => {},
     )
   }
   useRegisterPickChanges('note', { adds: isWritten ? 1 : 0, removes: 0 }, add, clear)
@@ -48,7 +55,7 @@ export function NoteForm({ taskId, announcer }: NoteFormProps) {
       }}
     >
       <Field label={t('taskDetail.addDialog.note.title')} htmlFor={`${id}-title`} optional>
-        <Input id={`${id}-title`} value={title} onChange={(event) => setTitle(event.currentTarget.value)} />
+        <Input id={`${id}-title`} value={title} onChange={(event) => write({ title: event.currentTarget.value })} />
       </Field>
       <Field label={t('taskDetail.addDialog.note.content')} htmlFor={`${id}-content`}>
         <TextArea
@@ -57,7 +64,7 @@ export function NoteForm({ taskId, announcer }: NoteFormProps) {
           autoFocus
           placeholder={t('taskDetail.addDialog.note.placeholder')}
           value={content}
-          onChange={(event) => setContent(event.currentTarget.value)}
+          onChange={(event) => write({ content: event.currentTarget.value })}
         />
       </Field>
       <Button type="submit" variant="primary" size="sm" aria-disabled={!isWritten} loading={isPending}>
