@@ -1,7 +1,10 @@
+import { FolderPlus } from 'lucide-react'
 import { useRef, type ComponentProps, type ReactNode } from 'react'
 import { FitStageScope, fitPart, useFitStage } from '#ui/components/fit/fit-stage.tsx'
+import { Button, type ButtonProps } from '#ui/components/primitives/button/button.tsx'
 import { IconButton, type IconButtonProps } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './composer-card.module.css'
 
 /** What a prompt is written in; `working` shows that its agent is at work. */
@@ -83,3 +86,20 @@ export const ComposerChipRow = ({ className, ...props }: ComponentProps<'div'>) 
 export const ComposerIconButton = ({ className, ...props }: IconButtonProps) => (
   <IconButton {...props} data-hit-area="" className={mergeClassNames(styles.button, className)} />
 )
+
+/** Opens the choice of a repository. */
+export function AddRepoTab({ labelled = false, ...props }: Omit<ButtonProps, 'children'> & { labelled?: boolean }) {
+  const t = useTranslation()
+  const tooltip = t('taskComposer.tab.repoTooltip')
+  const icon = <FolderPlus aria-hidden />
+  return labelled ? (
+    <Button variant="quiet" size="sm" {...props}>
+      {icon}
+      {t('taskComposer.tab.repo')}
+    </Button>
+  ) : (
+    <IconButton variant="quiet" size="sm" {...props} label={tooltip}>
+      {icon}
+    </IconButton>
+  )
+}

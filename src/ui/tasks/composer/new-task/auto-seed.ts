@@ -1,0 +1,64 @@
+import { useEffect, useEffectEvent } from 'react'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
+import { launchStrategyFromParams } from '#ui/foundation/links/launch-strategy.ts'
+import { createStoredValue } from '#ui/foundation/stored-value.ts'
+import { createId } from '#ui/session/composer/attachments/composer-attachment.ts'
+import { useRepos } from '#ui/tasks/data/places.ts'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { defaultStrategyValue, useWorkingCopyMode } from '../repo/strategy-value.ts'
+import type { StagedResources } from '../staged-resources.ts'
+import type { TaskComposition } from './composition.ts'
+
+const parseIds = (stored: unknown): readonly string[] | null =>
+  Array.isArray(stored) && stored.every((id) => typeof id === 'string') ? stored : null
+
+/** The repositories of the task that was started last from this browser. */
+const lastRepositories = createStoredValue('newTaskRepositories', parseIds)
+export const rememberRepositories = (repoIds: readonly string[]): void =>
+  lastRepositories.update(() => [...new Set(repoIds)])
+
+const noHistory: readonly string[] = []
+
+/** What was chosen here before, and what the newest task of all shows. */
+export function useMemoryAndHistory(enabled = true) {
+  const { data: tasks, isPending } = useTasks({ enabled })
+  if (!enabled) return { memory: undefined, historical: noHistory, settled: true }
+  const newest = tasks?.reduce((one, other) => (other.createdAt > one.createdAt ? other : one), tasks[0]!)
+  return {
+    memory: lastRepositories.read() ?? undefined,
+    historical: [...new Set((newest?.worktreeEntries ?? []).map(({ repoId }) => repoId))],
+    settled: !isPending,
+  }
+}
+
+/** Nothing is there that says where the task belongs. */
+const asksForPlace = (staged: StagedResources): boolean => {
+  const { appliedAutoSeed, autoSeedLocked, folders, links, pendingClones, repos, sourceSession } = staged
+  const lists = [folders, links, pendingClones, repos]
+  return !autoSeedLocked && appliedAutoSeed === null && !sourceSession && lists.every(({ length }) => length === 0)
+}
+
+/** Begins a new task in the repository where the person works anyway. It yields to whatever they choose. */
+export function useAutoSeed({ change }: TaskComposition, staged: StagedResources | undefined): void {
+  const isWanted = staged !== undefined && asksForPlace(staged)
+  const { data: repos } = useRepos()
+  const { memory, historical, settled } = useMemoryAndHistory(isWanted)
+  const [mode] = useWorkingCopyMode()
+  const isReady = isWanted && settled && repos !== undefined && repos.length > 0
+  const seed = useEffectEvent(() => {
+    const known = (ids: readonly string[] = []) => ids.flatMap((id) => repos?.find((repo) => repo.id === id) ?? [])
+    const chosen = [known(memory), known(historical), repos?.length === 1 ? repos : []].find(({ length }) => length > 0)
+    if (chosen) change((content) => ({ ...content, staged: seedWith(content.staged, chosen) }))
+  })
+  function seedWith(before: StagedResources, chosen: readonly RepoRecord[]): StagedResources {
+    const repoIds = chosen.map(({ id }) => id)
+    const chips = chosen.map(({ id, path }) => ({
+      id: createId(),
+      config: launchStrategyFromParams(id, path, defaultStrategyValue(mode)),
+    }))
+    return { ...before, repos: chips, repoBaseline: repoIds, appliedAutoSeed: { repoIds } }
+  }
+  useEffect(() => {
+    if (isReady) seed()
+  }, [isReady])
+}

@@ -1,0 +1,306 @@
+import { useMutation, useQueryClient } from '@tanstack/react-query'
+import { ShieldQuestion } from 'lucide-react'
+import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
+import { repoDisplayNames } from '#common/repositories/display-names.ts'
+import type { StartedFrom } from '#common/tasks/launch.ts'
+import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
+import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
+import { isStartable } from '#ui/agents/startable-agents.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { launchStrategyFromParams } from '#ui/foundation/links/launch-strategy.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { countAttachments } from '#ui/session/composer/attachments/composer-attachment.ts'
+import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
+import { uploadPromptAttachments } from '#ui/session/composer/attachments/upload-attachments.ts'
+import { createAttachmentUploader } from '#ui/session/composer/attachments/uploader.ts'
+import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
+import { PromptComposer, type PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
+import { createAgentSuggestions } from '#ui/session/composer/suggestions/agent-suggestions.ts'
+import { useFsResources, useRepos } from '#ui/tasks/data/places.ts'
+import { AddResourceDialog } from '#ui/tasks/dialogs/dialogs.tsx'
+import { repoPlaceKey } from '#ui/tasks/launch/places/place-key.ts'
+import { useComposerAgent } from '../agent/use-composer-agent.ts'
+import { useRepoCommands } from '../commands/repo-commands.ts'
+import { ComposerCardTopRow } from '../composer-card.tsx'
+import { defaultStrategyValue, useWorkingCopyMode } from '../repo/strategy-value.ts'
+import type { PendingClone, StagedResources } from '../staged-resources.ts'
+import { removeStaged } from '../staged/removal.ts'
+import { changeStagedRepo, stageRepo, takeOver } from '../staged/stage-repo.ts'
+import { TrustAskPopover } from '../trust/trust-ask.tsx'
+import { untrustedStagedLocations, type UntrustedStagedLocations } from '../trust/untrusted-locations.ts'
+import { rememberRepositories, useAutoSeed } from './auto-seed.ts'
+import type { CompositionContent, TaskComposition } from './composition.ts'
+import styles from './new-task.module.css'
+import { PlacePicker } from './place-picker.tsx'
+import { prepareLaunch, type ComposedLaunch } from './prepare-launch.ts'
+import { stagedAsResources } from './staged-as-resources.ts'
+import { StagedResourceChips } from './staged-chips.tsx'
+import { usePastes } from './use-pastes.ts'
+
+export interface NewTaskComposerProps {
+  composition: TaskComposition
+  startedFrom: StartedFrom
+  /** A link asks for the start. It is shown, and only the person starts it. */
+  isAskedFor?: boolean
+  /** Off where a key that was meant for something else must not start anything. */
+  takesFocus?: boolean
+  /** The composer is emptied once it resolves. */
+  onLaunch: (launch: ComposedLaunch) => void | Promise<void>
+  /** Runs when the next page would find the composer empty too. */
+  onLaunched?: (launch: ComposedLaunch) => void
+  /** At the end of the first row. */
+  trailing?: ReactNode
+}
+
+const noCommands = { commands: [], request() {} }
+
+/** Where a new task is written: what is to be done, where, and by which agent. Whatever goes wrong, all of it stays. */
+export function NewTaskComposer(props: NewTaskComposerProps) {
+  const content = usePageValue(props.composition.content)
+  return content && <LoadedComposer {...props} content={content} />
+}
+
+function LoadedComposer(props: NewTaskComposerProps & { content: CompositionContent }) {
+  const { composition, content, isAskedFor = false, takesFocus = true, trailing } = props
+  const { prompt: draft, change } = composition
+  const { staged, seededLinkUrls } = content
+  const t = useTranslation()
+  const client = useBackendClient()
+  const access = useFileAccess()
+  const composer = useRef<PromptComposerHandle>(null)
+  const root = useRef<HTMLDivElement>(null)
+  const [isAdding, setAdding] = useState(false)
+  const [mode] = useWorkingCopyMode()
+  const defaultValue = defaultStrategyValue(mode)
+  const changeStaged = (next: (staged: StagedResources) => StagedResources) =>
+    change((before) => ({ ...before, staged: next(before.staged) }))
+
+  useAutoSeed(composition, staged)
+  const pastes = usePastes(composition, staged, defaultValue)
+  const place = staged.repos[0]?.config ?? staged.folders[0]
+  const worktreePath = place && ('repoPath' in place ? place.repoPath : place.path)
+  const { picker, agent, agents, error, selection } = useComposerAgent({
+    draft: content.agent,
+    onChange: (next) => change((before) => ({ ...before, agent: next })),
+    worktreePath,
+  })
+  const commands = useRepoCommands(agent?.id, worktreePath, { onDemand: true })
+  const { commands: known = noCommands.commands, request } = commands
+  const repoId = staged.repos[0]?.config.repoId ?? ''
+  const suggestions = useMemo(
+    () => (worktreePath ? createAgentSuggestions(client, { repoId, worktreePath }, { commands: known, request }) : []),
+    [client, repoId, worktreePath, known, request],
+  )
+  useEffect(() => {
+    if (takesFocus) composer.current?.focus()
+  }, [takesFocus])
+
+  const text = useDraft(draft, (written) => written.text)
+  const launch = useLaunch(props)
+  const trust = useTrustQuestion(staged)
+  const isEmpty = useDraft(
+    draft,
+    (written) => written.text.trim() === '' && countAttachments(written.attachments) === 0,
+  )
+  const mayBeSilent = staged.links.length > 0 || picker.strategy === 'terminal'
+  function start(): void {
+    if (launch.isPending) return
+    const { adapterIdOverride } = selection
+    if (!agent || adapterIdOverride === null || !isStartable(agent)) {
+      return root.current
+        ?.querySelector<HTMLElement>('[data-agent-choice] button, [data-agent-missing] button')
+        ?.focus()
+    }
+    if (isEmpty && !mayBeSilent) return composer.current?.focus()
+    launch.mutate({ content, agent: { ...selection, adapterIdOverride }, strategy: picker.strategy })
+  }
+  const submit = () => {
+    if (!composer.current?.isPreparing() && !trust.asks()) start()
+  }
+
+  const addClone = (clone: PendingClone) =>
+    changeStaged((before) =>
+      before.pendingClones.some(({ cloneUrl }) => cloneUrl === clone.cloneUrl)
+        ? before
+        : { ...takeOver(before), pendingClones: [...before.pendingClones, clone] },
+    )
+  const addFolder = (folder: StagedResources['folders'][number]) =>
+    changeStaged((before) =>
+      before.folders.some(({ resourceId }) => resourceId === folder.resourceId)
+        ? before
+        : { ...takeOver(before), folders: [...before.folders, folder] },
+    )
+  const remove = (keys: readonly string[]) => changeStaged((before) => removeStaged(before, keys, seededLinkUrls))
+  const focus = () => composer.current?.focus()
+
+  return (
+    <div ref={root} className={styles.composer}>
+      {isAskedFor && (
+        <NoticeCard tone="warning" icon={ShieldQuestion} title={t('taskComposer.start.fromLink.title')}>
+          <p>{t('taskComposer.start.fromLink.body')}</p>
+        </NoticeCard>
+      )}
+      <PromptComposer
+        ref={composer}
+        draft={draft}
+        access={access}
+        label={t('taskComposer.prompt')}
+        placeholder={t('taskComposer.promptPlaceholder')}
+        suggestions={suggestions}
+        addPastedText={(pasted) => {
+          pastes.paste(pasted)
+          // The agent reads the address too.
+          return false
+        }}
+        onSend={submit}
+        header={
+          <>
+            <ComposerCardTopRow trailing={trailing}>
+              <PlacePicker
+                onMore={() => setAdding(true)}
+                onClone={(url) => addClone({ cloneUrl: url, name: nameOfUrl(url), config: defaultValue })}
+                onPick={(picked) => {
+                  if (picked.kind === 'folder') {
+                    const { id: resourceId, path, name } = picked.resource
+                    addFolder({ resourceId, path, name })
+                  } else {
+                    const { id, path } = picked.repo
+                    const { worktree } = picked
+                    changeStaged((before) =>
+                      stageRepo(
+                        before,
+                        worktree && !worktree.isMainWorktree
+                          ? { repoId: id, repoPath: path, strategy: 'existing-worktree', worktreeId: worktree.id }
+                          : launchStrategyFromParams(id, path, defaultValue),
+                      ),
+                    )
+                  }
+                  focus()
+                }}
+              />
+            </ComposerCardTopRow>
+            <StagedResourceChips
+              staged={staged}
+              prompt={text}
+              unreadPastes={pastes.unread}
+              onChangeRepo={(chipId, value, cause) =>
+                changeStaged((before) => changeStagedRepo(before, chipId, value, cause))
+              }
+              onRemove={(key) => remove([key])}
+              onRemoveSource={() => changeStaged(({ sourceSession: _source, ...before }) => before)}
+              restoreFocus={focus}
+            />
+          </>
+        }
+        options={
+          <span data-agent-choice="" className={styles.agent}>
+            <LaunchAgentSettings {...picker} />
+          </span>
+        }
+      >
+        <TrustAskPopover
+          ask={trust.ask}
+          onDismiss={trust.dismiss}
+          onTrusted={() => {
+            trust.dismiss()
+            start()
+          }}
+        >
+          <Button variant="primary" size="sm" aria-disabled={!agents} loading={launch.isPending} onClick={submit}>
+            {t('taskComposer.start')}
+          </Button>
+        </TrustAskPopover>
+      </PromptComposer>
+      {error && <p role="alert">{error.message}</p>}
+      {launch.error && <p role="alert">{launch.error.message}</p>}
+      {agent && !isStartable(agent) && (
+        <div data-agent-missing="">
+          <MissingAgent key={agent.id} agent={agent} />
+        </div>
+      )}
+      {isAdding && (
+        <AddResourceDialog
+          mode="collect"
+          initialCategory="kinds"
+          onClose={() => setAdding(false)}
+          collect={{
+            staged: stagedAsResources(staged),
+            onRemoveStaged: remove,
+            onDescribeStaged() {},
+            onAddLinks: (links) =>
+              changeStaged((before) => ({
+                ...before,
+                links: [...before.links, ...links.filter(({ url }) => !before.links.some((link) => link.url === url))],
+              })),
+            onAddWorktree: (config) => changeStaged((before) => stageRepo(before, config)),
+            onAddPendingClone: addClone,
+            onAddFolder: addFolder,
+            stagedSlots: new Set(staged.repos.flatMap(({ config }) => repoPlaceKey(config) ?? [])),
+            stagedRepoIds: new Set(staged.repos.map(({ config }) => config.repoId)),
+          }}
+        />
+      )}
+    </div>
+  )
+}
+
+const nameOfUrl = (url: string): string => /([^/:]+?)(?:\.git)?\/*$/.exec(url)?.[1] ?? url
+
+interface LaunchFacts {
+  content: CompositionContent
+  agent: Parameters<typeof prepareLaunch>[0]['agent']
+  strategy: Parameters<typeof prepareLaunch>[0]['strategy']
+}
+
+function useLaunch({ composition, startedFrom, onLaunch, onLaunched }: NewTaskComposerProps) {
+  const client = useBackendClient()
+  const queryClient = useQueryClient()
+  const access = useFileAccess()
+  return useMutation({
+    async mutationFn({ content: { staged }, agent, strategy }: LaunchFacts) {
+      const { prompt: draft } = composition
+      const { text, attachments } = draft.read()
+      const uploader = { ...createAttachmentUploader(client, access), attachLink: undefined }
+      const uploaded = await uploadPromptAttachments(attachments, { kind: 'staging' }, uploader).catch(() => null)
+      // A toast has told why.
+      if (!uploaded) return
+      // A failed launch comes back with files that are there already.
+      const seed = { ...composition.toSeed(), attachments: uploaded.updated }
+      const task = { staged, text, attachments: uploaded.attachments, agent, strategy, startedFrom, seed }
+      const launch = await prepareLaunch(task, { client, queryClient })
+      await onLaunch(launch)
+      rememberRepositories(staged.repos.map(({ config }) => config.repoId))
+      // What was typed meanwhile belongs to the next task.
+      if (draft.read().text === text) composition.clear()
+      await composition.save()
+      onLaunched?.(launch)
+    },
+  })
+}
+
+/** Places that nobody has trusted are asked about before their code runs. */
+function useTrustQuestion({ repos: staged, folders }: StagedResources) {
+  const { data: repos = [] } = useRepos()
+  const { data: resources = [] } = useFsResources()
+  const [ask, setAsk] = useState<UntrustedStagedLocations | null>(null)
+  return {
+    ask,
+    dismiss: () => setAsk(null),
+    /** False when there is nothing to ask. */
+    asks(): boolean {
+      const untrusted = untrustedStagedLocations({
+        repoIds: staged.map(({ config }) => config.repoId),
+        folders,
+        repos,
+        resources,
+        displayNames: repoDisplayNames(repos),
+      })
+      if (untrusted.locations.length === 0) return false
+      setAsk(untrusted)
+      return true
+    },
+  }
+}
