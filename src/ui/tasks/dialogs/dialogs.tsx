@@ -6,6 +6,9 @@ import { trackLazyResidency, type LazyModule } from '#ui/foundation/start/lazy-m
 export const AddResourceDialog = late(
   trackLazyResidency(() => import('./add/add-resource-dialog.tsx'), 'AddResourceDialog'),
 )
+export const ShareTaskDialog = late(
+  trackLazyResidency(() => import('./sharing/share-task-dialog.tsx'), 'ShareTaskDialog'),
+)
 export const TaskCleanupDialog = late(
   trackLazyResidency(() => import('./cleanup/task-cleanup-dialog.tsx'), 'TaskCleanupDialog'),
 )

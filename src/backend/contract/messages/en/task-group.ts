@@ -19,6 +19,7 @@ export const taskGroup = {
   'taskGroup.dialog.editTitle': 'Edit group',
   'taskGroup.dialog.name': 'Name',
   'taskGroup.dialog.noColour': 'No color',
+  'taskGroup.menu.edit': 'Edit “{name}”…',
   'taskGroup.name.empty': 'Enter a name.',
   'taskGroup.name.taken': 'Another group has this name already.',
 } as const satisfies MessageCatalog

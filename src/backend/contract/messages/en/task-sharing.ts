@@ -52,6 +52,8 @@ export const taskSharing = {
   'taskSharing.importTitle': 'Import shared task',
   'taskSharing.importing': 'Importing…',
   'taskSharing.included': 'Always included',
+  'taskSharing.includedConversations': 'Sessions',
+  'taskSharing.includedFiles': 'Files',
   'taskSharing.includedSummary': 'Prompt, {notes}, {links}, and repository context',
   'taskSharing.includedSummaryWithoutRepositories': 'Prompt, {notes}, and {links}',
   'taskSharing.invalidUrl': 'Enter a complete orvane://task/import share link.',

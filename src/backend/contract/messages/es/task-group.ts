@@ -20,6 +20,7 @@ export const taskGroup: TranslationOf<typeof english> = {
   'taskGroup.dialog.editTitle': 'Editar grupo',
   'taskGroup.dialog.name': 'Nombre',
   'taskGroup.dialog.noColour': 'Sin color',
+  'taskGroup.menu.edit': 'Editar «{name}»…',
   'taskGroup.name.empty': 'Escribe un nombre.',
   'taskGroup.name.taken': 'Otro grupo ya tiene este nombre.',
 }

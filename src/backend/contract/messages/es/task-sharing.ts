@@ -62,6 +62,8 @@ export const taskSharing: TranslationOf<typeof english> = {
   'taskSharing.importTitle': 'Importar tarea compartida',
   'taskSharing.importing': 'Importando…',
   'taskSharing.included': 'Siempre se incluye',
+  'taskSharing.includedConversations': 'Sesiones',
+  'taskSharing.includedFiles': 'Archivos',
   'taskSharing.includedSummary': 'Prompt, {notes}, {links} y contexto de los repositorios',
   'taskSharing.includedSummaryWithoutRepositories': 'Prompt, {notes} y {links}',
   'taskSharing.invalidUrl': 'Introduce un enlace orvane://task/import completo.',

@@ -27,9 +27,11 @@ import {
 } from './group-form.ts'
 import styles from '../dialogs.module.css'
 
+/** The group that is changed, or the tasks that a new one is for. */
+export type TaskGroupTarget = { group: TaskGroup } | { taskIds: readonly string[] }
+
 export interface TaskGroupDialogProps {
-  /** The group that is changed, or the tasks that a new one is for. */
-  target: { group: TaskGroup } | { taskIds: readonly string[] }
+  target: TaskGroupTarget
   onClose: () => void
 }
 
@@ -91,7 +93,7 @@ export function TaskGroupFormFields({ form }: { form: TaskGroupFormState }) {
   )
 }
 
-function useTaskGroupForm(target: TaskGroupDialogProps['target'], onDone: () => void) {
+function useTaskGroupForm(target: TaskGroupTarget, onDone: () => void) {
   const group = 'group' in target ? target.group : undefined
   const draftKey = 'group' in target ? editDraftKey(target.group.id) : createDraftKey(target.taskIds)
   const { data: groups = [] } = useTaskGroups()

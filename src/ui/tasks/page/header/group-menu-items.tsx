@@ -1,4 +1,4 @@
-import { Plus } from 'lucide-react'
+import { Pencil, Plus } from 'lucide-react'
 import type { TaskGroup } from '#common/tasks/organising.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import {
@@ -14,12 +14,14 @@ interface GroupMenuItemsProps {
   task: TaskSummary
   groups: readonly TaskGroup[]
   onCreate: () => void
+  onEdit: (group: TaskGroup) => void
 }
 
 /** With which other tasks this one is kept together. */
-export function GroupMenuItems({ task: { id, groupId = '' }, groups, onCreate }: GroupMenuItemsProps) {
+export function GroupMenuItems({ task: { id, groupId = '' }, groups, onCreate, onEdit }: GroupMenuItemsProps) {
   const t = useTranslation()
   const { mutate: setGroup } = useSetTaskGroup()
+  const own = groups.find((group) => group.id === groupId)
   return (
     <>
       <DropdownMenuRadioGroup
@@ -36,6 +38,12 @@ export function GroupMenuItems({ task: { id, groupId = '' }, groups, onCreate }:
           ))}
       </DropdownMenuRadioGroup>
       <DropdownMenuSeparator />
+      {own && (
+        <DropdownMenuItem handsOffFocus onSelect={() => onEdit(own)}>
+          <Pencil aria-hidden />
+          {t('taskGroup.menu.edit', { name: own.name })}
+        </DropdownMenuItem>
+      )}
       <DropdownMenuItem handsOffFocus onSelect={onCreate}>
         <Plus aria-hidden />
         {t('taskDetail.header.newGroup')}

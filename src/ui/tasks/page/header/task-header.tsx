@@ -1,4 +1,4 @@
-import { Archive, Ellipsis, FolderKanban, Star, Tag, Trash2 } from 'lucide-react'
+import { Archive, Ellipsis, FolderKanban, Share2, Star, Tag, Trash2 } from 'lucide-react'
 import { useRef, useState, type ReactNode } from 'react'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { FitStageScope, HideFromStage, useFitStage } from '#ui/components/fit/fit-stage.tsx'
@@ -17,9 +17,11 @@ import {
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconToggleButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useAuthState } from '#ui/shell/gate/auth-state.ts'
 import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
 import { useSetTaskStarred, useUnarchiveTask, useUpdateTask } from '#ui/tasks/data/tasks.ts'
-import { TaskCleanupDialog, TaskGroupDialog } from '#ui/tasks/dialogs/dialogs.tsx'
+import { ShareTaskDialog, TaskCleanupDialog, TaskGroupDialog } from '#ui/tasks/dialogs/dialogs.tsx'
+import type { TaskGroupTarget } from '#ui/tasks/dialogs/groups/task-group-dialog.tsx'
 import { usePageCommand } from '../commands/use-workspace-commands.ts'
 import { ArchivedSinceText, ArchivedTaskActions } from './archived-task.tsx'
 import { GroupMenuItems } from './group-menu-items.tsx'
@@ -42,7 +44,9 @@ export function TaskHeader({ task, lead, onDeleted }: TaskHeaderProps) {
   const stage = useFitStage(row, 2)
   const nameField = useRef<InlineEditableTextHandle>(null)
   const [cleanup, setCleanup] = useState<'archive' | 'delete' | null>(null)
-  const [isCreatingGroup, setCreatingGroup] = useState(false)
+  const [groupTarget, setGroupTarget] = useState<TaskGroupTarget | null>(null)
+  const [isSharing, setSharing] = useState(false)
+  const canShare = useAuthState().data?.serviceConfigured === true
   const rename = useUpdateTask()
   const star = useSetTaskStarred()
   const restore = useUnarchiveTask()
@@ -101,9 +105,20 @@ export function TaskHeader({ task, lead, onDeleted }: TaskHeaderProps) {
                 {t('taskDetail.header.group')}
               </DropdownMenuSubTrigger>
               <DropdownMenuSubContent>
-                <GroupMenuItems task={task} groups={groups} onCreate={() => setCreatingGroup(true)} />
+                <GroupMenuItems
+                  task={task}
+                  groups={groups}
+                  onCreate={() => setGroupTarget({ taskIds: [taskId] })}
+                  onEdit={(group) => setGroupTarget({ group })}
+                />
               </DropdownMenuSubContent>
             </DropdownMenuSub>
+            {canShare && (
+              <DropdownMenuItem handsOffFocus onSelect={() => setSharing(true)}>
+                <Share2 aria-hidden />
+                {t('taskSharing.shareTitle')}
+              </DropdownMenuItem>
+            )}
             <DropdownMenuSeparator />
             {!isArchived && (
               <DropdownMenuItem handsOffFocus onSelect={() => setCleanup('archive')}>
@@ -123,7 +138,8 @@ export function TaskHeader({ task, lead, onDeleted }: TaskHeaderProps) {
           </DropdownMenuContent>
         </DropdownMenu>
       </FitStageScope>
-      {isCreatingGroup && <TaskGroupDialog target={{ taskIds: [taskId] }} onClose={() => setCreatingGroup(false)} />}
+      {groupTarget && <TaskGroupDialog target={groupTarget} onClose={() => setGroupTarget(null)} />}
+      {isSharing && <ShareTaskDialog taskId={taskId} onClose={() => setSharing(false)} />}
       {cleanup && (
         <TaskCleanupDialog
           operation={cleanup}

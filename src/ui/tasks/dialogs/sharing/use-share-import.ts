@@ -1,0 +1,143 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { parseTaskShareUrl, type TaskShareReference } from '#common/sharing/share-link.ts'
+import type { TaskShareImportProgress, TaskSharePreview } from '#common/sharing/task-share.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
+import { useShowTask } from '#ui/foundation/routes/show-task.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { cloneOrAdoptRepository } from '#ui/providers/data/clone-repository.ts'
+import { putCachedTask } from '#ui/tasks/data/tasks.ts'
+import { waitForCatalogRemotes } from '#ui/tasks/launch/links/read-pasted-link.ts'
+import { cloneChoice, initialRepoChoices, unmapped } from './repo-choices.ts'
+import { shareErrorText, shareFailureReason } from './share-error-text.ts'
+
+export type ImportStep = { step: 'clone'; repo: string } | TaskShareImportProgress
+
+interface ImportState {
+  link: string
+  isInvalid: boolean
+  pending: 'preview' | 'clone' | 'import' | null
+  preview: TaskSharePreview | null
+  error: string
+  /** By the keys of the snapshot's repositories. */
+  choices: Readonly<Record<string, string>>
+  progress: readonly ImportStep[]
+}
+
+const idle = { isInvalid: false, pending: null, error: '', progress: [] } as const
+
+/** Nothing for a text that is no share link. */
+function readShareLink(link: string): TaskShareReference | undefined {
+  try {
+    return parseTaskShareUrl(link.trim())
+  } catch {
+    return undefined
+  }
+}
+
+/** Shows what a share link leads to, and makes a task of it. The latest operation alone changes what is seen. */
+export function useShareImport(initialUrl: string | undefined, onClose: () => void) {
+  const t = useTranslation()
+  const { app, git, events } = useBackendClient()
+  const queryClient = useQueryClient()
+  const showTask = useShowTask()
+  const latest = useRef(0)
+  const [state, setState] = useState<ImportState>({
+    ...idle,
+    link: initialUrl ?? '',
+    preview: null,
+    choices: {},
+  })
+  const change = (next: Partial<ImportState>) => setState((before) => ({ ...before, ...next }))
+  const track = (facts: object) => trackQuietly(app, 'taskSharingUsed', facts)
+
+  async function previewShareLink(link: string, via: 'link' | 'paste'): Promise<void> {
+    const operation = (latest.current += 1)
+    const isLatest = () => latest.current === operation
+    const reference = readShareLink(link)
+    // What an earlier link had shown must not be imported for this one.
+    change({ ...idle, preview: null, choices: {}, isInvalid: !reference, pending: reference ? 'preview' : null })
+    if (!reference) return track({ operation: 'open', via, outcome: 'failed', reason: 'invalid-link' })
+    try {
+      const preview = await app.previewTaskShare(reference)
+      track({ operation: 'open', via, outcome: 'previewed' })
+      const choices = await suggestChoices(preview).catch(() => ({}))
+      if (isLatest()) change({ ...idle, preview, choices })
+    } catch (err) {
+      track({ operation: 'open', via, outcome: 'failed', reason: shareFailureReason(err) })
+      if (isLatest()) change({ ...idle, error: shareErrorText(t, 'open', err) })
+    }
+  }
+
+  async function suggestChoices({ repositories }: TaskSharePreview): Promise<Record<string, string>> {
+    if (repositories.length === 0) return {}
+    const repos = await app.getRepos()
+    const remotes = await waitForCatalogRemotes({ git, queryClient }, repos)
+    return initialRepoChoices(
+      repositories,
+      remotes.map((entry) => ({ id: entry.repoId, remotes: entry.remotes })),
+    )
+  }
+
+  async function runShareImport(): Promise<void> {
+    const { preview, choices } = state
+    if (!preview || state.pending) return
+    const operation = (latest.current += 1)
+    const isLatest = () => latest.current === operation
+    change({ ...idle, pending: 'import' })
+    const repoMappings: { key: string; repoId: string }[] = []
+    const cloned = new Map<string, string>()
+    try {
+      for (const { key, name, remoteUrl } of preview.repositories) {
+        const choice = choices[key] ?? unmapped
+        if (choice === unmapped) continue
+        if (choice !== cloneChoice) repoMappings.push({ key, repoId: choice })
+        else if (remoteUrl !== null) {
+          let repoId = cloned.get(remoteUrl)
+          if (repoId === undefined) {
+            if (isLatest()) addStep({ step: 'clone', repo: name }, 'clone')
+            repoId = (await cloneOrAdoptRepository(app, git, queryClient, { url: remoteUrl })).id
+            cloned.set(remoteUrl, repoId)
+          }
+          repoMappings.push({ key, repoId })
+        }
+      }
+      if (isLatest()) change({ pending: 'import' })
+      const { task, alreadyImported } = await app.importTaskShare({ reference: preview.reference, repoMappings })
+      const outcome = alreadyImported ? 'alreadyImported' : 'imported'
+      track({ operation: 'import', outcome, repositories: repoMappings.length })
+      if (!isLatest()) return
+      putCachedTask(queryClient, task)
+      onClose()
+      showTask({ taskId: task.id })
+    } catch (err) {
+      const reason = shareFailureReason(err)
+      track({ operation: 'import', outcome: 'failed', repositories: repoMappings.length, reason })
+      if (isLatest()) change({ ...idle, error: shareErrorText(t, 'open', err) })
+    }
+  }
+  const addStep = (step: ImportStep, pending: 'clone' | 'import') =>
+    setState((before) => ({ ...before, pending, progress: [...before.progress, step] }))
+
+  const draftId = state.preview?.reference.draftId
+  const followImport = useEffectEvent((progress: TaskShareImportProgress) => {
+    if (progress.draftId === draftId && state.pending === 'import') addStep(progress, 'import')
+  })
+  useEffect(() => events.onTaskShareImportProgress((progress) => followImport(progress)), [events])
+
+  const previewInitial = useEffectEvent(() => initialUrl && void previewShareLink(initialUrl, 'link'))
+  useEffect(() => void previewInitial(), [])
+
+  return {
+    ...state,
+    setLink(link: string) {
+      // An answer that is still to come belongs to the link before.
+      latest.current += 1
+      change({ ...idle, link, preview: null, choices: {} })
+    },
+    choose: (key: string, choice: string) => change({ choices: { ...state.choices, [key]: choice } }),
+    previewShareLink,
+    runShareImport,
+  }
+}
