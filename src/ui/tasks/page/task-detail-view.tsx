@@ -1,4 +1,3 @@
-import { Ellipsis } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { settings } from '#contract/settings/values.ts'
@@ -11,12 +10,11 @@ import type { TaskPageSearch } from '#ui/foundation/routes/page-searches.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ConversationEmptyState } from '#ui/session/transcript/rows/elements/message.tsx'
+import { draftTabMenu, TabActionsMenuButton } from '#ui/session/workspace/strips/tab-menus.tsx'
 import { useDiscardDraft } from '../composer/session-draft/use-discard-draft.tsx'
 import { TaskAddResourceDialog, useAddResourceDialog } from '../dialogs/add/task-add-resource-dialog.tsx'
 import { useTaskLaunchPhase } from '../launch/launch-progress.ts'
 import { StartingStagePanel } from '../launch/stage/starting-stage-panel.tsx'
-import { SectionedDropdownMenu } from '../menus/drawing/sectioned-menus.tsx'
-import type { MenuSection } from '../menus/menu-section.ts'
 import { openEntries } from '../menus/sections/open-entries.ts'
 import { usePageCommand, usePaneCommands, useSlotCommands } from './commands/use-workspace-commands.ts'
 import { useTaskContents } from './data/task-contents.ts'
@@ -158,9 +156,13 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
     railSelection ? openEntries(t, { onOpen: (mode) => openFromRail(railSelection, mode), canSplit: true }) : [],
   )
   const controlsOf = (selection: TaskSelection) => {
-    const item = itemOf(selectionKey(selection))
+    const key = selectionKey(selection)
+    const item = itemOf(key)
+    if (draftKeyOfTab(key) !== '') return draftTabMenu(t, () => closeTab(key))(key).hiddenListActions
     // What shows a resource has a menu of its own.
-    return item && 'session' in item ? <PaneMenuButton sections={page.itemActions.sessionMenu(item.session)} /> : null
+    return item && 'session' in item ? (
+      <TabActionsMenuButton menu={{ sections: page.itemActions.sessionMenu(item.session) }} />
+    ) : null
   }
 
   usePaneCommands({ tabs: paneTabs, state: layout.panes, enabled: tabsEnabled, onCloseTab: closeTab })
@@ -265,21 +267,6 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
         />
       )}
     </div>
-  )
-}
-
-function PaneMenuButton({ sections }: { sections: readonly MenuSection[] }) {
-  const t = useTranslation()
-  return (
-    <SectionedDropdownMenu
-      align="end"
-      sections={sections}
-      trigger={
-        <Button variant="ghost" size="xs" iconOnly aria-label={t('taskDetail.action.tabActions')}>
-          <Ellipsis aria-hidden />
-        </Button>
-      }
-    />
   )
 }
 

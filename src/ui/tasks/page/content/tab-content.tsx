@@ -1,16 +1,19 @@
+import { useQuery } from '@tanstack/react-query'
 import { memo, type ReactNode } from 'react'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
+import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { recordOfArchived } from '#ui/session/resume/archived-session.tsx'
 import { DraftStartPane } from '#ui/tasks/composer/session-draft/draft-start-pane.tsx'
 import { LinkDetail } from '#ui/tasks/resources/links/link-detail.tsx'
 import { ResourceDetail } from '#ui/tasks/resources/resource-detail.tsx'
-import { useQuery } from '@tanstack/react-query'
 import { parsePreviewId } from '../preview-ids.ts'
 import type { TaskSelection } from '../selection.ts'
 import type { TaskPage } from '../task-page.ts'
 import { SessionWorkspace } from './session-workspace.tsx'
+import styles from './content.module.css'
 
 export interface TabContentProps {
   page: TaskPage
@@ -30,7 +33,7 @@ export function TabContent(props: TabContentProps) {
   const { resources = [], terminals = [] } = contents
   switch (selection.kind) {
     case 'session':
-      return <SessionContent {...props} sessionId={selection.sessionId} />
+      return <SessionTabPanel {...props} sessionId={selection.sessionId} />
     case 'session-preview':
       return <PreviewContent {...props} previewId={selection.previewId} />
     case 'terminal': {
@@ -53,7 +56,7 @@ export function TabContent(props: TabContentProps) {
   }
 }
 
-function SessionContent({ page, sessionId, active, isNamed, controls }: TabContentProps & { sessionId: string }) {
+function SessionTabPanel({ page, sessionId, active, isNamed, controls }: TabContentProps & { sessionId: string }) {
   const { task, contents, sessionPane, openSession, openAdopted } = page
   const session = contents.sessions?.find(({ id }) => id === sessionId)
   if (!session) return null
@@ -82,16 +85,28 @@ function placeNameOf(worktreeId: string, resources: TaskPage['contents']['resour
 }
 
 function PreviewContent(props: TabContentProps & { previewId: string }) {
-  const { page, previewId, active } = props
+  const t = useTranslation()
+  const { page, previewId, active, isNamed, controls } = props
   const target = parsePreviewId(previewId)
   if (target?.kind === 'draft') {
-    return (
+    const composer = (
       <DraftStartPane
         taskId={page.task.id}
         draftId={target.draftId ?? ''}
         active={active}
         onLanded={(sessionId, attempt) => page.land({ previewId, sessionId, attempt })}
       />
+    )
+    if (!isNamed) return composer
+    return (
+      <div className={styles.session}>
+        <PaneToolbar aria-label={t('taskDetail.session.new')} className={styles.header}>
+          <h2 className={styles.name}>{t('taskDetail.session.new')}</h2>
+          <span className={styles.spacer} />
+          {controls}
+        </PaneToolbar>
+        {composer}
+      </div>
     )
   }
   return target?.kind === 'archived' ? <ArchivedContent {...props} sessionId={target.sessionId} /> : null

@@ -2,7 +2,7 @@ import { Columns2, Pin, PinOff, X } from 'lucide-react'
 import type { ReactElement } from 'react'
 import type { Translator } from '#contract/messages/translator.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { SectionedContextMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
+import { PaneTabContextMenu } from '#ui/session/workspace/strips/tab-menus.tsx'
 import { entriesOf, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
 import { tabMoveSection } from '#ui/tasks/menus/sections/tab-sections.ts'
 import type { PaneTabs } from '../layout/task-tabs.ts'
@@ -27,14 +27,8 @@ interface PaneTabMenuProps {
 export function PaneTabMenu({ page, tabs, state, tabKey, item, onCloseTab, children }: PaneTabMenuProps) {
   const t = useTranslation()
   const { sections, dialog } = useItemMenu(page, item)
-  return (
-    <>
-      <SectionedContextMenu sections={[...placeSections(t, { tabs, state, tabKey, onCloseTab }), ...sections]}>
-        {() => children}
-      </SectionedContextMenu>
-      {dialog}
-    </>
-  )
+  const menu = { sections: [...placeSections(t, { tabs, state, tabKey, onCloseTab }), ...sections], dialog }
+  return <PaneTabContextMenu menu={menu}>{children}</PaneTabContextMenu>
 }
 
 type PlaceOptions = Pick<PaneTabMenuProps, 'tabs' | 'state' | 'tabKey' | 'onCloseTab'>

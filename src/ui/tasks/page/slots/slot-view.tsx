@@ -5,7 +5,7 @@ import type { TabDefinition } from '#ui/session/workspace/strips/tab-definition.
 import { TabStrip } from '#ui/session/workspace/strips/tab-strip.tsx'
 import { TabContent } from '../content/tab-content.tsx'
 import { TabPanelFrame } from '../content/tab-panel-frame.tsx'
-import { useTabNames } from '../content/use-tab-names.tsx'
+import { useTabDefinitions } from '../content/use-tab-definitions.tsx'
 import { keepsSeveralTabs, type SlotTabs } from '../layout/task-tabs.ts'
 import { selectionKey, type TaskSelection, type TaskSlot } from '../selection.ts'
 import type { TaskPage } from '../task-page.ts'
@@ -49,20 +49,17 @@ export function SlotView(props: SlotViewProps) {
   )
 }
 
-function SlotStrip({ page, tabs, slotId, state, isFocused, controlsOf, stripActions }: SlotViewProps) {
-  const nameOf = useTabNames(page.contents)
+function SlotStrip({ page, tabs, slotId, state, isFocused, stripActions }: SlotViewProps) {
+  const define = useTabDefinitions(page.contents, tabs.close)
   const definitions = state.tabs.flatMap((selection): TabDefinition[] => {
     const key = selectionKey(selection)
-    const named = nameOf(selection)
-    if (!named) return []
-    const content = (
+    const definition = define(
+      selection,
       <TabPanelFrame taskId={page.task.id} tabKey={key} isPreview={false} onPromote={tabs.promote}>
         <TabContent page={page} selection={selection} active={key === state.activeKey} isNamed={false} />
-      </TabPanelFrame>
+      </TabPanelFrame>,
     )
-    return [
-      { id: key, name: named.name, chrome: { label: named.label, hiddenListActions: controlsOf(selection) }, content },
-    ]
+    return definition ? [definition] : []
   })
   return (
     <TabStrip

@@ -3,7 +3,7 @@ import { GroupedTabLayout } from '#ui/session/workspace/strips/grouped-tab-layou
 import type { TabDefinition } from '#ui/session/workspace/strips/tab-definition.ts'
 import { TabContent } from '../content/tab-content.tsx'
 import { TabPanelFrame } from '../content/tab-panel-frame.tsx'
-import { useTabNames } from '../content/use-tab-names.tsx'
+import { useTabDefinitions } from '../content/use-tab-definitions.tsx'
 import type { PaneTabs } from '../layout/task-tabs.ts'
 import { parseSelectionKey, type TaskSelection } from '../selection.ts'
 import { placeDroppedTab } from '../slots/slot-state.ts'
@@ -23,36 +23,34 @@ interface PaneWorkspaceProps {
 /** Free tabs in columns that the person makes. */
 export function PaneWorkspace({ page, tabs, state, controlsOf, wrapTab, onCloseTab, empty }: PaneWorkspaceProps) {
   const { groups, activeGroupId, grid } = state
-  const nameOf = useTabNames(page.contents)
+  const define = useTabDefinitions(page.contents, onCloseTab)
   const definitions = groups.flatMap((group) =>
     keysOf(group).flatMap((key): TabDefinition[] => {
       const selection = parseSelectionKey(key)
-      const named = selection && nameOf(selection)
-      if (!selection || !named) return []
-      const active = group.id === activeGroupId && group.activeKey === key
+      if (!selection) return []
       const isPreview = group.previewKey === key
-      return [
-        {
-          id: key,
-          name: named.name,
-          chrome: {
-            label: isPreview ? <em>{named.label}</em> : named.label,
-            wrapTab: (tab) => wrapTab(key, tab),
-            hiddenListActions: controlsOf(selection),
-          },
-          content: (
-            <TabPanelFrame taskId={page.task.id} tabKey={key} isPreview={isPreview} onPromote={tabs.promote}>
-              <TabContent
-                page={page}
-                selection={selection}
-                active={active}
-                isNamed={false}
-                controls={controlsOf(selection)}
-              />
-            </TabPanelFrame>
-          ),
-        },
-      ]
+      const controls = controlsOf(selection)
+      const definition = define(
+        selection,
+        <TabPanelFrame taskId={page.task.id} tabKey={key} isPreview={isPreview} onPromote={tabs.promote}>
+          <TabContent
+            page={page}
+            selection={selection}
+            active={group.id === activeGroupId && group.activeKey === key}
+            isNamed={false}
+            controls={controls}
+          />
+        </TabPanelFrame>,
+      )
+      if (!definition) return []
+      const { label } = definition.chrome ?? {}
+      const chrome = {
+        hiddenListActions: controls,
+        ...definition.chrome,
+        label: isPreview ? <em>{label}</em> : label,
+        wrapTab: (tab: ReactElement) => wrapTab(key, tab),
+      }
+      return [{ ...definition, chrome }]
     }),
   )
   if (definitions.length === 0) return empty

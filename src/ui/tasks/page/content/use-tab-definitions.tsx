@@ -1,0 +1,67 @@
+import type { ReactNode } from 'react'
+import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { sessionPreviewTabChrome, type SessionPreview } from '#ui/session/workspace/strips/session-preview-tab.tsx'
+import type { TabDefinition } from '#ui/session/workspace/strips/tab-definition.ts'
+import { TabLabel } from '#ui/session/workspace/strips/tab-labels.tsx'
+import { draftTabMenu } from '#ui/session/workspace/strips/tab-menus.tsx'
+import type { TaskContents } from '../data/task-contents.ts'
+import { parsePreviewId } from '../preview-ids.ts'
+import { railItemLabel } from '../rail/rail-sections.ts'
+import { SessionStatusDot } from '../rail/session-status-dot.tsx'
+import { selectionKey, type TaskSelection } from '../selection.ts'
+import styles from './content.module.css'
+
+type Definer = (selection: TaskSelection, content: ReactNode) => TabDefinition | undefined
+
+/**
+ * How tabs name what they show. Nothing for something that the task no longer has, or that is not read yet. `onDiscard`
+ * gets the key of a draft's tab, and asks before a text is lost.
+ */
+export function useTabDefinitions(contents: TaskContents, onDiscard: (tabKey: string) => void): Definer {
+  const t = useTranslation()
+  const { sessions = [], archivedSessions = [], terminals = [], resources = [] } = contents
+
+  function previewOf(previewId: string, id: string): SessionPreview | undefined {
+    const target = parsePreviewId(previewId)
+    if (target?.kind === 'draft') {
+      const draftKey = keyOf({ taskId: target.taskId, draftId: target.draftId ?? '' })
+      return { id, label: t('taskDetail.session.new'), draftKey }
+    }
+    const archived =
+      target?.kind === 'archived' && archivedSessions.find(({ sessionId }) => sessionId === target.sessionId)
+    return archived ? { id, label: archived.label } : undefined
+  }
+
+  return (selection, content) => {
+    const id = selectionKey(selection)
+    const define = (name: string | undefined, label: ReactNode = <TabLabel label={name ?? ''} />) =>
+      name === undefined ? undefined : { id, name, chrome: { label }, content }
+    switch (selection.kind) {
+      case 'session': {
+        const session = sessions.find((each) => each.id === selection.sessionId)
+        const label = session && (
+          <span className={styles.tabLabel}>
+            <SessionStatusDot session={session} />
+            <TabLabel label={session.label} />
+          </span>
+        )
+        return define(session?.label, label)
+      }
+      case 'terminal':
+        return define(terminals.find((each) => each.id === selection.terminalId)?.label)
+      case 'resource': {
+        const resource = resources.find((each) => each.id === selection.resourceId)
+        const item = resource && ({ selection: { kind: 'resource', id: resource.id }, resource } as const)
+        return define(item && railItemLabel(t, item, () => undefined))
+      }
+      case 'branch-pr':
+        return define(selection.url.replace(/^https?:\/\//, ''))
+      case 'session-preview': {
+        const preview = previewOf(selection.previewId, id)
+        const draftMenu = draftTabMenu(t, () => onDiscard(id))
+        return preview && sessionPreviewTabChrome(preview, { t, closable: true, draftMenu, content })
+      }
+    }
+  }
+}
