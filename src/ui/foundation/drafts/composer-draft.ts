@@ -27,7 +27,13 @@ export interface DraftSource {
 export interface ComposerDraft {
   text: string
   attachments: readonly DraftAttachment[]
-  agent?: LaunchOverrides & { adapterId?: string; accountId?: string | null }
+  agent?: LaunchOverrides & {
+    adapterId?: string
+    accountId?: string | null
+    /** The preset that the choices came from. */
+    presetId?: string
+    presetEdited?: boolean
+  }
   agentChosen?: true
   workdirKey?: string
   strategy?: 'acp' | 'terminal'
@@ -92,6 +98,8 @@ function parseAgent(raw: unknown): ComposerDraft['agent'] {
     configOverrides: holdsOptions,
     launchConfigOverrides: holdsOptions,
     mcpServers: holds(isFlag),
+    presetId: isText,
+    presetEdited: isFlag,
   }
   const present = Object.entries(checks).filter(([name]) => raw[name] !== undefined)
   if (!present.every(([name, check]) => check(raw[name]))) return undefined

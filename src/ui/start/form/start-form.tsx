@@ -20,7 +20,7 @@ import { AgentChoice } from './agent-choice.tsx'
 import { isStartable, launchOf, useAgents } from './agents.ts'
 import { FolderField, folderProblem } from './folder-field.tsx'
 import styles from './start-form.module.css'
-import { StartProblem, type StartError } from './start-problem.tsx'
+import { StartProblem, type StartError } from '#ui/tasks/composer/session-draft/start-problem.tsx'
 
 export interface StartValues extends ReturnType<typeof launchOf> {
   /** One that exists; empty when none was asked for or given. */

@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query'
 import { toSelectionOverrides } from '#common/agents/selection/launch-options.ts'
+import { cleanBranchName } from '#common/git/clean-branch-name.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
@@ -38,8 +39,10 @@ interface PlaceReads {
 async function settlePlace(config: RepoConfig, prompt: string, reads: PlaceReads): Promise<RepoConfig> {
   const { client, queryClient } = reads
   if (config.strategy === 'new-branch' || config.strategy === 'new-branch-in-place') {
+    const { branchName = '', ...place } = config
     const suggested = queryClient.getQueryData<string | null>(queryKeys.branchNameSuggestion(config.repoId, prompt))
-    return config.branchName || !suggested ? config : { ...config, branchName: suggested }
+    const name = cleanBranchName(branchName) || suggested
+    return { ...place, ...(name && { branchName: name }) }
   }
   if (config.strategy !== 'branch') return config
   const { branch, repoId, repoPath } = config

@@ -1,4 +1,45 @@
+import { GitBranch, MessagesSquare, NotebookText } from 'lucide-react'
+import { useEffect, useMemo, useRef } from 'react'
+import { cleanBranchName } from '#common/git/clean-branch-name.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
+import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
+import { isStartable } from '#ui/agents/startable-agents.ts'
+import { ChipButton, ChipRemoveButton, DisabledChip, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import type { ComposerDraft } from '#ui/foundation/drafts/composer-draft.ts'
+import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useAddFolderAsRepository, type AddedFolder } from '#ui/providers/data/add-folder.ts'
+import { countAttachments } from '#ui/session/composer/attachments/composer-attachment.ts'
+import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
+import { ComposerToolButton } from '#ui/session/composer/composer-tool-button.tsx'
+import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
+import { PromptComposer, type PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
+import { useSessionComposerActions } from '#ui/session/composer/send-menu/composer-actions.ts'
+import { SendControl } from '#ui/session/composer/send-menu/send-control.tsx'
+import { createAgentSuggestions } from '#ui/session/composer/suggestions/agent-suggestions.ts'
+import { useSessionPlaces, type SessionPlaceRow } from '#ui/session/workspace/sources/session-places.ts'
+import { useBindTaskFsResource } from '#ui/tasks/data/task-resources.ts'
+import { useCreateTaskWorktree } from '#ui/tasks/data/task-worktrees.ts'
+import { useTaskLaunchPhase, useTaskSpawnFailure } from '#ui/tasks/launch/launch-progress.ts'
+import { useComposerAgent } from '../agent/use-composer-agent.ts'
+import { useRepoCommands } from '../commands/repo-commands.ts'
+import { ComposerCardTopRow, ComposerChipRow } from '../composer-card.tsx'
+import { defaultStrategyValue } from '../repo/strategy-value.ts'
+import { StrategyPicker } from '../repo/strategy-picker.tsx'
+import { strategyPickerLabel } from '../repo/strategy-texts.ts'
+import { agentOfDraft, withDraftAgent } from './draft-agent.ts'
+import { useIsDraftStarting } from './draft-starts.ts'
+import styles from './session-draft.module.css'
+import { worktreeKeyOf } from './start-from-draft.ts'
+import { StartProblem } from './start-problem.tsx'
+import { taskPromptDraft } from './task-prompt-draft.ts'
+import { useDraftSettings } from './use-draft-settings.ts'
+import { useStartDraft } from './use-start-draft.ts'
+import { WorkdirMenu } from './workdir-menu.tsx'
 
 export interface DraftStartPaneProps {
   taskId: string
@@ -16,7 +57,244 @@ export interface DraftStartPaneProps {
   onLanded: (sessionId: string, attempt: AbortSignal) => void
 }
 
+const fromTaskPage: StartedFrom = { surface: 'session-picker', startedIn: 'task-page' }
+const noCommands: readonly never[] = []
+
+/** What an agent is told that goes on from another session, when the person says nothing. */
+const continuationPrompt = 'Continue this work from where the previous session left off.'
+
+const defaultPlace = (places: readonly SessionPlaceRow[]): SessionPlaceRow | undefined =>
+  places.find(({ gone, worktreeId }) => !gone && worktreeId !== '') ?? places.find(({ gone }) => !gone)
+
 /** The composer with which a task gets another session. */
-export function DraftStartPane(_props: DraftStartPaneProps) {
-  return null
+export function DraftStartPane(props: DraftStartPaneProps) {
+  const { taskId, draftId, active, initialWorkdirKey, startedFrom = fromTaskPage, onLanded } = props
+  const t = useTranslation()
+  const client = useBackendClient()
+  const access = useFileAccess()
+  const composer = useRef<PromptComposerHandle>(null)
+  const ref = useMemo(() => ({ taskId, draftId }), [taskId, draftId])
+  const prompt = useMemo(() => taskPromptDraft(ref), [ref])
+  const settings = useDraftSettings(ref)
+  const change = (next: (draft: ComposerDraft) => ComposerDraft) => taskDrafts.update(ref, next)
+
+  const { workdirs, newWorktreeRepos, ready } = useSessionPlaces(taskId)
+  const { branchTarget, source, taskContext } = settings
+  const workdirKey = settings.workdirKey ?? initialWorkdirKey
+  const targetRepo = branchTarget && newWorktreeRepos.find(({ id }) => id === branchTarget.repoId)
+  const place = workdirKey === undefined ? defaultPlace(workdirs) : workdirs.find(({ key }) => key === workdirKey)
+  const worktreePath = targetRepo?.path ?? place?.worktreePath
+
+  const { picker, agent, agents, selection } = useComposerAgent({
+    draft: agentOfDraft({ ...settings, text: '', attachments: [] }),
+    onChange: (next) => change((draft) => withDraftAgent(draft, next)),
+    taskId,
+    worktreePath,
+  })
+  const { commands = noCommands, request } = useRepoCommands(agent?.id, worktreePath, { onDemand: true })
+  const repoId = targetRepo?.id ?? place?.repoId ?? ''
+  const suggestions = useMemo(
+    () => (worktreePath ? createAgentSuggestions(client, { repoId, worktreePath }, { commands, request }) : []),
+    [client, repoId, worktreePath, commands, request],
+  )
+  useEffect(() => {
+    if (active) composer.current?.focus()
+  }, [active])
+
+  const isSignInAwaited = useTaskLaunchPhase(taskId) === 'awaiting-sign-in'
+  const awaitsSignIn = useTaskSpawnFailure(taskId)?.awaitingSignIn === true || isSignInAwaited
+  const start = useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded })
+  const isBusy = useIsDraftStarting(ref) || start.isPending
+  const isEmpty = useDraft(prompt, ({ text, attachments }) => text.trim() === '' && countAttachments(attachments) === 0)
+  const hasName = !branchTarget?.value.branchName || cleanBranchName(branchTarget.value.branchName) !== ''
+  const isReady = ready && (targetRepo ? hasName : place !== undefined)
+
+  function submit(text: string): void {
+    const { adapterIdOverride } = selection
+    if (isBusy || !isReady || !agent || adapterIdOverride === null || !isStartable(agent)) return
+    if (composer.current?.isPreparing()) return
+    const isSilent = text.trim() === '' && countAttachments(prompt.read().attachments) === 0
+    const said = isSilent && source?.include ? (source.firstPrompt ?? continuationPrompt) : text
+    if (isSilent && said === text && picker.strategy !== 'terminal') return composer.current?.focus()
+    start.mutate({
+      text: said,
+      agent: { ...selection, adapterIdOverride },
+      strategy: picker.strategy,
+      place: targetRepo ? undefined : place,
+      repo: targetRepo,
+    })
+  }
+  const menu = useSessionComposerActions({ taskId, readText: () => prompt.read().text, send: submit })
+  const maySend = !isEmpty || source?.include === true || picker.strategy === 'terminal'
+
+  const places = useDraftPlaces(taskId, workdirs, {
+    isBusy,
+    selectWorkdir: (key) => change(({ branchTarget: _target, ...draft }) => ({ ...draft, workdirKey: key })),
+    selectRepo: (id) =>
+      change((draft) => ({ ...draft, branchTarget: { repoId: id, value: defaultStrategyValue('worktree') } })),
+  })
+  return (
+    <div className={styles.pane}>
+      <div className={styles.column}>
+        {start.error && (
+          <StartProblem error={start.error} name={agent?.name ?? ''} onRetry={() => submit(prompt.read().text)} />
+        )}
+        {agent && !isStartable(agent) && <MissingAgent key={agent.id} agent={agent} />}
+        <PromptComposer
+          ref={composer}
+          draft={prompt}
+          access={access}
+          disabled={isBusy}
+          working={isBusy}
+          label={t('taskComposer.sessionPrompt')}
+          placeholder={t('taskComposer.sessionPlaceholder')}
+          suggestions={suggestions}
+          onSend={() => menu.onSend({ kind: 'send' })}
+          header={
+            <>
+              <ComposerCardTopRow>
+                <WorkdirMenu
+                  workdirs={workdirs}
+                  repos={newWorktreeRepos}
+                  chosen={place}
+                  targetRepo={targetRepo}
+                  disabled={isBusy}
+                  onPickWorkdir={({ key }) => places.selectWorkdir(key)}
+                  onPickRepo={({ id }) => places.selectRepo(id)}
+                  onAdd={places.chooseFolder}
+                />
+              </ComposerCardTopRow>
+              {(targetRepo || source?.include) && (
+                <ComposerChipRow>
+                  {targetRepo && branchTarget && (
+                    <SegmentedChip>
+                      <StrategyPicker
+                        repo={targetRepo}
+                        value={branchTarget.value}
+                        offersCurrent={false}
+                        onChange={(value) =>
+                          change((draft) => ({ ...draft, branchTarget: { ...branchTarget, value } }))
+                        }
+                      >
+                        <ChipButton chevron disabled={isBusy}>
+                          <GitBranch aria-hidden />
+                          {cleanBranchName(branchTarget.value.branchName) ||
+                            strategyPickerLabel(branchTarget.value, undefined, t)}
+                        </ChipButton>
+                      </StrategyPicker>
+                    </SegmentedChip>
+                  )}
+                  {source?.include && (
+                    <SegmentedChip>
+                      <DisabledChip label={t('composer.sourceSession.detail', { name: source.title })}>
+                        <MessagesSquare aria-hidden />
+                        {t('composer.sourceSession.label', { name: source.title })}
+                      </DisabledChip>
+                      <ChipRemoveButton
+                        aria-label={t('composer.sourceSession.remove')}
+                        onClick={() => change((draft) => ({ ...draft, source: { ...source, include: false } }))}
+                      />
+                    </SegmentedChip>
+                  )}
+                </ComposerChipRow>
+              )}
+            </>
+          }
+          options={
+            <>
+              <ComposerToolButton
+                iconOnly
+                tooltip={t('taskComposer.taskContext')}
+                aria-label={t('taskComposer.taskContext')}
+                aria-pressed={taskContext !== false}
+                onClick={() =>
+                  change(({ taskContext: before, ...draft }) => ({
+                    ...draft,
+                    ...(before !== false && { taskContext: false }),
+                  }))
+                }
+              >
+                <NotebookText aria-hidden />
+              </ComposerToolButton>
+              <LaunchAgentSettings {...picker} />
+            </>
+          }
+        >
+          <SendControl
+            disabled={!agents || !isReady || isBusy || !maySend}
+            label={t('taskComposer.startSession')}
+            shortcut={menu.sendShortcut}
+            onSend={menu.onSend}
+            actions={menu.actions}
+          />
+        </PromptComposer>
+      </div>
+    </div>
+  )
+}
+
+interface PlaceChoice {
+  isBusy: boolean
+  selectWorkdir: (key: string) => void
+  selectRepo: (repoId: string) => void
+}
+
+/** Chooses among the places of a task, and gives it others. */
+function useDraftPlaces(taskId: string, workdirs: readonly SessionPlaceRow[], choice: PlaceChoice) {
+  const t = useTranslation()
+  const { isBusy, selectRepo, selectWorkdir } = choice
+  const { addFromFolder, isPending } = useAddFolderAsRepository()
+  const { mutateAsync: bind } = useBindTaskFsResource({ failed: null })
+  const { mutateAsync: createWorktree } = useCreateTaskWorktree({ failed: null })
+  const isMounted = useRef(false)
+  useEffect(() => {
+    isMounted.current = true
+    return () => void (isMounted.current = false)
+  }, [])
+
+  async function addLocation(added: AddedFolder): Promise<string | undefined> {
+    if (added.kind === 'folder') {
+      const { id: resourceId } = added.resource
+      await bind({ taskId, resourceId })
+      return `${taskId}:${resourceId}`
+    }
+    const { repo, worktree } = added
+    if (!worktree || worktree.isMainWorktree) return void selectRepo(repo.id)
+    const known = workdirs.find(({ worktreeId }) => worktreeId === worktree.id)
+    if (known) return known.key
+    const repoConfig = {
+      repoId: repo.id,
+      repoPath: repo.path,
+      strategy: 'existing-worktree',
+      worktreeId: worktree.id,
+    } as const
+    await createWorktree({ taskId, repoConfig })
+    return worktreeKeyOf(taskId, worktree.id)
+  }
+  async function add(added: AddedFolder, canRetry: boolean): Promise<void> {
+    try {
+      const key = await addLocation(added)
+      if (key !== undefined && isMounted.current) selectWorkdir(key)
+    } catch (err) {
+      const name = added.kind === 'folder' ? added.resource.name : (added.worktree?.branch ?? added.repo.name)
+      const retry = { label: t('agent.retry'), effect: 'in-place', onClick: () => void add(added, canRetry) } as const
+      toast.error({
+        title: t('taskDetail.addDialog.locationList.addFailed', { name }),
+        message: errorMessage(err),
+        cause: err,
+        ...(canRetry && { actions: [retry] }),
+      })
+    }
+  }
+  return {
+    selectWorkdir,
+    selectRepo,
+    async chooseFolder(): Promise<void> {
+      if (isBusy || isPending) return
+      const added = await addFromFolder().catch((err: unknown) => {
+        toast.error({ title: t('taskComposer.place.openFailed', { path: '' }), message: errorMessage(err), cause: err })
+      })
+      if (added) await add(added, added.kind === 'folder')
+    },
+  }
 }

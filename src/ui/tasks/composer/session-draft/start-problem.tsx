@@ -44,17 +44,20 @@ export function StartProblem({ error, name, onRetry }: StartProblemProps) {
 
   function describe(): Pick<NoticeCardProps, 'tone' | 'icon' | 'title'> & { lines: (string | undefined)[] } {
     if (isUntrusted) {
-      const lines = [t('start.trust.body'), trust.error?.message]
-      return { tone: 'warning', icon: ShieldQuestion, title: t('start.trust.title'), lines }
+      const lines = [t('taskComposer.trust.body'), trust.error?.message]
+      return { tone: 'warning', icon: ShieldQuestion, title: t('taskComposer.start.trustTitle'), lines }
     }
     if (code === 'auth_failed') {
       const detail = textOf(agentMessage)
-      const lines = [t('start.signIn.body', { name }), detail && t('agent.error.providerDetail', { detail })]
-      return { tone: 'warning', icon: KeyRound, title: t('start.signIn.title', { name }), lines }
+      const lines = [
+        t('taskComposer.start.signInBody', { name }),
+        detail && t('agent.error.providerDetail', { detail }),
+      ]
+      return { tone: 'warning', icon: KeyRound, title: t('taskComposer.start.signInTitle', { name }), lines }
     }
     if (code === 'incompatible_runtime') {
-      const lines = [message, t('start.tooOld.body')]
-      return { tone: 'warning', icon: CircleArrowUp, title: t('start.tooOld.title', { name }), lines }
+      const lines = [message, t('taskComposer.start.tooOldBody')]
+      return { tone: 'warning', icon: CircleArrowUp, title: t('taskComposer.start.tooOldTitle', { name }), lines }
     }
     return { tone: 'danger', icon: CircleAlert, title: t('agent.error.spawnFailed', { name }), lines: [message] }
   }
@@ -71,7 +74,7 @@ export function StartProblem({ error, name, onRetry }: StartProblemProps) {
               </Button>
             )}
             <Button size="sm" loading={trust.isPending} onClick={isUntrusted ? () => trust.mutate() : onRetry}>
-              {t(isUntrusted ? 'start.trust.action' : 'agent.error.tryAgain')}
+              {t(isUntrusted ? 'taskComposer.trust.action' : 'agent.error.tryAgain')}
             </Button>
           </>
         }

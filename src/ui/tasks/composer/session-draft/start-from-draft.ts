@@ -1,0 +1,128 @@
+import type { QueryClient } from '@tanstack/react-query'
+import { toSelectionOverrides } from '#common/agents/selection/launch-options.ts'
+import { cleanBranchName } from '#common/git/clean-branch-name.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { StartSessionRequest } from '#common/session/start-request.ts'
+import type { SessionStrategy } from '#common/session/state.ts'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
+import type { StartedFrom } from '#common/tasks/launch.ts'
+import { onQuerySuccess } from '#ui/foundation/cache/on-query-success.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { emptyDraft, type ComposerDraft } from '#ui/foundation/drafts/composer-draft.ts'
+import { keyOf, type DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
+import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
+import { launchStrategyFromParams } from '#ui/foundation/links/launch-strategy.ts'
+import { createId } from '#ui/session/composer/attachments/composer-attachment.ts'
+import type { SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import type { SessionPlaceRow } from '#ui/session/workspace/sources/session-places.ts'
+
+/** Where a session can work, as far as a start needs it. */
+export type DraftPlace = Pick<SessionPlaceRow, 'worktreeId' | 'worktreePath' | 'repoId'>
+
+export interface DraftStart {
+  ref: DraftRef
+  text: string
+  attachments: readonly PromptAttachment[]
+  agent: SessionLaunchOverrides & { adapterIdOverride: string }
+  strategy: SessionStrategy | undefined
+  /** Comments that go with the prompt. */
+  reviewItemIds: readonly string[]
+  /** Missing for a draft that wants a worktree of its own first. */
+  place: DraftPlace | undefined
+  /** The repository of that worktree. */
+  repo: Pick<RepoRecord, 'id' | 'path'> | undefined
+  startedFrom: StartedFrom
+  /** Once it is aborted, no session is started any more. */
+  attempt: AbortSignal
+}
+
+interface StartDeps {
+  client: Pick<BackendClient, 'agent' | 'app'>
+  queryClient: QueryClient
+}
+
+/** What a worktree of a task is called among the task's places. */
+export const worktreeKeyOf = (taskId: string, worktreeId: string): string => `${taskId}:${worktreeId}`
+
+/** A random UUID, also where the browser makes none: in pages that came over an unsafe connection. */
+const createSessionId = (): string => createId().replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12})$/, '$1-$2-4$3-a$4-$5')
+
+const readDraft = (ref: DraftRef): ComposerDraft => taskDrafts.local.read(keyOf(ref)) ?? emptyDraft
+
+/**
+ * Starts the session that a draft asks for, and answers its id as soon as the session is there. The draft remembers the ids and
+ * the worktree of its first attempt: another attempt asks for the same session, and makes no second worktree.
+ */
+export async function startFromDraft(deps: StartDeps, start: DraftStart): Promise<string | undefined> {
+  const { attempt, ref } = start
+  const place = start.place ?? (await createPlace(deps, start))
+  if (attempt.aborted) return undefined
+
+  const startIds = readDraft(ref).startIds ?? { sessionId: createSessionId(), initialPromptId: createId() }
+  taskDrafts.update(ref, (draft) => ({ ...draft, startIds }))
+  await taskDrafts.local.save()
+  const { sessionId } = startIds
+  const appeared = waitForSession(deps.queryClient, sessionId)
+  try {
+    const request = deps.client.agent.startSession(toRequest(start, place, startIds))
+    await Promise.race([request, appeared.promise])
+  } finally {
+    appeared.stop()
+  }
+  return attempt.aborted ? undefined : sessionId
+}
+
+async function createPlace({ client }: StartDeps, { ref, repo }: DraftStart): Promise<DraftPlace> {
+  const { branchTarget } = readDraft(ref)
+  if (!repo || !branchTarget) throw new Error('Choose where the session is to work.')
+  const { value } = branchTarget
+  const named = { ...value, branchName: cleanBranchName(value.branchName) }
+  const config = launchStrategyFromParams(repo.id, repo.path, named)
+  const { worktreeId, worktreePath } = await client.app.createTaskWorktree(ref.taskId, config)
+  taskDrafts.update(ref, ({ branchTarget: _made, ...draft }) => ({
+    ...draft,
+    workdirKey: worktreeKeyOf(ref.taskId, worktreeId),
+  }))
+  return { worktreeId, worktreePath, repoId: repo.id }
+}
+
+/** An agent may take its time to answer; its session is listed long before. */
+function waitForSession(queryClient: QueryClient, sessionId: string) {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const queryKey = queryKeys.agentSessions()
+  const look = () => {
+    const sessions = queryClient.getQueryData<readonly SessionRecord[]>(queryKey)
+    if (sessions?.some(({ id }) => id === sessionId)) resolve()
+  }
+  return { promise, stop: onQuerySuccess(queryClient, queryKey, look) }
+}
+
+function toRequest(
+  { ref, text, attachments, agent, strategy, reviewItemIds, startedFrom }: DraftStart,
+  { worktreeId, worktreePath, repoId }: DraftPlace,
+  { sessionId, initialPromptId }: NonNullable<ComposerDraft['startIds']>,
+): StartSessionRequest {
+  const { source, taskContext } = readDraft(ref)
+  const { accountId, adapterIdOverride: adapterId, presetId, presetEdited } = agent
+  const overrides = toSelectionOverrides(agent)
+  const isPrompted = text !== '' || attachments.length > 0
+  return {
+    taskId: ref.taskId,
+    sessionId,
+    adapterId,
+    accountId,
+    ...(strategy && { strategy }),
+    ...(overrides && { overrides }),
+    ...(presetId && { preset: { id: presetId, applied: overrides ?? {}, ...(presetEdited && { edited: true }) } }),
+    ...(isPrompted && { initialPrompt: text, initialPromptId, attachments: [...attachments] }),
+    ...(reviewItemIds.length > 0 && { reviewItemIds: [...reviewItemIds] }),
+    ...(taskContext === false && { taskContext }),
+    ...(source?.include && { sourceSessionId: source.sessionId, origin: 'from-session', ...source.boundary }),
+    worktreeId,
+    worktreePath,
+    repoId,
+    startedFrom,
+  }
+}
