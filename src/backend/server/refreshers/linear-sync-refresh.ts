@@ -1,7 +1,7 @@
+import { resolveLinkProvider } from '#common/providers/addresses/classify-link.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { LinkRecord } from '#backend/storage/tables/links.ts'
 import type { LinkReader } from '#backend/tasks/links/refresh/link-reader.ts'
-import { resolveLinkProvider } from '#backend/tasks/links/snapshots/link-address.ts'
 import { createLinkAttempts } from './link-attempts.ts'
 import type { RefreshJob } from './refresher.ts'
 

@@ -1,9 +1,9 @@
+import { resolveLinkProvider } from '#common/providers/addresses/classify-link.ts'
 import { pullRequestStatus } from '#common/tasks/link-status.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { LinkRecord } from '#backend/storage/tables/links.ts'
 import type { LinkReadParticipant, LinkReadRequest } from '#backend/tasks/links/refresh/link-read-participant.ts'
 import type { LinkReader } from '#backend/tasks/links/refresh/link-reader.ts'
-import { resolveLinkProvider } from '#backend/tasks/links/snapshots/link-address.ts'
 import { createLinkAttempts } from './link-attempts.ts'
 import type { RefreshJob } from './refresher.ts'
 

@@ -1,3 +1,4 @@
+import { classifyLink } from '#common/providers/addresses/classify-link.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { LaunchLink, LaunchTaskInput } from '#common/tasks/launch.ts'
@@ -5,7 +6,6 @@ import type { PlacePullRequest } from '#common/tasks/repo-config.ts'
 import { normalizeUrl } from '#backend/storage/tables/task-links.ts'
 import type { Provenance } from '#backend/storage/tables/task-worktrees.ts'
 import { toIssueSnapshot } from '../links/snapshots/item-snapshots.ts'
-import { classifyLink } from '../links/snapshots/link-address.ts'
 import { buildIssueNotes, type IssueRead } from './issue-notes.ts'
 import type { LaunchParts } from './launch-parts.ts'
 

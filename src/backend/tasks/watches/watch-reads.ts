@@ -1,3 +1,4 @@
+import { resolveLinkProvider } from '#common/providers/addresses/classify-link.ts'
 import { parseItemLink } from '#common/providers/addresses/link-keys.ts'
 import { isGitHubProvider, isSelfHostedProvider } from '#common/providers/provider-ids.ts'
 import type { ActivityEntry } from '#common/providers/read-answers.ts'
@@ -5,7 +6,6 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { ProviderReads } from '#backend/providers/data/reads/provider-reads.ts'
 import type { LinkRecord } from '#backend/storage/tables/links.ts'
 import type { PrLinkActivity } from '#backend/storage/tables/pr-watches.ts'
-import { resolveLinkProvider } from '../links/snapshots/link-address.ts'
 import { currentFailedChecks, type LogTail } from './watch-texts.ts'
 
 export interface ActivityRead {

@@ -1,7 +1,7 @@
 /** Single issues and pull requests, with the item store behind them. */
 import { normalizeDomain, parseDomain } from '#common/providers/addresses/hosts.ts'
+import { issueLookupOf } from '#common/providers/addresses/issue-lookup.ts'
 import { linkUrlKey, parseItemLink } from '#common/providers/addresses/link-keys.ts'
-import { canonicalTrackerIssueUrl } from '#common/providers/addresses/tracker-urls.ts'
 import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
 import {
   isProjectScopedProvider,
@@ -54,29 +54,6 @@ function issueLookupKey({ providerId, identifier, org, repo, project, host = '',
       ? JSON.stringify([org, project])
       : `${org}/${repo}`
   return `issue:${providerId}:${state ?? 'default'}:${hostPart}${scope.toLowerCase()}:${identifier}`
-}
-
-/** An issue's address, its key on a tracker, or `owner/repo#12`. */
-function issueLookupOf(providerId: ProviderId, ref: string): IssueLookup | undefined {
-  const state = 'all'
-  if (isTrackerProvider(providerId)) {
-    const host = canonicalTrackerIssueUrl(providerId, ref) ?? undefined
-    const identifier = host?.split('/').at(-1) ?? (/^[\w-]+$/.test(ref) ? ref : undefined)
-    return identifier ? { providerId, identifier, host, state } : undefined
-  }
-  const [, org, repo, identifier] = /^([^\s:]+)\/([^\s/]+)#(\d+)$/.exec(ref) ?? []
-  if (identifier) return { providerId, identifier, org, repo, project: repo, state }
-  const item = parseItemLink(ref, providerId)
-  if (item?.kind !== 'issue' || !item.identifier) return undefined
-  return {
-    providerId,
-    identifier: item.identifier,
-    org: item.owner,
-    repo: item.repo,
-    project: item.project,
-    host: ref,
-    state,
-  }
 }
 
 const contentOf = (item: Item | null) =>

@@ -1,4 +1,5 @@
 /** Finds the pull request or issue of a link on its host again. */
+import { resolveLinkProvider } from '#common/providers/addresses/classify-link.ts'
 import { issueIdentity, linkUrlKey, parseItemLink } from '#common/providers/addresses/link-keys.ts'
 import { isTrackerProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { IssueLookup } from '#common/providers/read-requests.ts'
@@ -10,7 +11,6 @@ import { rowsOf, type PullRequestSnapshot } from '#backend/providers/data/backen
 import { IdentityUnavailableError } from '#backend/providers/data/reads/point-reads.ts'
 import { matchRemotesToIntegrations } from '#backend/providers/integrations/remote-scopes/issue-scopes.ts'
 import { rateLimitWaitOf } from '../lookups/read-failures.ts'
-import { resolveLinkProvider } from '../snapshots/link-address.ts'
 import type { CorrelationCache, CorrelationParts } from './correlation-cache.ts'
 
 export interface LinkReadResult<Row> {

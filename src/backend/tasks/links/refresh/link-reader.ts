@@ -1,4 +1,5 @@
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
+import { resolveLinkProvider } from '#common/providers/addresses/classify-link.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { IdentityUnavailableError } from '#backend/providers/data/reads/point-reads.ts'
@@ -7,7 +8,6 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { LinkRecord } from '#backend/storage/tables/links.ts'
 import { createCooldownTracker } from '../lookups/cooldowns.ts'
 import { rateLimitWaitOf } from '../lookups/read-failures.ts'
-import { resolveLinkProvider } from '../snapshots/link-address.ts'
 import type { LinkSnapshotService } from '../snapshots/link-snapshots.ts'
 
 /** `standard` takes a read of the last minute; `full` asks the host. */

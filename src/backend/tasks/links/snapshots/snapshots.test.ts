@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
+import { classifyLink } from '#common/providers/addresses/classify-link.ts'
 import { parseGitHubIssueUrl } from '#common/providers/addresses/github-issue-url.ts'
 import type { ProviderIssue } from '#common/providers/rows.ts'
 import { parseCodeChangePublished } from './code-change-notice.ts'
 import { toIssueSnapshot } from './item-snapshots.ts'
-import { classifyLink } from './link-address.ts'
 
 test.each([
   ['github', 'https://github.com/Owner/Repo/pull/12/', 'owner/repo', true],

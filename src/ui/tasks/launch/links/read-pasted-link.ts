@@ -37,9 +37,8 @@ export async function readPastedLink(
   { paste, strategy }: Pick<PasteRecord, 'paste' | 'strategy'>,
   deps: LinkReadDeps,
 ): Promise<PasteTarget | undefined> {
-  const { lookup } = paste
-  const reading =
-    paste.kind === 'pr' && lookup ? deps.queryClient.fetchQuery(providerPullRequestQuery(deps.provider, lookup)) : null
+  const lookup = paste.kind === 'pr' ? paste.lookup : undefined
+  const reading = lookup && deps.queryClient.fetchQuery(providerPullRequestQuery(deps.provider, lookup))
   const [row, state] = await Promise.all([reading, readLaunchRepoState(deps)])
   const target = resolvePastedLaunchTarget(paste, state, row?.pullRequest, strategy)
   if (!target && paste.kind === 'pr') {
@@ -73,7 +72,7 @@ export async function readPastedLinkWithTimeout(
   try {
     return await Promise.race([ended, reading])
   } catch (err) {
-    if (err instanceof PastedLinkReadError && paste.lookup) {
+    if (err instanceof PastedLinkReadError && paste.kind === 'pr' && paste.lookup) {
       const queryKey = queryKeys.providerPullRequest(paste.lookup)
       if (timedOut) await cancelRead(deps.queryClient, queryKey)
       void deps.queryClient.invalidateQueries({ queryKey, exact: true, refetchType: 'none' })

@@ -1,6 +1,6 @@
-import { normalizeDomain, providerIdForHost, type ProviderWithDomains } from '#common/providers/addresses/hosts.ts'
-import { issueIdentity, parseItemLink, providerIdForUrl } from '#common/providers/addresses/link-keys.ts'
-import { isProviderId, isTrackerProvider, type ProviderId } from '#common/providers/provider-ids.ts'
+import { normalizeDomain, providerIdForHost, type ProviderWithDomains } from './hosts.ts'
+import { issueIdentity, parseItemLink, providerIdForUrl } from './link-keys.ts'
+import { isProviderId, isTrackerProvider, type ProviderId } from '../provider-ids.ts'
 
 /** What an address shows by itself. */
 export interface ClassifiedLink {
