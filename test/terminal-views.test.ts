@@ -103,6 +103,12 @@ test('the shell gets its own keys, and a selection can be copied', async () => {
   await mouse.dblclick(45, 18)
   await keyboard.press('Control+Shift+C')
   await expect.poll(() => tab.page.evaluate(() => navigator.clipboard.readText())).toBe('printf')
+  // What is typed after a paste waits for a slow clipboard.
+  await tab.page.evaluate(() => {
+    const { clipboard } = navigator
+    const read = clipboard.readText.bind(clipboard)
+    clipboard.readText = () => new Promise<string>((resolve) => setTimeout(() => resolve(read()), 300))
+  })
   await keyboard.type(' "<%s>" ')
   await keyboard.press('Control+Shift+V')
   await keyboard.press('Enter')

@@ -20,6 +20,7 @@ import { handleTerminalPaste, pasteText, type TerminalPasteHandlers } from './wi
 import { guardTerminalQueries } from './widget/queries.ts'
 import { terminalTheme } from './widget/terminal-theme.ts'
 import { captureTouchPoint } from './widget/touch-point.ts'
+import { createTypingOrder } from './widget/typing-order.ts'
 import { createWebglRenderer } from './widget/webgl-renderer.ts'
 import { translateWheelToLineSteps } from './widget/wheel.ts'
 
@@ -87,6 +88,7 @@ export class MountedTerminal {
   #isElsewhere = false
   #stopWatching: (() => void) | undefined
   #inputFilter: ((text: string) => string) | null = null
+  readonly #typing = createTypingOrder((text) => this.#write(text, true))
 
   constructor(element: HTMLElement, client: BackendClient, terminal: { terminalId: string; scope: string }) {
     this.#element = element
@@ -159,6 +161,7 @@ export class MountedTerminal {
   }
 
   dispose(): void {
+    this.#typing.release()
     const attached = this.#attached
     this.#isDisposed = true
     this.#attached = undefined
@@ -211,7 +214,7 @@ export class MountedTerminal {
     this.#attached = { widget, session, focus, release: (takeCursor) => adoption.release(takeCursor) }
     this.#changed({ widget })
 
-    widget.onInput = (text, typed) => this.#write(text, typed)
+    widget.onInput = (text, typed) => (typed ? this.#typing.type(text) : this.#write(text, typed))
     own(focus)
     own(
       attachTerminalKeyHandler(
@@ -249,7 +252,13 @@ export class MountedTerminal {
   #keyOptions() {
     const { paste, windowsShell, exited, sessionId } = this.#place
     // An agent's program has no shell that could wake it.
-    return { ...paste, windowsShell, tabLeavesTerminal: exited, swallowCtrlZ: sessionId !== undefined }
+    return {
+      ...paste,
+      reservePaste: this.#typing.reserve,
+      windowsShell,
+      tabLeavesTerminal: exited,
+      swallowCtrlZ: sessionId !== undefined,
+    }
   }
 
   #write(given: string, typed: boolean): void {

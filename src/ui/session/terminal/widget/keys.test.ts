@@ -33,7 +33,8 @@ function openTerminal(
     wouldHandle: ({ key }: KeyboardEvent) => 'kw'.includes(key),
     wouldHandleAlways: ({ key }: KeyboardEvent) => key === 'F8',
   }
-  const defaults = { appHotkeys, windowsShell: false, tabLeavesTerminal: false, swallowCtrlZ: false }
+  const reservePaste = () => () => {}
+  const defaults = { appHotkeys, windowsShell: false, tabLeavesTerminal: false, swallowCtrlZ: false, reservePaste }
   attachTerminalKeyHandler(terminal, { ...defaults, ...options })
   return { handle: (event: KeyboardEvent) => handle(event), typed }
 }

@@ -6,6 +6,7 @@ import type { HotkeyManager } from '#ui/components/primitives/hotkeys/hotkey-man
 import { matchesCombo } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { pasteFromClipboard, pasteText, type TerminalPasteHandlers } from './paste.ts'
+import type { TypingOrder } from './typing-order.ts'
 
 export interface TerminalKeyOptions extends TerminalPasteHandlers {
   appHotkeys: Pick<HotkeyManager, 'wouldHandle' | 'wouldHandleAlways'> | null
@@ -15,6 +16,7 @@ export interface TerminalKeyOptions extends TerminalPasteHandlers {
   tabLeavesTerminal: boolean
   /** Ctrl+Z would put the program to sleep where nothing can wake it. */
   swallowCtrlZ: boolean
+  reservePaste: TypingOrder['reserve']
 }
 
 export type LiveKeyOptions = Omit<TerminalKeyOptions, 'appHotkeys'>
@@ -33,6 +35,9 @@ export const terminalKeyOptions = (
   },
   get swallowCtrlZ() {
     return read().swallowCtrlZ
+  },
+  get reservePaste() {
+    return read().reservePaste
   },
   get onImagePaste() {
     return read().onImagePaste
@@ -104,9 +109,10 @@ export function attachTerminalKeyHandler(terminal: Terminal, options: TerminalKe
         logFailure('copying from a terminal', copyTextToClipboard(terminal.getSelection()))
       }
       if (isFirstPress && code === 'KeyV') {
+        const paste = options.reservePaste()
         logFailure(
           'pasting into a terminal',
-          pasteFromClipboard(options, (text) => pasteText(terminal, text)),
+          pasteFromClipboard(options, (text) => paste(text ? () => pasteText(terminal, text) : undefined)),
         )
       }
       return false

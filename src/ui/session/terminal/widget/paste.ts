@@ -40,16 +40,14 @@ export function handleTerminalPaste(
   return false
 }
 
-/** What a key does that pastes by itself, where the browser sends no paste event. */
+/** What a key does that pastes by itself, where the browser sends no paste event. `type` gets an empty text when nothing is to be typed. */
 export async function pasteFromClipboard(
   { onImagePaste, onTextPaste, onNativeFilePaste }: TerminalPasteHandlers,
   type: (text: string) => void,
 ): Promise<void> {
   const text = await readClipboardText()
-  if (text) {
-    if (!onTextPaste?.(text)) type(text)
-    return
-  }
+  type(text && !onTextPaste?.(text) ? text : '')
+  if (text) return
   if (await onNativeFilePaste?.()) return
   const images = onImagePaste ? await readClipboardImages() : []
   if (images.length > 0) onImagePaste?.(images)
