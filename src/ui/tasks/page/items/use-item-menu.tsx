@@ -6,7 +6,6 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
-import { useRevealInFileManager } from '#ui/shell/hosts/host-operations.ts'
 import { entriesOf, type MenuEntry, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
 import { linkActionSections } from '#ui/tasks/menus/sections/link-sections.ts'
 import { worktreeMenuSections } from '#ui/tasks/menus/sections/worktree-sections.ts'
@@ -42,13 +41,11 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
   const { task, contents, itemActions } = page
   const resource: TaskResourceRecord = item && 'resource' in item ? item.resource : noResource
   const opensOutside = useOutsideApps() !== null
-  const { mutate: reveal } = useRevealInFileManager()
   const recreation = useWorktreeRecreation()
   const resourceMenu = useResourceMenu(task.id, resource, {
     onOpenUrl: openExternalAddress,
     opensOutside,
     onNewSessionInFolder: ({ id }) => itemActions.startSessionIn(id),
-    ...(opensOutside && { onReveal: ({ path }) => reveal(path) }),
   })
   const leadSection = { id: 'lead', items: lead }
   if (!item) return { sections: [], dialog: null }

@@ -9,7 +9,6 @@ import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { byteSize } from '#ui/session/byte-size.ts'
 import { useFileOpener, useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
-import { useRevealInFileManager } from '#ui/shell/hosts/host-operations.ts'
 import { FileGlyph } from '#ui/shell/marks/file-icons/file-glyph.tsx'
 import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 import { renderMenuSections } from '#ui/tasks/menus/drawing/render-menu-sections.tsx'
@@ -39,11 +38,9 @@ export function FileDetail({ taskId, file, titleRow }: FileDetailProps) {
   const rename = useResourceRename(taskId, file)
   const open = useFileOpener()
   const opensOutside = useOutsideApps() !== null
-  const { mutate: reveal } = useRevealInFileManager()
   const { sections, removeDialog } = useResourceMenu(taskId, file, {
     onOpenUrl: openExternalAddress,
     opensOutside,
-    ...(opensOutside && { onReveal: ({ path: place }) => reveal(place) }),
   })
   return (
     <DetailFrame

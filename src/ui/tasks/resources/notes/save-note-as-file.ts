@@ -4,7 +4,7 @@ import { saveBlob } from '#ui/foundation/host/save-blob.ts'
 const unusable = /[\\/:*?"<>|\p{Cc}]+/gu
 
 /** Saves a note where the person says. Rejects when that fails. */
-export function saveNoteAsFile(title: string, content: string): Promise<void> {
+export function saveNoteAsFile(title: string, content: string): Promise<unknown> {
   const name = title.replace(unusable, ' ').trim().replace(/\.+$/, '') || 'note'
   return saveBlob(/\.md$/i.test(name) ? name : `${name}.md`, new Blob([content], { type: 'text/markdown' }))
 }

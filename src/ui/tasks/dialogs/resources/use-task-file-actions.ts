@@ -1,0 +1,36 @@
+import type { FileResource } from '#common/tasks/task-resources.ts'
+import { saveFileCopy } from '#ui/changes/files/save-file-copy.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
+import { useRevealInFileManager } from '#ui/shell/hosts/host-operations.ts'
+import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import { resourceLabel } from '#ui/tasks/menus/rows/resource-label.ts'
+import type { ResourceMenuHandlers } from '#ui/tasks/resources/actions/resource-menu-sections.ts'
+import { saveNoteAsFile } from '#ui/tasks/resources/notes/save-note-as-file.ts'
+
+type FileActions = Pick<ResourceMenuHandlers, 'onOpenWithDefaultApp' | 'onReveal' | 'onSaveFile' | 'onSaveNote'>
+
+const tellSaveFailed = (err: Error) => reportTaskFailure('files.saveFailed', err)
+
+/** What can be done with the files of a task. They open only in a window on the computer that has them. */
+export function useTaskFileActions(): FileActions {
+  const t = useTranslation()
+  const client = useBackendClient()
+  const apps = useOutsideApps()
+  const { mutate: reveal } = useRevealInFileManager()
+  return {
+    ...(apps && {
+      onOpenWithDefaultApp({ path }: FileResource) {
+        apps.openFileWithDefaultApp(path).catch((err: Error) => reportTaskFailure('fileLink.openFailed', err))
+      },
+      onReveal: ({ path }: FileResource) => reveal(path),
+    }),
+    onSaveFile({ path, name }) {
+      saveFileCopy(client, path, { name }).catch(tellSaveFailed)
+    },
+    onSaveNote(note, content) {
+      saveNoteAsFile(resourceLabel(t, note), content).catch(tellSaveFailed)
+    },
+  }
+}
