@@ -1,0 +1,89 @@
+import { useMutation } from '@tanstack/react-query'
+import { useState, type ReactNode } from 'react'
+import { errorMessage } from '#common/text/error-message.ts'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { operationNameKeys, usePausedOperation, type PausedOperation } from '../data/worktree-git-state.ts'
+
+export interface OperationActions {
+  onContinue: (worktreePath: string) => void
+  /** Asks first: what was resolved so far is lost. `restoreFocus` runs when the person has decided. */
+  onAbort: (worktreePath: string, restoreFocus: () => void) => void
+  dialog: ReactNode
+}
+
+/** Goes on with a rebase, merge, cherry-pick or revert that has stopped in a worktree, or gives it up. */
+export function useOperationActions(): OperationActions {
+  const t = useTranslation()
+  const { git } = useBackendClient()
+  const [asked, ask] = useState<{ path: string; restoreFocus: () => void } | null>(null)
+  const { mutate: onContinue } = useMutation({
+    mutationFn: async (path: string) => {
+      const { operation } = await git.status(path)
+      const name = t(operationNameKeys[operation ?? 'rebase'])
+      const title = t('worktreePill.operationContinueFailed', { operation: name })
+      try {
+        const outcome = await git.continueOperation(path)
+        if (outcome.conflicted) toast.warning({ title, message: t('worktreePill.operationContinueBlocked') })
+      } catch (err) {
+        toast.error({ title, message: errorMessage(err), cause: err })
+      }
+    },
+  })
+  return {
+    onContinue,
+    onAbort: (path, restoreFocus) => ask({ path, restoreFocus }),
+    dialog: asked && (
+      <AbortOperationDialog
+        path={asked.path}
+        onClose={() => {
+          ask(null)
+          asked.restoreFocus()
+        }}
+      />
+    ),
+  }
+}
+
+function AbortOperationDialog({ path, onClose }: { path: string; onClose: () => void }) {
+  const operation = usePausedOperation(path)
+  // Somebody else has ended it meanwhile.
+  return operation ? <AbortQuestion path={path} operation={operation} onClose={onClose} /> : null
+}
+
+interface AbortQuestionProps {
+  path: string
+  operation: PausedOperation
+  onClose: () => void
+}
+
+function AbortQuestion({ path, operation: { type }, onClose }: AbortQuestionProps) {
+  const t = useTranslation()
+  const { git } = useBackendClient()
+  const operation = t(operationNameKeys[type])
+  const { mutate: abort, isPending } = useMutation({
+    mutationFn: () => git.abortOperation(path),
+    onError: (err) =>
+      toast.error({
+        title: t('worktreePill.operationAbortFailed', { operation }),
+        message: errorMessage(err),
+        cause: err,
+      }),
+    onSettled: onClose,
+  })
+  return (
+    <ConfirmDialog
+      open
+      destructive
+      pending={isPending}
+      title={t('worktreePill.operationAbortTitle', { operation })}
+      description={t('worktreePill.operationAbortBody', { operation })}
+      warning={t('worktreePill.operationAbortWarning')}
+      confirmLabel={t('worktreePill.operationAbortConfirm', { operation })}
+      onConfirm={() => abort()}
+      onClose={onClose}
+    />
+  )
+}
