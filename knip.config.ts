@@ -112,8 +112,6 @@ const waiting = [
   'src/ui/components/chips/segmented-chip.tsx',
   'src/ui/components/dock/{dock-sizes,sash-metrics,use-sash-keyboard}.ts',
   'src/ui/components/dock/panel-content.tsx',
-  // For agents that offer a change of their permissions with an answer.
-  'src/ui/session/transcript/requests/permissions/permission-rules.tsx',
   'src/ui/components/inputs/{inline-editable-text,radio-groups,select}.tsx',
   'src/ui/components/panes/hidden-scope.tsx',
   'src/ui/components/primitives/tooltip/key-value-table.tsx',

@@ -36,18 +36,22 @@ async function openTerminalMode(folder: string) {
     waitUntil(async () => isSo(await record()), { what, timeoutMs: 60_000 })
   await until('the end of the first turn', ({ state }) => state === 'unread')
   await page.goto(`${server.origin}/#/session/${sessionId}`)
+  /** What has happened to the program. */
+  const notes = (wanted: 'prompt' | 'permission') => {
+    const path = join(server.home, 'program.jsonl')
+    const lines = existsSync(path) ? readFileSync(path, 'utf8').split('\n').slice(0, -1) : []
+    return lines
+      .map((line) => JSON.parse(line) as { kind: string; value: unknown })
+      .filter(({ kind }) => kind === wanted)
+      .map(({ value }) => value)
+  }
   return {
     client,
     page,
     sessionId,
     until,
-    /** What the program was given. */
-    prompts: () => {
-      const path = join(server.home, 'program.jsonl')
-      const lines = existsSync(path) ? readFileSync(path, 'utf8').split('\n').slice(0, -1) : []
-      const notes = lines.map((line) => JSON.parse(line) as { kind: string; value: unknown })
-      return notes.filter(({ kind }) => kind === 'prompt').map(({ value }) => value)
-    },
+    prompts: () => notes('prompt'),
+    permissions: () => notes('permission'),
     async [Symbol.asyncDispose]() {
       await browser[Symbol.asyncDispose]()
       await server[Symbol.asyncDispose]()
@@ -109,4 +113,18 @@ test('a picture that is dropped on the terminal stands on its input line', async
   await waitUntil(() => client.agent.submitTerminalInput(sessionId), { what: 'the input line' })
   await until('the end of its turn', () => prompts().length === 2)
   expect(prompts()[1]).toMatch(/^@.*shot\.png/)
+}, 300_000)
+
+test('a request of the program is answered below its terminal, with the rule that the program offers', async () => {
+  using folder = temporaryFolder()
+  await using mode = await openTerminalMode(folder.path)
+  const { client, page, permissions, sessionId } = mode
+  await client.agent.sendPrompt(sessionId, 'ASK')
+  await page.getByRole('button', { name: 'Answer', exact: true }).click()
+  const request = page.getByRole('dialog', { name: 'Allow this command?' })
+  await request.getByRole('list', { name: 'What “always” covers' }).getByText('Bash').waitFor()
+  await request.getByRole('button', { name: 'Always allow' }).click()
+  await waitUntil(() => permissions().length === 1, { what: 'the answer', timeoutMs: 60_000 })
+  expect(permissions()[0]).toMatch(/"behavior":"allow","updatedPermissions":\[.*"toolName":"Bash"/)
+  await page.waitForFunction(() => document.activeElement?.matches('.xterm-helper-textarea'))
 }, 300_000)

@@ -17,6 +17,7 @@ import { isTurnActive } from '#ui/session/view/status/session-facts.ts'
 import { useSlashCommands } from '#ui/tasks/composer/commands/use-slash-commands.ts'
 import { refusesTerminalSend } from './delivery/delivery-phase.ts'
 import type { TerminalPrompting } from './delivery/use-terminal-prompts.ts'
+import { TerminalPermission } from './terminal-permission.tsx'
 
 interface TerminalComposerProps {
   prompting: TerminalPrompting
@@ -61,6 +62,7 @@ export function TerminalComposer({
     void prompts.sendTerminalPrompt(text, attachments)
   }
   const turnActive = isTurnActive(session)
+  const focusNext = () => composer.current?.focus()
   return (
     <SessionComposerWithUsage
       ref={composer}
@@ -70,7 +72,12 @@ export function TerminalComposer({
       placeholder={t('composer.placeholder')}
       suggestions={suggestions}
       onSend={send}
-      options={options}
+      options={
+        <>
+          {options}
+          <TerminalPermission session={session} focusNext={focusNext} />
+        </>
+      }
     >
       <ComposerToolButton
         iconOnly
@@ -80,7 +87,7 @@ export function TerminalComposer({
       >
         <SquareTerminal aria-hidden />
       </ComposerToolButton>
-      {turnActive && <StopTurnButton sessionId={session.id} focusNext={() => composer.current?.focus()} />}
+      {turnActive && <StopTurnButton sessionId={session.id} focusNext={focusNext} />}
       <SendControl
         disabled={isPreparing || refusesTerminalSend(session) || (isEmpty && !hasComments)}
         label={t('composer.send.now')}

@@ -34,6 +34,7 @@ import { TerminalDeliveryStrip } from './delivery/terminal-delivery-strip.tsx'
 import type { TerminalPrompting } from './delivery/use-terminal-prompts.ts'
 import { TerminalComposer } from './terminal-composer.tsx'
 import styles from './terminal-mode.module.css'
+import { TerminalPermission } from './terminal-permission.tsx'
 
 interface TerminalFootProps {
   prompting: TerminalPrompting
@@ -109,7 +110,7 @@ export function TerminalFoot({
         </div>
       ) : (
         writes && (
-          <TerminalBar session={session} onWrite={() => chooseComposer(true)}>
+          <TerminalBar session={session} focusTerminal={focusTerminal} onWrite={() => chooseComposer(true)}>
             {controls.agentControls}
           </TerminalBar>
         )
@@ -120,12 +121,13 @@ export function TerminalFoot({
 
 interface TerminalBarProps {
   session: SessionRecord
+  focusTerminal: () => void
   onWrite: () => void
   children: ReactNode
 }
 
 /** In the composer's place while the person writes in the terminal itself. */
-function TerminalBar({ session, onWrite, children }: TerminalBarProps) {
+function TerminalBar({ session, focusTerminal, onWrite, children }: TerminalBarProps) {
   const t = useTranslation()
   const row = useRef<HTMLDivElement>(null)
   const stage = useFitStage(row, 1)
@@ -136,6 +138,7 @@ function TerminalBar({ session, onWrite, children }: TerminalBarProps) {
         <div {...fitPart} className={styles.part}>
           {children}
           <SessionHookHealth session={session} />
+          <TerminalPermission session={session} focusNext={focusTerminal} />
           <ProgramStatus terminalId={session.terminalId} />
           {account.name && (
             <HideFromStage at={1}>

@@ -10,6 +10,7 @@ export const permission = {
   'permission.allowSession': 'Allow for this session',
   'permission.allowed': 'Allowed',
   'permission.alwaysAllowRules': 'Always allow {rules}',
+  'permission.answer': 'Answer',
   'permission.answersLabel': 'Your answer',
   'permission.ask.delete': 'Allow the agent to delete this?',
   'permission.ask.edit': 'Allow this change?',

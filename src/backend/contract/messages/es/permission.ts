@@ -11,6 +11,7 @@ export const permission: TranslationOf<typeof english> = {
   'permission.allowSession': 'Permitir en esta sesión',
   'permission.allowed': 'Permitido',
   'permission.alwaysAllowRules': 'Permitir siempre {rules}',
+  'permission.answer': 'Responder',
   'permission.answersLabel': 'Tu respuesta',
   'permission.ask.delete': '¿Permitir que el agente elimine esto?',
   'permission.ask.edit': '¿Permitir este cambio?',

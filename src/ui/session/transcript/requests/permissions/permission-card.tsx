@@ -9,13 +9,11 @@ import {
 } from '#ui/session/transcript/rows/elements/confirmation.tsx'
 import type { PermissionRequestEntry, ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import { artifactApprovalCard } from '../artifacts/artifact-text.ts'
-import { useSessionFacts } from '../session-record.ts'
 import { ToolIcon } from '../tools/tool-icon.tsx'
 import { permissionQuestion, usePermissionActions } from './answers.ts'
 import { ApprovalActionRow, pressByNumber } from './approval-action-row.tsx'
 import { approvalStateOfPermission } from './approval-state.ts'
 import styles from './permission-card.module.css'
-import { PermissionRuleList } from './permission-rules.tsx'
 import { askedCallOf, describeCall, PermissionSubject } from './permission-subject.tsx'
 
 interface PermissionCardProps {
@@ -31,10 +29,6 @@ export function PermissionCard({ request, call, className }: PermissionCardProps
   const asked = askedCallOf(request, call)
   const { actions, isPending } = usePermissionActions(request)
   const confirmation = approvalStateOfPermission(request)
-  const suggestions = useSessionFacts(
-    request.sessionId,
-    ({ pendingRequests = [] }) => pendingRequests.find(({ requestId }) => requestId === request.requestId)?.suggestions,
-  )
   const artifact = call?.artifact && artifactApprovalCard(t, call.artifact.input)
   const description = artifact ? artifact.main : describeCall(asked)
 
@@ -67,7 +61,6 @@ export function PermissionCard({ request, call, className }: PermissionCardProps
         ) : (
           <PermissionSubject call={asked} sessionId={request.sessionId} />
         )}
-        {suggestions && <PermissionRuleList options={[]} suggestions={suggestions} />}
         <ApprovalActionRow actions={actions} isPending={isPending} />
       </ConfirmationRequest>
       <ConfirmationAccepted>{outcome(t('permission.allowed'))}</ConfirmationAccepted>

@@ -1,20 +1,12 @@
 import { Check } from 'lucide-react'
+import type { PermissionSuggestion } from '#common/agents/permission-suggestions.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './permission-rules.module.css'
 
 /** What an agent may do without asking: all uses of a tool, or those that the content describes. */
-export interface PermissionRule {
-  toolName: string
-  ruleContent?: string
-}
-
-/** How an agent offers to change its permissions together with an answer. */
-export type PermissionSuggestion =
-  | { type: 'addRules' | 'replaceRules' | 'removeRules'; rules?: readonly PermissionRule[]; behavior?: string }
-  | { type: 'setMode'; mode?: string }
-  | { type: 'addDirectories' | 'removeDirectories'; directories?: readonly string[] }
+type PermissionRule = NonNullable<PermissionSuggestion['rules']>[number]
 
 export interface RuledOption {
   /** Names the rules that "always" adds. */
