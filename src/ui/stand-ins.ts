@@ -8,7 +8,6 @@ import type { ConnectSite } from './foundation/client/connect-site.ts'
 import { isCompactLayout } from './foundation/compact-layout.ts'
 import type { ProviderWarningsDisplay } from './foundation/events/providers/follow-warnings.ts'
 import type { IssueCacheSteps } from './foundation/events/providers/issue-caches.ts'
-import type { ReadKeys } from './foundation/events/providers/issue-comments.ts'
 import type { DashboardPlaces } from './foundation/routes/show-task.ts'
 import type { ReadAloudEngine } from './session/read-aloud/read-aloud-engine.ts'
 import type { VoiceActivity } from './shell/attention/voice-activity.ts'
@@ -29,12 +28,6 @@ export const noConnectSite: ConnectSite | undefined = undefined
 
 /** No window is bound to another machine yet. */
 export const noRemoteBinding = async (): Promise<undefined> => undefined
-
-/** No task page shows sessions, so a session's view offers no place in a task. */
-export const noTaskPage = {
-  onAdopted: undefined,
-  taskScope: undefined,
-}
 
 /** There is no task page to which the name of a prompt's sender could lead. */
 export const noSenderPage = undefined
@@ -69,9 +62,6 @@ export const noIssueLists: IssueCacheSteps & { drop: () => void } = {
   resetPaging() {},
   finishProvider() {},
 }
-
-/** No page shows an issue's comments, so none that were read before a change of the providers are kept. */
-export const noCommentReadKeys = async (): Promise<ReadKeys> => ({})
 
 /** No page shows the providers' warnings. */
 export const noWarningsDisplay: ProviderWarningsDisplay = { start() {}, show() {}, stop() {} }

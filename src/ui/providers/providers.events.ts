@@ -9,17 +9,19 @@ import {
   type IssueChange,
 } from '#ui/foundation/events/providers/issue-caches.ts'
 import { resetIssueCommentsOnProviderChange } from '#ui/foundation/events/providers/issue-comments.ts'
-import { noCommentReadKeys, noIssueLists, noWarningsDisplay } from '#ui/stand-ins.ts'
+import { noIssueLists, noWarningsDisplay } from '#ui/stand-ins.ts'
 
 /** The lists of issues and pull requests. */
-export default (({ queryClient, invalidateOrDefer, readAgain }) => {
+export default (({ client, queryClient, invalidateOrDefer, readAgain }) => {
   const refresh = (key: QueryKey) => invalidateOrDefer(key)
   const changeIssue = (change: IssueChange, options?: Omit<IssueCacheOptions, 'steps'>) =>
     invalidateIssueCaches(queryClient, change, noIssueLists.drop, refresh, { ...options, steps: noIssueLists })
 
   followProviderWarnings(queryClient, noWarningsDisplay)
-  resetIssueCommentsOnProviderChange(queryClient, noCommentReadKeys, () =>
-    invalidateOrDefer(queryKeys.issueCommentsRoot(), (data) => data === undefined),
+  resetIssueCommentsOnProviderChange(
+    queryClient,
+    (providerIds) => client.provider.getIssueCommentsReadKeys(providerIds),
+    () => invalidateOrDefer(queryKeys.issueCommentsRoot(), (data) => data === undefined),
   )
 
   return {

@@ -115,10 +115,10 @@ test("a deleted issue leaves the lists of its host, and no other host's", () => 
 test('after a change of providers only the comments come back that the same connection has read', async () => {
   const { queryClient } = openPage()
   const keys = ['github', 'gitlab'].map((providerId) => queryKeys.issueComments(providerId, 'url', null))
-  for (const key of keys) queryClient.setQueryData(key, { readKey: 'old' })
+  for (const [index, key] of keys.entries()) queryClient.setQueryData(key, { readKey: `${index}` })
   const settled = Promise.withResolvers<void>()
-  resetIssueCommentsOnProviderChange(queryClient, async () => ({ github: 'old', gitlab: 'new' }), settled.resolve)
+  resetIssueCommentsOnProviderChange(queryClient, async () => ['0', '2'], settled.resolve)
   await queryClient.fetchQuery({ queryKey: queryKeys.providers(), queryFn: () => [] })
   await settled.promise
-  expect(keys.map((key) => queryClient.getQueryData(key))).toEqual([{ readKey: 'old' }, undefined])
+  expect(keys.map((key) => queryClient.getQueryData(key))).toEqual([{ readKey: '0' }, undefined])
 })

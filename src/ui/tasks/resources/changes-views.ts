@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react'
+import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { FileLocation } from '#contract/requests/directories.ts'
 import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
 
@@ -35,8 +36,19 @@ export interface FileOverlayViewProps {
 /** A file among the changes of the worktree that holds it. */
 export type ChangesOverlayViewProps = FileOverlayViewProps & { location: FileLocation }
 
+/** The changes of a task's worktrees, over its page. */
+export interface TaskChangesViewProps {
+  taskId: string
+  origin: DiffViewState
+  worktrees: readonly WorktreeResource[]
+  onClose: () => void
+  /** Absent where the changes can't have a window of their own. */
+  onPopOut?: () => void
+}
+
 /** Each is there once it is built. */
 export interface ChangesViews {
+  TaskChanges: ComponentType<TaskChangesViewProps>
   ChangesPanel: ComponentType<WorktreeChangesPanelProps>
   ChangesOverlay: ComponentType<ChangesOverlayViewProps>
   FileOverlay: ComponentType<FileOverlayViewProps>

@@ -4,16 +4,14 @@ import { isProviderId, type ProviderId } from '#common/providers/provider-ids.ts
 import { onQuerySuccess } from '#ui/foundation/cache/on-query-success.ts'
 import { queryKeyMatchers, queryKeys } from '#ui/foundation/cache/query-keys.ts'
 
-/** For each provider, what names the connections with which it reads now. */
-export type ReadKeys = Partial<Record<ProviderId, string>>
-
 /**
  * Comments that were read with another connection may not be this one's to see. So they all go when the providers are
  * read anew, and those come back whose `readKey` still holds.
  */
 export function resetIssueCommentsOnProviderChange(
   queryClient: QueryClient,
-  readKeysOf: (providerIds: ProviderId[]) => Promise<ReadKeys>,
+  /** Answers the `readKey` of each connection with which the providers read now. */
+  readKeysOf: (providerIds: ProviderId[]) => Promise<readonly string[]>,
   onSettled: () => void,
 ): () => void {
   let generation = 0
@@ -32,10 +30,10 @@ export function resetIssueCommentsOnProviderChange(
     const entries = queryClient.getQueryCache().findAll({ queryKey: queryKeys.issueCommentsRoot() }).flatMap(reset)
     if (entries.length === 0) return
     const providerIds = [...new Set(entries.map(({ providerId }) => providerId))]
-    const readKeys = await readKeysOf(providerIds).catch((): ReadKeys => ({}))
+    const readKeys = await readKeysOf(providerIds).catch((): readonly string[] => [])
     if (mine !== generation) return
-    for (const { query, providerId, data, readKey, dataUpdatedAt, afterReset } of entries) {
-      if (readKey === undefined || readKey !== readKeys[providerId] || query.state !== afterReset) continue
+    for (const { query, data, readKey, dataUpdatedAt, afterReset } of entries) {
+      if (readKey === undefined || !readKeys.includes(readKey) || query.state !== afterReset) continue
       queryClient.setQueryData(query.queryKey, data, { updatedAt: dataUpdatedAt })
     }
     onSettled()

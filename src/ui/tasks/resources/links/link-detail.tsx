@@ -1,6 +1,29 @@
+import { ExternalLink, RefreshCw } from 'lucide-react'
+import type { LinkResource } from '#common/tasks/task-resources.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { LoadingStatus, spinning } from '#ui/components/primitives/status/spinner.tsx'
+import type { DashboardItem } from '#ui/dashboard/model/items.ts'
+import { openExternalAddress, safeLink } from '#ui/foundation/links/external-address.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ProviderMarkup } from '#ui/providers/previews/provider-markup.tsx'
+import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
+import { useRefreshTaskLinks } from '#ui/tasks/data/task-links.ts'
 import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
+import { ResourceIcon, ResourceKindIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
+import { linkLabel } from '#ui/tasks/menus/rows/resource-label.ts'
+import { useResourceMenu } from '../actions/use-resource-menu.tsx'
+import { useResourceRename } from '../actions/use-resource-rename.ts'
+import { CopyIconButton } from '../detail/copy-icon-button.tsx'
 import { DetailEmptyState, DetailFrame } from '../detail/detail-frame.tsx'
 import type { DetailTitleRow } from '../detail/title-row.ts'
+import { ItemComments } from '../preview/item-comments.tsx'
+import { isToldByHost, linkPreviewItem } from '../preview/link-preview-item.ts'
+import { PreviewHeaderChips, PreviewMetaLine, PreviewPeople } from '../preview/preview-parts.tsx'
+import previewStyles from '../preview/preview.module.css'
+import { ProviderReadNotice } from '../preview/provider-read-notice.tsx'
+import { ReviewerAvatars } from '../preview/reviewers.tsx'
+import { useTaskItems } from './use-task-items.ts'
 
 interface LinkDetailProps {
   taskId: string
@@ -8,13 +31,119 @@ interface LinkDetailProps {
   titleRow?: DetailTitleRow | undefined
 }
 
+/** A link of a task, or a pull request that belongs to one of its branches. */
 export function LinkDetail({ taskId, url, titleRow }: LinkDetailProps) {
+  const t = useTranslation()
   const { data: resources } = useTaskResources(taskId)
-  const link = resources?.find((resource) => resource.kind === 'link' && resource.url === url)
-  if (link?.kind !== 'link') return <DetailEmptyState />
+  const { items, isResolving } = useTaskItems(taskId)
+  const link = resources?.find((resource): resource is LinkResource => resource.kind === 'link' && resource.url === url)
+  if (link) return <BoundLinkDetail key={link.id} taskId={taskId} link={link} titleRow={titleRow} />
+
+  const item = items && linkPreviewItem(items, { ...foundLink, url })
+  if (item) {
+    return (
+      <DetailFrame
+        title={item.title}
+        titleRow={{ glyph: <ResourceKindIcon kind="pr" token={item.statusToken} />, ...titleRow }}
+      >
+        <ItemPreview item={item} />
+      </DetailFrame>
+    )
+  }
+  return isResolving || !resources ? <LoadingStatus label={t('common.loading')} /> : <DetailEmptyState />
+}
+
+/** Of a pull request that nobody has linked, the host alone tells. */
+const foundLink = {
+  linkKind: 'pr',
+  provider: null,
+  identifier: null,
+  title: null,
+  status: null,
+  draft: null,
+  merged: null,
+  headBranch: null,
+} as const
+
+interface BoundLinkDetailProps {
+  taskId: string
+  link: LinkResource
+  titleRow: DetailTitleRow | undefined
+}
+
+function BoundLinkDetail({ taskId, link, titleRow }: BoundLinkDetailProps) {
+  const t = useTranslation()
+  const { items } = useTaskItems(taskId)
+  const rename = useResourceRename(taskId, link)
+  const refresh = useRefreshTaskLinks()
+  const opensOutside = useOutsideApps() !== null
+  const { sections, removeDialog } = useResourceMenu(taskId, link, { onOpenUrl: openExternalAddress, opensOutside })
+  const { linkKind, provider, url } = link
+  const isItem = linkKind === 'pr' || linkKind === 'issue'
+  const item = isItem && items ? linkPreviewItem(items, link) : null
+  const readAgain = () => refresh.mutate({ taskId, bindingId: link.id, force: true })
+  const address = safeLink(url)
   return (
-    <DetailFrame title={link.label ?? link.title ?? link.url} titleRow={titleRow}>
-      {link.url}
+    <DetailFrame
+      title={link.label ?? item?.title ?? linkLabel(link)}
+      titleRow={{ glyph: <ResourceIcon resource={link} />, nameMenu: sections, ...titleRow }}
+      rename={rename}
+      actions={
+        <>
+          {isItem && (
+            <IconButton
+              size="xs"
+              label={t('taskDetail.action.refreshLink')}
+              disabled={refresh.isPending}
+              onClick={readAgain}
+            >
+              <RefreshCw aria-hidden className={refresh.isPending ? spinning : undefined} />
+            </IconButton>
+          )}
+          <CopyIconButton text={url} label={t('common.copyLink')} />
+        </>
+      }
+    >
+      {removeDialog}
+      {item ? (
+        <ItemPreview item={item} retrying={refresh.isPending} onRetry={readAgain} />
+      ) : (
+        <div className={previewStyles.plain}>
+          <p>{url}</p>
+          {address && (
+            <Button size="sm" onClick={() => openExternalAddress(address)}>
+              <ExternalLink aria-hidden />
+              {t('taskDetail.action.openLink')}
+            </Button>
+          )}
+        </div>
+      )}
+      {provider === null && isItem && !item && <p>{t('dashboard.preview.reader.unknownHost')}</p>}
     </DetailFrame>
+  )
+}
+
+interface ItemPreviewProps {
+  item: DashboardItem
+  retrying?: boolean
+  onRetry?: () => void
+}
+
+function ItemPreview({ item, retrying = false, onRetry }: ItemPreviewProps) {
+  const record = item.kind === 'pr' ? item.pr.pullRequest : item.issue.issue
+  const { description, url } = record
+  const isTold = isToldByHost(record)
+  const reviewers = item.kind === 'pr' ? item.pr.pullRequest.reviewers : undefined
+  return (
+    <div className={previewStyles.preview}>
+      <PreviewHeaderChips item={item} />
+      <PreviewMetaLine item={item} />
+      {!isTold && onRetry && <ProviderReadNotice providerId={item.provider} retrying={retrying} onRetry={onRetry} />}
+      <PreviewPeople item={item} />
+      {reviewers && reviewers.length > 0 && <ReviewerAvatars reviewers={reviewers} />}
+      {item.kind === 'issue' && item.issue.issue.descriptionField && <h3>{item.issue.issue.descriptionField}</h3>}
+      {description && <ProviderMarkup providerId={item.provider} itemUrl={url} source={description} />}
+      {item.kind === 'issue' && isTold && <ItemComments item={item} />}
+    </div>
   )
 }

@@ -1,8 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { useEffect, useEffectEvent } from 'react'
+import { Suspense, useEffect, useEffectEvent } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
@@ -13,6 +15,9 @@ import styles from './note.module.css'
 import type { NoteCardState } from './use-note-card-state.ts'
 
 const MarkdownEditor = trackLazyResidency(() => import('./markdown-editor.tsx'), 'MarkdownEditor')
+
+/** Whoever reads a note may write in it next: the first key must not be lost while the editor is on its way. */
+export const preloadNoteEditor = (): void => logFailure('loading the editor of notes', MarkdownEditor.preload())
 
 interface NoteEditorProps {
   taskId: string
@@ -66,15 +71,17 @@ export function NoteEditor({ taskId, note, state }: NoteEditorProps) {
           </Button>
         </div>
       )}
-      <MarkdownEditor
-        text={edit?.text ?? note.content}
-        label={title}
-        opening={opening ?? { at: 'end' }}
-        focusOnOpen={focusOnOpen}
-        onChange={(text) => writeNoteText(taskId, note, text)}
-        onLeave={() => void saveNoteEdit(parts, note.id)}
-        onDone={() => void finish()}
-      />
+      <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
+        <MarkdownEditor
+          text={edit?.text ?? note.content}
+          label={title}
+          opening={opening ?? { at: 'end' }}
+          focusOnOpen={focusOnOpen}
+          onChange={(text) => writeNoteText(taskId, note, text)}
+          onLeave={() => void saveNoteEdit(parts, note.id)}
+          onDone={() => void finish()}
+        />
+      </Suspense>
     </div>
   )
 }

@@ -1,4 +1,4 @@
-import { useMemo, type RefObject } from 'react'
+import { useEffect, useMemo, type RefObject } from 'react'
 import { entityLink } from '#common/links/entity-link.ts'
 import { HeadingLinkContext } from '#ui/components/markdown/headings.tsx'
 import { Markdown, type MarkdownComponents } from '#ui/components/markdown/markdown.tsx'
@@ -6,6 +6,7 @@ import { TaskToggleContext } from '#ui/components/markdown/task-list.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { InlineCode } from '#ui/session/transcript/rows/content/inline-code.tsx'
 import { MessageLink } from '#ui/session/transcript/rows/content/message-link.tsx'
+import { preloadNoteEditor } from './note-editor.tsx'
 import type { Note } from './note-edits.ts'
 import { useShownSection } from './note-reveal.ts'
 import styles from './note.module.css'
@@ -25,6 +26,7 @@ export function NoteReader({ taskId, note, bodyRef }: NoteReaderProps) {
   const ticks = useNoteTicks(taskId, note)
   const headingLink = useMemo(() => (slug: string) => `${entityLink('note', note.id)}?section=${slug}`, [note.id])
   useShownSection(note.id, bodyRef)
+  useEffect(preloadNoteEditor, [])
   if (note.content.trim() === '') return <p className={styles.blank}>{t('taskDetail.note.blank')}</p>
   return (
     <TaskToggleContext value={ticks}>

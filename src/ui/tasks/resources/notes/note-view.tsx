@@ -47,7 +47,7 @@ export const NoteView = ({ taskId, resource, variant = 'card', noteTitle = 'row'
           taskId={taskId}
           note={note}
           resource={resource}
-          titleMode={titleRow ? 'row' : noteTitle}
+          titleMode={titleRow?.nameMenu ? 'row' : noteTitle}
           titleRow={titleRow}
         />
       )
@@ -142,6 +142,7 @@ function NoteHeader({ note, title, titleMode, titleRow, rename, actions }: NoteH
   return (
     <header className={detailStyles.header}>
       <div className={detailStyles.titleRow}>
+        {titleRow?.leading}
         {rename.renaming ? (
           <NameEditor name={title} rename={rename} />
         ) : (
@@ -149,7 +150,10 @@ function NoteHeader({ note, title, titleMode, titleRow, rename, actions }: NoteH
             {t('taskDetail.note.updated')} <RevisionTime at={note.updatedAt} now={now} />
           </span>
         )}
-        <span className={detailStyles.actions}>{actions}</span>
+        <span className={detailStyles.actions}>
+          {actions}
+          {titleRow?.trailing}
+        </span>
       </div>
     </header>
   )

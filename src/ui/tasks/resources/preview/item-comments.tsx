@@ -1,0 +1,79 @@
+import { useQuery } from '@tanstack/react-query'
+import type { ItemOfKind } from '#ui/dashboard/model/items.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ProviderMarkup } from '#ui/providers/previews/provider-markup.tsx'
+import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
+import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { PersonAvatar } from './person-avatar.tsx'
+import styles from './preview.module.css'
+
+/** What people have said below an issue. Absent where its host can't be asked. */
+export function ItemComments({ item }: { item: ItemOfKind<'issue'> }) {
+  const t = useTranslation()
+  const now = useNow()
+  const { provider } = useBackendClient()
+  const { providerId, issue } = item.issue
+  const { githubIssueNodeId = null, url: issueUrl } = issue
+  const { data, error, isPending, isFetching, refetch } = useQuery({
+    queryKey: queryKeys.issueComments(providerId, issueUrl, githubIssueNodeId),
+    queryFn: ({ signal }) =>
+      withAbortSignal(provider, { signal }).getIssueComments({
+        providerId,
+        issueUrl,
+        ...(providerId === 'github' && { githubIssueNodeId }),
+      }),
+    refetchOnWindowFocus: false,
+    retry: false,
+  })
+  if (error) return <CommentsError message={error.message} retrying={isFetching} onRetry={() => void refetch()} />
+  if (isPending) return <CommentsLoading />
+  if (data.status !== 'ok' || data.comments.length === 0) return null
+  return (
+    <section className={styles.comments} aria-label={t('dashboard.preview.comments.title')}>
+      <h3>{t('dashboard.preview.comments.title')}</h3>
+      {data.truncated && <p className={styles.more}>{t('dashboard.preview.comments.truncated')}</p>}
+      {data.comments.map(({ id, name, avatarUrl, createdAt, body }) => (
+        <article key={id}>
+          <header>
+            <PersonAvatar person={{ username: name, ...(avatarUrl && { avatarUrl }) }} />
+            <strong>{name}</strong> <span>{messageAgeText(t, createdAt, now)}</span>
+          </header>
+          <ProviderMarkup providerId={providerId} itemUrl={issueUrl} commentId={id} source={body} />
+        </article>
+      ))}
+    </section>
+  )
+}
+
+function CommentsLoading() {
+  const t = useTranslation()
+  return (
+    <p role="status" className={styles.commentsLoading}>
+      <Spinner size="sm" />
+      {t('dashboard.preview.comments.loading')}
+    </p>
+  )
+}
+
+interface CommentsErrorProps {
+  message: string
+  retrying: boolean
+  onRetry: () => void
+}
+
+function CommentsError({ message, retrying, onRetry }: CommentsErrorProps) {
+  const t = useTranslation()
+  return (
+    <p role="alert" className={styles.commentsError}>
+      {message}
+      <Button variant="quiet" size="xs" loading={retrying} onClick={onRetry}>
+        {t('dashboard.preview.comments.retry')}
+      </Button>
+    </p>
+  )
+}

@@ -1,0 +1,24 @@
+import { useQuery } from '@tanstack/react-query'
+import type { ItemPerson } from '#common/providers/rows.ts'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import styles from './preview.module.css'
+
+/** The picture comes through the back end, so no host learns who looks at it. Until then it is the name's first letter. */
+export function PersonAvatar({ person, className }: { person: ItemPerson; className?: string | undefined }) {
+  const { provider } = useBackendClient()
+  const { avatarUrl = '', username } = person
+  const { data: picture } = useQuery({
+    queryKey: queryKeys.providerAvatar('', avatarUrl),
+    queryFn: ({ signal }) => withAbortSignal(provider, { signal }).getProviderAvatar(avatarUrl),
+    enabled: avatarUrl !== '',
+    staleTime: Infinity,
+  })
+  return (
+    <span aria-hidden className={mergeClassNames(styles.avatar, className)}>
+      {picture ? <img src={picture.dataUrl} alt="" /> : username.slice(0, 1).toUpperCase()}
+    </span>
+  )
+}

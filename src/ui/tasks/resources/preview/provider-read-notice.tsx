@@ -1,0 +1,33 @@
+import { TriangleAlert } from 'lucide-react'
+import { providerNames, type ProviderId } from '#common/providers/provider-ids.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
+import styles from './preview.module.css'
+
+interface ProviderReadNoticeProps {
+  providerId: ProviderId
+  retrying: boolean
+  onRetry: () => void
+}
+
+/** Says why an item shows only what its link tells. */
+export function ProviderReadNotice({ providerId, retrying, onRetry }: ProviderReadNoticeProps) {
+  const t = useTranslation()
+  const { data: providers } = useProvidersQuery()
+  const provider = providerNames[providerId]
+  if (!providers) return null
+  if (!providers.some(({ id, connected }) => connected && id === providerId)) {
+    return <p className={styles.unconnected}>{t('dashboard.preview.reader.notConnected', { provider })}</p>
+  }
+  return (
+    <p role="alert" className={styles.readFailed}>
+      <TriangleAlert aria-hidden className={iconClass('sm')} />
+      {t('dashboard.preview.reader.readFailed', { provider })}
+      <Button variant="quiet" size="xs" loading={retrying} onClick={onRetry}>
+        {t('dashboard.preview.comments.retry')}
+      </Button>
+    </p>
+  )
+}
