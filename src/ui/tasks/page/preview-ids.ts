@@ -1,3 +1,6 @@
+import type { DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
+import { parseSelectionKey } from './selection.ts'
+
 /** What a tab shows that is no live session of the task yet. */
 export type PreviewTarget =
   /** A new session's composer. Without a `draftId` it is the task's own draft. */
@@ -35,4 +38,11 @@ function splitParts(text: string): string[] {
   } catch {
     return []
   }
+}
+
+/** The draft whose composer a tab shows; nothing for any other tab. */
+export function draftOfTab(tabKey: string): DraftRef | undefined {
+  const selection = parseSelectionKey(tabKey)
+  const target = selection?.kind === 'session-preview' ? parsePreviewId(selection.previewId) : undefined
+  return target?.kind === 'draft' ? { taskId: target.taskId, draftId: target.draftId ?? '' } : undefined
 }

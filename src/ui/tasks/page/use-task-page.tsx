@@ -8,6 +8,7 @@ import type { SessionPane } from '#ui/session/view/session-pane.ts'
 import { useLauncherStartingAgent } from '#ui/session/workspace/launch/starting-agent.ts'
 import { newSessionFromSourceRequest } from '#ui/session/workspace/sources/new-session-from-source.ts'
 import { useQueuedNewSessionFromSource } from '#ui/session/workspace/sources/use-new-session-from-source.ts'
+import type { OpenChanges } from '#ui/tasks/resources/changes-views.ts'
 import type { TaskContents } from './data/task-contents.ts'
 import { continuationDraftPreview, nextDraftPreview } from './entry/new-session-draft.ts'
 import type { Landing } from './entry/use-landings.ts'
@@ -25,6 +26,7 @@ interface TaskPageOptions {
   land: (landing: Landing) => void
   /** Where the person works, which new terminals open in. */
   activeWorktreeId: string | undefined
+  openChanges: OpenChanges
 }
 
 interface UsedTaskPage {
@@ -39,7 +41,14 @@ interface UsedTaskPage {
 const draftSelection = (previewId: string) => ({ kind: 'session-preview', previewId }) as const
 
 /** What the parts of a task's page can ask for. What conversations get stays the same from one drawing to the next. */
-export function useTaskPage({ task, contents, tabs, land, activeWorktreeId }: TaskPageOptions): UsedTaskPage {
+export function useTaskPage({
+  task,
+  contents,
+  tabs,
+  land,
+  activeWorktreeId,
+  openChanges,
+}: TaskPageOptions): UsedTaskPage {
   const { id: taskId } = task
   const router = useRouter()
   const [startingAgent] = useLauncherStartingAgent()
@@ -80,7 +89,7 @@ export function useTaskPage({ task, contents, tabs, land, activeWorktreeId }: Ta
       land,
       ...steady,
       renderTerminal: terminalTabs.render,
-      openChanges: () => {},
+      openChanges,
       itemActions: {
         sessionMenu: sessionActions.menuOf,
         archiveSession: sessionActions.archive,

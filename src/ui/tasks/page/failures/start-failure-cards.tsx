@@ -2,35 +2,48 @@ import { CircleAlert } from 'lucide-react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useSideSwipe } from '../phone/swipes.ts'
 import type { StartFailureCardModel } from './start-failures.ts'
 import styles from './start-failures.module.css'
 
 /** Why agents of the task did not start, with a way to try each again. */
 export function StartFailureCards({ failures }: { failures: readonly StartFailureCardModel[] }) {
-  const t = useTranslation()
   if (failures.length === 0) return null
   return (
     <div className={styles.cards}>
-      {failures.map(({ failure, agentName, retry, onRetry, onDismiss }) => (
-        <NoticeCard
-          key={failure.failureId}
-          tone="danger"
-          icon={CircleAlert}
-          title={t('taskDetail.startFailed.title', { agent: agentName })}
-          actions={
-            <>
-              <Button variant="ghost" size="sm" onClick={onDismiss}>
-                {t('taskDetail.startFailed.dismiss')}
-              </Button>
-              <Button size="sm" loading={retry === 'pending'} onClick={onRetry}>
-                {t(retry === 'pending' ? 'taskDetail.startFailed.retrying' : 'taskDetail.startFailed.retry')}
-              </Button>
-            </>
-          }
-        >
-          <p className={styles.reason}>{failure.error.message}</p>
-        </NoticeCard>
+      {failures.map((model) => (
+        <StartFailureCard key={model.failure.failureId} {...model} />
       ))}
+    </div>
+  )
+}
+
+function StartFailureCard({ failure, agentName, retry, onRetry, onDismiss }: StartFailureCardModel) {
+  const t = useTranslation()
+  const { consumeSwiped, ...swipe } = useSideSwipe(onDismiss)
+  return (
+    <div
+      {...swipe}
+      // The click that ends a swipe presses nothing.
+      onClickCapture={(event) => consumeSwiped() && event.stopPropagation()}
+    >
+      <NoticeCard
+        tone="danger"
+        icon={CircleAlert}
+        title={t('taskDetail.startFailed.title', { agent: agentName })}
+        actions={
+          <>
+            <Button variant="ghost" size="sm" onClick={onDismiss}>
+              {t('taskDetail.startFailed.dismiss')}
+            </Button>
+            <Button size="sm" loading={retry === 'pending'} onClick={onRetry}>
+              {t(retry === 'pending' ? 'taskDetail.startFailed.retrying' : 'taskDetail.startFailed.retry')}
+            </Button>
+          </>
+        }
+      >
+        <p className={styles.reason}>{failure.error.message}</p>
+      </NoticeCard>
     </div>
   )
 }

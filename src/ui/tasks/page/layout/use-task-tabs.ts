@@ -21,7 +21,8 @@ export interface TabSettings {
   previewTabs: boolean
 }
 
-interface UsedTaskTabs {
+export interface UsedTaskTabs {
+  tabsEnabled: boolean
   store: LayoutStore
   layout: TaskPageLayout
   tabs: TaskTabs
@@ -47,5 +48,5 @@ export function useTaskTabs(
   const paneTabs = useMemo(() => createPaneTabs(store, previewTabs), [store, previewTabs])
   const tabs = tabsEnabled ? paneTabs : slotTabs
   useEffect(() => tabs.prune((key) => presenceOf(key, contents) !== 'gone'), [tabs, contents])
-  return { store, layout, tabs, slotTabs, paneTabs, shownSlots: useShownSlots(store, tabsEnabled, slotOf) }
+  return { tabsEnabled, store, layout, tabs, slotTabs, paneTabs, shownSlots: useShownSlots(store, tabsEnabled, slotOf) }
 }

@@ -10,14 +10,8 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useTasks } from '#ui/tasks/data/tasks.ts'
 import styles from './rail.module.css'
 
-interface RelatedTasksSectionProps {
-  task: TaskSummary
-  isOpen: boolean
-  onToggle: () => void
-}
-
 /** The tasks that this one came from, led to, or has to do with. */
-export function RelatedTasksSection({ task: { relations = [] }, isOpen, onToggle }: RelatedTasksSectionProps) {
+export function RelatedTasksSection({ task: { relations = [] } }: { task: TaskSummary }) {
   const t = useTranslation()
   const showTask = useShowTask()
   const { data: tasks = [] } = useTasks()
@@ -27,7 +21,7 @@ export function RelatedTasksSection({ task: { relations = [] }, isOpen, onToggle
   })
   if (related.length === 0) return null
   return (
-    <Collapsible open={isOpen} onOpenChange={onToggle} className={styles.related}>
+    <Collapsible defaultOpen className={styles.related}>
       <CollapsibleTrigger className={styles.relatedHeading}>
         <ChevronRight aria-hidden size={12} />
         {t('taskDetail.group.tasks')} <span>{related.length}</span>

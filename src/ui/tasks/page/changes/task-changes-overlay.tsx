@@ -1,0 +1,34 @@
+import type { WorktreeResource } from '#common/tasks/task-resources.ts'
+import { noChangesViews } from '#ui/stand-ins.ts'
+import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
+import type { ChangesRequest } from './use-task-changes.ts'
+
+interface TaskChangesOverlayProps {
+  request: ChangesRequest
+  onClose: () => void
+  /** The changes can have a window of their own. */
+  onPopOut?: (() => void) | undefined
+}
+
+/** The changes of a task over its page. Nothing for a task without worktrees. */
+export function TaskChangesOverlay({ request, onClose, onPopOut }: TaskChangesOverlayProps) {
+  const { taskId, origin, onClosed } = request
+  const { data: resources = [] } = useTaskResources(taskId)
+  const worktrees = resources.filter(
+    (resource): resource is WorktreeResource => resource.kind === 'worktree' && resource.goneAt === null,
+  )
+  const { TaskChanges } = noChangesViews
+  if (!TaskChanges || worktrees.length === 0) return null
+  return (
+    <TaskChanges
+      taskId={taskId}
+      origin={origin}
+      worktrees={worktrees}
+      {...(onPopOut && { onPopOut })}
+      onClose={() => {
+        onClose()
+        onClosed?.()
+      }}
+    />
+  )
+}

@@ -1,0 +1,109 @@
+import { Archive, Ellipsis, FolderKanban, Pencil, Share2, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+  DropdownMenuTrigger,
+} from '#ui/components/menus/dropdown-menu.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
+import { useAuthState } from '#ui/shell/gate/auth-state.ts'
+import { ShareTaskDialog, TaskCleanupDialog, TaskGroupDialog } from '#ui/tasks/dialogs/dialogs.tsx'
+import type { TaskGroupTarget } from '#ui/tasks/dialogs/groups/task-group-dialog.tsx'
+import { usePageCommand } from '../commands/use-workspace-commands.ts'
+import { ArchivedTaskActions } from './archived-task.tsx'
+import { GroupMenuItems } from './group-menu-items.tsx'
+
+interface TaskMenuProps {
+  task: TaskSummary
+  onRename: () => void
+  onRestore: () => void
+  /** The task is gone. */
+  onDeleted: () => void
+}
+
+/** What can be done with a task as a whole. */
+export function TaskMenu({ task, onRename, onRestore, onDeleted }: TaskMenuProps) {
+  const t = useTranslation()
+  const { data: groups = [] } = useTaskGroups()
+  const [cleanup, setCleanup] = useState<'archive' | 'delete' | null>(null)
+  const [groupTarget, setGroupTarget] = useState<TaskGroupTarget | null>(null)
+  const [isSharing, setSharing] = useState(false)
+  const canShare = useAuthState().data?.serviceConfigured === true
+  const isArchived = task.status === 'archived'
+  usePageCommand('rename-task', onRename)
+  usePageCommand('delete-task', () => setCleanup('delete'))
+  return (
+    <>
+      {isArchived && <ArchivedTaskActions onRestore={onRestore} onDelete={() => setCleanup('delete')} />}
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <Button variant="ghost" size="sm" iconOnly aria-label={t('task.actions.menu')}>
+            <Ellipsis aria-hidden />
+          </Button>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end">
+          <DropdownMenuItem shortcut="rename-task" handsOffFocus onSelect={onRename}>
+            <Pencil aria-hidden />
+            {t('taskDetail.header.rename')}
+          </DropdownMenuItem>
+          <DropdownMenuSub>
+            <DropdownMenuSubTrigger>
+              <FolderKanban aria-hidden />
+              {t('taskDetail.header.group')}
+            </DropdownMenuSubTrigger>
+            <DropdownMenuSubContent>
+              <GroupMenuItems
+                task={task}
+                groups={groups}
+                onCreate={() => setGroupTarget({ taskIds: [task.id] })}
+                onEdit={(group) => setGroupTarget({ group })}
+              />
+            </DropdownMenuSubContent>
+          </DropdownMenuSub>
+          {canShare && (
+            <DropdownMenuItem handsOffFocus onSelect={() => setSharing(true)}>
+              <Share2 aria-hidden />
+              {t('taskSharing.shareTitle')}
+            </DropdownMenuItem>
+          )}
+          {!isArchived && (
+            <>
+              <DropdownMenuSeparator />
+              <DropdownMenuItem handsOffFocus onSelect={() => setCleanup('archive')}>
+                <Archive aria-hidden />
+                {t('taskDetail.header.archive')}
+              </DropdownMenuItem>
+              <DropdownMenuItem
+                variant="destructive"
+                shortcut="delete-task"
+                handsOffFocus
+                onSelect={() => setCleanup('delete')}
+              >
+                <Trash2 aria-hidden />
+                {t('taskDetail.header.delete')}
+              </DropdownMenuItem>
+            </>
+          )}
+        </DropdownMenuContent>
+      </DropdownMenu>
+      {groupTarget && <TaskGroupDialog target={groupTarget} onClose={() => setGroupTarget(null)} />}
+      {isSharing && <ShareTaskDialog taskId={task.id} onClose={() => setSharing(false)} />}
+      {cleanup && (
+        <TaskCleanupDialog
+          operation={cleanup}
+          tasks={[task]}
+          onClose={() => setCleanup(null)}
+          onDone={cleanup === 'delete' ? onDeleted : undefined}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,129 @@
+import { useQuery } from '@tanstack/react-query'
+import { ChevronRight, SquareTerminal } from 'lucide-react'
+import { useMemo } from 'react'
+import { buildAttentionModel } from '#common/attention/attention-model.ts'
+import { trayTaskRows, type TaskBucket, type TaskRow } from '#common/attention/task-rows.ts'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { useStoredFlags } from '#ui/dashboard/panels/stored-flags.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
+import { useAgentSessions } from '#ui/session/data/roster.ts'
+import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { useRepos } from '#ui/tasks/data/places.ts'
+import { useTaskStages } from '#ui/tasks/data/task-stages.ts'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { mostPressing } from '../rail/rail-controls.tsx'
+import { SessionStatusDot } from '../rail/session-status-dot.tsx'
+import styles from './phone.module.css'
+
+const bucketOrder: readonly TaskBucket[] = [
+  'needs-attention',
+  'unread',
+  'running',
+  'important',
+  'not-started',
+  'recent',
+  'earlier',
+  'on-hold',
+  'later',
+  'done',
+  'archived',
+]
+const foldedAtFirst: ReadonlySet<string> = new Set<TaskBucket>(['earlier', 'on-hold', 'later', 'done', 'archived'])
+
+const none: readonly never[] = []
+
+/** All tasks by what they want of the person, and those in which a terminal's program waits for an answer. */
+function useSwitcherRows() {
+  const now = useNow()
+  const { data: tasks = none } = useTasks()
+  const { data: sessions = none } = useAgentSessions()
+  const { data: repos = none } = useRepos()
+  const { data: stages } = useTaskStages()
+  const { data: terminals = none } = useQuery(terminalsQuery(useBackendClient()))
+  return useMemo(() => {
+    const model = buildAttentionModel({ tasks, sessions, terminals })
+    const blocked = new Set(model.blockedTerminals.map(({ taskId }) => taskId))
+    const lastObservedStages = new Map(stages?.map(({ taskId, stage }) => [taskId, stage]))
+    const explicitStages = new Map(
+      stages?.flatMap(({ taskId, explicit }) => (explicit ? [[taskId, explicit] as const] : [])),
+    )
+    const rows = trayTaskRows({ ...model, repos, lastObservedStages, explicitStages }, now, {
+      blockedTerminalTaskIds: blocked,
+    })
+    const groups = Map.groupBy(
+      rows.toSorted((one, other) => other.sortStamp.localeCompare(one.sortStamp)),
+      ({ bucket }) => bucket,
+    )
+    return { blocked, groups: bucketOrder.flatMap((bucket) => ({ bucket, rows: groups.get(bucket) ?? [] })) }
+  }, [now, tasks, sessions, repos, stages, terminals])
+}
+
+interface PhoneTaskSwitcherProps {
+  currentTaskId: string
+  onPick: (taskId: string) => void
+}
+
+export function PhoneTaskSwitcher({ currentTaskId, onPick }: PhoneTaskSwitcherProps) {
+  const t = useTranslation()
+  const { blocked, groups } = useSwitcherRows()
+  const { isCollapsed, toggle } = useStoredFlags('tasks', 'inbox', (bucket) => foldedAtFirst.has(bucket))
+  return (
+    <nav aria-label={t('taskDetail.phone.switchTask')}>
+      {groups
+        .filter(({ rows }) => rows.length > 0)
+        .map(({ bucket, rows }) => {
+          const isFolded = isCollapsed(bucket)
+          const shown = isFolded ? rows.filter(({ id }) => id === currentTaskId) : rows
+          return (
+            <section key={bucket}>
+              <h3 className={styles.bucket}>
+                <button type="button" aria-expanded={!isFolded} onClick={() => toggle(bucket)}>
+                  <ChevronRight aria-hidden size={14} />
+                  {t(`taskDetail.phone.bucket.${bucket}`)}
+                  <span>{rows.length}</span>
+                </button>
+              </h3>
+              {shown.map((row) => (
+                <SwitcherTaskRow
+                  key={row.id}
+                  row={row}
+                  isCurrent={row.id === currentTaskId}
+                  isBlocked={blocked.has(row.id)}
+                  onPick={() => onPick(row.id)}
+                />
+              ))}
+            </section>
+          )
+        })}
+    </nav>
+  )
+}
+
+interface SwitcherTaskRowProps {
+  row: TaskRow
+  isCurrent: boolean
+  /** A program in one of its terminals waits for an answer. */
+  isBlocked: boolean
+  onPick: () => void
+}
+
+function SwitcherTaskRow({ row: { task, sessions, repoText }, isCurrent, isBlocked, onPick }: SwitcherTaskRowProps) {
+  const told = mostPressing(sessions)
+  return (
+    <button
+      type="button"
+      aria-current={isCurrent || undefined}
+      className={mergeClassNames(styles.row, isCurrent && styles.current)}
+      onClick={onPick}
+    >
+      <span className={styles.rowText}>
+        <span className={styles.rowName}>{task.name}</span>
+        {repoText && <span className={styles.rowDetail}>{repoText}</span>}
+      </span>
+      {isBlocked && <SquareTerminal aria-hidden size={14} className={styles.blocked} />}
+      {told && <SessionStatusDot session={told} />}
+    </button>
+  )
+}

@@ -1,0 +1,92 @@
+import { useState, type ReactNode } from 'react'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { draftTabMenu, TabActionsMenuButton } from '#ui/session/workspace/strips/tab-menus.tsx'
+import { usePageCommand, usePaneCommands, useSlotCommands } from './commands/use-workspace-commands.ts'
+import { PaneTabMenu } from './items/tab-menu.tsx'
+import type { UsedTaskTabs } from './layout/use-task-tabs.ts'
+import { draftOfTab } from './preview-ids.ts'
+import { selectionOfItem, type RailItem } from './rail/rail-sections.ts'
+import { selectionKey, type TaskSelection } from './selection.ts'
+import { SlotWorkspace } from './slots/slot-workspace.tsx'
+import { PaneWorkspace } from './tabs/pane-workspace.tsx'
+import type { TaskPage } from './task-page.ts'
+
+export interface WorkspaceProps {
+  page: TaskPage
+  used: UsedTaskTabs
+  /** All that the rail lists. */
+  items: readonly RailItem[]
+  /** Asks before a draft is lost. */
+  onCloseTab: (key: string) => void
+  onNewTerminal: () => void
+  /** In place of the conversation while there is none. */
+  empty: ReactNode
+}
+
+/** What is open of a task, in one of the two layouts. */
+export function Workspace({ page, used, items, onCloseTab, onNewTerminal, empty }: WorkspaceProps) {
+  const t = useTranslation()
+  const { layout, tabsEnabled, slotTabs, paneTabs, shownSlots } = used
+  const [isMaximized, setMaximized] = useState(false)
+  const itemOf = (key: string) => items.find((item) => selectionKey(selectionOfItem(item)) === key)
+
+  const hasTerminals = layout.slots.terminal.tabs.length > 0
+  const isDrawerShown = shownSlots.terminal.tabs.length > 0
+  function toggleDrawer() {
+    if (isDrawerShown) slotTabs.hideSlot('terminal')
+    else if (hasTerminals) slotTabs.showSlot('terminal')
+    else onNewTerminal()
+  }
+  usePaneCommands({ tabs: paneTabs, state: layout.panes, enabled: tabsEnabled, onCloseTab })
+  useSlotCommands({ tabs: slotTabs, focused: layout.focused, slots: layout.slots, enabled: !tabsEnabled })
+  usePageCommand('toggle-terminal', tabsEnabled ? onNewTerminal : toggleDrawer)
+  usePageCommand('maximize-drawer', () => setMaximized(!isMaximized), !tabsEnabled && isDrawerShown)
+
+  function controlsOf(selection: TaskSelection): ReactNode {
+    const key = selectionKey(selection)
+    if (draftOfTab(key)) return draftTabMenu(t, () => onCloseTab(key))(key).hiddenListActions
+    const item = itemOf(key)
+    // What shows a resource has a menu of its own.
+    return item && 'session' in item ? (
+      <TabActionsMenuButton menu={{ sections: page.itemActions.sessionMenu(item.session) }} />
+    ) : null
+  }
+  if (!tabsEnabled) {
+    return (
+      <SlotWorkspace
+        page={page}
+        tabs={slotTabs}
+        slots={shownSlots}
+        focused={layout.focused}
+        isChatHidden={layout.hidden.includes('chat')}
+        isDrawerMaximized={isMaximized}
+        onMaximizeDrawer={setMaximized}
+        controlsOf={controlsOf}
+        onNewTerminal={onNewTerminal}
+        emptyChat={empty}
+      />
+    )
+  }
+  return (
+    <PaneWorkspace
+      page={page}
+      tabs={paneTabs}
+      state={layout.panes}
+      controlsOf={controlsOf}
+      wrapTab={(key, tab) => (
+        <PaneTabMenu
+          page={page}
+          tabs={paneTabs}
+          state={layout.panes}
+          tabKey={key}
+          item={itemOf(key)}
+          onCloseTab={onCloseTab}
+        >
+          {tab}
+        </PaneTabMenu>
+      )}
+      onCloseTab={onCloseTab}
+      empty={empty}
+    />
+  )
+}
