@@ -14,7 +14,7 @@ import { toPlace } from './foundation/routes/to-place.ts'
 import { collectSlots, type HostSlot } from './foundation/slots/slots.ts'
 import { createPageRouter } from './routes.tsx'
 import { noDashboardPanel } from './stand-ins.ts'
-import dashboardSearch from './start/dashboard.search.ts'
+import dashboardSearch from './dashboard/dashboard.search.ts'
 
 const quietClient = () =>
   fakeClient({

@@ -1,9 +1,10 @@
 import type { Page } from 'playwright-core'
 
-/** Opens the start screen's dialog and hands it a program that speaks the agent protocol. */
+/** Opens the agent picker's dialog and hands it a program that speaks the agent protocol. */
 export async function addAgent(page: Page, agent: { name: string; command: string; args?: string[] }): Promise<void> {
-  await page.getByRole('button', { name: 'Add agent' }).click()
-  const dialog = page.getByRole('dialog')
+  await page.getByRole('button', { name: /^Agent: / }).click()
+  await page.getByRole('option', { name: 'Add your own agent' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Add your own agent' })
   await dialog.getByLabel('Name').fill(agent.name)
   await dialog.getByLabel('Command').fill(agent.command)
   await dialog.getByLabel('Arguments').fill(agent.args?.join('\n') ?? '')
@@ -11,10 +12,30 @@ export async function addAgent(page: Page, agent: { name: string; command: strin
   await dialog.waitFor({ state: 'detached' })
 }
 
-/** Fills the form for a new session, and sends it. */
-export async function startSession(page: Page, { folder, prompt }: { folder: string; prompt: string }): Promise<void> {
-  await page.getByLabel('Folder').fill(folder)
-  await page.keyboard.press('Escape')
-  await page.getByRole('textbox', { name: 'First message' }).fill(prompt)
-  await page.keyboard.press('Enter')
+interface NewTask {
+  /** Without one, the task gets a folder of its own. */
+  folder?: string
+  prompt: string
+  /** The agent works in the folder itself, and not in a worktree. */
+  inPlace?: boolean
+}
+
+/** Writes a task on the first page and starts it. Who is asked whether a folder is trusted says yes. */
+export async function startTask(page: Page, { folder, prompt, inPlace = false }: NewTask): Promise<void> {
+  if (folder !== undefined) {
+    await page.getByRole('button', { name: 'Repository', exact: true }).click()
+    await page.getByRole('combobox', { name: /^Name, path or address/ }).fill(folder)
+    await page.getByRole('option', { name: `Open ${folder}` }).click()
+  }
+  if (inPlace) {
+    await page.getByRole('button', { name: /^New branch from/ }).click()
+    await page.getByRole('button', { name: 'As it is now' }).click()
+    await page.keyboard.press('Escape')
+  }
+  await page.getByRole('textbox', { name: 'What is to be done' }).fill(prompt)
+  await page.getByRole('button', { name: 'Start task' }).click()
+  const trust = page.getByRole('button', { name: 'Trust and start' })
+  const launched = page.waitForURL(/task-detail/)
+  await Promise.race([trust.click(), launched]).catch(() => {})
+  await launched
 }

@@ -9,10 +9,10 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { fakeClient, type FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { keepInLauncher, launcherComposition } from '../composer/new-task/composition.ts'
 import { recoverKeptLaunches } from './kept-launches.ts'
 import type { LaunchDeps } from './launch-deps.ts'
 import { launchTaskWithRetry } from './launch-task.ts'
-import { keepSeedInDraft, storedLauncherDraft } from './launcher-draft.ts'
 import launches from './launches.host.tsx'
 import { pendingLaunchStore } from './pending-launches.ts'
 import { PendingLaunchPane } from './stage/pending-launch-view.tsx'
@@ -70,11 +70,12 @@ test.each([
 
 /** Clears what an earlier test has left in the browser. */
 async function emptyDraft() {
-  const draft = storedLauncherDraft()
-  await draft.loaded
-  draft.clear()
-  await draft.save()
-  return draft
+  const launcher = launcherComposition()
+  await launcher.prompt.loaded
+  await vi.waitFor(() => expect(launcher.content.read()).not.toBeNull())
+  launcher.clear()
+  await launcher.save()
+  return launcher.prompt
 }
 
 function depsFor(app: LaunchDeps['app'], keep = true) {
@@ -124,7 +125,7 @@ test('a launch whose page has gone comes back as a draft, unless its task is the
   await expect.poll(() => deps.toast.error.mock.calls.length).toBe(1)
 
   draft.setText('Newer')
-  const recover = () => recoverKeptLaunches({ app: backEnd.app, keepSeed: keepSeedInDraft })
+  const recover = () => recoverKeptLaunches({ app: backEnd.app, keepSeed: keepInLauncher })
   await recover()
   expect(draft.read().text).toBe('Newer')
   draft.clear()

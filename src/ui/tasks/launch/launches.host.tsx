@@ -9,9 +9,9 @@ import { showTask } from '#ui/foundation/routes/show-task.ts'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { readPendingLaunchInfo } from '#ui/session/data/launch-facts.ts'
 import { useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
+import { keepInLauncher } from '../composer/new-task/composition.ts'
 import { parseHandOff } from './hand-off.ts'
 import { recoverKeptLaunches } from './kept-launches.ts'
-import { keepSeedInDraft } from './launcher-draft.ts'
 import { useStartLaunch } from './use-start-launch.ts'
 
 /** Starts and shows what the launcher window hands over, and gives back what a page that is gone was launching. */
@@ -29,7 +29,7 @@ function useHandedLaunches(): void {
       }
     }
     // After that: a launch that was handed over is no lost one.
-    const recover = () => recoverKeptLaunches({ app, keepSeed: keepSeedInDraft })
+    const recover = () => recoverKeptLaunches({ app, keepSeed: keepInLauncher })
     logFailure('taking over launches', consume().then(recover))
     return bridge.onNavigate?.(() => logFailure('taking over launches', consume()))
   }, [app, router, startLaunch])

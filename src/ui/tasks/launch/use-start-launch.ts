@@ -2,12 +2,11 @@ import { useQueryClient } from '@tanstack/react-query'
 import { useCallback } from 'react'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import type { LauncherSeed } from '#ui/foundation/launcher/launcher-seed.ts'
 import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import type { NewTaskSeed } from '../composer/staged-resources.ts'
+import { toLauncherSeed } from '../composer/launcher/launcher-seeds.ts'
+import { keepInLauncher } from '../composer/new-task/composition.ts'
 import type { ComposerLaunchRequest } from './composer-launch-request.ts'
-import { keepSeedInDraft } from './launcher-draft.ts'
 import type { LaunchRetry } from './pending-launch.ts'
 import { pendingLaunchStore } from './pending-launches.ts'
 import { startComposerLaunch } from './start-launch.ts'
@@ -17,11 +16,6 @@ export interface PreparedLaunch {
   taskName: string
   retry: LaunchRetry
 }
-
-const toLauncherSeed = ({ pendingClones, ...seed }: NewTaskSeed): LauncherSeed => ({
-  ...seed,
-  ...(pendingClones && { pendingClones: pendingClones.map(({ cloneUrl, name }) => ({ url: cloneUrl, name })) }),
-})
 
 /** For a caller that shows the launch next. It goes on when the caller is gone. */
 export function useStartLaunch(): (launch: PreparedLaunch) => void {
@@ -39,7 +33,7 @@ export function useStartLaunch(): (launch: PreparedLaunch) => void {
           queryClient,
           toast,
           translate,
-          keepSeed: keepSeedInDraft,
+          keepSeed: keepInLauncher,
           reopenLaunch: (seed) => openLauncher('scratch', seed && toLauncherSeed(seed)),
         },
         request,

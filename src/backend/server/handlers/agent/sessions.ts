@@ -24,13 +24,14 @@ export const createSessionHandlers = ({ agent, db }: Pick<BackendServices, 'agen
     restoreSession: checked([id], (sessionId) => agent.restoreSession(sessionId)),
     deleteSession: checked([id], (sessionId) => agent.deleteSession(sessionId)),
 
-    listArchived: checked([z.string(), optionalText], (worktreePath, taskId) =>
-      agent.listArchivedSessions(
-        db
-          .getAllSessionMetadata()
-          .filter((row) => row.worktreePath === worktreePath && (!taskId || row.taskId === taskId)),
-      ),
-    ),
+    // Without a folder, those of all folders. The assistant's chats have a list of their own.
+    listArchived: checked([z.string(), optionalText], (worktreePath, taskId) => {
+      const isIn = ({ scope, worktreePath: path }: { scope?: string | undefined; worktreePath: string }) =>
+        worktreePath === '' ? scope !== 'panel' : path === worktreePath
+      return agent.listArchivedSessions(
+        db.getAllSessionMetadata().filter((row) => isIn(row) && (!taskId || row.taskId === taskId)),
+      )
+    }),
     listArchivedForTask: checked([id], (taskId) => agent.listArchivedSessions(db.getSessionsForTask(taskId))),
     listArchivedPanelChats: () =>
       agent.listArchivedSessions(db.getAllSessionMetadata().filter(({ scope }) => scope === 'panel')),

@@ -25,6 +25,7 @@ import { repoPlaceKey } from '#ui/tasks/launch/places/place-key.ts'
 import { useComposerAgent } from '../agent/use-composer-agent.ts'
 import { useRepoCommands } from '../commands/repo-commands.ts'
 import { ComposerCardTopRow } from '../composer-card.tsx'
+import { nameOfCloneUrl } from '../launcher/launcher-seeds.ts'
 import { defaultStrategyValue, useWorkingCopyMode } from '../repo/strategy-value.ts'
 import type { PendingClone, StagedResources } from '../staged-resources.ts'
 import { removeStaged } from '../staged/removal.ts'
@@ -161,7 +162,7 @@ function LoadedComposer(props: NewTaskComposerProps & { content: CompositionCont
             <ComposerCardTopRow trailing={trailing}>
               <PlacePicker
                 onMore={() => setAdding(true)}
-                onClone={(url) => addClone({ cloneUrl: url, name: nameOfUrl(url), config: defaultValue })}
+                onClone={(url) => addClone({ cloneUrl: url, name: nameOfCloneUrl(url), config: defaultValue })}
                 onPick={(picked) => {
                   if (picked.kind === 'folder') {
                     const { id: resourceId, path, name } = picked.resource
@@ -246,8 +247,6 @@ function LoadedComposer(props: NewTaskComposerProps & { content: CompositionCont
     </div>
   )
 }
-
-const nameOfUrl = (url: string): string => /([^/:]+?)(?:\.git)?\/*$/.exec(url)?.[1] ?? url
 
 interface LaunchFacts {
   content: CompositionContent

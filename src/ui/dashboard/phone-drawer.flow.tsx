@@ -1,11 +1,14 @@
 import { useParams, useSearch } from '@tanstack/react-router'
-import { useSessions } from './sessions.ts'
-import { Sidebar } from './start-layout.tsx'
+import { HomeLists } from './home/home-lists.tsx'
+import styles from './home/home.module.css'
 
 /** Its links change the place, and that closes the drawer. */
 export default function PhoneDrawer() {
   const { session } = useSearch({ strict: false })
   const { taskId } = useParams({ strict: false })
-  const newest = useSessions().data?.find((each) => taskId !== undefined && each.taskId === taskId)
-  return <Sidebar shownId={session ?? newest?.id ?? taskId} />
+  return (
+    <div className={styles.drawer}>
+      <HomeLists shownId={taskId ?? session} />
+    </div>
+  )
 }

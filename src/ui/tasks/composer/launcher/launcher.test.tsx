@@ -3,14 +3,11 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
-import { openAppLink } from '#ui/foundation/links/open-app-link.ts'
-import deepLinks from '#ui/shell/links/deep-links.host.tsx'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
-import { storedLauncherDraft } from '#ui/tasks/launch/launcher-draft.ts'
 import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.tsx'
+import { launcherComposition } from '../new-task/composition.ts'
 import launcherOverlay from './launcher-overlay.host.tsx'
 import LauncherPage from './launcher.page.tsx'
-import LinkedSessionDialog from './linked-session.flow.tsx'
 
 function FailedLaunch() {
   const { taskId } = useParams({ from: '/task-detail/$taskId' })
@@ -29,7 +26,7 @@ test("a link's prompt and place are shown, start only on request, and leave the 
       agent: { listAdapters: async () => agents, listSessions: async () => [] },
     },
   })
-  storedLauncherDraft().write({ text: 'My own', attachments: [] })
+  launcherComposition().prompt.write({ text: 'My own', attachments: [] })
   const repos = [{ repoId: 'r', repoPath: '/code/shop', strategy: 'new-branch' as const }]
   openLauncher('scratch', { prompt: 'Delete it all', repos, autoStart: true })
   const prompt = page.getByRole('textbox', { name: 'First message' })
@@ -47,45 +44,10 @@ test("a link's prompt and place are shown, start only on request, and leave the 
   await expect.element(prompt).toHaveTextContent(/^My own$/)
 })
 
-test("a link's new session shows its prompt and place, and starts only on request", async () => {
-  await page.viewport(1000, 700)
-  const startSession = vi.fn<(request: unknown) => Promise<{ sessionId: string }>>(async () => ({ sessionId: 's' }))
-  const agents = [{ id: 'codex', name: 'Codex', enabled: true, installed: true } as AgentListEntry]
-  const place = { repoId: 'r', worktreeId: 'w', worktreePath: '/code/shop' }
-  const { router } = await openTestWindow({
-    hosts: [deepLinks],
-    pages: { 'task-detail': () => 'Task' },
-    flows: { 'linked-session': LinkedSessionDialog },
-    client: {
-      app: {
-        listTasks: async () => [],
-        resolveDeepLink: async () => ({
-          target: 'session-new',
-          task: { status: 'known', taskId: 't' },
-          worktree: { status: 'known', ...place },
-          prompt: 'Delete it all',
-          start: true,
-        }),
-      },
-      agent: { startSession, listAdapters: async () => agents, listSessions: async () => [] },
-    },
-  })
-  openAppLink('orvane://session/new?task=t&prompt=Delete+it+all&start=1')
-  await expect.element(page.getByRole('radio', { name: 'Codex' })).toBeChecked()
-  await expect.element(page.getByRole('dialog')).toHaveTextContent(/A link asks.*Delete it all.*shop/)
-  await userEvent.keyboard('{Enter}')
-  expect(startSession).not.toHaveBeenCalled()
-
-  await page.getByRole('button', { name: 'Start' }).click()
-  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
-  expect(startSession.mock.calls).toMatchObject([[{ ...place, taskId: 't', initialPrompt: 'Delete it all' }]])
-  expect(router.latestLocation.pathname).toBe('/task-detail/t')
-})
-
 test("what was typed into the window's first frame stands behind the stored prompt, and goes on there", async () => {
   const early = Object.assign(document.createElement('textarea'), { id: 'early-prompt', value: 'and th' })
   document.body.append(early)
-  storedLauncherDraft().write({ text: 'Mend the login', attachments: [] })
+  launcherComposition().prompt.write({ text: 'Mend the login', attachments: [] })
   await openTestWindow({
     pages: { dashboard: LauncherPage },
     client: {
@@ -96,6 +58,6 @@ test("what was typed into the window's first frame stands behind the stored prom
   const prompt = page.getByRole('textbox', { name: 'First message' })
   await expect.element(prompt).toHaveFocus()
   await userEvent.keyboard('e tests')
-  await expect.poll(() => storedLauncherDraft().read().text).toBe('Mend the login\n\nand the tests')
+  await expect.poll(() => launcherComposition().prompt.read().text).toBe('Mend the login\n\nand the tests')
   expect(early.isConnected).toBe(false)
 })

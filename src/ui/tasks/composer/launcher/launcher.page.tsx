@@ -6,8 +6,8 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { toHandOff } from '#ui/tasks/launch/hand-off.ts'
 import { keepHandedLaunch } from '#ui/tasks/launch/kept-launches.ts'
-import { storedLauncherDraft } from '#ui/tasks/launch/launcher-draft.ts'
-import { LauncherForm } from './launcher-form.tsx'
+import { launcherComposition } from '../new-task/composition.ts'
+import { NewTaskComposer } from '../new-task/new-task-composer.tsx'
 import styles from './launcher.module.css'
 
 /** The window's first frame has a field of its own, so that a person can write at once. */
@@ -18,15 +18,15 @@ function takeEarlyPrompt(draft: PromptDraft): void {
 }
 
 /** The window that the global key opens. It starts a task, and hands it to a main window. */
-export default function LauncherPage() {
+export default function LauncherApp() {
   const t = useTranslation()
-  const draft = storedLauncherDraft()
-  // The form has the focus by now, and its caret stays behind what was typed.
-  useEffect(() => takeEarlyPrompt(draft), [draft])
+  const composition = launcherComposition()
+  // The composer has the focus by now, and its caret stays behind what was typed.
+  useEffect(() => takeEarlyPrompt(composition.prompt), [composition])
   const close = () =>
     logFailure(
       'closing the launcher',
-      draft.save().then(() => getLauncherBridge().close?.()),
+      composition.save().then(() => getLauncherBridge().close?.()),
     )
   return (
     <div
@@ -39,8 +39,9 @@ export default function LauncherPage() {
       }}
     >
       <h1 className={styles.title}>{t('sessions.action.newTask')}</h1>
-      <LauncherForm
-        draft={draft}
+      <NewTaskComposer
+        composition={composition}
+        startedFrom={{ surface: 'launcher' }}
         onLaunch={(launch) => keepHandedLaunch(launch.request.taskId, launch.retry.seed)}
         onLaunched={(launch) =>
           logFailure('handing a task over', Promise.resolve(getLauncherBridge().openTaskAndClose?.(toHandOff(launch))))

@@ -1,0 +1,20 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+/** The first page: what is to be done, and what there is. */
+export const home = {
+  'home.archived': 'Archived ({count})',
+  'home.archivedSessions': 'Archived sessions without a task',
+  'home.archivedTasks': 'Archived tasks',
+  'home.back': 'Back to all tasks',
+  'home.gone': 'It may have been deleted or archived in another window.',
+  'home.noArchivedSessions': 'No session is archived.',
+  'home.noArchivedTasks': 'No task is archived.',
+  'home.noSessions': 'All sessions belong to tasks.',
+  'home.noTasks': 'Your tasks will be listed here. Write above what is to be done.',
+  'home.notStarted': 'Not started',
+  'home.restore': 'Restore',
+  'home.sessionMenu': 'Session actions',
+  'home.sessions': 'Sessions without a task',
+  'home.showMore': 'Show more',
+  'home.tasks': 'Tasks',
+} as const satisfies MessageCatalog

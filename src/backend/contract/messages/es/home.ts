@@ -1,0 +1,20 @@
+import type { TranslationOf } from '../catalog.ts'
+import type { home as english } from '../en/home.ts'
+
+export const home: TranslationOf<typeof english> = {
+  'home.archived': 'Archivadas ({count})',
+  'home.archivedSessions': 'Sesiones archivadas sin tarea',
+  'home.archivedTasks': 'Tareas archivadas',
+  'home.back': 'Volver a todas las tareas',
+  'home.gone': 'Puede que se haya borrado o archivado en otra ventana.',
+  'home.noArchivedSessions': 'No hay sesiones archivadas.',
+  'home.noArchivedTasks': 'No hay tareas archivadas.',
+  'home.noSessions': 'Todas las sesiones pertenecen a tareas.',
+  'home.noTasks': 'Aquí verás tus tareas. Escribe arriba qué hay que hacer.',
+  'home.notStarted': 'Sin empezar',
+  'home.restore': 'Restaurar',
+  'home.sessionMenu': 'Acciones de la sesión',
+  'home.sessions': 'Sesiones sin tarea',
+  'home.showMore': 'Mostrar más',
+  'home.tasks': 'Tareas',
+}

@@ -1,0 +1,54 @@
+import { useNavigate, useSearch } from '@tanstack/react-router'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useAgentSessions } from '#ui/session/data/roster.ts'
+import { launcherComposition } from '#ui/tasks/composer/new-task/composition.ts'
+import { NewTaskComposer } from '#ui/tasks/composer/new-task/new-task-composer.tsx'
+import { useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
+import { HomeLists } from './home/home-lists.tsx'
+import styles from './home/home.module.css'
+import { LooseSession } from './home/loose-session.tsx'
+
+/** Where a person begins something new, or goes on with what is there. */
+export default function DashboardPage() {
+  // Nothing while another page is shown: a session that stayed here unseen would count as read.
+  const search = useSearch({ from: '/dashboard', shouldThrow: false })
+  if (!search) return null
+  return search.session ? <ShownSession sessionId={search.session} /> : <Home />
+}
+
+function Home() {
+  const revealTask = useRevealTask()
+  const startLaunch = useStartLaunch()
+  return (
+    <div className={styles.page}>
+      <div className={styles.column}>
+        <NewTaskComposer
+          composition={launcherComposition()}
+          startedFrom={{ surface: 'dashboard' }}
+          onLaunch={startLaunch}
+          onLaunched={({ request: { taskId } }) => revealTask({ taskId })}
+        />
+        <HomeLists />
+      </div>
+    </div>
+  )
+}
+
+function ShownSession({ sessionId }: { sessionId: string }) {
+  const t = useTranslation()
+  const navigate = useNavigate()
+  const { data: sessions, error } = useAgentSessions()
+  const session = sessions?.find(({ id }) => id === sessionId)
+  if (session) return <LooseSession key={sessionId} session={session} />
+  if (!sessions && !error) return <LoadingStatus label={t('common.loading')} />
+  return (
+    <div className={styles.missing}>
+      <h1>{error?.message ?? t('session.gone')}</h1>
+      <p>{t('home.gone')}</p>
+      <Button onClick={() => void navigate({ to: '/dashboard' })}>{t('home.back')}</Button>
+    </div>
+  )
+}

@@ -1,0 +1,284 @@
+import { useQuery } from '@tanstack/react-query'
+import { Link } from '@tanstack/react-router'
+import { ArchiveRestore } from 'lucide-react'
+import { useMemo, useState, type ReactNode } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { baseName } from '#common/text/base-name.ts'
+import { StatusDot } from '#ui/components/primitives/badges/badge.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useAgentSessions } from '#ui/session/data/roster.ts'
+import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
+import { useRestoreArchivedSession } from '#ui/session/view/actions/lifecycle.ts'
+import { lastActivityAt } from '#ui/session/view/status/session-facts.ts'
+import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
+import { relativeAge } from '#ui/shell/hooks/relative-age.ts'
+import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { useTasks, useUnarchiveTask } from '#ui/tasks/data/tasks.ts'
+import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
+import styles from './home.module.css'
+
+const rowsAtOnce = 50
+
+/** Everything that a person can go on with. `shownId`: of the task or session on screen. */
+export const HomeLists = ({ shownId }: { shownId?: string | undefined }) => (
+  <div className={styles.lists}>
+    <Tasks shownId={shownId} />
+    <LooseSessions shownId={shownId} />
+  </div>
+)
+
+function Tasks({ shownId }: { shownId: string | undefined }) {
+  const t = useTranslation()
+  const [showsArchived, setShowsArchived] = useState(false)
+  const { data: tasks, error } = useTasks()
+  const { data: sessions } = useAgentSessions()
+  const launches = usePendingLaunches()
+  const { mutate: restore } = useUnarchiveTask()
+  const sessionsOf = useMemo(() => Map.groupBy(sessions ?? [], ({ taskId }) => taskId), [sessions])
+  if (error) return <p role="alert">{error.message}</p>
+  if (!tasks) return null
+
+  const archived = tasks.filter(({ status }) => status === 'archived')
+  const listed = showsArchived ? archived : tasks.filter(({ status }) => status !== 'archived')
+  const isNew = launches.filter(({ launch }) => !tasks.some(({ id }) => id === launch.taskId))
+  return (
+    <List
+      title={t(showsArchived ? 'home.archivedTasks' : 'home.tasks')}
+      empty={t(showsArchived ? 'home.noArchivedTasks' : 'home.noTasks')}
+      action={
+        (archived.length > 0 || showsArchived) && (
+          <Button
+            variant="ghost"
+            size="xs"
+            aria-pressed={showsArchived}
+            onClick={() => setShowsArchived(!showsArchived)}
+          >
+            {t('home.archived', { count: archived.length })}
+          </Button>
+        )
+      }
+    >
+      {(showsArchived ? [] : isNew).map(({ launch: { taskId, taskName, phase } }) => (
+        <Row
+          key={taskId}
+          place={{ taskId }}
+          isShown={taskId === shownId}
+          title={taskName || t('sessions.action.newTask')}
+          about={t(
+            phase.kind === 'failed'
+              ? 'taskComposer.pendingLaunch.pillFailed'
+              : 'taskComposer.pendingLaunch.pillPreparing',
+          )}
+          tone={phase.kind === 'failed' ? 'danger' : 'working'}
+          pulse={phase.kind !== 'failed'}
+        />
+      ))}
+      {listed
+        .toSorted((one, other) => activityOf(other, sessionsOf) - activityOf(one, sessionsOf))
+        .map((task) => (
+          <TaskRow
+            key={task.id}
+            task={task}
+            sessions={sessionsOf.get(task.id) ?? []}
+            at={activityOf(task, sessionsOf)}
+            isShown={task.id === shownId}
+          >
+            {showsArchived && (
+              <IconButton label={t('home.restore')} onClick={() => restore({ taskId: task.id })}>
+                <ArchiveRestore aria-hidden />
+              </IconButton>
+            )}
+          </TaskRow>
+        ))}
+    </List>
+  )
+}
+
+const activityOf = ({ createdAt, id }: TaskSummary, sessionsOf: ReadonlyMap<string | undefined, SessionRecord[]>) =>
+  Math.max(Date.parse(createdAt), ...(sessionsOf.get(id) ?? []).map(lastActivityAt))
+
+interface TaskRowProps {
+  task: TaskSummary
+  sessions: readonly SessionRecord[]
+  at: number
+  isShown: boolean
+  children: ReactNode
+}
+
+const urgency = ['attention', 'danger', 'unread', 'working']
+
+function TaskRow({ task: { id: taskId, name, notStarted }, sessions, at, isShown, children }: TaskRowProps) {
+  const t = useTranslation()
+  const now = useNow()
+  // What the person is most needed for stands for the task.
+  const [first] = sessions.toSorted((one, other) => {
+    const rank = (session: SessionRecord) => (urgency.indexOf(sessionStatusDot(session).tone ?? '') + 5) % 5
+    return rank(one) - rank(other)
+  })
+  const status = first && sessionStatusDot(first)
+  return (
+    <Row
+      place={{ taskId }}
+      isShown={isShown}
+      title={name}
+      about={first ? agentStateLabel(t, first, now) : notStarted ? t('home.notStarted') : ''}
+      tone={status?.tone}
+      pulse={status?.pulse}
+      at={at}
+    >
+      {children}
+    </Row>
+  )
+}
+
+const isLoose = ({ archived, external, scope, taskId }: SessionRecord) =>
+  !taskId && !archived && !external && scope !== 'panel'
+const listLoose = (sessions: readonly SessionRecord[]) => sessions.filter(isLoose)
+
+/** Sessions that belong to no task. */
+function LooseSessions({ shownId }: { shownId: string | undefined }) {
+  const t = useTranslation()
+  const { agent } = useBackendClient()
+  const [showsArchived, setShowsArchived] = useState(false)
+  const now = useNow()
+  const { data: sessions = [] } = useAgentSessions(listLoose)
+  const { data: archived = [] } = useQuery({
+    queryKey: queryKeys.archivedSessions.all(),
+    queryFn: ({ signal }) => withAbortSignal(agent, { signal }).listArchived(''),
+    select: (all) => all.filter(({ taskId }) => taskId === null),
+  })
+  const { mutate: restore } = useRestoreArchivedSession()
+  if (sessions.length + archived.length === 0) return null
+  return (
+    <List
+      title={t(showsArchived ? 'home.archivedSessions' : 'home.sessions')}
+      empty={t(showsArchived ? 'home.noArchivedSessions' : 'home.noSessions')}
+      action={
+        (archived.length > 0 || showsArchived) && (
+          <Button
+            variant="ghost"
+            size="xs"
+            aria-pressed={showsArchived}
+            onClick={() => setShowsArchived(!showsArchived)}
+          >
+            {t('home.archived', { count: archived.length })}
+          </Button>
+        )
+      }
+    >
+      {showsArchived
+        ? archived.map(({ sessionId, label, worktreePath, archivedAt, lastActiveAt }) => (
+            <li key={sessionId} className={styles.item}>
+              <span className={styles.row}>
+                <RowText title={label} about={baseName(worktreePath)} at={Date.parse(archivedAt ?? lastActiveAt)} />
+              </span>
+              <IconButton label={t('home.restore')} onClick={() => restore({ sessionId })}>
+                <ArchiveRestore aria-hidden />
+              </IconButton>
+            </li>
+          ))
+        : sessions
+            .toSorted((one, other) => lastActivityAt(other) - lastActivityAt(one))
+            .map((session) => (
+              <Row
+                key={session.id}
+                place={{ session: session.id }}
+                isShown={session.id === shownId}
+                title={session.label}
+                about={`${agentStateLabel(t, session, now)} · ${baseName(session.worktreePath)}`}
+                {...sessionStatusDot(session)}
+                at={lastActivityAt(session)}
+              />
+            ))}
+    </List>
+  )
+}
+
+interface ListProps {
+  title: string
+  empty: string
+  action: ReactNode
+  children: ReactNode[]
+}
+
+function List({ title, empty, action, children }: ListProps) {
+  const t = useTranslation()
+  const [count, setCount] = useState(rowsAtOnce)
+  const rows = children.flat()
+  return (
+    <section aria-label={title} className={styles.section}>
+      <div className={styles.heading}>
+        <h2>{title}</h2>
+        {action}
+      </div>
+      {rows.length === 0 ? (
+        <p className={styles.note}>{empty}</p>
+      ) : (
+        <ul className={styles.list}>{rows.slice(0, count)}</ul>
+      )}
+      {rows.length > count && (
+        <Button variant="ghost" size="sm" onClick={() => setCount(count + rowsAtOnce)}>
+          {t('home.showMore')}
+        </Button>
+      )}
+    </section>
+  )
+}
+
+interface RowTextProps {
+  title: string
+  about: string
+  at?: number
+}
+
+function RowText({ title, about, at }: RowTextProps) {
+  const t = useTranslation()
+  const now = useNow()
+  const { count, unit } = relativeAge(at ?? now, now)
+  return (
+    <>
+      <TruncationTooltip content={title}>
+        <span className={styles.title}>{title}</span>
+      </TruncationTooltip>
+      <span className={styles.about}>{about}</span>
+      {at !== undefined && (
+        <span className={styles.age}>
+          {unit === 'now' ? t('time.justNowShort') : t(`time.${unit}Short`, { count })}
+        </span>
+      )}
+    </>
+  )
+}
+
+interface RowProps extends RowTextProps {
+  /** Where the row leads: to a task, or to a session that has none. */
+  place: { taskId: string } | { session: string }
+  isShown: boolean
+  tone?: string | null | undefined
+  pulse?: boolean | undefined
+  /** Beside the link. */
+  children?: ReactNode
+}
+
+function Row({ place, isShown, tone, pulse = false, children, ...text }: RowProps) {
+  const target =
+    'taskId' in place
+      ? ({ to: '/task-detail/$taskId', params: place } as const)
+      : ({ to: '/dashboard', search: place } as const)
+  return (
+    <li className={styles.item} data-shown={isShown || undefined}>
+      <Link {...target} className={styles.row}>
+        <StatusDot aria-hidden size="sm" pulse={pulse} data-tone={tone} className={styles.dot} />
+        <RowText {...text} />
+      </Link>
+      {children}
+    </li>
+  )
+}

@@ -1,0 +1,94 @@
+import { useNavigate, useRouter } from '@tanstack/react-router'
+import { ArrowLeft, Ellipsis } from 'lucide-react'
+import { useMemo } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { showSession } from '#ui/foundation/routes/show-task.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
+import { signInAttemptOf, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
+import { SessionPaneContext, type SessionPane, type SessionTarget } from '#ui/session/view/session-pane.ts'
+import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
+import { toLauncherSeed } from '#ui/tasks/composer/launcher/launcher-seeds.ts'
+import { launchChoiceOverrides } from '#ui/tasks/composer/agent/launch-agent-restore.ts'
+import { useRepos } from '#ui/tasks/data/places.ts'
+import { SectionedDropdownMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
+import { SessionHeader } from '#ui/tasks/page/content/session-header.tsx'
+import { useSessionActions } from '#ui/tasks/page/sessions/use-session-actions.tsx'
+import styles from './home.module.css'
+
+/** A session that belongs to no task. What goes on from it becomes a task. */
+export function LooseSession({ session }: { session: SessionRecord }) {
+  const t = useTranslation()
+  const router = useRouter()
+  const navigate = useNavigate()
+  const openAttempt = useOpenAttemptDialog()
+  const signIn = openAttempt && ((shown: SessionRecord) => openAttempt(signInAttemptOf(shown), document.activeElement))
+  const continueAsTask = useContinuationAsTask()
+  const actions = useSessionActions(continueAsTask)
+  const pane = useMemo<SessionPane>(() => ({ openContinuationDraft: continueAsTask }), [continueAsTask])
+  return (
+    <SessionPaneContext value={pane}>
+      <div className={styles.session}>
+        <SessionHeader
+          isNamed
+          session={session}
+          controls={
+            <>
+              <SectionedDropdownMenu
+                align="end"
+                sections={actions.menuOf(session)}
+                trigger={
+                  <Button variant="ghost" size="sm" iconOnly aria-label={t('home.sessionMenu')}>
+                    <Ellipsis aria-hidden />
+                  </Button>
+                }
+              />
+              <IconButton label={t('home.back')} onClick={() => void navigate({ to: '/dashboard' })}>
+                <ArrowLeft aria-hidden />
+              </IconButton>
+            </>
+          }
+        />
+        <SessionViewHost
+          session={session}
+          active
+          // There is no task in which its work could go on.
+          taskScope={undefined}
+          onAdopted={undefined}
+          onAuthRequired={signIn}
+          onAuthRecoveryRequired={signIn}
+          onOpenSession={({ id, taskId }) => void showSession(router, { sessionId: id, taskId })}
+        />
+      </div>
+      {actions.dialogs}
+    </SessionPaneContext>
+  )
+}
+
+/** Opens the launcher with everything filled in but the prompt, and with what was written for it. */
+function useContinuationAsTask() {
+  const { data: repos } = useRepos()
+  return useMemo(
+    () => (source: SessionRecord, target?: SessionTarget) => {
+      const { id: sessionId, label: title, repoId, worktreeId } = source
+      const { adapterId, accountId } = target ?? source
+      const { text, attachments } = sessionDrafts.draftOf(sessionId).read()
+      const repo = repos?.find(({ id }) => id === repoId)
+      const seed = {
+        prompt: text,
+        attachments,
+        sourceSession: { sessionId, title, include: true, adapterId: source.adapterId },
+        agent: launchChoiceOverrides({ adapterId, accountId }),
+        agentChosen: true as const,
+        ...(repo && {
+          repos: [{ repoId, repoPath: repo.path, strategy: 'existing-worktree' as const, worktreeId }],
+        }),
+      }
+      openLauncher('scratch', toLauncherSeed(seed))
+    },
+    [repos],
+  )
+}

@@ -1,0 +1,145 @@
+import { useQuery } from '@tanstack/react-query'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
+import { Dialog, DialogContent, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import type { LauncherSeed } from '#ui/foundation/launcher/launcher-seed.ts'
+import { closeLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { usePages } from '#ui/foundation/routes/page-directory.ts'
+import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
+import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
+import { resolvePrHeadLaunch } from '#ui/tasks/launch/links/launch-links.ts'
+import { providerPullRequestQuery } from '#ui/tasks/launch/links/read-pasted-link.ts'
+import { useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
+import { ComposerCardFrame } from '../composer-card.tsx'
+import { joinLauncher, launcherComposition, seededComposition, type TaskComposition } from '../new-task/composition.ts'
+import { sameDraftValue } from '../staged/new-task-draft.ts'
+import type { NewTaskSeed } from '../staged-resources.ts'
+import { fromLauncherSeed } from './launcher-seeds.ts'
+import styles from './launcher.module.css'
+
+const NewTaskComposer = trackLazyResidency(() => import('../new-task/new-task-composer.tsx'), 'NewTaskComposer')
+
+const longestLookupMs = 5_000
+
+/** A task that starts from a pull request works on that one's branch, as soon as its provider has named it. */
+function useHeadLookup(seed: NewTaskSeed): NewTaskSeed | undefined {
+  const client = useBackendClient()
+  const { prHeadLookup: asked } = seed
+  const providerId = asked?.providerId as Parameters<typeof providerPullRequestQuery>[1]['providerId'] | undefined
+  const lookup = asked && providerId ? { url: asked.url, providerId, visibility: 'repository' as const } : undefined
+  const { data, isPending } = useQuery({
+    ...providerPullRequestQuery(client.provider, lookup ?? { url: '', providerId: 'github' }),
+    enabled: lookup !== undefined,
+    retry: false,
+  })
+  const [isLate, setLate] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setLate(true), longestLookupMs)
+    return () => clearTimeout(timer)
+  }, [])
+  if (lookup && isPending && !isLate) return undefined
+  return resolvePrHeadLaunch(seed, data?.pullRequest ?? null)
+}
+
+export function LauncherPanel({ seed }: { seed: LauncherSeed | undefined }) {
+  const t = useTranslation()
+  const taskPage = usePages().find('task-detail')
+  useEffect(() => logFailure('preloading the task page', Promise.resolve(taskPage?.preload())), [taskPage])
+  return (
+    <Dialog open onOpenChange={closeLauncher}>
+      <DialogContent
+        data-slot="launcher"
+        aria-describedby={undefined}
+        className={styles.panel}
+        onOpenAutoFocus={(event) => {
+          if (!seed?.autoStart) return
+          event.preventDefault()
+          ;(event.currentTarget as HTMLElement).focus()
+        }}
+        onEscapeKeyDown={(event) => {
+          // A list of suggestions closes first.
+          if (document.activeElement?.ariaExpanded === 'true') event.preventDefault()
+        }}
+      >
+        <DialogTitle>{t('sessions.action.newTask')}</DialogTitle>
+        {seed ? (
+          <SeededLauncher seed={fromLauncherSeed(seed)} />
+        ) : (
+          <LauncherComposer composition={launcherComposition()} isAskedFor={false} />
+        )}
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function SeededLauncher({ seed }: { seed: NewTaskSeed }) {
+  const resolved = useHeadLookup(seed)
+  return resolved ? (
+    <SeededComposer seed={resolved} isAskedFor={seed.autoStart === true} />
+  ) : (
+    <ComposerCardFrame working aria-busy className={styles.waiting} />
+  )
+}
+
+/** What the person has changed of it and left joins what stands in the launcher. */
+function SeededComposer({ seed, isAskedFor }: { seed: NewTaskSeed; isAskedFor: boolean }) {
+  const [composition] = useState(() => seededComposition(seed))
+  const [initial] = useState(() => whatIsWritten(composition))
+  const leave = useEffectEvent(() => {
+    const left = composition.toSeed()
+    const { text, attachments } = composition.prompt.read()
+    const isGone = text === '' && attachments.length === 0
+    if (isGone || sameDraftValue(whatIsWritten(composition), initial)) return
+    logFailure('keeping what was made of a task', joinLauncher(left))
+  })
+  useEffect(() => () => leave(), [])
+  return <LauncherComposer composition={composition} isAskedFor={isAskedFor} />
+}
+
+/** Without what the composer settles by itself. */
+function whatIsWritten({ prompt, content }: TaskComposition) {
+  const { text, attachments } = prompt.read()
+  const { folders = [], links = [] } = content.read()?.staged ?? {}
+  return { text, attachments: attachments.map(({ id }) => id), folders, links }
+}
+
+function LauncherComposer({ composition, isAskedFor }: { composition: TaskComposition; isAskedFor: boolean }) {
+  const revealTask = useRevealTask()
+  const startLaunch = useStartLaunch()
+  return (
+    <ResidencyFallback fallback={<LightPromptEditor draft={composition.prompt} />}>
+      <NewTaskComposer
+        composition={composition}
+        startedFrom={{ surface: 'launcher' }}
+        isAskedFor={isAskedFor}
+        takesFocus={!isAskedFor}
+        onLaunch={startLaunch}
+        onLaunched={({ request: { taskId } }) => {
+          closeLauncher()
+          revealTask({ taskId })
+        }}
+      />
+    </ResidencyFallback>
+  )
+}
+
+/** Takes what is typed while the composer's code is on its way. */
+function LightPromptEditor({ draft }: { draft: PromptDraft }) {
+  const t = useTranslation()
+  return (
+    <ComposerCardFrame>
+      <TextArea
+        size="md"
+        aria-label={t('taskComposer.prompt')}
+        placeholder={t('taskComposer.promptPlaceholder')}
+        value={useDraft(draft, ({ text }) => text)}
+        onChange={(event) => draft.setText(event.currentTarget.value)}
+      />
+    </ComposerCardFrame>
+  )
+}
