@@ -21,6 +21,7 @@ import {
 import { useSessionAccountLabel } from '#ui/session/status/use-session-account-label.ts'
 import { useSetTerminalRichInput } from '#ui/session/terminal/settings/terminal-rich-input-setting.ts'
 import { SessionApprovals } from '#ui/session/transcript/requests/approvals/session-approvals.tsx'
+import { AgentReplies } from '#ui/session/transcript/requests/reviews/agent-replies.tsx'
 import { AttachedComments } from '#ui/session/transcript/requests/reviews/attached-comments.tsx'
 import { isAtRest, takesPrompts } from '#ui/session/view/cards/facts-of-session.ts'
 import { FailedTurnCard } from '#ui/session/view/cards/failed-turn-card.tsx'
@@ -84,6 +85,7 @@ export function TerminalFoot({
   }
   return (
     <ComposerArea confirm={controls.continueAsDialog}>
+      {session.taskId && <AgentReplies taskId={session.taskId} sessionId={sessionId} active={active} />}
       <SessionApprovals sessionId={sessionId} />
       <TurnRetryCard session={session} />
       <FailedTurnCard session={session} />

@@ -178,14 +178,20 @@ test('comments that wait for the next prompt can be seen, taken out, and go with
   }
   const items = [
     { ...shared, id: 'a', body: 'Never added up' },
-    { ...shared, id: 'b', body: 'Says too little' },
+    { ...shared, id: 'b', body: 'Says too little', path: 'note:n', note: { noteId: 'n', version: 1 } },
   ]
   const sendPrompt = vi.fn<(...prompt: unknown[]) => Promise<void>>().mockResolvedValue(undefined)
   const detachReviewItems = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
-  const app = { listReviewItems: async () => items as unknown as ReviewItem[], detachReviewItems }
+  const app = {
+    listReviewItems: async () => items as unknown as ReviewItem[],
+    resolveNoteTask: async () => ({ status: 'known', taskId: 'task' }) as const,
+    getTaskContext: async () => ({ items: [{ id: 'n', title: 'How totals work' }] }) as never,
+    detachReviewItems,
+  }
   await renderView({ session, agent: { sendPrompt }, app, draw })
   const comments = page.getByRole('list', { name: '2 comments' })
   await expect.element(comments).toHaveTextContent('src/total.ts, lines 3 to 4')
+  await expect.element(comments).toHaveTextContent('How totals work, lines 3 to 4')
   await comments.getByRole('button', { name: 'Remove from queue' }).last().click()
   expect(detachReviewItems).toHaveBeenCalledWith('task', ['b'])
   await page.getByRole('button', { name: 'Send', exact: true }).click()

@@ -8,11 +8,13 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useShortPath } from '../session-record.ts'
 import styles from './attached-comments.module.css'
+import { useNoteLabels } from './use-note-labels.ts'
 
 /** The comments that go with the session's next prompt. */
 export function AttachedComments({ sessionId, comments }: { sessionId: string; comments: readonly ReviewItem[] }) {
   const t = useTranslation()
   const shortPath = useShortPath(sessionId)
+  const noteLabelOf = useNoteLabels(comments)
   const { app } = useBackendClient()
   const { mutate: detach } = useMutation({
     mutationFn: ({ taskId, id }: ReviewItem) => app.detachReviewItems(taskId, [id]),
@@ -23,7 +25,7 @@ export function AttachedComments({ sessionId, comments }: { sessionId: string; c
     <ul aria-label={t('changesOverlay.commentCountTip', { count: comments.length })} className={styles.comments}>
       {comments.map((comment) => {
         const { id, path, startLine: start, endLine: end, body, quoted } = comment
-        const place = { path: shortPath(path), line: start, start, end }
+        const place = { path: noteLabelOf(comment) ?? shortPath(path), line: start, start, end }
         return (
           <li key={id} className={styles.comment}>
             <MessageSquareText aria-hidden className={iconClass('sm')} />

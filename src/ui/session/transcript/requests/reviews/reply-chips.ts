@@ -6,6 +6,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { reviewItemsQuery } from './review-items.ts'
+import { useNoteLabels } from './use-note-labels.ts'
 
 /** A comment of the person that the agent has answered, and whose answer they haven't read. */
 export interface AgentReplyRow {
@@ -65,19 +66,20 @@ function excerptOf(body: string): string {
   return text.length > excerptLength ? `${text.slice(0, excerptLength - 1).trimEnd()}…` : text
 }
 
+const noItems: readonly ReviewItem[] = []
 const none: { rows: AgentReplyRow[]; count: number } = { rows: [], count: 0 }
 
-/** `count`: the comments that have gone to the session. `noteTitles` go by the notes' ids. */
-export function useReviewReplyChips(taskId: string, sessionId: string, noteTitles?: ReadonlyMap<string, string>) {
-  const { data: items } = useQuery(reviewItemsQuery(useBackendClient(), taskId))
+/** `count`: the comments that have gone to the session. */
+export function useReviewReplyChips(taskId: string, sessionId: string) {
+  const { data: items = noItems } = useQuery(reviewItemsQuery(useBackendClient(), taskId))
+  const noteLabelOf = useNoteLabels(items)
   return useMemo(() => {
-    const labelOf = (item: ReviewItem) => noteTitles?.get(item.note?.noteId ?? '') ?? fileNameOf(item)
-    const rows = agentReplyRows(items ?? [], sessionId, labelOf)
+    const rows = agentReplyRows(items, sessionId, (item) => noteLabelOf(item) ?? fileNameOf(item))
     if (rows.length === 0) return none
     const isOurs = ({ kind, sends }: ReviewItem) =>
       kind === 'comment' && sends.some((send) => send.sessionId === sessionId)
-    return { rows, count: (items ?? []).filter(isOurs).length }
-  }, [items, sessionId, noteTitles])
+    return { rows, count: items.filter(isOurs).length }
+  }, [items, sessionId, noteLabelOf])
 }
 
 /** The places of the application that show comments. */
