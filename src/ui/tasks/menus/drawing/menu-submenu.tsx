@@ -1,5 +1,5 @@
 import { ChevronLeft } from 'lucide-react'
-import { useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react'
+import { useEffectEvent, useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react'
 import { useDeferredMenuOpen } from '#ui/components/menus/sub-menu.ts'
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import { layerCollisionPadding } from '#ui/components/primitives/layers/layer-contexts.ts'
@@ -12,6 +12,8 @@ interface MenuSubmenuProps {
   children: ReactNode
 }
 
+const widestCover = `calc(100vw - ${2 * layerCollisionPadding}px)`
+
 /** Where there is no room beside the menu, as on a phone, the submenu covers it and leads back. */
 export function MenuSubmenu({ label, icon: Icon, parts, children }: MenuSubmenuProps) {
   const { sub, trigger, content, close } = useDeferredMenuOpen()
@@ -22,7 +24,7 @@ export function MenuSubmenu({ label, icon: Icon, parts, children }: MenuSubmenuP
         {Icon && <Icon aria-hidden className={iconClass()} />}
         {label}
       </parts.SubTrigger>
-      <parts.SubContent {...content}>
+      <parts.SubContent {...content} style={coversMenu ? { maxWidth: widestCover } : undefined}>
         <SubmenuRoomProbe triggerRef={trigger.ref} onNoRoom={() => setCoversMenu(true)} />
         {coversMenu && (
           <>
@@ -52,12 +54,28 @@ interface SubmenuRoomProbeProps {
 /** Stands in an open submenu, and tells when that fits on neither side of its trigger. */
 export function SubmenuRoomProbe({ triggerRef, onNoRoom }: SubmenuRoomProbeProps) {
   const probe = useRef<HTMLSpanElement>(null)
+  const reportNoRoom = useEffectEvent(onNoRoom)
   useLayoutEffect(() => {
     const panel = probe.current?.closest<HTMLElement>('[role="menu"]')
-    const trigger = triggerRef.current?.getBoundingClientRect()
-    if (!panel || !trigger) return
-    const needed = panel.offsetWidth + layerCollisionPadding
-    if (trigger.left < needed && innerWidth - trigger.right < needed) onNoRoom()
-  })
+    const trigger = triggerRef.current
+    if (!panel || !trigger) return undefined
+    // What it lists may still be read, and widen it.
+    const sizes = new ResizeObserver(() => {
+      const { left, right } = trigger.getBoundingClientRect()
+      const needed = naturalWidthOf(panel) + layerCollisionPadding
+      if (left < needed && innerWidth - right < needed) reportNoRoom()
+    })
+    sizes.observe(panel)
+    return () => sizes.disconnect()
+  }, [triggerRef])
   return <span ref={probe} hidden />
+}
+
+/** The toolkit has squeezed it into the room that there is. */
+function naturalWidthOf(panel: HTMLElement): number {
+  const { maxWidth } = panel.style
+  panel.style.maxWidth = 'none'
+  const width = panel.offsetWidth
+  panel.style.maxWidth = maxWidth
+  return width
 }

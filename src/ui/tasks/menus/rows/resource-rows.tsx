@@ -103,7 +103,8 @@ function linkRow(t: Translator, link: LinkResource, name: string): Pick<Resource
   const state = linkStateText(t, link)
   const address = url.replace(/^https?:\/\//, '')
   return {
-    meta: joined(identifier && shortReference(identifier), state, host) || address,
+    // A link without a title is named by its address.
+    meta: joined(identifier && shortReference(identifier), state, host) || (name === url ? '' : address),
     tip: {
       title: name,
       rows: [

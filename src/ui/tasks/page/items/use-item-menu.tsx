@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import type { FolderResource, TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { useOperationActions } from '#ui/changes/worktrees/use-operation-actions.tsx'
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
@@ -42,6 +43,7 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
   const resource: TaskResourceRecord = item && 'resource' in item ? item.resource : noResource
   const opensOutside = useOutsideApps() !== null
   const recreation = useWorktreeRecreation()
+  const operations = useOperationActions()
   const resourceMenu = useResourceMenu(task.id, resource, {
     onOpenUrl: openExternalAddress,
     opensOutside,
@@ -68,8 +70,14 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
   const rooted = contents.sessions?.filter(({ worktreeId, process }) => worktreeId === resource.worktreeId && process)
   const removal = resourceMenu.sections.flatMap(({ items }) => items).find(({ id }) => id === 'remove-resource')
   const count = rooted?.length ?? 0
+  const { path } = resource
   return {
-    dialog: resourceMenu.removeDialog,
+    dialog: (
+      <>
+        {resourceMenu.removeDialog}
+        {operations.dialog}
+      </>
+    ),
     sections: worktreeMenuSections(
       t,
       resource,
@@ -83,6 +91,10 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
           canRecreate: recreation.canRecreate,
           onRecreate: recreation.recreate,
           onOpenTerminal: ({ worktreeId, repo }) => itemActions.openTerminalIn(worktreeId, repo.id),
+          ...(path !== null && {
+            onContinueOperation: () => operations.onContinue(path),
+            onAbortOperation: (_worktree, restoreFocus) => operations.onAbort(path, restoreFocus),
+          }),
           opensOutside,
         },
       },
