@@ -1,7 +1,8 @@
-import type { ComponentType } from 'react'
+import type { ComponentType, RefObject } from 'react'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { FileLocation } from '#contract/requests/directories.ts'
 import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
+import type { Note } from './notes/note-edits.ts'
 
 /** Opens the task's changes. */
 export type OpenChanges = (origin: DiffViewState) => void
@@ -46,10 +47,19 @@ export interface TaskChangesViewProps {
   onPopOut?: () => void
 }
 
+/** The person's comments on a note's lines, each below the block that it is about, and the way to write one. */
+export interface NoteCommentsProps {
+  taskId: string
+  note: Note
+  /** Holds the drawn note. `sourceLinesOfNode` tells which lines a place of it shows. */
+  body: RefObject<HTMLElement | null>
+}
+
 /** Each is there once it is built. */
 export interface ChangesViews {
   TaskChanges: ComponentType<TaskChangesViewProps>
   ChangesPanel: ComponentType<WorktreeChangesPanelProps>
   ChangesOverlay: ComponentType<ChangesOverlayViewProps>
   FileOverlay: ComponentType<FileOverlayViewProps>
+  NoteComments: ComponentType<NoteCommentsProps>
 }

@@ -96,7 +96,7 @@ export const resourcePanes = {
   'taskDetail.resource.renameRefused.too-long': 'The name is too long.',
   'taskDetail.worktree.branchRecreated': 'The branch {branch} was gone, and starts anew from {base}',
   'taskDetail.worktree.clean': 'No changes',
-  'taskDetail.worktree.commit': 'Commit',
+  'taskDetail.worktree.commit': 'Last commit',
   'taskDetail.worktree.currentHead': 'the current commit',
   'taskDetail.worktree.detached': 'On no branch',
   'taskDetail.worktree.gone': 'This worktree’s folder is gone',

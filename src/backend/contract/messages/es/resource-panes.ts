@@ -96,7 +96,7 @@ export const resourcePanes: TranslationOf<typeof english> = {
   'taskDetail.resource.renameRefused.too-long': 'El nombre es demasiado largo.',
   'taskDetail.worktree.branchRecreated': 'La rama {branch} ya no existía y empieza de nuevo desde {base}',
   'taskDetail.worktree.clean': 'Sin cambios',
-  'taskDetail.worktree.commit': 'Commit',
+  'taskDetail.worktree.commit': 'Último commit',
   'taskDetail.worktree.currentHead': 'el commit actual',
   'taskDetail.worktree.detached': 'Sin rama',
   'taskDetail.worktree.gone': 'La carpeta de este worktree ya no existe',

@@ -2,7 +2,9 @@ import { Trash2, Unlink } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { copyTextToClipboard } from '#ui/components/primitives/clipboard/clipboard.ts'
+import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
 import { useTaskNote } from '#ui/tasks/data/notes.ts'
 import { RemoveResourceConfirm, useResourceRemoval } from '#ui/tasks/dialogs/resources/use-resource-removal.tsx'
 import { useTaskFileActions } from '#ui/tasks/dialogs/resources/use-task-file-actions.ts'
@@ -17,16 +19,17 @@ export interface ResourceMenu {
   removeDialog: ReactNode
 }
 
-/** What can be done with a resource of a task. */
+/** What can be done with a resource of a task. `handlers` adds what the place around it can do. */
 export function useResourceMenu(
   taskId: string,
   resource: TaskResourceRecord,
-  handlers: ResourceMenuHandlers,
+  handlers: Partial<ResourceMenuHandlers> = {},
   onRemove?: () => void,
 ): ResourceMenu {
   const t = useTranslation()
   const { data: note } = useTaskNote(resource.kind === 'note' ? taskId : undefined, resource.id)
   const fileActions = useTaskFileActions()
+  const opensOutside = useOutsideApps() !== null
   const removal = useResourceRemoval(taskId, { links: resource.kind === 'link' })
 
   const texts = resourceRemovalTexts(t, resource)
@@ -37,7 +40,9 @@ export function useResourceMenu(
     t,
     resource,
     {
+      onOpenUrl: openExternalAddress,
       onCopyText: (text) => void copyTextToClipboard(text),
+      opensOutside,
       ...fileActions,
       ...handlers,
       ...((onRemove || removal.canRemove(resource)) && { onRemove: remove }),

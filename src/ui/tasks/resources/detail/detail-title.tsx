@@ -17,7 +17,7 @@ interface DetailTitleProps {
 
 /** Names a resource. Its menu opens from the name, which can be written anew in its place. */
 export function DetailTitle({ title, titleRow = {}, rename, actions }: DetailTitleProps) {
-  const { titleId, glyph, nameMenu = [], switches = false, kindAction, leading, trailing } = titleRow
+  const { titleId, glyph, nameMenu = [], kindAction, leading, trailing } = titleRow
   const name = (
     <TruncationTooltip content={title}>
       <span className={styles.title}>{title}</span>
@@ -40,7 +40,7 @@ export function DetailTitle({ title, titleRow = {}, rename, actions }: DetailTit
               trigger={
                 <button type="button" data-pane-name-menu className={styles.nameButton}>
                   {name}
-                  {switches && <ChevronDown aria-hidden />}
+                  <ChevronDown aria-hidden />
                 </button>
               }
             />

@@ -8,8 +8,6 @@ export interface DetailTitleRow {
   glyph?: ReactNode
   /** Opens from the name; without any, the name is plain text. */
   nameMenu?: readonly MenuSection[]
-  /** The name's menu leads to other resources, which its look tells. */
-  switches?: boolean
   /** Stands right after the name, such as what counts the resources of its kind. */
   kindAction?: ReactNode
   /** What the pane itself offers, before the glyph and after the resource's own actions. */

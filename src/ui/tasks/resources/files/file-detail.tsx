@@ -5,10 +5,9 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { byteSize } from '#ui/session/byte-size.ts'
-import { useFileOpener, useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
+import { useFileOpener } from '#ui/session/transcript/rows/content/files/open-file.ts'
 import { FileGlyph } from '#ui/shell/marks/file-icons/file-glyph.tsx'
 import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 import { renderMenuSections } from '#ui/tasks/menus/drawing/render-menu-sections.tsx'
@@ -37,11 +36,7 @@ export function FileDetail({ taskId, file, titleRow }: FileDetailProps) {
   })
   const rename = useResourceRename(taskId, file)
   const open = useFileOpener()
-  const opensOutside = useOutsideApps() !== null
-  const { sections, removeDialog } = useResourceMenu(taskId, file, {
-    onOpenUrl: openExternalAddress,
-    opensOutside,
-  })
+  const { sections, removeDialog } = useResourceMenu(taskId, file)
   return (
     <DetailFrame
       title={name}

@@ -7,7 +7,6 @@ import type { DashboardItem } from '#ui/dashboard/model/items.ts'
 import { openExternalAddress, safeLink } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ProviderMarkup } from '#ui/providers/previews/provider-markup.tsx'
-import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
 import { useRefreshTaskLinks } from '#ui/tasks/data/task-links.ts'
 import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
 import { ResourceIcon, ResourceKindIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
@@ -76,8 +75,7 @@ function BoundLinkDetail({ taskId, link, titleRow }: BoundLinkDetailProps) {
   const { items } = useTaskItems(taskId)
   const rename = useResourceRename(taskId, link)
   const refresh = useRefreshTaskLinks()
-  const opensOutside = useOutsideApps() !== null
-  const { sections, removeDialog } = useResourceMenu(taskId, link, { onOpenUrl: openExternalAddress, opensOutside })
+  const { sections, removeDialog } = useResourceMenu(taskId, link)
   const { linkKind, provider, url } = link
   const isItem = linkKind === 'pr' || linkKind === 'issue'
   const item = isItem && items ? linkPreviewItem(items, link) : null

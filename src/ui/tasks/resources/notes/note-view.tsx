@@ -1,4 +1,4 @@
-import { History, Pencil, StickyNote } from 'lucide-react'
+import { Ellipsis, History, NotebookText, Pencil } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { NoteResource } from '#common/tasks/task-resources.ts'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
@@ -9,6 +9,7 @@ import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useResourceRename, type ResourceRename } from '../actions/use-resource-rename.ts'
 import { DetailTitle, NameEditor } from '../detail/detail-title.tsx'
 import detailStyles from '../detail/detail.module.css'
+import { HeaderMenuButton } from '../detail/header-menu-button.tsx'
 import { useKeptScroll } from '../detail/kept-scroll.ts'
 import type { DetailTitleRow } from '../detail/title-row.ts'
 import { RevisionTime } from '../history/actor-label.tsx'
@@ -132,7 +133,7 @@ function NoteHeader({ note, title, titleMode, titleRow, rename, actions }: NoteH
   const now = useNow()
   const nameMenu = useNoteNameMenu(note, rename)
   if (titleMode === 'row') {
-    const glyph = <StickyNote aria-hidden className={iconClass('md')} />
+    const glyph = <NotebookText aria-hidden className={iconClass('md')} />
     return (
       <header className={detailStyles.header}>
         <DetailTitle title={title} titleRow={{ glyph, nameMenu, ...titleRow }} rename={rename} actions={actions} />
@@ -152,6 +153,9 @@ function NoteHeader({ note, title, titleMode, titleRow, rename, actions }: NoteH
         )}
         <span className={detailStyles.actions}>
           {actions}
+          <HeaderMenuButton label={t('taskDetail.fileTab.moreActions')} align="end" sections={nameMenu}>
+            <Ellipsis aria-hidden />
+          </HeaderMenuButton>
           {titleRow?.trailing}
         </span>
       </div>

@@ -21,8 +21,6 @@ export interface LiveWorktree {
   error: Error | null
   /** Null while the head is detached. */
   branch: string | null
-  /** The commit; null before the first. */
-  head: string | null
   signals: WorktreeSignals | undefined
   title: string
   /** Null when there are no changes to show. */
@@ -50,7 +48,6 @@ export function useLiveWorktree(worktree: WorktreeResource): LiveWorktree {
     isUntrusted: (repo && !repo.trusted) || errorCodeOf(listed.error) === 'REPO_UNTRUSTED',
     error: repos.error ?? listed.error,
     branch,
-    head: entry?.head || null,
     signals: signals.data,
     title: branch ?? baseName(worktree.path ?? worktree.repo.name),
     reviewPath: path ?? null,

@@ -1,18 +1,23 @@
+import { useQuery } from '@tanstack/react-query'
 import { FolderX } from 'lucide-react'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
+import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { CopyIconButton } from '../detail/copy-icon-button.tsx'
 import { DetailField, DetailFields } from '../detail/detail-frame.tsx'
 import type { LiveWorktree } from './live-worktree.ts'
 import { useWorktreeRecreation } from './recreation.ts'
-import { WorktreeSigns } from './worktree-signs.tsx'
 import styles from './worktree.module.css'
 
 /** Where a worktree is and what it is on, or how to get it back. */
 export function WorktreeInfo({ worktree, live }: { worktree: WorktreeResource; live: LiveWorktree }) {
   const t = useTranslation()
-  const { repo, disk, branch, head, signals, error } = live
+  const { repo, disk, reviewPath, error } = live
   return (
     <div className={styles.info}>
       {disk === 'gone' && <GoneWorktreeNotice worktree={worktree} />}
@@ -22,19 +27,7 @@ export function WorktreeInfo({ worktree, live }: { worktree: WorktreeResource; l
         </p>
       )}
       <DetailFields>
-        {branch !== null && <DetailField label={t('worktreeMenu.branch')}>{branch}</DetailField>}
-        {worktree.base !== null && <DetailField label={t('taskDetail.tip.base')}>{worktree.base}</DetailField>}
-        <DetailField label={t('taskDetail.tip.repo')}>{repo?.customName ?? worktree.repo.name}</DetailField>
-        {head !== null && (
-          <DetailField label={t('taskDetail.worktree.commit')}>
-            <code>{head.slice(0, 10)}</code>
-          </DetailField>
-        )}
-        {signals && (
-          <DetailField wide label={t('taskDetail.tip.status')}>
-            <WorktreeSigns signals={signals} />
-          </DetailField>
-        )}
+        {reviewPath !== null && <LastCommitField path={reviewPath} />}
         <DetailField wide label={t('taskDetail.tip.path')}>
           {worktree.path === null ? (
             t('taskDetail.worktree.noPath')
@@ -47,6 +40,26 @@ export function WorktreeInfo({ worktree, live }: { worktree: WorktreeResource; l
         </DetailField>
       </DetailFields>
     </div>
+  )
+}
+
+/** The newest commit, as its author wrote it. */
+function LastCommitField({ path }: { path: string }) {
+  const t = useTranslation()
+  const now = useNow()
+  const { git } = useBackendClient()
+  const { data: commit } = useQuery({
+    queryKey: queryKeys.gitLastCommit(path),
+    queryFn: ({ signal }) => withAbortSignal(git, { signal }).getLastCommit(path),
+  })
+  if (!commit) return null
+  return (
+    <DetailField wide label={t('taskDetail.worktree.commit')}>
+      {commit.summary}
+      <p className={styles.author}>
+        {commit.author}, {messageAgeText(t, commit.committedAt, now)}
+      </p>
+    </DetailField>
   )
 }
 
