@@ -1,5 +1,5 @@
-import type { CorrelatedPullRequest } from '#common/tasks/correlations.ts'
 import { isProviderId, providerNames } from '#common/providers/provider-ids.ts'
+import type { ProviderPullRequest } from '#common/providers/rows.ts'
 import { pullRequestStatus } from '#common/tasks/link-status.ts'
 import type { LinkResource, NoteResource, TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -116,21 +116,25 @@ function linkRow(t: Translator, link: LinkResource, name: string): Pick<Resource
   }
 }
 
+export type FoundPullRequest = Pick<
+  ProviderPullRequest,
+  'url' | 'title' | 'number' | 'state' | 'draft' | 'merged' | 'headBranch'
+>
+
 /** A pull request that belongs to the task by a branch of it, and is not linked. */
-export function foundByBranchRowModel(
-  { entry }: Pick<CorrelatedPullRequest, 'entry'>,
-  t: Translator,
-): ResourceRowModel {
-  const { draft, headBranch: branch, merged, number, state, title, url } = entry.pullRequest
-  const status = pullRequestStatus({ state, draft, merged })
+export function foundByBranchRowModel(pullRequest: FoundPullRequest, t: Translator): ResourceRowModel {
+  const { headBranch: branch, number, title, url } = pullRequest
+  const status = pullRequestStatus(pullRequest)
+  const name = title || url
+  const found = branch ? t('taskDetail.foundByBranchNamed', { branch }) : t('taskDetail.foundByBranch')
   return {
     tone: 'pr',
     icon: <ResourceKindIcon kind="pr" token={status} size={iconSize} />,
-    name: title || url,
-    meta: joined(
-      number > 0 && `#${number}`,
-      branch ? t('taskDetail.foundByBranchNamed', { branch }) : t('taskDetail.foundByBranch'),
-    ),
-    tip: { title: title || url, rows: [{ label: t('taskDetail.tip.status'), value: t(`taskDetail.pr.${status}`) }] },
+    name,
+    meta: joined(number > 0 && `#${number}`, found),
+    tip: {
+      title: name,
+      rows: [{ label: t('taskDetail.tip.status'), value: t(`taskDetail.pr.${status}`) }, { value: found }],
+    },
   }
 }

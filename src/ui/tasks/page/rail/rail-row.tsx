@@ -1,9 +1,12 @@
 import { Archive, Plus } from 'lucide-react'
-import type { CSSProperties, MouseEvent, ReactNode } from 'react'
+import type { CSSProperties, MouseEvent, ReactElement, ReactNode } from 'react'
+import { pullRequestStatus } from '#common/tasks/link-status.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { HeldItemTip } from '#ui/tasks/menus/rows/item-tip.tsx'
 import { ResourceIcon, ResourceKindIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
 import { TerminalStatusIcon } from '#ui/tasks/menus/rows/terminal-rows.tsx'
 import type { RailRow } from './rail-sections.ts'
@@ -40,7 +43,7 @@ export function RailRowView(props: RailRowViewProps) {
       className={mergeClassNames(styles.row, isActive && styles.active, !row.item && styles.add)}
       style={style}
     >
-      <TruncationTooltip content={label} measureSelector={`.${styles.label}`}>
+      <RowTooltip row={row} label={label}>
         <button
           type="button"
           tabIndex={isTabStop ? 0 : -1}
@@ -54,7 +57,7 @@ export function RailRowView(props: RailRowViewProps) {
           </span>
           <span className={mergeClassNames(styles.label, row.waiting && styles.waiting)}>{label}</span>
         </button>
-      </TruncationTooltip>
+      </RowTooltip>
       {action && (
         <Button
           variant={action.destructive ? 'destructive' : 'ghost'}
@@ -71,6 +74,25 @@ export function RailRowView(props: RailRowViewProps) {
         </Button>
       )}
     </div>
+  )
+}
+
+/** What a task holds has more to tell than its name. */
+function RowTooltip({ row: { item }, label, children }: { row: RailRow; label: string; children: ReactElement }) {
+  if (!item) {
+    return (
+      <TruncationTooltip content={label} measureSelector={`.${styles.label}`}>
+        {children}
+      </TruncationTooltip>
+    )
+  }
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>{children}</TooltipTrigger>
+      <TooltipContent side="right" size="card">
+        <HeldItemTip item={item} />
+      </TooltipContent>
+    </Tooltip>
   )
 }
 
@@ -97,9 +119,6 @@ export function RailRowIcon({ row: { kind, item } }: { row: RailRow }) {
   }
   if ('session' in item) return <SessionStatusDot session={item.session} />
   if ('terminal' in item) return <TerminalStatusIcon record={item.terminal} size={15} />
-  return 'resource' in item ? (
-    <ResourceIcon resource={item.resource} size={15} />
-  ) : (
-    <ResourceKindIcon kind="pr" size={15} />
-  )
+  if ('resource' in item) return <ResourceIcon resource={item.resource} size={15} />
+  return <ResourceKindIcon kind="pr" token={pullRequestStatus(item.branchPr)} size={15} />
 }

@@ -9,11 +9,11 @@ import type {
   SwitcherSection,
 } from '#ui/session/workspace/switcher/task-switcher.ts'
 import { resourceLabel } from '#ui/tasks/menus/rows/resource-label.ts'
+import type { FoundPullRequest } from '#ui/tasks/menus/rows/resource-rows.tsx'
 import { taskSlots, type TaskSelection, type TaskSlot } from '../selection.ts'
 
-export interface ShownBranchPullRequest extends BranchPullRequest {
+export interface ShownBranchPullRequest extends BranchPullRequest, FoundPullRequest {
   ref: string
-  title: string | null
 }
 
 export type RailItem = SwitcherItem<ShownBranchPullRequest>
@@ -98,7 +98,7 @@ export function buildRailSections(
 export function railItemLabel(t: Translator, item: RailItem, repoName: (repoId: string) => string | undefined): string {
   if ('session' in item) return item.session.label
   if ('terminal' in item) return item.terminal.label
-  if ('branchPr' in item) return item.branchPr.title ?? item.branchPr.ref
+  if ('branchPr' in item) return item.branchPr.title || item.branchPr.ref
   const { resource } = item
   if (resource.kind !== 'worktree') return resourceLabel(t, resource)
   const { branch, path, repo } = resource

@@ -17,8 +17,8 @@ function useBranchPullRequests(task: TaskSummary): ShownBranchPullRequest[] {
     .flatMap(({ pullRequests }) => pullRequests)
     .filter(({ source, entry }) => source === 'branch-match' && !linked.has(linkUrlKey(entry.pullRequest.url, 'pr')))
     .map(({ entry: { pullRequest } }): ShownBranchPullRequest => {
-      const { url, title, number } = pullRequest
-      return { url, title, ref: `#${number}` }
+      const { url, title, number, state, draft, merged, headBranch } = pullRequest
+      return { url, title, number, state, draft, merged, headBranch, ref: `#${number}` }
     })
   // The answers are read anew far more often than they change.
   const key = JSON.stringify([...new Map(found.map((each) => [each.url, each])).values()])
