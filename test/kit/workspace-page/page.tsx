@@ -113,6 +113,7 @@ function Terminals() {
               terminal={terminal}
               name={terminal.label}
               active={terminal.id === activeId}
+              shownSessionId={undefined}
               focusOnMount
               onClose={(id) => void requestClose(id)}
               onForceClose={(terminalId) => closing.mutate({ terminalId, force: true })}

@@ -110,7 +110,7 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
     contents,
     tabs,
     land,
-    activeWorktreeId: shownSession?.worktreeId,
+    shownSession,
     openChanges: changes.open,
   })
   const additions = useAdditions({ page, openNewSession, requestTerminal, restoreSession })

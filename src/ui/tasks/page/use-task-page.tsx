@@ -24,8 +24,8 @@ interface TaskPageOptions {
   contents: TaskContents
   tabs: TaskTabs
   land: (landing: Landing) => void
-  /** Where the person works, which new terminals open in. */
-  activeWorktreeId: string | undefined
+  /** New terminals open where it works, and their output is quoted in its prompt. */
+  shownSession: SessionRecord | undefined
   openChanges: OpenChanges
 }
 
@@ -41,20 +41,13 @@ interface UsedTaskPage {
 const draftSelection = (previewId: string) => ({ kind: 'session-preview', previewId }) as const
 
 /** What the parts of a task's page can ask for. What conversations get stays the same from one drawing to the next. */
-export function useTaskPage({
-  task,
-  contents,
-  tabs,
-  land,
-  activeWorktreeId,
-  openChanges,
-}: TaskPageOptions): UsedTaskPage {
+export function useTaskPage({ task, contents, tabs, land, shownSession, openChanges }: TaskPageOptions): UsedTaskPage {
   const { id: taskId } = task
   const router = useRouter()
   const [startingAgent] = useLauncherStartingAgent()
   const showTerminal = (terminalId: string) => tabs.open({ kind: 'terminal', terminalId }, 'permanent')
-  const terminalTabs = useTerminalTabs(showTerminal)
-  const newTerminal = useNewTerminal(taskId, activeWorktreeId, showTerminal)
+  const terminalTabs = useTerminalTabs(shownSession?.id, showTerminal)
+  const newTerminal = useNewTerminal(taskId, shownSession?.worktreeId, showTerminal)
   const startFrom = useQueuedNewSessionFromSource(taskId, (sessionId) => land({ sessionId }))
   const latest = useLatest({ land, startFrom })
 
@@ -92,6 +85,7 @@ export function useTaskPage({
       openChanges,
       itemActions: {
         sessionMenu: sessionActions.menuOf,
+        archivedSessionMenu: sessionActions.archivedMenuOf,
         archiveSession: sessionActions.archive,
         closeTerminal: terminalTabs.close,
         forceCloseTerminal: terminalTabs.forceClose,

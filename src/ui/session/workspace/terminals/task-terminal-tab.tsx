@@ -4,6 +4,8 @@ import type { TerminalRerunRequest } from './use-terminal-command-rerun.ts'
 import { useTerminalQuote } from './use-terminal-quote.ts'
 
 interface TaskTerminalTabProps extends Omit<TerminalPaneProps, 'command' | 'quote'> {
+  /** The session that the person sees beside the terminal. */
+  shownSessionId: string | undefined
   onRunAgain: (request: TerminalRerunRequest) => void
   onStopCommand: (terminalId: string) => void
   isRunningAgain: boolean
@@ -15,9 +17,10 @@ export const rerunRequestOf = (terminal: ListedTerminal): TerminalRerunRequest =
 }
 
 /** A terminal of a task, with the actions that fit it. */
-export function TaskTerminalTab({ onRunAgain, onStopCommand, isRunningAgain, ...pane }: TaskTerminalTabProps) {
+export function TaskTerminalTab(props: TaskTerminalTabProps) {
+  const { shownSessionId, onRunAgain, onStopCommand, isRunningAgain, ...pane } = props
   const { terminal } = pane
-  const quote = useTerminalQuote(terminal)
+  const quote = useTerminalQuote(terminal, shownSessionId)
   const runsCommand = terminal.kind === 'command' && terminal.commandId !== undefined
   return (
     <TerminalPane

@@ -15,13 +15,20 @@ export interface TerminalQuote {
   quote: (passage: string) => void
 }
 
-/** Puts a passage into the prompt of the session that works where the terminal is. Null where there is no task. */
-export function useTerminalQuote({ taskId, worktreeId }: TerminalRecord): TerminalQuote | null {
+/**
+ * Puts a passage into the prompt of the session on screen, or else of one that works where the terminal is. Null where
+ * there is no task.
+ */
+export function useTerminalQuote(
+  { taskId, worktreeId }: TerminalRecord,
+  shownSessionId: string | undefined,
+): TerminalQuote | null {
   const client = useBackendClient()
   const { data: sessions } = useTaskSessions(taskId ?? undefined)
   const { data: agents = [] } = useQuery(agentsQuery(client))
   const options = sessions?.flatMap((session) => quoteTargetOption(session, agents) ?? [])
-  const target = chooseQuoteTarget({ taskId: taskId ?? '', worktreeId, options })
+  const shown = options?.find(({ id, live }) => live && id === shownSessionId)
+  const target = chooseQuoteTarget({ taskId: taskId ?? '', worktreeId, options, shown })
   if (target.kind === 'no-conversation') return null
   return {
     disabled: target.kind !== 'session',

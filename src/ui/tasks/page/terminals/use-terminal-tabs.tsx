@@ -14,7 +14,10 @@ export interface TerminalTabs {
 }
 
 /** The terminals of a task, with what can be done with each. */
-export function useTerminalTabs(onStarted: (terminalId: string) => void): TerminalTabs {
+export function useTerminalTabs(
+  shownSessionId: string | undefined,
+  onStarted: (terminalId: string) => void,
+): TerminalTabs {
   const { mutate: closeNow } = useCloseTerminal()
   const { requestClose, confirm, cancelConfirm, confirmClose } = useTerminalCloseRequest(() => {})
   const { onRunTerminalCommandAgain, onStopTerminalCommand, isRunningAgain } = useTerminalCommandRerun(onStarted)
@@ -29,6 +32,7 @@ export function useTerminalTabs(onStarted: (terminalId: string) => void): Termin
         terminal={terminal}
         name={terminal.label}
         active={active}
+        shownSessionId={shownSessionId}
         onClose={close}
         onForceClose={forceClose}
         onRunAgain={onRunTerminalCommandAgain}
