@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
@@ -28,6 +29,7 @@ export interface TaskPage {
 /** What rows, tabs and panes do with what they name. */
 export interface ItemActions {
   sessionMenu: (session: SessionRecord) => readonly MenuSection[]
+  archivedSessionMenu: (session: ArchivedSession) => readonly MenuSection[]
   archiveSession: (session: SessionRecord) => void
   closeTerminal: (terminalId: string) => void
   forceCloseTerminal: (terminalId: string) => void

@@ -4,7 +4,6 @@ import { entriesOf, type MenuSection } from '../menu-section.ts'
 
 interface ArchivedSessionCallbacks {
   onRestore: () => void
-  onCopyText: (text: string) => void
   /** Where the session worked. */
   path?: string | null | undefined
   /** The session's own address. */
@@ -14,7 +13,7 @@ interface ArchivedSessionCallbacks {
 
 export const archivedSessionSections = (
   t: Translator,
-  { onRestore, onCopyText, path, link, onRemove }: ArchivedSessionCallbacks,
+  { onRestore, path, link, onRemove }: ArchivedSessionCallbacks,
 ): MenuSection[] => [
   {
     id: 'restore',
@@ -33,17 +32,17 @@ export const archivedSessionSections = (
     items: entriesOf(
       path && {
         id: 'copy-path',
-        type: 'action',
+        type: 'copy',
         label: t('git.file.copyPath'),
         icon: Copy,
-        onSelect: () => onCopyText(path),
+        text: () => path,
       },
       link && {
         id: 'copy-session-link',
-        type: 'action',
+        type: 'copy',
         label: t('common.copyLink'),
         icon: Link,
-        onSelect: () => onCopyText(link),
+        text: () => link,
       },
     ),
   },

@@ -6,6 +6,7 @@ import { PaneTabContextMenu } from '#ui/session/workspace/strips/tab-menus.tsx'
 import { entriesOf, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
 import { tabMoveSection } from '#ui/tasks/menus/sections/tab-sections.ts'
 import type { PaneTabs } from '../layout/task-tabs.ts'
+import { parsePreviewId } from '../preview-ids.ts'
 import type { RailItem } from '../rail/rail-sections.ts'
 import { parseSelectionKey } from '../selection.ts'
 import { findHolder, keysOf, type PaneTabState } from '../tabs/pane-tabs.ts'
@@ -27,8 +28,23 @@ interface PaneTabMenuProps {
 export function PaneTabMenu({ page, tabs, state, tabKey, item, onCloseTab, children }: PaneTabMenuProps) {
   const t = useTranslation()
   const { sections, dialog } = useItemMenu(page, item)
-  const menu = { sections: [...placeSections(t, { tabs, state, tabKey, onCloseTab }), ...sections], dialog }
+  const archived = findArchivedSession(page, tabKey)
+  const menu = {
+    sections: [
+      ...placeSections(t, { tabs, state, tabKey, onCloseTab }),
+      ...(archived ? page.itemActions.archivedSessionMenu(archived) : sections),
+    ],
+    dialog,
+  }
   return <PaneTabContextMenu menu={menu}>{children}</PaneTabContextMenu>
+}
+
+/** The archived session that a tab previews. */
+function findArchivedSession({ contents }: TaskPage, tabKey: string) {
+  const selection = parseSelectionKey(tabKey)
+  const target = selection?.kind === 'session-preview' ? parsePreviewId(selection.previewId) : undefined
+  if (target?.kind !== 'archived') return undefined
+  return contents.archivedSessions?.find(({ sessionId }) => sessionId === target.sessionId)
 }
 
 type PlaceOptions = Pick<PaneTabMenuProps, 'tabs' | 'state' | 'tabKey' | 'onCloseTab'>

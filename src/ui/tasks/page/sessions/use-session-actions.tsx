@@ -1,17 +1,20 @@
 import type { ReactNode } from 'react'
 import { entityLink } from '#common/links/entity-link.ts'
+import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useArchiveSession, useRestoreArchivedSession, useStopSession } from '#ui/session/view/actions/lifecycle.ts'
 import { SessionDialogs, useSessionDialogs } from '#ui/tasks/dialogs/sessions/session-dialogs.tsx'
 import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
+import { archivedSessionSections } from '#ui/tasks/menus/sections/archived-session-sections.ts'
 import { sessionMenuSections } from './session-menu.ts'
 
 export interface SessionActions {
   archive: (session: Pick<SessionRecord, 'id'>) => void
   restore: (sessionId: string) => Promise<void>
   menuOf: (session: SessionRecord) => MenuSection[]
+  archivedMenuOf: (session: ArchivedSession) => MenuSection[]
   dialogs: ReactNode
 }
 
@@ -48,6 +51,13 @@ export function useSessionActions(onNewFromSource: (session: SessionRecord) => v
         onArchive: archive,
         onDelete: ({ id, label, worktreePath: cwd }) => dialogs.requestDelete({ id, label, cwd }),
         linkTo: ({ id }) => entityLink('session', id),
+      }),
+    archivedMenuOf: ({ sessionId: id, label, worktreePath: cwd }) =>
+      archivedSessionSections(t, {
+        onRestore: () => void restore(id),
+        path: cwd,
+        link: entityLink('session', id),
+        onRemove: () => dialogs.requestDelete({ id, label, cwd }),
       }),
     dialogs: <SessionDialogs dialogs={dialogs} />,
   }
