@@ -86,7 +86,6 @@ export function useTaskPage({ task, contents, tabs, land, shownSession, openChan
       itemActions: {
         sessionMenu: sessionActions.menuOf,
         archivedSessionMenu: sessionActions.archivedMenuOf,
-        archivedSessionMenu: sessionActions.archivedMenuOf,
         archiveSession: sessionActions.archive,
         closeTerminal: terminalTabs.close,
         forceCloseTerminal: terminalTabs.forceClose,
