@@ -1,6 +1,7 @@
 import { parseItemLink } from '#common/providers/addresses/link-keys.ts'
 import { isProviderId, providerNames } from '#common/providers/provider-ids.ts'
 import type { LinkResource, TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import { shortReference } from '#ui/tasks/menus/rows/resource-label.ts'
 
 export interface AddressPart {
   part: 'address' | 'number' | 'repo' | 'provider'
@@ -29,10 +30,4 @@ function itemAddressParts({ url, identifier, provider }: LinkResource): AddressP
   if (repo) parts.push({ part: 'repo', text: repo })
   if (isKnown) parts.push({ part: 'provider', text: providerNames[provider] })
   return parts.length > 0 ? parts : null
-}
-
-/** `#12` for a number; the key of a tracker's issue tells its project, and stays whole. */
-const shortReference = (identifier: string) => {
-  const [, number] = /(?:^|[#!])(\d+)$/.exec(identifier) ?? []
-  return number ? `#${number}` : identifier
 }

@@ -49,7 +49,12 @@ export function NoteEditor({ taskId, note, state }: NoteEditorProps) {
       ],
     })
   })
-  useEffect(() => () => void saveOnExit(), [])
+  const saveLeftover = useEffectEvent(() => edit && void saveNoteEdit(parts, note.id))
+  useEffect(() => {
+    // Typed before the page was loaded anew: whether it can be saved is worth knowing before more is written.
+    saveLeftover()
+    return () => void saveOnExit()
+  }, [])
 
   async function finish() {
     if (await saveNoteEdit(parts, note.id)) return

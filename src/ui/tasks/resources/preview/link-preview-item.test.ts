@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import type { ProviderIssueRow } from '#common/providers/rows.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { fallbackIssueFromLink, linkPreviewItem, type ItemLink } from './link-preview-item.ts'
+
+const url = 'https://github.com/acme/cart/issues/7'
+const link: ItemLink = {
+  url,
+  linkKind: 'issue',
+  provider: 'github',
+  identifier: '7',
+  title: null,
+  status: 'closed',
+  draft: null,
+  merged: null,
+  headBranch: null,
+}
+const told = (title: string, githubIssueNodeId: string): ProviderIssueRow => ({
+  providerId: 'github',
+  issue: { ...fallbackIssueFromLink(link), id: title, title, githubIssueNodeId },
+})
+const items = {
+  task: { id: 't' } as TaskSummary,
+  issues: [told('Moved', 'old'), told('Wheels', 'new')],
+  pullRequests: [],
+}
+const pullRequest = { linkKind: 'pr', url: 'https://github.com/acme/cart/pull/12' } as const
+
+test.each<{ name: string; link: Partial<ItemLink>; expected: [ref: string, title: string, status: string] | null }>([
+  { name: 'as its host tells it', link: {}, expected: ['#7', 'Moved', 'closed'] },
+  {
+    name: 'of two at one address, the linked one',
+    link: { githubIssueNodeId: 'new' },
+    expected: ['#7', 'Wheels', 'closed'],
+  },
+  { name: 'as far as the link tells', link: { url: `${url}1`, identifier: '71' }, expected: ['#71', '#71', 'closed'] },
+  { name: 'not at all on an unknown host', link: { url: 'https://example.com/1', provider: null }, expected: null },
+  {
+    name: 'as a draft that is open',
+    link: { ...pullRequest, identifier: 'x', title: 'Wheels', status: 'open', draft: true },
+    expected: ['#0', 'Wheels', 'draft'],
+  },
+])('a link shows its item $name', ({ link: changes, expected }) => {
+  const item = linkPreviewItem(items, { ...link, ...changes })
+  expect(item && [item.ref, item.title, item.statusToken]).toEqual(expected)
+})
