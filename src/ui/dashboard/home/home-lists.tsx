@@ -26,15 +26,15 @@ import styles from './home.module.css'
 
 const rowsAtOnce = 50
 
-/** Everything that a person can go on with. `shownId`: of the task or session on screen. */
-export const HomeLists = ({ shownId }: { shownId?: string | undefined }) => (
+/** Everything that a person can go on with. */
+export const HomeLists = () => (
   <div className={styles.lists}>
-    <Tasks shownId={shownId} />
-    <LooseSessions shownId={shownId} />
+    <Tasks />
+    <LooseSessions />
   </div>
 )
 
-function Tasks({ shownId }: { shownId: string | undefined }) {
+function Tasks() {
   const t = useTranslation()
   const [showsArchived, setShowsArchived] = useState(false)
   const { data: tasks, error } = useTasks()
@@ -69,7 +69,6 @@ function Tasks({ shownId }: { shownId: string | undefined }) {
         <Row
           key={taskId}
           place={{ taskId }}
-          isShown={taskId === shownId}
           title={taskName || t('sessions.action.newTask')}
           about={t(
             phase.kind === 'failed'
@@ -83,13 +82,7 @@ function Tasks({ shownId }: { shownId: string | undefined }) {
       {listed
         .toSorted((one, other) => activityOf(other, sessionsOf) - activityOf(one, sessionsOf))
         .map((task) => (
-          <TaskRow
-            key={task.id}
-            task={task}
-            sessions={sessionsOf.get(task.id) ?? []}
-            at={activityOf(task, sessionsOf)}
-            isShown={task.id === shownId}
-          >
+          <TaskRow key={task.id} task={task} sessions={sessionsOf.get(task.id) ?? []} at={activityOf(task, sessionsOf)}>
             {showsArchived && (
               <IconButton label={t('home.restore')} onClick={() => restore({ taskId: task.id })}>
                 <ArchiveRestore aria-hidden />
@@ -108,13 +101,12 @@ interface TaskRowProps {
   task: TaskSummary
   sessions: readonly SessionRecord[]
   at: number
-  isShown: boolean
   children: ReactNode
 }
 
 const urgency = ['attention', 'danger', 'unread', 'working']
 
-function TaskRow({ task: { id: taskId, name, notStarted }, sessions, at, isShown, children }: TaskRowProps) {
+function TaskRow({ task: { id: taskId, name, notStarted }, sessions, at, children }: TaskRowProps) {
   const t = useTranslation()
   const now = useNow()
   // What the person is most needed for stands for the task.
@@ -126,7 +118,6 @@ function TaskRow({ task: { id: taskId, name, notStarted }, sessions, at, isShown
   return (
     <Row
       place={{ taskId }}
-      isShown={isShown}
       title={name}
       about={first ? agentStateLabel(t, first, now) : notStarted ? t('home.notStarted') : ''}
       tone={status?.tone}
@@ -143,7 +134,7 @@ const isLoose = ({ archived, external, scope, taskId }: SessionRecord) =>
 const listLoose = (sessions: readonly SessionRecord[]) => sessions.filter(isLoose)
 
 /** Sessions that belong to no task. */
-function LooseSessions({ shownId }: { shownId: string | undefined }) {
+function LooseSessions() {
   const t = useTranslation()
   const { agent } = useBackendClient()
   const [showsArchived, setShowsArchived] = useState(false)
@@ -190,7 +181,6 @@ function LooseSessions({ shownId }: { shownId: string | undefined }) {
               <Row
                 key={session.id}
                 place={{ session: session.id }}
-                isShown={session.id === shownId}
                 title={session.label}
                 about={`${agentStateLabel(t, session, now)} · ${baseName(session.worktreePath)}`}
                 {...sessionStatusDot(session)}
@@ -260,20 +250,19 @@ function RowText({ title, about, at }: RowTextProps) {
 interface RowProps extends RowTextProps {
   /** Where the row leads: to a task, or to a session that has none. */
   place: { taskId: string } | { session: string }
-  isShown: boolean
   tone?: string | null | undefined
   pulse?: boolean | undefined
   /** Beside the link. */
   children?: ReactNode
 }
 
-function Row({ place, isShown, tone, pulse = false, children, ...text }: RowProps) {
+function Row({ place, tone, pulse = false, children, ...text }: RowProps) {
   const target =
     'taskId' in place
       ? ({ to: '/task-detail/$taskId', params: place } as const)
       : ({ to: '/dashboard', search: place } as const)
   return (
-    <li className={styles.item} data-shown={isShown || undefined}>
+    <li className={styles.item}>
       <Link {...target} className={styles.row}>
         <StatusDot aria-hidden size="sm" pulse={pulse} data-tone={tone} className={styles.dot} />
         <RowText {...text} />

@@ -48,6 +48,7 @@ export const taskPage = {
   'taskDetail.phone.bucket.recent': 'Recent',
   'taskDetail.phone.bucket.running': 'Working',
   'taskDetail.phone.bucket.unread': 'Unread',
+  'taskDetail.phone.recentTasks': 'Recent tasks',
   'taskDetail.phone.sections': 'Parts of the task',
   'taskDetail.phone.switchTask': 'Switch task',
   'taskDetail.phone.terminalTargetCurrent': 'current',

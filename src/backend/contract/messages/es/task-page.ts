@@ -48,6 +48,7 @@ export const taskPage: TranslationOf<typeof english> = {
   'taskDetail.phone.bucket.recent': 'Recientes',
   'taskDetail.phone.bucket.running': 'Trabajando',
   'taskDetail.phone.bucket.unread': 'Sin leer',
+  'taskDetail.phone.recentTasks': 'Tareas recientes',
   'taskDetail.phone.sections': 'Partes de la tarea',
   'taskDetail.phone.switchTask': 'Cambiar de tarea',
   'taskDetail.phone.terminalTargetCurrent': 'actual',

@@ -15,8 +15,9 @@ import styles from './header.module.css'
 
 interface TaskHeaderProps {
   task: TaskSummary
-  /** Before the name, and right behind it. */
+  /** Before the name. */
   lead?: ReactNode
+  /** Leads to another task. */
   switcher?: ReactNode
   /** Only what the name leaves room for. */
   isPhone?: boolean
@@ -57,7 +58,6 @@ export function TaskHeader({ task, lead, switcher, isPhone = false, onDeleted }:
             onCommit={(next) => rename.mutate({ taskId, name: next })}
           />
         </PageTitle>
-        {switcher}
         {groupName && (
           <HideFromStage at={2}>
             <span className={styles.group}>{groupName}</span>
@@ -65,6 +65,7 @@ export function TaskHeader({ task, lead, switcher, isPhone = false, onDeleted }:
         )}
         <ArchivedSinceText task={task} />
         <span className={styles.spacer} />
+        {switcher}
         {status !== 'archived' && !isPhone && <StagePicker task={task} />}
         <TaskMenu
           task={task}

@@ -1,5 +1,6 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { useRef, useState, type KeyboardEvent, type MouseEvent } from 'react'
+import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { SectionedContextMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
 import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
@@ -29,10 +30,13 @@ type Line = { kind: 'heading'; section: RailSection } | { kind: 'row'; row: Rail
 
 const headingPx = 32
 const rowPx = 30
+/** For fingers. */
+const compactRowPx = 44
 
+/** A section that stands alone is named by what is around it. */
 const linesOf = (sections: readonly RailSection[]): Line[] =>
   sections.flatMap((section) => [
-    { kind: 'heading' as const, section },
+    ...(sections.length > 1 ? [{ kind: 'heading' as const, section }] : []),
     ...section.rows.map((row) => ({ kind: 'row' as const, row })),
   ])
 
@@ -42,12 +46,13 @@ export function TaskRail(props: TaskRailProps) {
   const t = useTranslation()
   const scroller = useRef<HTMLDivElement>(null)
   const lines = linesOf(sections)
+  const heightPx = useCompactLayout() ? compactRowPx : rowPx
   const rows = lines.flatMap((line) => (line.kind === 'row' ? [line.row] : []))
   // oxlint-disable-next-line react/incompatible-library -- no compiler is at work here
   const virtualizer = useVirtualizer({
     count: lines.length,
     getScrollElement: () => scroller.current,
-    estimateSize: (index) => (lines[index]?.kind === 'heading' ? headingPx : rowPx),
+    estimateSize: (index) => (lines[index]?.kind === 'heading' ? headingPx : heightPx),
     getItemKey: (index) => keyOfLine(lines[index]),
     overscan: 12,
   })
