@@ -22,6 +22,7 @@ export const workspace = {
   'terminal.close': 'Close terminal',
   'terminal.forceClose': 'Close without waiting',
   'terminal.quoteSelection': 'Quote selection',
+  'terminal.quoteNothing': 'Select text in the terminal first',
   'terminal.quoted': 'Quoted in the prompt of “{name}”',
   'terminal.runAgain': 'Run again',
   'terminal.stopCommand': 'Stop',

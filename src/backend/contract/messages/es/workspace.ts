@@ -22,6 +22,7 @@ export const workspace: TranslationOf<typeof english> = {
   'terminal.close': 'Cerrar terminal',
   'terminal.forceClose': 'Cerrar sin esperar',
   'terminal.quoteSelection': 'Citar la selección',
+  'terminal.quoteNothing': 'Primero selecciona texto en el terminal',
   'terminal.quoted': 'Citado en el mensaje de «{name}»',
   'terminal.runAgain': 'Ejecutar de nuevo',
   'terminal.stopCommand': 'Detener',

@@ -33,7 +33,8 @@ export function useTerminalQuote(
   return {
     disabled: target.kind !== 'session',
     quote(passage) {
-      if (target.kind !== 'session' || !passage.trim()) return
+      if (target.kind !== 'session') return
+      if (!passage.trim()) return void toast.info({ id: 'terminal-quote', title: translate('terminal.quoteNothing') })
       const { id, label } = target.option
       const draft = sessionDrafts.draftOf(id)
       void draft.loaded.then(() => {
