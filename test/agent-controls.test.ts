@@ -4,7 +4,7 @@ import { temporaryFolder } from './kit/folders.ts'
 import { waitUntil } from './kit/processes.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
-import { addAgent, startSession } from './kit/start-screen.ts'
+import { addAgent, startTask } from './kit/start-screen.ts'
 
 test('the agent gets the mode, the model and the files that the person picks, and works on after a limit when they say so', async () => {
   using folder = temporaryFolder({ 'notes/opening-hours.md': '# Hours\n' })
@@ -21,7 +21,7 @@ test('the agent gets the mode, the model and the files that the person picks, an
   const page = await browser.signIn(server)
   page.setDefaultTimeout(30_000)
   await addAgent(page, { name: 'Scripted', ...agent })
-  await startSession(page, { folder: folder.path, prompt: 'Hello' })
+  await startTask(page, { folder: folder.path, prompt: 'Hello' })
   await page.getByText('You said: Hello').waitFor()
 
   await page.getByRole('button', { name: 'Mode: Ask' }).click()

@@ -5,7 +5,7 @@ import { startBrowser } from './kit/browser.ts'
 import { temporaryFolder } from './kit/folders.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
-import { addAgent, startSession } from './kit/start-screen.ts'
+import { addAgent, startTask } from './kit/start-screen.ts'
 
 const sentence = 'The draft is stored on every key, and the older one comes back a moment later. '
 const say = (text: string): Step => ({ do: 'say', text, chunk: 100_000 })
@@ -54,7 +54,7 @@ test('a person finds a word anywhere in a long conversation, and quotes what sta
   const page = await browser.signIn(server)
   page.setDefaultTimeout(50_000)
   await addAgent(page, { name: 'Talker', ...agent })
-  await startSession(page, { folder: folder.path, prompt: 'Begin' })
+  await startTask(page, { folder: folder.path, prompt: 'Begin' })
   await page.getByText('Talker · Idle').waitFor()
   // Only the latest messages are read then.
   await page.reload()

@@ -7,7 +7,7 @@ import { temporaryFolder } from './kit/folders.ts'
 import { createRepository } from './kit/repositories.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
-import { addAgent, startSession } from './kit/start-screen.ts'
+import { addAgent, startTask } from './kit/start-screen.ts'
 
 /** What the rows of the conversation say, apart from times and buttons. */
 const readTranscript = (page: Page): Promise<string[]> =>
@@ -54,7 +54,7 @@ test('a person and an agent go on after a reload and a killed back end, in two w
   page.setDefaultTimeout(30_000)
 
   await addAgent(page, { name: 'Scripted', ...agent })
-  await startSession(page, { folder: repository.path, prompt: 'Add our opening hours' })
+  await startTask(page, { folder: repository.path, prompt: 'Add our opening hours', inPlace: true })
 
   const conversation = page.getByRole('region', { name: 'Conversation' })
   await conversation.getByText('First I read the file.', { exact: true }).waitFor()
@@ -92,8 +92,8 @@ test('a person and an agent go on after a reload and a killed back end, in two w
   await page.reload()
   await expectSame(page, all)
 
-  await page.getByRole('button', { name: 'Session actions' }).click()
-  await page.getByRole('menuitem', { name: 'Archive' }).click()
+  await page.getByRole('button', { name: 'Actions of this tab' }).click()
+  await page.getByRole('menuitem', { name: 'Archive session' }).click()
   await page.getByRole('button', { name: 'Undo' }).click()
   await expectSame(page, all)
 }, 300_000)

@@ -5,7 +5,7 @@ import { startBrowser } from './kit/browser.ts'
 import { createRepository } from './kit/repositories.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
-import { addAgent, startSession } from './kit/start-screen.ts'
+import { addAgent, startTask } from './kit/start-screen.ts'
 
 test('no prompt is lost that is sent while the page loads itself for a new build', async () => {
   using repository = await createRepository({ 'README.md': '# Shop\n' })
@@ -21,7 +21,7 @@ test('no prompt is lost that is sent while the page loads itself for a new build
   const page = await browser.signIn(server)
   page.setDefaultTimeout(30_000)
   await addAgent(page, { name: 'Scripted', ...agent })
-  await startSession(page, { folder: repository.path, prompt: 'hello' })
+  await startTask(page, { folder: repository.path, prompt: 'hello' })
   await page.getByText('Good morning.').waitFor()
 
   /** Requests that wait until the test lets them go on. */

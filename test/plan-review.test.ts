@@ -7,7 +7,7 @@ import { waitUntil } from './kit/processes.ts'
 import { createRepository } from './kit/repositories.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
-import { startSession } from './kit/start-screen.ts'
+import { startTask } from './kit/start-screen.ts'
 
 const plan = `# Count the cart
 
@@ -48,7 +48,7 @@ test.skipIf(process.platform === 'win32')(
     const page = await browser.signIn(server)
     page.setDefaultTimeout(30_000)
 
-    await startSession(page, { folder: repository.path, prompt: 'Plan it' })
+    await startTask(page, { folder: repository.path, prompt: 'Plan it' })
     await page.getByRole('button', { name: 'Open plan' }).click()
     const pane = page.getByRole('complementary', { name: 'Plan' })
     await pane.getByText('The total ignores').click({ clickCount: 3 })

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { dirname, join } from 'node:path'
 import { startBrowser, type TestBrowser } from '#test/kit/browser.ts'
 import { createRepository } from '#test/kit/repositories.ts'
-import { startSession } from '#test/kit/start-screen.ts'
+import { startTask } from '#test/kit/start-screen.ts'
 import { installPinned } from './agents/install.ts'
 import { closingSentence, startModel } from './agents/model.ts'
 import { startServerFor } from './agents/orvane.ts'
@@ -30,7 +30,7 @@ async function startFromFirstPage(browser: TestBrowser, name: string, agent: Age
   page.setDefaultTimeout(90_000)
   try {
     await page.locator('label', { has: page.getByRole('radio', { name }) }).click()
-    await startSession(page, { folder: repository.path, prompt: 'First question' })
+    await startTask(page, { folder: repository.path, prompt: 'First question' })
     // Auggie asks whether it may index the folder.
     if (agent === auggie) await page.getByRole('button', { name: 'Always deny' }).click()
     // In a paragraph, because the sentence may also become the session's title.

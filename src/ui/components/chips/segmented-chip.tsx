@@ -43,6 +43,13 @@ export const ChipButton = ({ chevron = false, className, children, ...props }: C
   </button>
 )
 
+/** Says what the chip stands for. */
+export const ChipLabel = ({ className, children, ...props }: ComponentProps<'span'>) => (
+  <span {...props} className={mergeClassNames(styles.segment, className)}>
+    <SegmentContent>{children}</SegmentContent>
+  </span>
+)
+
 /** Stays reachable, so that its `label` or a tooltip can say why nothing can be chosen. */
 export const DisabledChip = ({ label, className, children, ...props }: ComponentProps<'span'> & { label: string }) => (
   <span

@@ -18,7 +18,7 @@ import { useSessionComposerActions } from './send-menu/composer-actions.ts'
 import { SendControl } from './send-menu/send-control.tsx'
 import type { SendOptions } from './sending/chat-sender.ts'
 import type { ChatSending } from './sending/use-chat-sending.ts'
-import { createAgentSuggestions } from './suggestions/agent-suggestions.ts'
+import { createAgentSuggestions, suggestionPlaceOf } from './suggestions/agent-suggestions.ts'
 import { UsageIndicator } from './usage-indicator.tsx'
 import { WaitingPrompts } from './waiting-prompts.tsx'
 
@@ -101,7 +101,7 @@ export function ChatComposer({
 
   const isEmpty = useDraft(draft, ({ text, attachments }) => text.trim() === '' && countAttachments(attachments) === 0)
   const commands = useSlashCommands(session)
-  const { id, repoId, worktreePath } = session
+  const { id, repoId, worktreePath } = suggestionPlaceOf(session)
   const suggestions = useMemo(
     () => createAgentSuggestions(client, { id, repoId, worktreePath }, commands),
     [client, id, repoId, worktreePath, commands],

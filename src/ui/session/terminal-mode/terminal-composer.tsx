@@ -10,7 +10,7 @@ import type { PromptComposerHandle } from '#ui/session/composer/prompt-composer.
 import { useSendShortcut } from '#ui/session/composer/send-menu/composer-actions.ts'
 import { SendControl } from '#ui/session/composer/send-menu/send-control.tsx'
 import { SessionComposerWithUsage } from '#ui/session/composer/session-draft-composer.tsx'
-import { createAgentSuggestions } from '#ui/session/composer/suggestions/agent-suggestions.ts'
+import { createAgentSuggestions, suggestionPlaceOf } from '#ui/session/composer/suggestions/agent-suggestions.ts'
 import { UsageIndicator } from '#ui/session/composer/usage-indicator.tsx'
 import { StopTurnButton } from '#ui/session/view/chat/stop-turn-button.tsx'
 import { isTurnActive } from '#ui/session/view/status/session-facts.ts'
@@ -47,7 +47,7 @@ export function TerminalComposer({
   const { isPreparing } = usePageValue(prompts.state)
   const isEmpty = useDraft(draft, ({ text, attachments }) => text.trim() === '' && countAttachments(attachments) === 0)
   const commands = useSlashCommands(session)
-  const { id, repoId, worktreePath } = session
+  const { id, repoId, worktreePath } = suggestionPlaceOf(session)
   const suggestions = useMemo(
     () => createAgentSuggestions(client, { id, repoId, worktreePath }, commands),
     [client, id, repoId, worktreePath, commands],

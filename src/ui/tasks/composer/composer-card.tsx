@@ -65,10 +65,11 @@ interface ComposerCardFooterProps {
 export function ComposerCardFooter({ start, end, fitStage }: ComposerCardFooterProps) {
   const row = useRef<HTMLDivElement>(null)
   const measured = useFitStage(row, mostCompactFooter)
+  const stage = fitStage ?? measured
   return (
     <div ref={row} className={styles.row}>
-      <FitStageScope stage={fitStage ?? measured}>
-        <div {...fitPart} className={styles.end}>
+      <FitStageScope stage={stage}>
+        <div {...fitPart} className={mergeClassNames(styles.end, stage > 0 && styles.wrapping)}>
           {end}
         </div>
         <div {...fitPart} className={styles.start}>

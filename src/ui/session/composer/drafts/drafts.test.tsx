@@ -3,6 +3,7 @@ import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 import { renderChat } from '../testing/test-chat.tsx'
 import { createDraftsTable } from '#ui/foundation/drafts/drafts-database.ts'
+import { moveDraft } from './move-draft.ts'
 import { createSessionDraftStore, sessionDrafts } from './session-drafts.ts'
 
 /** Another window of the same browser, or the same one after a reload. */
@@ -57,6 +58,16 @@ test('a window asks before it closes while a draft exists only there', async () 
   put.mockRestore()
   draft.setText('Fix it now')
   await vi.waitFor(() => expect(setUnsavedWork.mock.calls).toEqual([[true], [false]]))
+})
+
+test('what was written moves to another session with its files, beside what is there already', async () => {
+  const window = openWindow()
+  const [from, to] = [window.draftOf('source'), window.draftOf('target')]
+  from.write({ text: 'Go on with this', attachments: [{ id: 'f', name: 'f.txt', mimeType: 'text/plain', path: '/f' }] })
+  to.setText('Hurry')
+  await moveDraft(from, to)
+  expect(to.read()).toMatchObject({ text: 'Go on with this\n\nHurry', attachments: [{ id: 'f' }] })
+  expect(from.read()).toEqual({ text: '', attachments: [] })
 })
 
 test('what is typed before the stored text is there comes after it', async () => {

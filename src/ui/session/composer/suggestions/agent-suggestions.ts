@@ -1,4 +1,6 @@
 import { isRecord } from '#common/json/read.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import { folderIdOfWorktreeId } from '#common/terminal/calls.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { isMethodNotOffered } from '#ui/foundation/client/errors.ts'
 import type { SlashCommands } from '#ui/tasks/composer/commands/use-slash-commands.ts'
@@ -15,6 +17,13 @@ interface AgentPlace {
   repoId: string
   worktreePath: string
 }
+
+/** The folder of a session that is in no repository bears that folder's own id. */
+export const suggestionPlaceOf = ({ id, repoId, worktreeId, worktreePath }: SessionRecord) => ({
+  id,
+  repoId: folderIdOfWorktreeId(worktreeId) ? '' : repoId,
+  worktreePath,
+})
 
 /** What an agent understands: its own commands, and the files of its folder. */
 export const createAgentSuggestions = (

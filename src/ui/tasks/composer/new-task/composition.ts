@@ -109,7 +109,9 @@ class StoredTaskComposition implements TaskComposition {
 
   clear = (): void => {
     this.prompt.clear()
-    this.content.set(contentOf({}))
+    // The next task begins with the agent that was just used.
+    const { agent, strategy } = this.content.read()?.agent ?? {}
+    this.content.set(contentOf({}, { agent, strategy }))
     void this.#write()
   }
 

@@ -4,7 +4,7 @@ import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { LaunchLink } from '#common/tasks/launch.ts'
 import { baseName } from '#common/text/base-name.ts'
-import { ChipRemoveButton, DisabledChip, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
+import { ChipLabel, ChipRemoveButton, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
 import type { IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
@@ -149,10 +149,10 @@ function StagedChip({ icon: Icon, name, tip, removeLabel, onRemove }: StagedChip
   return (
     <SegmentedChip>
       <OptionalTooltip content={tip}>
-        <DisabledChip label={name}>
+        <ChipLabel>
           <Icon aria-hidden />
           {name}
-        </DisabledChip>
+        </ChipLabel>
       </OptionalTooltip>
       <ChipRemoveButton aria-label={removeLabel ?? t('taskComposer.draft.remove', { name })} onClick={onRemove} />
     </SegmentedChip>
@@ -172,10 +172,10 @@ function PendingPasteChip({ record: { paste }, isUnread, onRemove }: PendingPast
   const label = t('taskComposer.pendingPaste.removeAriaLabel')
   return (
     <SegmentedChip tone={isUnread ? 'warning' : 'default'}>
-      <DisabledChip label={name}>
+      <ChipLabel>
         {isUnread ? <TriangleAlert aria-hidden /> : <Spinner size="sm" />}
         {t(isUnread ? 'taskComposer.pendingPaste.unread' : 'taskComposer.pendingPaste.resolving', { name })}
-      </DisabledChip>
+      </ChipLabel>
       <OptionalTooltip content={label}>
         <ChipRemoveButton aria-label={label} onClick={onRemove} />
       </OptionalTooltip>

@@ -2,12 +2,12 @@ import { FolderGit2, GitBranch, TriangleAlert } from 'lucide-react'
 import { useEffect, useEffectEvent, type ReactNode } from 'react'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import { baseName } from '#common/text/base-name.ts'
-import { ChipButton, ChipRemoveButton, DisabledChip, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
+import { ChipButton, ChipLabel, ChipRemoveButton, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
 import { KeyValueTable } from '#ui/components/primitives/tooltip/key-value-table.tsx'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRepoWorktrees } from '#ui/tasks/data/places.ts'
+import { useRepos, useRepoWorktrees } from '#ui/tasks/data/places.ts'
 import type { RepoStrategyValue } from '../staged-resources.ts'
 import { BranchLockTooltip, SlotPopover } from './occupancy-card.tsx'
 import { StrategyPicker } from './strategy-picker.tsx'
@@ -40,12 +40,19 @@ export function StagedRepoChip(props: StagedRepoChipProps) {
   const t = useTranslation()
   const [mode] = useWorkingCopyMode()
   const pinned = isPinnedPlace(config)
+  // Git runs nowhere else.
+  const isTrusted = useRepos().data?.find(({ id }) => id === config.repoId)?.trusted ?? true
   const repo = { id: config.repoId, path: config.repoPath }
   const value = repoConfigToStrategyValue(config, defaultStrategyValue(mode))
   // A new branch needs none: it starts from the default one, as fresh as that is when the task starts.
-  useAutoBranchPick({ repoPath: repo.path, value, onChange, enabled: !pinned && value.strategy !== 'new-branch' })
-  const { lock } = useBranchLock(repo, value, onChange, !pinned)
-  const occupancy = useSlotOccupancy({ config, worktreeLock: lock, pinned, ownTaskId })
+  useAutoBranchPick({
+    repoPath: repo.path,
+    value,
+    onChange,
+    enabled: isTrusted && !pinned && value.strategy !== 'new-branch',
+  })
+  const { lock } = useBranchLock(repo, value, onChange, isTrusted && !pinned)
+  const occupancy = useSlotOccupancy({ config: isTrusted ? config : undefined, worktreeLock: lock, pinned, ownTaskId })
 
   const isBlocked = occupancy.tone === 'blocked'
   const tellBlocked = useEffectEvent((blocked: boolean) => onBlockedChange?.(blocked))
@@ -55,7 +62,7 @@ export function StagedRepoChip(props: StagedRepoChipProps) {
     return () => tellBlocked(false)
   }, [isBlocked])
 
-  const { data: worktrees } = useRepoWorktrees(repo)
+  const { data: worktrees } = useRepoWorktrees(isTrusted ? repo : undefined)
   const current = worktrees?.find(({ isMainWorktree }) => isMainWorktree)?.branch
   const chosen = worktrees?.find(({ id }) => 'worktreeId' in config && id === config.worktreeId)
   const label = pinned
@@ -63,13 +70,13 @@ export function StagedRepoChip(props: StagedRepoChipProps) {
     : strategyPickerLabel(value, current, t)
   return (
     <SegmentedChip tone={occupancy.tone ? 'warning' : 'default'} aria-label={name} role="group">
-      <DisabledChip label={name}>{name}</DisabledChip>
+      <ChipLabel>{name}</ChipLabel>
       {mark}
       {pinned ? (
-        <DisabledChip label={label}>
+        <ChipLabel>
           <FolderGit2 aria-hidden />
           {label}
-        </DisabledChip>
+        </ChipLabel>
       ) : (
         <>
           <StrategyPicker repo={repo} value={value} onChange={onChange} prompt={prompt ?? ''} identifier={identifier}>

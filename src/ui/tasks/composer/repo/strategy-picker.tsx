@@ -1,6 +1,7 @@
 import { FolderGit2 } from 'lucide-react'
 import { useRef, useState, type ReactNode } from 'react'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
+import { useTrustResourceFolders } from '#ui/changes/trust/use-trust-resource-folders.ts'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
@@ -63,8 +64,9 @@ function PickerContent({
   const t = useTranslation()
   const list = useRef<BranchListHandle>(null)
   const [query, setQuery] = useState('')
-  const { data: records, error } = useBranchList(repo.path)
-  const { data: worktrees = [] } = useRepoWorktrees(repo)
+  const isTrusted = useRepos().data?.find(({ id }) => id === repo.id)?.trusted ?? true
+  const { data: records, error } = useBranchList(repo.path, isTrusted)
+  const { data: worktrees = [] } = useRepoWorktrees(isTrusted ? repo : undefined)
   const details = useHoverIntent<string>()
   const branches = listPickableBranches(records ?? []).filter(({ name }) => matchesSearch(name, query))
   const picked = value.strategy === 'main' ? null : value.branch
@@ -133,6 +135,8 @@ function PickerContent({
             )
           }
         />
+      ) : !isTrusted ? (
+        <TrustForBranches repoId={repo.id} />
       ) : error ? (
         <p role="alert" className={styles.note}>
           {t('taskComposer.branches.failed')} {error.message}
@@ -165,6 +169,21 @@ function PickerContent({
           onDone={onClose}
         />
       )}
+    </div>
+  )
+}
+
+/** Git runs only in repositories that the person trusts. */
+function TrustForBranches({ repoId }: { repoId: string }) {
+  const t = useTranslation()
+  const { trust, state } = useTrustResourceFolders([{ kind: 'repo', id: repoId }], () => {})
+  return (
+    <div className={styles.note}>
+      <p>{t('taskComposer.branches.untrusted')}</p>
+      {state === 'failed' && <p role="alert">{t('taskComposer.trust.failed')}</p>}
+      <Button size="xs" loading={state === 'trusting'} onClick={trust}>
+        {t('taskComposer.trust.trust')}
+      </Button>
     </div>
   )
 }

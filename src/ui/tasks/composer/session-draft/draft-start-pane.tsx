@@ -1,12 +1,12 @@
 import { GitBranch, MessagesSquare, NotebookText } from 'lucide-react'
-import { useEffect, useMemo, useRef } from 'react'
+import { useEffect, useMemo, useRef, type ReactNode } from 'react'
 import { cleanBranchName } from '#common/git/clean-branch-name.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
 import { isStartable } from '#ui/agents/startable-agents.ts'
-import { ChipButton, ChipRemoveButton, DisabledChip, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
+import { ChipButton, ChipLabel, ChipRemoveButton, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { ComposerDraft } from '#ui/foundation/drafts/composer-draft.ts'
@@ -50,6 +50,8 @@ export interface DraftStartPaneProps {
   /** Where the session is to work while the draft names no place. */
   initialWorkdirKey?: string | undefined
   startedFrom?: StartedFrom
+  /** Another way to begin, above the composer. */
+  lead?: ReactNode
   /**
    * The draft has become a session. `attempt` is the draft's start; the draft goes on belonging to it until the page has put
    * the session into the draft's place: see `draftStarts`.
@@ -68,7 +70,7 @@ const defaultPlace = (places: readonly SessionPlaceRow[]): SessionPlaceRow | und
 
 /** The composer with which a task gets another session. */
 export function DraftStartPane(props: DraftStartPaneProps) {
-  const { taskId, draftId, active, initialWorkdirKey, startedFrom = fromTaskPage, onLanded } = props
+  const { taskId, draftId, active, initialWorkdirKey, startedFrom = fromTaskPage, lead, onLanded } = props
   const t = useTranslation()
   const client = useBackendClient()
   const access = useFileAccess()
@@ -140,6 +142,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
           <StartProblem error={start.error} name={agent?.name ?? ''} onRetry={() => submit(prompt.read().text)} />
         )}
         {agent && !isStartable(agent) && <MissingAgent key={agent.id} agent={agent} />}
+        {lead}
         <PromptComposer
           ref={composer}
           draft={prompt}
@@ -186,10 +189,10 @@ export function DraftStartPane(props: DraftStartPaneProps) {
                   )}
                   {source?.include && (
                     <SegmentedChip>
-                      <DisabledChip label={t('composer.sourceSession.detail', { name: source.title })}>
+                      <ChipLabel title={t('composer.sourceSession.detail', { name: source.title })}>
                         <MessagesSquare aria-hidden />
                         {t('composer.sourceSession.label', { name: source.title })}
-                      </DisabledChip>
+                      </ChipLabel>
                       <ChipRemoveButton
                         aria-label={t('composer.sourceSession.remove')}
                         onClick={() => change((draft) => ({ ...draft, source: { ...source, include: false } }))}

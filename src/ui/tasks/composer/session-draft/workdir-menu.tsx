@@ -2,6 +2,7 @@ import { Folder, FolderGit2, FolderPlus, House, TriangleAlert } from 'lucide-rea
 import { useState } from 'react'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
+import type { Translator } from '#contract/messages/translator.ts'
 import { DropdownMenu, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { PickerActionRow, PickerItemText, PickerMenuContent } from '#ui/components/menus/picker.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -35,6 +36,10 @@ export const WorkdirIcon = ({ workdir: { isFolder, gone, worktreeId } }: { workd
   const Icon = worktreeId === '' ? House : isFolder ? Folder : FolderGit2
   return <Icon aria-hidden className={gone && !isFolder ? styles.dimmed : undefined} />
 }
+
+/** The name of a repository's own folder says all that its repository's name would. */
+const aboutOf = (t: Translator, { gone, name, sub, worktreePath }: SessionPlaceRow) =>
+  gone ? t('taskComposer.where.gone') : sub === name ? shortDisplayPath(worktreePath) : sub
 
 /** Where a new session of a task works: in one of the task's places, or in a new worktree. */
 export function WorkdirMenu(props: WorkdirMenuProps) {
@@ -89,10 +94,7 @@ export function WorkdirMenu(props: WorkdirMenuProps) {
                 onSelect={pick(() => onPickWorkdir(workdir))}
               >
                 {workdir.gone ? <TriangleAlert aria-hidden /> : <WorkdirIcon workdir={workdir} />}
-                <PickerItemText
-                  name={workdir.name}
-                  description={workdir.gone ? t('taskComposer.where.gone') : workdir.sub}
-                />
+                <PickerItemText name={workdir.name} description={aboutOf(t, workdir)} />
               </CommandItem>
             ))}
             {foundRepos.length > 0 && <p className={styles.heading}>{t('taskComposer.where.newWorktree')}</p>}
