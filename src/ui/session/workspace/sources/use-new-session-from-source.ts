@@ -5,7 +5,10 @@ import type { StartSessionRequest } from '#common/session/start-request.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
+import { moveDraft } from '#ui/session/composer/drafts/move-draft.ts'
+import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { overridesFromSelection, type StoredLaunchChoice } from '#ui/session/data/launch-choice.ts'
 import { useStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
 import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
@@ -23,6 +26,8 @@ export function useQueuedNewSessionFromSource(taskId: string, onStarted: (sessio
   async function start(sessionId: string, request: NewSessionFromSourceRequest): Promise<void> {
     try {
       await agent.startSession(toStartRequest(taskId, sessionId, request, { choice, workdirs }))
+      const written = sessionDrafts.draftOf(request.sourceSessionId)
+      logFailure('moving what was written to another session', moveDraft(written, sessionDrafts.draftOf(sessionId)))
     } catch (err) {
       const error = err as Error
       if (isQuiet(error)) return

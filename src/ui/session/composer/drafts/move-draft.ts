@@ -1,0 +1,13 @@
+import { mergeIntoDraft } from './merge-drafts.ts'
+import type { PromptDraft } from './session-drafts.ts'
+
+/** What was written in one place goes on in another, after it is safe there. What is written meanwhile stays. */
+export async function moveDraft(from: PromptDraft, to: PromptDraft): Promise<void> {
+  await Promise.all([from.loaded, to.loaded])
+  const { text, attachments } = from.read()
+  if (text.trim() === '' && attachments.length === 0) return
+  to.write(mergeIntoDraft(to.read(), { text, attachments }))
+  await to.save()
+  const now = from.read()
+  if (now.text === text && now.attachments === attachments) from.clear()
+}
