@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest'
+import type { ProviderPullRequest } from '#common/providers/rows.ts'
+import type { RepoConfig } from '#common/tasks/repo-config.ts'
+import type { LaunchRepoState } from '#ui/tasks/launch/links/pasted-repo.ts'
+import type { Paste } from '../paste-record.ts'
+import type { NewTaskSeed, StagedResources } from '../staged-resources.ts'
+import { sameDraftValue, toNewTaskDraft } from './new-task-draft.ts'
+import { removalKey, removeStaged } from './removal.ts'
+import { settlePaste, stagePaste } from './stage-paste.ts'
+import { changeStagedRepo, stageRepo } from './stage-repo.ts'
+import { startStagedResources } from './start-staged.ts'
+
+const place = (repoId: string): RepoConfig => ({ repoId, repoPath: `/code/${repoId}`, strategy: 'new-branch' })
+const link = {
+  url: 'https://github.com/acme/shop/pull/12',
+  kind: 'pr',
+  providerId: 'github',
+  identifier: '12',
+} as const
+const repo = { providerId: 'github', url: 'https://github.com/acme/shop', repoName: 'shop', repoOwner: 'acme' } as const
+const paste: Paste = { kind: 'pr', link, repo }
+const pullRequest = { headBranch: 'mend-cart', baseBranch: 'main' } as ProviderPullRequest
+const remote = { name: 'origin', url: `${repo.url}.git`, host: 'github.com', owner: 'acme', repoName: 'shop' }
+const state: LaunchRepoState = {
+  repos: [{ id: 'shop', path: '/code/shop', remotes: [remote] }],
+  reposLoading: false,
+  hasCodeHostingProvider: true,
+}
+const known = { state, pullRequest, strategy: undefined }
+const words = { text: ' ', attachments: [], seededLinkUrls: new Set<string>() }
+const strategies = ({ repos }: StagedResources) => repos.map(({ config }) => [config.repoId, config.strategy])
+
+test('what stands in a composer is there again when it is opened anew, each link with its own place', () => {
+  const empty = startStagedResources({})
+  expect(toNewTaskDraft(empty, words)).toEqual({})
+
+  const staged = stagePaste(stageRepo(empty, place('docs')), paste, known)
+  const draft = toNewTaskDraft(staged, { ...words, text: ' Mend it ' })
+  expect(draft).toMatchObject({ prompt: ' Mend it ', links: [link], pasteRecords: [{ owns: { chipId: '1' } }] })
+  const stored = JSON.parse(JSON.stringify(draft)) as NewTaskSeed
+  const again = startStagedResources({ ...stored, draftRestored: true, edits: { repoBaseline: [], repoPicked: true } })
+  expect(again.autoSeedLocked).toBe(true)
+  expect(sameDraftValue(toNewTaskDraft(again, { ...words, text: ' Mend it ' }), draft)).toBe(true)
+  expect(strategies(removeStaged(again, [removalKey('link', link.url)], new Set()))).toEqual([['docs', 'new-branch']])
+})
+
+test('a pasted pull request gets its branch, takes the place of a guess, and goes with its link', () => {
+  const guessed: StagedResources = {
+    ...startStagedResources({ repos: [place('docs')] }),
+    appliedAutoSeed: { repoIds: ['docs'] },
+  }
+  const waiting = stagePaste(guessed, paste, { ...known, pullRequest: undefined })
+  expect(strategies(waiting)).toEqual([['shop', 'new-branch']])
+  const [record] = waiting.pasteRecords
+  const strategy = { strategy: 'pr-branch', branch: 'mend-cart', worktree: true, branchName: '' } as const
+  const settled = settlePaste(waiting, record!.id, { kind: 'repo', repoId: 'shop', repoPath: '/code/shop', strategy })
+  expect(settled.repos).toMatchObject([{ config: { strategy: 'pr-branch', branch: 'mend-cart' } }])
+  expect(stagePaste(settled, paste, known)).toBe(settled)
+
+  const removed = removeStaged(settled, [removalKey('link', link.url)], new Set([link.url]))
+  expect(removed).toMatchObject({ repos: [], links: [], pastedLinks: [], pasteRecords: [], autoSeedLocked: true })
+  expect([...removed.disownedSeedUrls]).toEqual([link.url])
+
+  // A choice of the person's own stays when the link goes.
+  const [chip] = settled.repos
+  const chosen = changeStagedRepo(settled, chip!.id, { ...strategy, strategy: 'branch', branch: 'main' }, 'person')
+  expect(strategies(removeStaged(chosen, [removalKey('link', link.url)], new Set()))).toEqual([['shop', 'branch']])
+})
+
+test.each([
+  { name: 'the same untouched place adds nothing', added: place('shop'), expected: ['new-branch'] },
+  {
+    name: 'another branch is another place',
+    added: { ...place('shop'), strategy: 'branch', branch: 'dev' } as RepoConfig,
+    expected: ['new-branch', 'branch'],
+  },
+])('$name', ({ added, expected }) => {
+  const staged = stageRepo(stageRepo(startStagedResources({}), place('shop')), added)
+  expect(staged.repos.map(({ config }) => config.strategy)).toEqual(expected)
+  expect(staged).toMatchObject({ repoPicked: true, autoSeedLocked: true })
+})
+
+test('what changes by itself keeps the pull request that a place follows, and leaves a chosen worktree alone', () => {
+  const followed: RepoConfig = {
+    ...place('shop'),
+    strategy: 'new-branch',
+    upstreamRemote: 'fork',
+    prUrl: link.url,
+    prProviderId: 'github',
+  }
+  const pinned: RepoConfig = { ...place('docs'), strategy: 'existing-worktree', worktreeId: 'w' }
+  const staged = startStagedResources({ repos: [followed, pinned] })
+  const value = {
+    strategy: 'new-branch',
+    branch: 'main',
+    worktree: true,
+    branchName: '',
+    upstreamRemote: 'fork',
+  } as const
+  const [first, second] = staged.repos.map(
+    ({ id }, index) => changeStagedRepo(staged, id, value, 'automatic').repos[index]!.config,
+  )
+  expect(first).toEqual({ ...followed, baseBranch: 'main' })
+  expect(second).toBe(pinned)
+})
