@@ -8,6 +8,8 @@ const patientMs = 60_000
 /** Ends before its test does, and so says what it waited for. */
 const expectations = { poll: { timeout: patientMs / 2 } }
 const setupFiles = ['test/patient-waits.ts']
+/** Whole values in messages: a value that was cut off hides why a test failed. */
+const chaiConfig = { truncateThreshold: 2000 }
 
 /** Whoever tests at their desk sees every failure. CI decides on hours of work, so it tries once more and names the test. */
 const retry = process.env.CI ? 1 : 0
@@ -22,7 +24,8 @@ export default defineConfig({
           environment: 'node',
           // No test meets the agent programs and logins of this machine.
           env: { ORVANE_AGENTS: 'none' },
-          setupFiles,
+          setupFiles: [...setupFiles, 'test/report-failures.ts'],
+          chaiConfig,
           // Some run git hundreds of times, beside tests that open windows.
           testTimeout: 3 * patientMs,
           hookTimeout: 3 * patientMs,
@@ -38,6 +41,7 @@ export default defineConfig({
           name: 'pages',
           include: ['src/**/*.test.tsx'],
           setupFiles,
+          chaiConfig,
           testTimeout: patientMs,
           hookTimeout: patientMs,
           expect: expectations,
@@ -45,7 +49,7 @@ export default defineConfig({
           browser: {
             enabled: true,
             headless: true,
-            screenshotFailures: false,
+            screenshotDirectory: '.cache/failed-tests',
             connectTimeout: 5 * patientMs,
             provider: playwright({ launchOptions: { executablePath: findBrowser() ?? undefined } }),
             instances: [{ browser: 'chromium' }],

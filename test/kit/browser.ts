@@ -1,5 +1,6 @@
 import { chromium, type Page } from 'playwright-core'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
+import { picturePages, watchPages } from './page-report.ts'
 import type { TestServer } from './server.ts'
 
 /** Chromium without a window; it closes with the scope that holds it. */
@@ -16,6 +17,7 @@ export async function startBrowser(): Promise<TestBrowser> {
   return {
     async signIn(server) {
       const context = await browser.newContext()
+      watchPages(context)
       const page = await context.newPage()
       const response = await page.goto(server.signInAddress)
       if (!response?.ok()) {
@@ -25,6 +27,9 @@ export async function startBrowser(): Promise<TestBrowser> {
       await page.waitForURL((url) => !url.searchParams.has('bootstrap'), { timeout: 120_000 })
       return page
     },
-    [Symbol.asyncDispose]: () => browser.close(),
+    async [Symbol.asyncDispose]() {
+      await picturePages()
+      await browser.close()
+    },
   }
 }

@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { probeProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import { killProcessTree } from '#backend/foundation/processes/kill.ts'
 import { canListProcesses, readProcessTable } from '#backend/foundation/processes/process-table.ts'
+import { picturePages } from './page-report.ts'
 
 const defaultTimeoutMs = 40_000
 const shownOutput = 4000
@@ -95,7 +96,11 @@ export async function startProgram(launch: Launch): Promise<Program> {
       await program.kill()
       return startProgram(launch)
     },
-    [Symbol.asyncDispose]: () => program.kill(),
+    async [Symbol.asyncDispose]() {
+      // Its windows go with it.
+      await picturePages()
+      await program.kill()
+    },
   }
   return program
 }

@@ -11,6 +11,7 @@ import { issueRemoteSessionToken } from '#backend/server/http/remote-session-tok
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { openScratchBackend } from './backend.ts'
 import { temporaryFolder } from './folders.ts'
+import { picturePages, watchPages } from './page-report.ts'
 import { endProcessesNaming } from './processes.ts'
 import { pageClient } from './requests.ts'
 import type { terminalPage } from './terminal-page/page.tsx'
@@ -28,6 +29,8 @@ export interface TerminalPages extends AsyncDisposable {
 
 export interface TerminalPage extends AsyncDisposable {
   readonly page: Page
+  /** Types as a person does, once the terminal has the focus: before that, keys go nowhere. */
+  type(text: string): Promise<void>
   /** Breaks the window's connections in the middle of whatever they carry. The next ones work. */
   cutConnections(): void
   call<Name extends keyof typeof terminalPage>(
@@ -65,13 +68,21 @@ export async function openTerminalPages(
       const road = await openRoad(server.port)
       roads.push(road)
       const page = await browser.newPage({ viewport: { width, height } })
+      watchPages(page.context())
       const query = new URLSearchParams([['token', token], ...terminalIds.map((id) => ['terminal', id])])
       if (plain) query.set('plain', '')
       if (task !== undefined) query.set('task', task)
       await page.goto(`http://127.0.0.1:${road.port}/?${query}`)
       return {
         page,
-        [Symbol.asyncDispose]: () => page.close(),
+        async type(text) {
+          await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
+          await page.keyboard.type(text)
+        },
+        async [Symbol.asyncDispose]() {
+          await picturePages()
+          await page.close()
+        },
         cutConnections: road.cut,
         call: (name, ...args) =>
           page.evaluate(

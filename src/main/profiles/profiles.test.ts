@@ -11,6 +11,7 @@ import { createLinuxDialogs } from '#platform/desktop/linux-dialogs.ts'
 import { localOrigin } from '#platform/shell.ts'
 import { isInstanceRunning } from '#platform/single-instance.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
+import { watchPages } from '#test/kit/page-report.ts'
 import { endProcessesNaming, isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
 import { readProfilesState } from './state/profiles-state.ts'
@@ -53,6 +54,7 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
     }
     const address = await waitUntil(() => findBrowserOfPage().catch(() => null), { what: part, timeoutMs: buildMs })
     const [context] = (await chromium.connectOverCDP(address)).contexts()
+    watchPages(context!)
     const page = await waitUntil(() => context!.pages().find((each) => each.url().includes(part)), { what: part })
     await page.waitForSelector('[data-slot="boot-fallback"]', { state: 'detached' })
     return page

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { localOrigin } from '#platform/shell.ts'
+import { watchPages } from '#test/kit/page-report.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 
 /** The first start after a change of the sources builds them. */
@@ -38,6 +39,7 @@ export function watchProgramWindows(folder: string, dataDir: string): ProgramWin
             browser = port
               ? await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined)
               : undefined
+            browser?.contexts().forEach(watchPages)
           }
           const pages = browser?.contexts()[0]?.pages() ?? []
           return pages.find((each) => each.url().includes(address))

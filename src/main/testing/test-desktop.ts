@@ -1,17 +1,20 @@
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { inspect } from 'node:util'
 import { afterAll, beforeAll, expect, onTestFinished } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { createRecordingLogger, type RecordedLine } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import { serveStaticUi } from '#backend/server/http/static-ui.ts'
 import { openTestBackend } from '#backend/server/testing/test-backend.ts'
 import { createChromiumShell } from '#platform/chromium/chromium-shell.ts'
 import { openTestScreen } from '#platform/chromium/testing/test-screen.ts'
 import { evaluate } from '#platform/chromium/testing/test-shell.ts'
+import type { Shell } from '#platform/shell.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import { hostScriptFile, pagesFolder } from '#server/built-files.ts'
+import { printPageReports, type PageReport } from '#test/kit/page-report.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
 import { prepareDist } from '../../../scripts/build/prepare.ts'
 import { createDesktop } from '../desktop.ts'
@@ -38,7 +41,10 @@ export async function startTestDesktop(root: BackendRoot, folder: string, { isPa
     argv: ['node', 'main.js', `--user-data-dir=${join(folder, 'desktop')}`],
     servePage: (path, response) => serveStaticUi(pagesFolder, path, { headers: {} }, response, { compress: false }),
   })
-  onTestFinished(() => shell.stop())
+  onTestFinished(async ({ task }) => {
+    if (task.result?.state === 'fail') printPageReports(task.name, await reportWindows(shell, lines))
+    await shell.stop()
+  })
   const desktop = await createDesktop({
     shell,
     root,
@@ -51,6 +57,22 @@ export async function startTestDesktop(root: BackendRoot, folder: string, { isPa
   await shell.start({ background: true })
   const registry = desktop.state.windowState!
   return { ...desktop, lines, registry, stored: registry.restoreWindows(randomUUID)?.set.windows ?? [] }
+}
+
+/** The pages' own complaints stand in the log of the desktop. */
+async function reportWindows(shell: Shell, lines: RecordedLine[]): Promise<PageReport[]> {
+  const windows = await Promise.all(
+    shell.windows().map(async ({ page }) => ({
+      address: page.url,
+      complaints: [],
+      picture: await page.capture().then(
+        ({ png }) => Buffer.from(png),
+        () => undefined,
+      ),
+    })),
+  )
+  const complaints = lines.filter(({ level }) => level === 'error' || level === 'warn').map((line) => inspect(line))
+  return [...windows, { address: 'The log of the desktop', complaints }]
 }
 
 /** A back end whose agent wants a permission when it is told to ask. */
