@@ -35,8 +35,7 @@ test('the terminals and sessions of a task are started, stopped and closed from 
   await page.getByRole('menuitem', { name: 'cart' }).click()
   await expect.poll(() => tabs.count()).toBe(1)
   // Whoever opens a terminal types into it next.
-  await page.waitForFunction(() => document.activeElement?.matches('.xterm-helper-textarea'))
-  await page.keyboard.type('echo typed > typed.txt\n')
+  await window.type('echo typed > typed.txt\n')
   await expect.poll(() => existsSync(join(worktreePath, 'typed.txt'))).toBe(true)
   await page.keyboard.type('sleep 600\n')
   const { id: shellId } = (await terminal.list())[0]!

@@ -30,17 +30,22 @@ test('the window in which somebody works sets the size, and the others follow', 
   const sizes = () => Promise.all([wide, narrow].map((tab) => tab.call('size', terminalId)))
   await expect.poll(async () => (await sizes()).map(({ cols }) => cols < 80)).toEqual([true, true])
   const { cols, rows } = await narrow.call('size', terminalId)
-  await narrow.page.keyboard.type('stty size\n')
+  await narrow.type('stty size\n')
   await shows(wide, terminalId, `${rows} ${cols}`)
-  await narrow.page.keyboard.type('vim -u NONE -c "set nocp" /dev/null\n')
+  await narrow.type('vim -u NONE -c "set nocp" /dev/null\n')
   await shows(wide, terminalId, '"/dev/null"')
   await wide.page.bringToFront()
   await wide.page.getByRole('button', { name: 'Use it here' }).click()
   await expect.poll(async () => (await narrow.call('size', terminalId)).cols).toBeGreaterThan(cols)
-  const screen = await wide.call('lines', terminalId)
-  expect(await narrow.call('lines', terminalId)).toEqual(screen)
-  expect(screen.length).toBeGreaterThan(rows)
-  await wide.page.keyboard.type(':q\nstty size\n')
+  // The program draws its screen anew, and the windows hear of it one after the other.
+  await vi.waitFor(async () => {
+    const screen = await wide.call('lines', terminalId)
+    expect(screen.length).toBeGreaterThan(rows)
+    expect(await narrow.call('lines', terminalId)).toEqual(screen)
+  })
+  await wide.type(':q\n')
+  await shows(wide, terminalId, '/dev/null\n$')
+  await wide.type('stty size\n')
   const size = await wide.call('size', terminalId)
   await shows(narrow, terminalId, `${size.rows} ${size.cols}`)
 })
@@ -51,7 +56,7 @@ test('a broken connection loses no line of output and doubles none', async () =>
   await using other = await pages.open([terminalId])
   const windows = [one, other]
   for (const tab of windows) await shows(tab, terminalId, '$')
-  await windows[1]!.page.keyboard.type('for i in $(seq 1 100000); do echo "line $i"; done; echo the" "end\n')
+  await windows[1]!.type('for i in $(seq 1 100000); do echo "line $i"; done; echo the" "end\n')
   for (const tab of [...windows, ...windows]) {
     await tab.page.waitForTimeout(150)
     tab.cutConnections()
@@ -75,7 +80,7 @@ test('what is typed over a bad connection arrives once and in order', async () =
   await using tab = await pages.open([terminalId])
   await shows(tab, terminalId, '$')
   const file = join(folder.path, 'typed')
-  await tab.page.keyboard.type(`stty -echo; cat > ${file}\n`)
+  await tab.type(`stty -echo; cat > ${file}\n`)
   await expect.poll(() => existsSync(file)).toBe(true)
   for (let from = 0; from < 10_000; from += 100) {
     if (from % 3000 === 2000) tab.cutConnections()
@@ -94,7 +99,7 @@ test('the shell gets its own keys, and a selection can be copied', async () => {
   const { keyboard, mouse } = tab.page
   await tab.page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await shows(tab, terminalId, '$')
-  await keyboard.type('echo one two three')
+  await tab.type('echo one two three')
   await keyboard.press('Control+w')
   await keyboard.press('Control+a')
   await keyboard.type('printf "<%s>" ')
@@ -131,7 +136,7 @@ test('what a program asks its terminal is answered once, however many windows sh
   for (const tab of windows) await shows(tab, terminalId, '$')
   const answers = join(folder.path, 'answers')
   const ask = String.raw`stty raw -echo min 0 time 20; printf '\e[c\e[6n\e[?u\e]11;?\a\e]10;?\a\e[?2026$p'; cat > ${answers}; stty sane`
-  await windows[0]!.page.keyboard.type(`${ask}; echo "done" ok\n`)
+  await windows[0]!.type(`${ask}; echo "done" ok\n`)
   await shows(windows[0]!, terminalId, 'done ok')
   const kinds = readFileSync(answers, 'utf8').matchAll(/\x1b(?:\[[\d;?]*\$?[a-zA-Z]|\](\d+))/g)
   const names = [...kinds].map(([text, colour]) => colour ?? text.at(-1)!)
@@ -139,7 +144,7 @@ test('what a program asks its terminal is answered once, however many windows sh
 
   await windows[1]!.page.reload()
   await shows(windows[1]!, terminalId, 'done ok')
-  await windows[1]!.page.keyboard.type('echo and "nothing" else\n')
+  await windows[1]!.type('echo and "nothing" else\n')
   await shows(windows[1]!, terminalId, '$ echo and "nothing" else\nand nothing else')
 })
 
@@ -147,11 +152,11 @@ test('a program that prints without end neither fills the page nor keeps it from
   const terminalId = await startShell()
   await using tab = await pages.open([terminalId])
   await shows(tab, terminalId, '$')
-  await tab.page.keyboard.type('yes "$(seq -s, 1 200)"\n')
+  await tab.type('yes "$(seq -s, 1 200)"\n')
   await shows(tab, terminalId, '199,200\n')
   await tab.page.waitForTimeout(3000)
   await tab.page.keyboard.press('Control+c')
-  await tab.page.keyboard.type('echo "all" over\n')
+  await tab.type('echo "all" over\n')
   await shows(tab, terminalId, 'all over')
   const heap = await tab.page.evaluate(
     () => (performance as unknown as { memory: { usedJSHeapSize: number } }).memory.usedJSHeapSize,
@@ -170,8 +175,7 @@ test('terminals that were left give back most of what they held', async () => {
   await expect.poll(() => tab.call('held')).toEqual({ parked: 8, contexts: 3 })
   const last = terminalIds.at(-1)!
   await tab.call('show', [last])
-  await tab.page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
-  await tab.page.keyboard.type('echo still "here"\n')
+  await tab.type('echo still "here"\n')
   await shows(tab, last, 'still here')
 })
 
@@ -180,7 +184,7 @@ test('an address opens in a tab of its own, and one that could start a program d
   await using tab = await pages.open([terminalId])
   await shows(tab, terminalId, '$')
   const link = (url: string, text: string) => String.raw`\e]8;;${url}\e\\${text}\e]8;;\e\\\n`
-  await tab.page.keyboard.type(
+  await tab.type(
     `clear; printf '${link('vnc://example.com', 'dangerous')}${link('https://example.com/real', 'harmless')}see http://127.0.0.1:9/page.\\n'\n`,
   )
   await shows(tab, terminalId, 'harmless\nsee')
@@ -189,15 +193,15 @@ test('an address opens in a tab of its own, and one that could start a program d
     Object.assign(globalThis, { opened, open: (address: string) => void opened.push(address) })
   })
   const click = async (row: number) => {
-    await tab.page.mouse.move(30, 18 + row * 20, { steps: 3 })
-    await tab.page.waitForTimeout(100)
+    await tab.page.mouse.move(50, 18 + row * 20, { steps: 3 })
+    await tab.page.locator('.xterm-cursor-pointer').waitFor()
     await tab.page.mouse.click(50, 18 + row * 20)
   }
   await tab.page.keyboard.down('Control')
   for (const row of [0, 1, 2]) await click(row)
   await tab.page.keyboard.up('Control')
-  const opened = await tab.page.evaluate(() => (globalThis as { opened?: string[] }).opened)
-  expect(opened).toEqual(['https://example.com/real', 'http://127.0.0.1:9/page'])
+  const opened = () => tab.page.evaluate(() => (globalThis as { opened?: string[] }).opened)
+  await expect.poll(opened).toEqual(['https://example.com/real', 'http://127.0.0.1:9/page'])
 })
 
 test('a page whose back end knows no views shows a terminal all the same, and its last screen after the end', async () => {
@@ -205,15 +209,15 @@ test('a page whose back end knows no views shows a terminal all the same, and it
   {
     await using plain = await pages.open([terminalId], { plain: true })
     await shows(plain, terminalId, '$')
-    await plain.page.keyboard.type('stty size; echo "one" line\n')
+    await plain.type('stty size; echo "one" line\n')
     const { rows, cols } = await plain.call('size', terminalId)
     await shows(plain, terminalId, `${rows} ${cols}\none line\n$`)
-    await plain.page.keyboard.type('echo "the" end; exit\n')
+    await plain.type('echo "the" end; exit\n')
     await shows(plain, terminalId, 'the end')
   }
   await using tab = await pages.open([terminalId])
   await shows(tab, terminalId, 'one line\n$ echo "the" end; exit\nthe end')
-  await tab.page.keyboard.type('typed to nobody')
+  await tab.type('typed to nobody')
   expect((await tab.call('lines', terminalId)).join()).not.toContain('typed')
 })
 
@@ -236,6 +240,6 @@ test('a hidden window is sent nothing, and has everything once it is shown', asy
   await hide(false)
   await shows(tab, terminalId, '\n300\nthe last\n$')
   expect((await tab.call('lines', terminalId)).join('\n')).toContain('got ')
-  await tab.page.keyboard.type('echo "and" on\n')
+  await tab.type('echo "and" on\n')
   await shows(tab, terminalId, 'and on')
 })

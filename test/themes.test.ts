@@ -64,6 +64,8 @@ test('a theme file is chosen, edited, broken and mended live, and another comes 
 
   await button('Remove harbor.json').click()
   await button('Remove').click()
-  await button('Use Harbor').waitFor({ state: 'detached' })
+  // An open dialog hides the tiles behind it from the search for a button.
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' })
   expect(existsSync(file)).toBe(false)
+  await button('Use Harbor').waitFor({ state: 'detached' })
 }, 240_000)

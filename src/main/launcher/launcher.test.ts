@@ -33,8 +33,10 @@ describe.skipIf(noWindows)('the launcher window', { timeout: 300_000 }, () => {
 
     await expect.poll(() => windows.main()?.page.url, patiently).toMatch(/#\/task-detail\/./)
     const main = windows.main()!
+    // The window opens at once, while the task is still being launched.
+    await expect.poll(async () => (await root.handlers.app.listTasks()).length, patiently).toBe(1)
     const [task] = await root.handlers.app.listTasks()
-    expect(windows.shows(main)).toMatchObject({ taskId: task?.id })
+    await expect.poll(() => windows.shows(main), patiently).toMatchObject({ taskId: task!.id })
     await expect.poll(() => launcher.destroyed, patiently).toBe(true)
   })
 })

@@ -33,10 +33,13 @@ test('an agent starts none that is freer than itself, unless the person approves
   await until(() => root.agent.findSessionRecord(sessionId!)?.state === 'unread')
   const me = await connectTools(root, sessionId!)
   const start = (args: object) => me.record('session_start', { prompt: 'say Started', ...args })
+  /** The starter is prompted too, each time that one of its agents has ended a turn. */
+  const prompted = (text: string) =>
+    cursor.received('session/prompt').filter(({ params }) => JSON.stringify(params.prompt).includes(`say ${text}`))
   /** The mode that the process was in when its first prompt came. */
-  async function modeOf(child: Record<string, unknown>) {
+  async function modeOf(child: Record<string, unknown>, text: string) {
     await until(() => root.agent.findSessionRecord(rawOf(child.id))?.state === 'unread')
-    const { pid } = cursor.received('session/prompt').at(-1)!
+    const { pid } = prompted(text)[0]!
     const lines = cursor.log().filter((entry) => entry.pid === pid)
     const before = lines.slice(
       0,
@@ -45,20 +48,19 @@ test('an agent starts none that is freer than itself, unless the person approves
     return /"modeId":"(\w+)"/.exec(before.findLast(({ text }) => text.includes('session/set_mode'))?.text ?? '')?.[1]
   }
 
-  expect(await modeOf(await start({}))).toBe('plan')
+  expect(await modeOf(await start({ prompt: 'say Held' }), 'Held')).toBe('plan')
 
   const preset = { id: 'free', name: 'Free', adapterId, options: { configOverrides: { mode: 'agent' } } }
   root.db.setSetting('agents.presets', JSON.stringify([preset]))
-  const capped = await start({ preset: 'Free' })
+  const capped = await start({ preset: 'Free', prompt: 'say Capped' })
   expect(capped).toMatchObject({ modeCapped: true })
-  expect(await modeOf(capped)).not.toMatch(/^agent$/)
+  expect(await modeOf(capped, 'Capped')).not.toMatch(/^agent$/)
 
   // Nothing holds back an agent without modes.
   expect(await start({ agentId: scriptedAdapterId })).toMatchObject({ status: 'awaiting-approval' })
 
-  const prompted = cursor.received('session/prompt').length
   const asked = await start({ mode: 'auto', prompt: 'say Approved' })
-  expect(cursor.received('session/prompt')).toHaveLength(prompted)
+  expect(prompted('Approved')).toEqual([])
   const { id } = JSON.parse(String((await approve(asked)).result)) as { id: string }
   await until(() => root.agent.findSessionRecord(rawOf(id))?.state === 'unread')
   expect(root.agent.findSessionRecord(rawOf(id))).toMatchObject({ currentModeId: 'agent' })
