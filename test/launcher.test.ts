@@ -7,7 +7,7 @@ import { temporaryFolder } from './kit/folders.ts'
 import { createRepository } from './kit/repositories.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
-import { addAgent, startSession } from './kit/start-screen.ts'
+import { addAgent, startTask } from './kit/start-screen.ts'
 
 const firstMessage = { name: 'First message' }
 
@@ -58,7 +58,7 @@ test('a task goes from the launcher to its page, and nothing typed is lost on th
   )
   await window.goto(`${server.origin}/?mode=launcher`)
   await window.getByRole('radio', { name: 'Open', checked: true }).waitFor()
-  await startSession(window, { folder: '', prompt: 'Tidy the docs' })
+  await startTask(window, { folder: '', prompt: 'Tidy the docs' })
   const readHandOff = () => window.evaluate<string | undefined>('localStorage.handOff')
   await expect.poll(readHandOff, { timeout: 60_000 }).toBeDefined()
   const handOff = (await readHandOff())!
@@ -78,7 +78,7 @@ test('a task goes from the launcher to its page, and nothing typed is lost on th
   await page.getByText('You said: Tidy the docs').waitFor()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   expect(page.url()).toContain(`/task-detail/${(JSON.parse(handOff) as { taskId: string }).taskId}`)
-  expect(await page.evaluate('document.documentElement.scrollWidth')).toBe(480)
+  await expect.poll(() => page.evaluate('document.documentElement.scrollWidth')).toBe(480)
 }, 400_000)
 
 test.skipIf(process.platform === 'win32')(
@@ -112,7 +112,7 @@ test.skipIf(process.platform === 'win32')(
     }
     await page.getByRole('button', { name: 'Other agents' }).click()
     await page.getByRole('menuitem').click()
-    await startSession(page, { folder: folder.path, prompt: 'Hello' })
+    await startTask(page, { folder: folder.path, prompt: 'Hello' })
     await main.getByText('GitHub Copilot is not installed').waitFor()
     install('0.0.1')
     await main.getByRole('button', { name: 'Check again' }).click()
@@ -122,9 +122,9 @@ test.skipIf(process.platform === 'win32')(
     await main.getByText('Hello', { exact: true }).waitFor()
     install('99.10.0')
     await main.getByRole('link', { name: 'New session' }).click()
-    await startSession(page, { folder: folder.path, prompt: 'Hello' })
+    await startTask(page, { folder: folder.path, prompt: 'Hello' })
     await main.getByText('GitHub Copilot needs you to sign in').waitFor()
-    expect(await page.getByRole('textbox', firstMessage).textContent()).toBe('Hello')
+    await expect.poll(() => page.getByRole('textbox', firstMessage).textContent()).toBe('Hello')
   },
   400_000,
 )
