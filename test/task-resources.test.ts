@@ -1,0 +1,84 @@
+import { existsSync, rmSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { startBrowser } from './kit/browser.ts'
+import { createRepository } from './kit/repositories.ts'
+import { pageClient } from './kit/requests.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
+import { startServer } from './kit/server.ts'
+
+test('a note is written, ticked and restored without losing a word, and a lost worktree is made again', async () => {
+  using repository = await createRepository()
+  using scripted = scriptedAgent({})
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  await page.setViewportSize({ width: 1280, height: 800 })
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const { app, git } = pageClient(server.origin, token!)
+  await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'A', ...scripted, env: {}, kind: 'acp' }]))
+  const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
+  await app.updateRepo(repoId, { trusted: true })
+  const { task, worktrees } = await app.launchTask({
+    adapterId: 'custom:a',
+    taskName: 'Cart',
+    prompt: 'Mend the cart',
+    repos: [{ repoId, repoPath, strategy: 'new-branch', branchName: 'cart' }],
+  })
+  const text = `What it needs for orvane://task/${task.id}:\n\n- [ ] a wheel\n- [ ] an axle`
+  const { id: noteId } = await app.addTaskContextItem(task.id, { title: 'Plan', content: text })
+  const readNote = async () => {
+    const { items } = await app.getTaskContext(task.id)
+    const note = items.find(({ id }) => id === noteId)
+    return note?.type === 'markdown' ? note : undefined
+  }
+  const screenshot = (name: string) => page.screenshot({ path: `.cache/screenshots/task-resources-${name}.png` })
+  const press = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).click()
+  const editor = page.getByRole('textbox', { name: 'Plan' })
+
+  await page.goto(`${server.origin}/#/task-detail/${task.id}`)
+  const open = (name: string) => page.getByRole('button', { name }).first().click()
+  await open('Plan')
+  await page.getByRole('link', { name: 'Cart' }).waitFor()
+  await page.getByRole('checkbox', { name: 'an axle' }).click()
+  await expect.poll(async () => (await readNote())?.content).toContain('- [x] an axle')
+
+  // Whoever opens something else in its place has not lost what was typed.
+  await press('Edit note')
+  await editor.press('Control+End')
+  await editor.pressSequentially(' of oak')
+  await open('Prompt')
+  await expect.poll(async () => (await readNote())?.content).toMatch(/an axle of oak$/)
+
+  // Somebody writes at the same time, and the page is loaded anew before either text is chosen.
+  await open('Plan')
+  await press('Edit note')
+  await editor.press('Control+End')
+  await editor.pressSequentially(' or ash')
+  const { content, version } = (await readNote())!
+  await app.updateTaskContextItem(task.id, noteId, { content: `${content}, painted`, expectedVersion: version })
+  await editor.press('Escape')
+  await page.getByText('Your text is kept').waitFor()
+  await press('Compare')
+  await screenshot('conflict')
+  await page.reload()
+  await page.getByText('Your text is kept').waitFor()
+  await press('Keep my text')
+  await expect.poll(async () => (await readNote())?.content).toMatch(/of oak or ash$/)
+
+  await press('Earlier versions')
+  await page.getByRole('button', { name: /First$/ }).click()
+  await screenshot('version')
+  await press('Restore this version')
+  await expect.poll(async () => (await readNote())?.content).toBe(text)
+  await press('Undo')
+  await expect.poll(async () => (await readNote())?.content).toMatch(/of oak or ash$/)
+
+  const { worktreePath } = worktrees[0]!
+  rmSync(worktreePath, { recursive: true })
+  await git.discoverWorktrees(repoPath, repoId)
+  await press('Make worktree again')
+  await expect.poll(() => existsSync(worktreePath)).toBe(true)
+  await page.getByText('Last commit').waitFor()
+  await screenshot('worktree')
+}, 240_000)
