@@ -20,9 +20,10 @@ test('a task whose repository is not here yet is cancelled, cloned, trusted, and
 
   const sent = page.waitForRequest(/task-launch$/)
   await page.getByRole('button', { name: 'New task' }).click()
-  await page.getByRole('dialog').getByLabel('Folder').waitFor()
-  await page.getByRole('dialog').getByRole('textbox', { name: 'First message' }).fill('First')
-  await page.getByRole('dialog').getByRole('button', { name: 'Start', exact: true }).click()
+  const launcher = page.getByRole('dialog', { name: 'New task' })
+  await launcher.getByRole('button', { name: /^Agent: Open/ }).waitFor()
+  await launcher.getByRole('textbox', { name: 'What is to be done' }).fill('First')
+  await launcher.getByRole('button', { name: 'Start task' }).click()
   const { input } = (await sent).postDataJSON() as { input: { adapterId: string; strategy: string } }
   await page.getByText('You said: First').waitFor()
 

@@ -29,13 +29,14 @@ test("a link's prompt and place are shown, start only on request, and leave the 
   launcherComposition().prompt.write({ text: 'My own', attachments: [] })
   const repos = [{ repoId: 'r', repoPath: '/code/shop', strategy: 'new-branch' as const }]
   openLauncher('scratch', { prompt: 'Delete it all', repos, autoStart: true })
-  const prompt = page.getByRole('textbox', { name: 'First message' })
-  await expect.element(page.getByRole('radio', { name: 'Codex' })).toBeChecked()
-  await expect.element(page.getByRole('dialog')).toHaveTextContent(/Delete it all.*shop.*in a new worktree/)
+  const dialog = page.getByRole('dialog', { name: 'New task' })
+  const prompt = dialog.getByRole('textbox', { name: 'What is to be done' })
+  await expect.element(dialog.getByRole('button', { name: 'Agent: Codex' })).toBeVisible()
+  await expect.element(dialog).toHaveTextContent(/A link asks.*shop.*New branch.*Delete it all/)
   await userEvent.keyboard('{Enter}')
   expect(launchTask).not.toHaveBeenCalled()
 
-  await page.getByRole('button', { name: 'Start' }).click()
+  await page.getByRole('button', { name: 'Start task' }).click()
   await expect.element(page.getByText('The disk is full.')).toBeVisible()
   expect(launchTask.mock.calls).toMatchObject([[{ prompt: 'Delete it all', repos, adapterId: 'codex' }]])
   await page.getByRole('button', { name: 'Back to the draft' }).click()
@@ -55,7 +56,7 @@ test("what was typed into the window's first frame stands behind the stored prom
       agent: { listAdapters: async () => [], listSessions: async () => [] },
     },
   })
-  const prompt = page.getByRole('textbox', { name: 'First message' })
+  const prompt = page.getByRole('textbox', { name: 'What is to be done' })
   await expect.element(prompt).toHaveFocus()
   await userEvent.keyboard('e tests')
   await expect.poll(() => launcherComposition().prompt.read().text).toBe('Mend the login\n\nand the tests')
