@@ -1,14 +1,10 @@
-import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { Download } from 'lucide-react'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { CopyButton } from '#ui/components/surfaces/copy-button.tsx'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
-import { toast } from '#ui/components/toasts/toast.tsx'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useInstallAdapter } from '#ui/session/data/adapter-queries.ts'
+import { useAgentInstall, useLookForAgents } from './use-agent-install.ts'
 import styles from './install.module.css'
 
 interface MissingAgentProps {
@@ -17,58 +13,47 @@ interface MissingAgentProps {
   onInstalled?: (adapterId: string) => void
 }
 
-/** An agent whose program isn't on this machine, and how it gets there. */
+/** The chosen agent's program isn't on this machine. Says how it gets there. */
 export function MissingAgent({ agent, onInstalled }: MissingAgentProps) {
-  const { id: adapterId, installers, name, needsNode } = agent
+  const { id: adapterId, name, needsNode } = agent
   const t = useTranslation()
-  const client = useBackendClient()
-  const queryClient = useQueryClient()
-  const install = useInstallAdapter()
-  const look = useMutation({
-    mutationFn: () => client.agent.checkAdapters(),
-    onSuccess(agents) {
-      queryClient.setQueryData(queryKeys.agentAdapters(), agents)
-      if (agents.some(({ id, installed }) => id === adapterId && installed)) onInstalled?.(adapterId)
-    },
-  })
-  const [installer] = installers ?? []
-  const hasFailed = install.isError || (install.isSuccess && install.data.exitCode !== 0)
-
-  const run = (methodId: string) =>
-    install.mutate(
-      { adapterId, methodId },
-      {
-        onSuccess({ exitCode }) {
-          if (exitCode !== 0) return
-          toast.success({ title: t('agentInstall.done', { name }) })
-          onInstalled?.(adapterId)
-        },
-      },
-    )
+  const { command, install, isInstalling, problem } = useAgentInstall(agent, onInstalled)
+  const look = useLookForAgents()
+  const isStillMissing = look.data?.some(({ id, installed }) => id === adapterId && !installed) === true
   return (
     <div role="status">
       <NoticeCard
         tone="warning"
         icon={Download}
-        title={t(install.isPending ? 'agentInstall.installing' : 'agentInstall.missing', { name })}
+        title={t(isInstalling ? 'agentInstall.installing' : 'agentInstall.missing', { name })}
         actions={
           <>
-            {installer && (
-              <Button size="sm" variant="primary" loading={install.isPending} onClick={() => run(installer.id)}>
+            {install && (
+              <Button size="sm" variant="primary" loading={isInstalling} onClick={install}>
                 {t('agentInstall.action')}
               </Button>
             )}
-            <Button size="sm" data-check-again loading={look.isPending} onClick={() => look.mutate()}>
+            <Button
+              size="sm"
+              data-check-again
+              loading={look.isPending}
+              onClick={() =>
+                look.mutate(undefined, {
+                  onSuccess: (agents) =>
+                    agents.some(({ id, installed }) => id === adapterId && installed) && onInstalled?.(adapterId),
+                })
+              }
+            >
               {t('agentInstall.check')}
             </Button>
           </>
         }
       >
-        {installer ? (
+        {command ? (
           <div className={styles.command}>
-            <code>{installer.command}</code>
+            <code>{command}</code>
             <CopyButton
-              text={installer.command}
+              text={command}
               size="xs"
               label={t('agentInstall.copy')}
               copiedLabel={t('agentInstall.copied')}
@@ -78,9 +63,8 @@ export function MissingAgent({ agent, onInstalled }: MissingAgentProps) {
         ) : (
           <p>{needsNode ? t('agentInstall.needsNode', { name }) : t('agentInstall.manual')}</p>
         )}
-        {hasFailed && <p>{t('agentInstall.failed')}</p>}
-        {install.error && <p>{install.error.message}</p>}
-        {look.isSuccess && !install.isPending && <p>{t('agentInstall.still')}</p>}
+        {problem && <p>{problem}</p>}
+        {isStillMissing && !isInstalling && <p>{t('agentInstall.still')}</p>}
         {look.error && <p>{look.error.message}</p>}
       </NoticeCard>
     </div>

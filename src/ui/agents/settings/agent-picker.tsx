@@ -92,7 +92,11 @@ export function AgentPicker({ choice, variant }: { choice: AgentChoice } & Pick<
             </CommandItem>
           )
         })}
-        {rows.length === 0 && <p className={styles.empty}>{t('composer.settings.noResults')}</p>}
+        {rows.length === 0 && (
+          <p className={styles.empty}>
+            {t(search === '' ? 'composer.settings.noAgents' : 'composer.settings.noResults')}
+          </p>
+        )}
         {footer && <AgentPickerFooterRows {...footer} onClose={close} />}
       </>
     )

@@ -1,5 +1,5 @@
 import { Eye, EyeOff, FolderPlus, Upload } from 'lucide-react'
-import { useRef, useState, type KeyboardEvent } from 'react'
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { isOnBackEndsComputer, remoteComputerName } from '#ui/foundation/back-end-machine.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { announceText } from '../primitives/announce-text.ts'
@@ -65,15 +65,20 @@ export default function DirectoryPicker({ options, onPick, onUpload, onCancel }:
     event.preventDefault()
   }
   const focusList = () => list.current?.focus()
+  const isListed = listing !== undefined
+  useEffect(() => {
+    if (isListed) list.current?.focus()
+  }, [isListed])
 
   return (
     <Dialog open onOpenChange={(next) => !next && onCancel()}>
       <DialogContent
         className={styles.dialog}
         onKeyDown={onKeyDown}
+        // The list takes the focus once it is there.
         onOpenAutoFocus={(event) => {
           event.preventDefault()
-          focusList()
+          if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus()
         }}
       >
         <DialogHeader>

@@ -20,8 +20,14 @@ export class AddFolderError extends Error {
 
 export type AddedFolder = Extract<AddedLocation, { kind: 'repo' | 'folder' }> & { path: string }
 
+export interface AddFolder {
+  /** Answers nothing without a choice, or when there is no such folder. */
+  addFromFolder: () => Promise<AddedFolder | undefined>
+  isPending: boolean
+}
+
 /** Lets the person choose a folder and adds it to the catalogue. */
-export function useAddFolderAsRepository() {
+export function useAddFolderAsRepository(): AddFolder {
   const t = useTranslation()
   const { app } = useBackendClient()
   const { pick } = useDirectoryPicker()
@@ -30,8 +36,7 @@ export function useAddFolderAsRepository() {
     mutationFn: (path: string) => app.addLocationByPath(path),
   })
   return {
-    /** Answers nothing without a choice, or when there is no such folder. */
-    async addFromFolder(): Promise<AddedFolder | undefined> {
+    async addFromFolder() {
       const beside = repos?.[0]?.path
       const path = await pick({ title: t('directoryPicker.addFolderTitle'), defaultPath: beside && parentPath(beside) })
       if (!path) return undefined

@@ -31,6 +31,7 @@ export const agentSettings = {
   'composer.settings.model': 'Model',
   'composer.settings.more': 'More options',
   'composer.settings.more.none': 'None',
+  'composer.settings.noAgents': 'No agent was found on this machine yet.',
   'composer.settings.noResults': 'Nothing found',
   'composer.settings.noOptions': 'This agent has nothing to choose here.',
   'composer.settings.open': 'Agent settings: {summary}',

@@ -31,6 +31,7 @@ export const agentSettings: TranslationOf<typeof english> = {
   'composer.settings.model': 'Modelo',
   'composer.settings.more': 'Más opciones',
   'composer.settings.more.none': 'Ninguna',
+  'composer.settings.noAgents': 'Aún no se encontró ningún agente en este equipo.',
   'composer.settings.noResults': 'No se encontró nada',
   'composer.settings.noOptions': 'Este agente no tiene nada que elegir aquí.',
   'composer.settings.open': 'Ajustes del agente: {summary}',

@@ -4,6 +4,7 @@ import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useRegisterPickChanges } from '#ui/providers/add-dialog/pick-changes.tsx'
+import { TypedIssues } from '#ui/providers/add-dialog/typed-issues.tsx'
 import { useTaskLinkMutation } from '#ui/tasks/data/task-links.ts'
 import type { ResourceWriteAnnouncer } from '../../list/write-announcer.ts'
 import type { AddResourceTarget } from '../dialog-input.ts'
@@ -79,38 +80,41 @@ export function LinkForm({ kind, target, announcer }: LinkFormProps) {
     () => setText(''),
   )
   return (
-    <form
-      className={styles.linkForm}
-      onSubmit={(event: FormEvent) => {
-        event.preventDefault()
-        if (adding === 0) void add()
-      }}
-    >
-      <Field
-        label={t(`taskDetail.addDialog.link.label.${kind}`)}
-        htmlFor={id}
-        message={message}
-        className={styles.grow}
+    <>
+      <form
+        className={styles.linkForm}
+        onSubmit={(event: FormEvent) => {
+          event.preventDefault()
+          if (adding === 0) void add()
+        }}
       >
-        <Input
-          id={id}
-          size="md"
-          type="text"
-          inputMode="url"
-          autoFocus
-          autoComplete="off"
-          spellCheck={false}
-          placeholder="https://"
-          value={text}
-          onChange={(event) => {
-            setMessage(null)
-            setText(event.currentTarget.value)
-          }}
-        />
-      </Field>
-      <Button type="submit" variant="primary" aria-disabled={text.trim() === ''} loading={adding > 0}>
-        {t('common.add')}
-      </Button>
-    </form>
+        <Field
+          label={t(`taskDetail.addDialog.link.label.${kind}`)}
+          htmlFor={id}
+          message={message}
+          className={styles.grow}
+        >
+          <Input
+            id={id}
+            size="md"
+            type="text"
+            inputMode="url"
+            autoFocus
+            autoComplete="off"
+            spellCheck={false}
+            placeholder="https://"
+            value={text}
+            onChange={(event) => {
+              setMessage(null)
+              setText(event.currentTarget.value)
+            }}
+          />
+        </Field>
+        <Button type="submit" variant="primary" aria-disabled={text.trim() === ''} loading={adding > 0}>
+          {t('common.add')}
+        </Button>
+      </form>
+      {kind === 'issue' && <TypedIssues text={text} onPick={({ issue }) => setText(issue.url)} />}
+    </>
   )
 }

@@ -1,0 +1,55 @@
+import { useMutation, useQueryClient } from '@tanstack/react-query'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useInstallAdapter } from '#ui/session/data/adapter-queries.ts'
+
+/** Looks anew which agents are on this machine, for programs that were installed by hand. */
+export function useLookForAgents() {
+  const { agent } = useBackendClient()
+  const queryClient = useQueryClient()
+  return useMutation({
+    mutationFn: () => agent.checkAdapters(),
+    onSuccess: (agents) => queryClient.setQueryData(queryKeys.agentAdapters(), agents),
+  })
+}
+
+export interface AgentInstall {
+  /** Nothing for an agent that Orvane can't install here. */
+  install: (() => void) | undefined
+  command: string | undefined
+  isInstalling: boolean
+  /** Why it has failed. */
+  problem: string | undefined
+}
+
+/** Installs an agent's program with the best of its installers. */
+export function useAgentInstall(
+  { id: adapterId, installers, name }: AgentListEntry,
+  onInstalled?: (adapterId: string) => void,
+): AgentInstall {
+  const t = useTranslation()
+  const { data, error, isPending, mutate } = useInstallAdapter()
+  const [installer] = installers ?? []
+  const hasFailed = error !== null || (data !== undefined && data.exitCode !== 0)
+  return {
+    command: installer?.command,
+    isInstalling: isPending,
+    problem: hasFailed ? [t('agentInstall.failed'), error?.message].filter(Boolean).join(' ') : undefined,
+    install:
+      installer &&
+      (() =>
+        mutate(
+          { adapterId, methodId: installer.id },
+          {
+            onSuccess({ exitCode }) {
+              if (exitCode !== 0) return
+              toast.success({ title: t('agentInstall.done', { name }) })
+              onInstalled?.(adapterId)
+            },
+          },
+        )),
+  }
+}
