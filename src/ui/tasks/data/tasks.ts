@@ -5,7 +5,7 @@ import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { compareTasks } from '#ui/foundation/events/tasks/task-correlations.ts'
 import { cachedTasks } from '#ui/foundation/helpers/place-context.ts'
-import { taskAction } from './task-action.ts'
+import { taskAction, type TaskActionContext } from './task-action.ts'
 
 type AppClient = Pick<BackendClient, 'app'>
 
@@ -112,18 +112,27 @@ export const useExpandTask = taskAction('taskAction.failed.startSession', ({ app
   return app.expandTask(sent as ExpandTaskInput)
 })
 
+type SessionTask = Awaited<ReturnType<BackendClient['app']['orvaneizeStoredSession']>>
 type StoredSessionInput = Parameters<BackendClient['app']['orvaneizeStoredSession']>[0]
+type ExternalSessionInput = Parameters<BackendClient['app']['orvaneizeExternalSession']>[0]
+
+function rememberAdopted({ task }: SessionTask, _input: unknown, { queryClient }: TaskActionContext): void {
+  putCachedTask(queryClient, task)
+  for (const queryKey of [queryKeys.resumableSessions(), queryKeys.agentSessions()]) {
+    void queryClient.invalidateQueries({ queryKey })
+  }
+}
 
 /** Makes a task of a conversation that an agent program has stored. */
 export const useOrvanizeStoredSession = taskAction(
   'taskAction.failed.adopt',
   ({ app }, input: StoredSessionInput) => app.orvaneizeStoredSession(input),
-  {
-    succeeded({ task }, _input, { queryClient }) {
-      putCachedTask(queryClient, task)
-      for (const queryKey of [queryKeys.resumableSessions(), queryKeys.agentSessions()]) {
-        void queryClient.invalidateQueries({ queryKey })
-      }
-    },
-  },
+  { succeeded: rememberAdopted },
+)
+
+/** Makes a task of a conversation that an agent program holds now. */
+export const useOrvanizeExternalSession = taskAction(
+  'taskAction.failed.adopt',
+  ({ app }, input: ExternalSessionInput) => app.orvaneizeExternalSession(input),
+  { succeeded: rememberAdopted },
 )

@@ -26,6 +26,15 @@ export interface ContinueInTaskOptions {
   onConverted?: ((sessionId: string) => void) | undefined
 }
 
+/** All folders in which the task's conversations are held. */
+export const conversationFoldersOf = ({
+  liveWorktrees,
+  taskFolderPath,
+}: Pick<ContinueInTaskOptions, 'liveWorktrees' | 'taskFolderPath'>): string[] => [
+  ...liveWorktrees.map(({ path }) => path),
+  ...(taskFolderPath === null ? [] : [taskFolderPath]),
+]
+
 const withoutTrailingSeparator = (path: string) => path.replace(/(?<=[^\\/:])[\\/]+$/, '')
 const isSamePlace = (one: string, other: string) => withoutTrailingSeparator(one) === withoutTrailingSeparator(other)
 

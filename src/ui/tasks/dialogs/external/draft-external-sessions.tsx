@@ -1,23 +1,35 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { useEffect, useId, useMemo, useRef, useState, type RefObject } from 'react'
+import { settings } from '#contract/settings/values.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
 import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
 import { layerDeclined } from '#ui/components/primitives/layers/layer-stack.ts'
 import { useLayerHandler } from '#ui/components/primitives/layers/use-layer-handler.ts'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { CommandInput, CommandItem, CommandItems, CommandList } from '#ui/components/surfaces/command-list.tsx'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { isCompactLayout } from '#ui/foundation/compact-layout.ts'
+import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
 import { ContinueExternalHeader } from '#ui/session/workspace/external/continue-external.tsx'
 import { externalSessionItems } from '#ui/session/workspace/external/external-session-items.ts'
 import { shortDisplayPath } from '#ui/session/workspace/external/short-display-path.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
-import { useContinueExternalInTask, type ContinueInTaskOptions } from './continue-in-task.ts'
+import { SectionedContextMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
+import { conversationFoldersOf, useContinueExternalInTask, type ContinueInTaskOptions } from './continue-in-task.ts'
 import { useExternalConversations, type ListedExternal } from './external-conversations.ts'
-import { workingDirectoryOf } from './external-target.ts'
+import { conversationIdOf, workingDirectoryOf } from './external-target.ts'
+import { useExternalMenu } from './use-external-menu.ts'
 import styles from './draft-external-sessions.module.css'
 
+export interface ExternalSource extends ContinueInTaskOptions {
+  /** Shows a conversation before somebody goes on with it. */
+  onOpenPreview: (conversation: ListedExternal) => void
+}
+
 interface DraftExternalSessionsViewProps {
-  source: ContinueInTaskOptions
+  source: ExternalSource
   active: boolean
   /** How many conversations run now. */
   live: number
@@ -68,7 +80,7 @@ export function DraftExternalSessionsView({ source, active, live, onBack, onPick
 }
 
 interface ExternalSessionPickListProps {
-  source: ContinueInTaskOptions
+  source: ExternalSource
   searchField: RefObject<HTMLInputElement | null>
   onPicked: () => void
 }
@@ -79,11 +91,13 @@ export function ExternalSessionPickList({ source, searchField, onPicked }: Exter
   const [search, setSearch] = useState('')
   const { liveWorktrees, taskFolderPath } = source
   const folders = useMemo(
-    () => [...liveWorktrees.map(({ path }) => path), ...(taskFolderPath === null ? [] : [taskFolderPath])],
+    () => conversationFoldersOf({ liveWorktrees, taskFolderPath }),
     [liveWorktrees, taskFolderPath],
   )
   const { conversations, isSettled } = useExternalConversations(folders)
   const { continueInTask, isPending } = useContinueExternalInTask(source)
+  const menuOf = useExternalMenu()
+  const { loaded, value: isDetecting } = useAppSetting(settings['agents.external-sessions'].key)
 
   async function pick({ target }: ListedExternal) {
     if (await continueInTask(target)) onPicked()
@@ -104,16 +118,26 @@ export function ExternalSessionPickList({ source, searchField, onPicked }: Exter
     toItem: (conversation) => {
       const { key, agentName, lastActiveAt, target } = conversation
       const age = lastActiveAt > 0 && messageAgeText(t, new Date(lastActiveAt).toISOString(), now)
+      const sections = menuOf(target, {
+        movePending: isPending,
+        onContinueInTask: () => void pick(conversation),
+        onOpenPreview: conversationIdOf(target) === undefined ? undefined : () => source.onOpenPreview(conversation),
+      })
       return (
-        <CommandItem key={key} disabled={isPending} className={styles.item} onSelect={() => void pick(conversation)}>
-          <span className={styles.title}>{titleOf(conversation)}</span>
-          <span className={styles.meta}>
-            {[agentName, shortDisplayPath(workingDirectoryOf(target)), age].filter(Boolean).join(' · ')}
-          </span>
-        </CommandItem>
+        <SectionedContextMenu key={key} sections={sections}>
+          {() => (
+            <CommandItem disabled={isPending} className={styles.item} onSelect={() => void pick(conversation)}>
+              <span className={styles.title}>{titleOf(conversation)}</span>
+              <span className={styles.meta}>
+                {[agentName, shortDisplayPath(workingDirectoryOf(target)), age].filter(Boolean).join(' · ')}
+              </span>
+            </CommandItem>
+          )}
+        </SectionedContextMenu>
       )
     },
   })
+  if (loaded && isDetecting !== true) return <DetectionOffer />
   return (
     <CommandList filtersItself data-in-picker="" className={styles.list}>
       <CommandInput
@@ -133,5 +157,32 @@ export function ExternalSessionPickList({ source, searchField, onPicked }: Exter
         </p>
       )}
     </CommandList>
+  )
+}
+
+/** Orvane reads what other programs have stored only once the person wants that. */
+function DetectionOffer() {
+  const t = useTranslation()
+  const queryClient = useQueryClient()
+  const { mutateAsync, isPending } = useSetSetting()
+  /** The offer is gone before the setting is stored. */
+  async function turnOn() {
+    await mutateAsync({ key: settings['agents.external-sessions'].key, value: 'true' })
+    await queryClient.invalidateQueries({ predicate: ({ queryKey }) => queryKeys.discoveredSessions.match(queryKey) })
+  }
+  return (
+    <div className={styles.offer}>
+      <p>{t('externalSessions.detectionOff')}</p>
+      <Button
+        variant="primary"
+        loading={isPending}
+        onClick={() => {
+          // The offer comes back when that fails.
+          turnOn().catch(() => {})
+        }}
+      >
+        {t('externalSessions.turnOn')}
+      </Button>
+    </div>
   )
 }

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { useMemo } from 'react'
+import { useCallback, useMemo } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -53,4 +53,16 @@ export function useExternalConversations(folders: readonly string[], enabled = t
     return [...live, ...past]
   }, [agents, folders, running, stored])
   return { conversations, isSettled: isSettled || !enabled }
+}
+
+/** How many conversations agent programs hold now in some folders. */
+export function useLiveExternalCount(folders: readonly string[]): number {
+  const { data = 0 } = useAgentSessions(
+    useCallback(
+      (sessions: readonly SessionRecord[]) =>
+        runsElsewhere(sessions).filter(({ worktreePath }) => folders.includes(worktreePath)).length,
+      [folders],
+    ),
+  )
+  return data
 }

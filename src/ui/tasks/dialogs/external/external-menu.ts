@@ -1,5 +1,7 @@
+import { ArrowRightToLine, Copy, Eye, FolderOpen, ListPlus } from 'lucide-react'
 import type { Translator } from '#contract/messages/translator.ts'
-import type { MenuEntry, MenuSection } from '#ui/tasks/menus/menu-section.ts'
+import type { IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import { entriesOf, type MenuEntry, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
 import { conversationIdOf, workingDirectoryOf, type ExternalTarget } from './external-target.ts'
 
 interface ExternalMenuOptions {
@@ -20,30 +22,37 @@ export function externalSessionMenuSections(t: Translator, options: ExternalMenu
     options
   const conversationId = conversationIdOf(target)
   const directory = workingDirectoryOf(target)
-  const action = (id: string, label: string, onSelect: () => void, lockReason?: string): MenuEntry => ({
-    type: 'action',
-    id,
-    label,
-    onSelect,
-    ...(lockReason !== undefined && { lockReason }),
-  })
+  const action = (id: string, label: string, icon: IconComponent, onSelect: () => void, lockReason?: string) =>
+    ({ type: 'action', id, label, icon, onSelect, ...(lockReason !== undefined && { lockReason }) }) satisfies MenuEntry
   const pendingReason = movePending ? t('taskDetail.rail.externalFlightPending') : undefined
   const continueReason = conversationId === undefined ? t('taskDetail.rail.externalContinueUnavailable') : pendingReason
-  const open = [
-    onOpenPreview && action('open-preview', t('taskDetail.rail.externalOpenPreview'), onOpenPreview),
-    onContinueInTask &&
-      action('continue-in-task', t('taskDetail.rail.externalContinueInTask'), onContinueInTask, continueReason),
-    action('create-task', t('session.createTask.action'), onCreateTask, pendingReason),
-  ]
-  const copy = [
-    conversationId !== undefined &&
-      action('copy-session-id', t('taskDetail.rail.externalCopySessionId'), () => onCopyText(conversationId)),
-    action('copy-working-directory', t('taskDetail.rail.externalCopyWorkingDirectory'), () => onCopyText(directory)),
-  ]
-  const reveal = [onReveal && action('reveal-working-directory', revealLabel, () => onReveal(directory))]
+  const continueLabel = t('taskDetail.rail.externalContinueInTask')
+  const copyId = (text: string) =>
+    action('copy-session-id', t('taskDetail.rail.externalCopySessionId'), Copy, () => onCopyText(text))
   return [
-    { id: 'open', items: open.filter((item) => item !== undefined) },
-    { id: 'copy', items: copy.filter((item) => item !== false) },
-    { id: 'reveal', items: reveal.filter((item) => item !== undefined) },
+    {
+      id: 'open',
+      items: entriesOf(
+        onOpenPreview && action('open-preview', t('taskDetail.rail.externalOpenPreview'), Eye, onOpenPreview),
+        onContinueInTask &&
+          action('continue-in-task', continueLabel, ArrowRightToLine, onContinueInTask, continueReason),
+        action('create-task', t('session.createTask.action'), ListPlus, onCreateTask, pendingReason),
+      ),
+    },
+    {
+      id: 'copy',
+      items: entriesOf(
+        conversationId !== undefined && copyId(conversationId),
+        action('copy-working-directory', t('taskDetail.rail.externalCopyWorkingDirectory'), Copy, () =>
+          onCopyText(directory),
+        ),
+      ),
+    },
+    {
+      id: 'reveal',
+      items: entriesOf(
+        onReveal && action('reveal-working-directory', revealLabel, FolderOpen, () => onReveal(directory)),
+      ),
+    },
   ]
 }

@@ -69,7 +69,7 @@ export function ExternalContent(props: TabContentProps & { previewId: string; co
   if (!isNamed) return view
   return (
     <div className={styles.session}>
-      <PaneToolbar aria-label={t('taskDetail.session.label')} className={styles.header}>
+      <PaneToolbar aria-label={conversation.title ?? t('continueExternal.untitled')} className={styles.header}>
         <h2 className={styles.name}>{conversation.title ?? t('continueExternal.untitled')}</h2>
         <span className={styles.spacer} />
         {controls}

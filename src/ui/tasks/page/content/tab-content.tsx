@@ -1,19 +1,17 @@
 import { useQuery } from '@tanstack/react-query'
 import { memo, type ReactNode } from 'react'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
-import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { recordOfArchived } from '#ui/session/resume/archived-session.tsx'
-import { DraftStartPane } from '#ui/tasks/composer/session-draft/draft-start-pane.tsx'
 import { LinkDetail } from '#ui/tasks/resources/links/link-detail.tsx'
 import { ResourceDetail } from '#ui/tasks/resources/resource-detail.tsx'
 import { parsePreviewId } from '../preview-ids.ts'
 import type { TaskSelection } from '../selection.ts'
 import type { TaskPage } from '../task-page.ts'
+import { DraftContent } from './draft-content.tsx'
+import { ExternalContent } from './external-content.tsx'
 import { SessionWorkspace } from './session-workspace.tsx'
-import styles from './content.module.css'
 
 export interface TabContentProps {
   page: TaskPage
@@ -28,7 +26,7 @@ export interface TabContentProps {
 
 /** What a tab shows. Nothing for something that is gone. */
 export function TabContent(props: TabContentProps) {
-  const { page, selection, active, controls } = props
+  const { page, selection, active, isNamed, controls } = props
   const { task, contents } = page
   const { resources = [], terminals = [] } = contents
   switch (selection.kind) {
@@ -47,7 +45,7 @@ export function TabContent(props: TabContentProps) {
           selection={selection}
           resources={resources}
           onOpenChanges={page.openChanges}
-          noteTitle="on-rename"
+          noteTitle={isNamed ? 'row' : 'on-rename'}
           titleRow={{ trailing: controls }}
         />
       )
@@ -85,31 +83,17 @@ function placeNameOf(worktreeId: string, resources: TaskPage['contents']['resour
 }
 
 function PreviewContent(props: TabContentProps & { previewId: string }) {
-  const t = useTranslation()
-  const { page, previewId, active, isNamed, controls } = props
-  const target = parsePreviewId(previewId)
-  if (target?.kind === 'draft') {
-    const composer = (
-      <DraftStartPane
-        taskId={page.task.id}
-        draftId={target.draftId ?? ''}
-        active={active}
-        onLanded={(sessionId, attempt) => page.land({ previewId, sessionId, attempt })}
-      />
-    )
-    if (!isNamed) return composer
-    return (
-      <div className={styles.session}>
-        <PaneToolbar aria-label={t('taskDetail.session.new')} className={styles.header}>
-          <h2 className={styles.name}>{t('taskDetail.session.new')}</h2>
-          <span className={styles.spacer} />
-          {controls}
-        </PaneToolbar>
-        {composer}
-      </div>
-    )
+  const target = parsePreviewId(props.previewId)
+  switch (target?.kind) {
+    case undefined:
+      return null
+    case 'draft':
+      return <DraftContent {...props} draftId={target.draftId ?? ''} />
+    case 'archived':
+      return <ArchivedContent {...props} sessionId={target.sessionId} />
+    case 'external':
+      return <ExternalContent {...props} conversationKey={target.conversationKey} />
   }
-  return target?.kind === 'archived' ? <ArchivedContent {...props} sessionId={target.sessionId} /> : null
 }
 
 function ArchivedContent({ page, sessionId, active, isNamed, controls }: TabContentProps & { sessionId: string }) {

@@ -5,6 +5,7 @@ import { sessionPreviewTabChrome, type SessionPreview } from '#ui/session/worksp
 import type { TabDefinition } from '#ui/session/workspace/strips/tab-definition.ts'
 import { TabLabel } from '#ui/session/workspace/strips/tab-labels.tsx'
 import { draftTabMenu } from '#ui/session/workspace/strips/tab-menus.tsx'
+import { useExternalPreviews } from '#ui/tasks/dialogs/external/external-previews.ts'
 import type { TaskContents } from '../data/task-contents.ts'
 import { parsePreviewId } from '../preview-ids.ts'
 import { railItemLabel } from '../rail/rail-sections.ts'
@@ -20,6 +21,7 @@ type Definer = (selection: TaskSelection, content: ReactNode) => TabDefinition |
  */
 export function useTabDefinitions(contents: TaskContents, onDiscard: (tabKey: string) => void): Definer {
   const t = useTranslation()
+  const externals = useExternalPreviews()
   const { sessions = [], archivedSessions = [], terminals = [], resources = [] } = contents
 
   function previewOf(previewId: string, id: string): SessionPreview | undefined {
@@ -27,6 +29,10 @@ export function useTabDefinitions(contents: TaskContents, onDiscard: (tabKey: st
     if (target?.kind === 'draft') {
       const draftKey = keyOf({ taskId: target.taskId, draftId: target.draftId ?? '' })
       return { id, label: t('taskDetail.session.new'), draftKey }
+    }
+    if (target?.kind === 'external') {
+      const external = externals.get(target.conversationKey)
+      return external && { id, label: external.title ?? t('continueExternal.untitled') }
     }
     const archived =
       target?.kind === 'archived' && archivedSessions.find(({ sessionId }) => sessionId === target.sessionId)

@@ -1,3 +1,4 @@
+import { isExternalPreviewKept } from '#ui/tasks/dialogs/external/external-previews.ts'
 import { parsePreviewId } from '../preview-ids.ts'
 import { parseSelectionKey } from '../selection.ts'
 import type { TaskContents } from './task-contents.ts'
@@ -28,6 +29,7 @@ export function presenceOf(key: string, contents: TaskContents): Presence {
     case 'session-preview': {
       const target = parsePreviewId(selection.previewId)
       if (!target) return 'gone'
+      if (target.kind === 'external') return isExternalPreviewKept(target.conversationKey) ? 'there' : 'gone'
       return target.kind === 'archived'
         ? lookFor(archivedSessions, ({ sessionId }) => sessionId === target.sessionId)
         : 'there'

@@ -1,0 +1,67 @@
+import { chmodSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { expect, test } from 'vitest'
+import { answer, prompt, title, toLines } from '#backend/agents/terminal/transcripts/testing/test-feed.ts'
+import { agentSettingKey } from '#contract/settings/agent-keys.ts'
+import { startBrowser } from './kit/browser.ts'
+import { temporaryFolder, writeFiles } from './kit/folders.ts'
+import { createRepository } from './kit/repositories.ts'
+import { pageClient } from './kit/requests.ts'
+import { startServer } from './kit/server.ts'
+
+const scriptedProgram = fileURLToPath(
+  new URL('../src/backend/agents/terminal/testing/scripted-program.ts', import.meta.url),
+)
+const [first, second] = ['1', '2'].map((digit) => `${digit.repeat(8)}-0000-4000-8000-000000000000`)
+
+test('conversations that were begun elsewhere are read and go on in a task', async () => {
+  using repository = await createRepository({ 'README.md': '# Shop\n' })
+  using programs = temporaryFolder({ claude: `#!/bin/sh\nexec "${process.execPath}" "${scriptedProgram}" "$@"\n` })
+  const program = join(programs.path, 'claude')
+  chmodSync(program, 0o755)
+  await using server = await startServer({ env: { ORVANE_AGENTS: 'claude-code', CLAUDE_CONFIG_DIR: undefined } })
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  page.setDefaultTimeout(20_000)
+  await page.setViewportSize({ width: 1280, height: 800 })
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const { agent, app } = pageClient(server.origin, token!)
+  await app.setSetting(agentSettingKey('claude-code', 'binaryPath'), JSON.stringify(program))
+  const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
+  await app.updateRepo(repoId, { trusted: true })
+  const { task, worktrees } = await app.launchTask({
+    taskName: 'Cart',
+    prompt: 'Mend the cart',
+    adapterId: 'claude-code',
+    strategy: 'terminal',
+    repos: [{ repoId, repoPath, strategy: 'new-branch', branchName: 'cart' }],
+  })
+  const cwd = worktrees[0]!.worktreePath
+  const store = `.claude/projects/${cwd.replace(/[^a-z\d]/gi, '-')}`
+  writeFiles(server.home, {
+    [`${store}/${first}.jsonl`]: toLines({ ...prompt('Why?'), cwd }, answer('It has no cookie'), title('Cart')),
+    [`${store}/${second}.jsonl`]: toLines({ ...prompt('Draw one'), cwd }, answer('Here it is'), title('Draw a logo')),
+  })
+  const screenshot = (name: string) => page.screenshot({ path: `.cache/screenshots/conversations-${name}.png` })
+
+  await page.goto(`${server.origin}/#/task-detail/${task.id}`)
+  await page.getByRole('button', { name: 'New session' }).first().click()
+  await screenshot('draft')
+  await page.getByRole('button', { name: 'Continue a conversation' }).click()
+  await screenshot('off')
+  await page.getByRole('button', { name: 'Look for them' }).click()
+  const logo = page.getByRole('option', { name: /Draw a logo/ })
+  await logo.waitFor()
+  await screenshot('list')
+  await logo.click({ button: 'right' })
+  await screenshot('menu')
+  await page.getByRole('menuitem', { name: 'Open preview' }).click()
+  await page.getByText('Here it is').waitFor()
+  await screenshot('preview')
+  await page.getByRole('button', { name: 'Continue in this task' }).click()
+  // The session stands in the place of what was read.
+  await page.getByRole('toolbar', { name: 'Draw a logo' }).getByText('Claude Code').waitFor()
+  expect(await agent.listTaskSessions(task.id)).toHaveLength(2)
+  await screenshot('continued')
+}, 300_000)
