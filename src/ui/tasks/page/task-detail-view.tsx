@@ -15,7 +15,7 @@ import { useTaskLaunchPhase } from '../launch/launch-progress.ts'
 import { StartingStagePanel } from '../launch/stage/starting-stage-panel.tsx'
 import { TaskChangesOverlay } from './changes/task-changes-overlay.tsx'
 import { useTaskChanges } from './changes/use-task-changes.ts'
-import { usePageCommand } from './commands/use-workspace-commands.ts'
+import { usePageCommand, useSessionCommands } from './commands/use-workspace-commands.ts'
 import { useTaskContents } from './data/task-contents.ts'
 import { useLandings } from './entry/use-landings.ts'
 import { usePaneRequests } from './entry/use-pane-requests.ts'
@@ -138,6 +138,8 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
     if (selection.kind === 'session') rememberedTaskSession.set(taskId, selection.sessionId)
     if (rail.railFloating) rail.putFloatingRailAway()
   }
+
+  useSessionCommands(sections, used.shownSlots.chat.activeKey, (selection) => openItem(selection, 'preview'))
 
   const notices = <StartFailureCards failures={failures} />
   const empty = isLaunching ? (

@@ -6,6 +6,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { usePendingLaunch } from '#ui/tasks/launch/pending-launches.ts'
+import { Mascot } from '#ui/tasks/launch/stage/mascot.tsx'
 import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.tsx'
 import { useTasks } from '../data/tasks.ts'
 import { forgetLayoutsExcept } from './layout/page-layout.ts'
@@ -39,6 +40,8 @@ export default function TaskDetailPage() {
   if (tasks) {
     return (
       <div className={styles.missing}>
+        {/* Nothing is on its way here. */}
+        <Mascot mood="wistful" size={112} reducedMotion />
         <h1>{t('task.notFound')}</h1>
         <p>{t('orv.empty.taskMissing.line')}</p>
         <Button onClick={goBack}>{t('task.notFound.back')}</Button>

@@ -4,7 +4,8 @@ import { useZoneCommand } from '#ui/components/primitives/hotkeys/use-zone-comma
 import { guarded } from '#ui/shell/commands/app-command.ts'
 import { focusTab } from '../layout/focus-tab.ts'
 import type { PaneTabs, SlotTabs } from '../layout/task-tabs.ts'
-import { selectionKey, type TaskSlot } from '../selection.ts'
+import { selectionOfItem, type RailSection } from '../rail/rail-sections.ts'
+import { selectionKey, type TaskSelection, type TaskSlot } from '../selection.ts'
 import type { SlotStates } from '../slots/slot-state.ts'
 import { activeGroupOf, type PaneTabAction, type PaneTabState } from '../tabs/pane-tabs.ts'
 
@@ -82,4 +83,22 @@ export function useSlotCommands({ tabs, focused, slots, enabled }: SlotCommandOp
   }
   // With nothing left but the conversation, the key closes the window.
   usePageCommand('close-tab', closeFocused, enabled && focused !== 'chat' && key !== null)
+}
+
+/** Leads through the task's sessions in the order of the rail, round and round. */
+export function useSessionCommands(
+  sections: readonly RailSection[],
+  shownKey: string | null,
+  onOpen: (selection: TaskSelection) => void,
+): void {
+  const rows = sections.flatMap((section) => section.rows.filter(({ kind }) => kind === 'session'))
+  const sessions = rows.flatMap(({ item }) => (item ? [selectionOfItem(item)] : []))
+  const shown = sessions.findIndex((selection) => selectionKey(selection) === shownKey)
+  const goTo = (index: number) => () => {
+    const next = sessions.at(index % sessions.length)
+    if (next) onOpen(next)
+  }
+  const leadsElsewhere = sessions.length > (shown === -1 ? 0 : 1)
+  usePageCommand('session-switcher-next', goTo(shown + 1), leadsElsewhere)
+  usePageCommand('session-switcher-prev', goTo(shown === -1 ? -1 : shown - 1), leadsElsewhere)
 }

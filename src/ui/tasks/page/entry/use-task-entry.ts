@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { TaskPageSearch } from '#ui/foundation/routes/page-searches.ts'
 import { presenceOf } from '../data/presence.ts'
+import { requestNoteSection } from '#ui/tasks/resources/notes/note-reveal.ts'
 import type { TaskContents } from '../data/task-contents.ts'
 import type { LayoutStore } from '../layout/page-layout.ts'
 import { rememberedTaskSession } from '../layout/remembered-session.ts'
@@ -52,12 +53,12 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
   const claimEntry = () => void (entryOf().didInitChat = true)
 
   const showAddressed = useEffectEvent(() => showSearch({ ...options, claimEntry }))
-  const { session, draft, terminal } = search
+  const { session, draft, terminal, note, section } = search
   const { sessions, archivedSessions, terminals, resources } = contents
   const isSessionKnown = sessions !== undefined && archivedSessions !== undefined
   useEffect(() => {
     if (isSessionKnown) showAddressed()
-  }, [isSessionKnown, session, draft, terminal])
+  }, [isSessionKnown, session, draft, terminal, note, section])
 
   const enter = useEffectEvent(() => chooseEntry(options, entryOf(), claimEntry))
   useEffect(() => {
@@ -67,8 +68,9 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
   return { claimEntry }
 }
 
-function showSearch({ taskId, search, tabs, contents, claimEntry }: EntryOptions & { claimEntry: () => void }): void {
-  const { session: sessionId, draft, terminal: terminalId } = search
+function showSearch(options: EntryOptions & { claimEntry: () => void }): void {
+  const { taskId, search, tabs, tabsEnabled, contents, claimEntry } = options
+  const { session: sessionId, draft, terminal: terminalId, note: noteId, section } = search
   if (sessionId && contents.sessions?.some(({ id }) => id === sessionId)) {
     claimEntry()
     rememberedTaskSession.set(taskId, sessionId)
@@ -83,7 +85,13 @@ function showSearch({ taskId, search, tabs, contents, claimEntry }: EntryOptions
     claimEntry()
     tabs.open({ kind: 'session-preview', previewId: draft }, 'permanent', { focus: true })
   }
+  // Among free tabs, a conversation that opens by itself would cover it.
+  if (tabsEnabled && (terminalId || noteId)) claimEntry()
   if (terminalId) tabs.open({ kind: 'terminal', terminalId }, 'permanent', { focus: !sessionId })
+  if (noteId) {
+    tabs.open({ kind: 'resource', resourceId: noteId }, 'permanent', { focus: !sessionId })
+    if (section) requestNoteSection(noteId, section)
+  }
 }
 
 function chooseEntry(options: EntryOptions, entry: TaskPageEntryState, claimEntry: () => void): void {
