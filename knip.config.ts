@@ -106,8 +106,9 @@ const waiting = [
   // Shared by the packages of the changes views, which are being built.
   'src/ui/changes/{panel,code,files,edits,review}/*.ts',
   // For the task pages and their panes.
-  'src/ui/session/cards/*.{ts,tsx}',
-  'src/ui/session/workspace/*/*.{ts,tsx}',
+  'src/ui/session/workspace/external/{continue-external.tsx,use-available-list-height.ts}',
+  'src/ui/session/workspace/launch/{launch-seed,starting-agent}.ts',
+  'src/ui/session/workspace/stacks/{pane-stack.tsx,use-pane-card-attribute.ts}',
   'src/ui/tasks/composer/composer-card.tsx',
   'src/ui/components/chips/segmented-chip.tsx',
   'src/ui/components/dock/{dock-sizes,sash-metrics,use-sash-keyboard}.ts',
@@ -207,7 +208,6 @@ const waiting = [
   // For the palette that searches all conversations, and for links that name what to look for in one.
   'src/ui/session/transcript/hits/{hit-groups.ts,transcript-hit-groups.tsx}',
   'src/ui/tasks/search/transcript-find.ts',
-  'src/ui/session/view/status/attention.ts',
   'src/ui/shell/hooks/{focus-when-mounted,suppress-next-click,use-autocomplete-dismiss,use-autofocus-select}.ts',
   'src/ui/shell/hooks/{use-element-width,use-found-once,use-profiles-available}.ts',
   'src/ui/shell/hooks/use-rotating-index.ts',
