@@ -10,6 +10,7 @@ import { useSessionRoster } from '#ui/session/data/roster.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useTaskNoteHistory } from '#ui/tasks/data/notes.ts'
 import { DetailFrame } from '../detail/detail-frame.tsx'
+import type { DetailTitleRow } from '../detail/title-row.ts'
 import type { Note } from '../notes/note-edits.ts'
 import { ActorLabel, RevisionTime } from './actor-label.tsx'
 import { actorLabelText, displayActor, noteChangeActors, type RevisionRange, type SessionNames } from './actors.ts'
@@ -26,10 +27,12 @@ interface NoteHistoryViewProps {
   /** The person writes in the note: nothing can be restored over that. */
   editing: boolean
   onBack: () => void
+  /** What the pane offers. */
+  titleRow?: DetailTitleRow | undefined
 }
 
 /** The versions of a note, what each changed, and the way back to one. */
-export function NoteHistoryView({ taskId, note, title, editing, onBack }: NoteHistoryViewProps) {
+export function NoteHistoryView({ taskId, note, title, editing, onBack, titleRow }: NoteHistoryViewProps) {
   const t = useTranslation()
   const { data: history, error } = useTaskNoteHistory({ taskId, noteId: note.id })
   const { data: sessions } = useSessionRoster(taskId, true)
@@ -69,7 +72,7 @@ export function NoteHistoryView({ taskId, note, title, editing, onBack }: NoteHi
   return (
     <DetailFrame
       title={t('taskDetail.noteHistory.title', { name: title })}
-      titleRow={{ glyph: <History aria-hidden size={14} /> }}
+      titleRow={{ leading: titleRow?.leading, trailing: titleRow?.trailing, glyph: <History aria-hidden size={14} /> }}
       actions={
         <Button variant="ghost" size="xs" onClick={onBack}>
           <ArrowLeft aria-hidden />

@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { Suspense, useEffect, useEffectEvent } from 'react'
+import { Suspense, useEffect, useEffectEvent, useState } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -8,6 +8,9 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+import detailStyles from '../detail/detail.module.css'
+import { noteChangeRows } from '../history/change-rows.ts'
+import { NoteChangeRows } from '../history/note-change-rows.tsx'
 import { NoteConflict } from './note-conflict.tsx'
 import { dropNoteEdit, saveNoteEdit, writeNoteText, type Note } from './note-edits.ts'
 import { noteTitleText } from './note-title.ts'
@@ -32,6 +35,8 @@ export function NoteEditor({ taskId, note, state }: NoteEditorProps) {
   const showTask = useShowTask()
   const { edit, problem, opening, focusOnOpen, setEditing, editRef } = state
   const title = noteTitleText(t, note)
+  const [isComparing, setComparing] = useState(false)
+  const hasConflict = problem?.kind === 'conflict' && edit !== undefined
 
   const saveOnExit = useEffectEvent(async () => {
     const left = await saveNoteEdit(parts, note.id)
@@ -64,7 +69,6 @@ export function NoteEditor({ taskId, note, state }: NoteEditorProps) {
   }
   return (
     <div className={styles.editor}>
-      {problem?.kind === 'conflict' && <NoteConflict note={note} edit={edit} />}
       {problem?.kind === 'failed' && (
         <div role="alert" className={styles.problem}>
           <span>{t('taskDetail.note.saveFailed', { reason: problem.message })}</span>
@@ -76,17 +80,24 @@ export function NoteEditor({ taskId, note, state }: NoteEditorProps) {
           </Button>
         </div>
       )}
-      <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
-        <MarkdownEditor
-          text={edit?.text ?? note.content}
-          label={title}
-          opening={opening ?? { at: 'end' }}
-          focusOnOpen={focusOnOpen}
-          onChange={(text) => writeNoteText(taskId, note, text)}
-          onLeave={() => void saveNoteEdit(parts, note.id)}
-          onDone={() => void finish()}
-        />
-      </Suspense>
+      {hasConflict && <NoteConflict note={note} isComparing={isComparing} onCompare={setComparing} />}
+      {hasConflict && isComparing ? (
+        <div className={detailStyles.body}>
+          <NoteChangeRows rows={noteChangeRows(note.content, edit.text)} />
+        </div>
+      ) : (
+        <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
+          <MarkdownEditor
+            text={edit?.text ?? note.content}
+            label={title}
+            opening={opening ?? { at: 'end' }}
+            focusOnOpen={focusOnOpen}
+            onChange={(text) => writeNoteText(taskId, note, text)}
+            onLeave={() => void saveNoteEdit(parts, note.id)}
+            onDone={() => void finish()}
+          />
+        </Suspense>
+      )}
     </div>
   )
 }

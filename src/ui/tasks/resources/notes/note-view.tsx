@@ -80,6 +80,7 @@ function NoteDocument({ taskId, note, resource, titleMode, titleRow }: NoteDocum
         title={title}
         editing={state.edit !== undefined}
         onBack={() => setShowsHistory(false)}
+        titleRow={titleRow}
       />
     )
   }
