@@ -17,6 +17,7 @@ export interface ExternalAdoption {
   continueHereTargetActive: boolean
   cancelContinueHere: () => void
   confirmContinueHere: () => void
+  isPending: boolean
 }
 
 /** Nothing for a session whose place in the task isn't known. */
@@ -32,7 +33,7 @@ function moveInput(
 /** Takes conversations over that an agent program runs by itself in a worktree of the task. */
 export function useExternalAdoption(sessions: readonly SessionRecord[]): ExternalAdoption {
   const [target, setTarget] = useState<string | null>(null)
-  const { mutateAsync: adoptSession } = useAdoptExternalSession()
+  const { mutateAsync: adoptSession, isPending } = useAdoptExternalSession()
   const find = (sessionId: string | null) => sessions.find(({ id }) => id === sessionId)
 
   async function adopt(sessionId: string, mode: ExternalSessionMove['mode']): Promise<void> {
@@ -51,6 +52,7 @@ export function useExternalAdoption(sessions: readonly SessionRecord[]): Externa
 
   const targetSession = find(target)
   return {
+    isPending,
     fork: (sessionId) => void adopt(sessionId, 'fork'),
     continueHere: setTarget,
     continueHereTarget: target,

@@ -20,7 +20,7 @@ export interface ListedExternal {
   lastActiveAt: number
 }
 
-const runsElsewhere = (sessions: readonly SessionRecord[]) => sessions.filter(({ external }) => external)
+export const runsElsewhere = (sessions: readonly SessionRecord[]) => sessions.filter(({ external }) => external)
 
 /** The conversations that agent programs hold, or have stored, in some folders. */
 export function useExternalConversations(folders: readonly string[], enabled = true) {

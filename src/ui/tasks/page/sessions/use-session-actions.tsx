@@ -5,6 +5,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useArchiveSession, useRestoreArchivedSession, useStopSession } from '#ui/session/view/actions/lifecycle.ts'
+import { useExternalSessionMenu } from '#ui/tasks/dialogs/external/use-external-session-menu.tsx'
 import { SessionDialogs, useSessionDialogs } from '#ui/tasks/dialogs/sessions/session-dialogs.tsx'
 import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
 import { archivedSessionSections } from '#ui/tasks/menus/sections/archived-session-sections.ts'
@@ -22,6 +23,7 @@ export interface SessionActions {
 export function useSessionActions(onNewFromSource: (session: SessionRecord) => void): SessionActions {
   const t = useTranslation()
   const dialogs = useSessionDialogs()
+  const externalMenu = useExternalSessionMenu()
   const { mutate: stop } = useStopSession()
   const { mutateAsync: archiveSession } = useArchiveSession()
   const { mutateAsync: restoreSession } = useRestoreArchivedSession()
@@ -42,8 +44,8 @@ export function useSessionActions(onNewFromSource: (session: SessionRecord) => v
   return {
     archive,
     restore,
-    menuOf: (session) =>
-      sessionMenuSections(t, session, {
+    menuOf(session) {
+      const sections = sessionMenuSections(t, session, {
         onRename: dialogs.requestRename,
         onCopyConversation: dialogs.requestCopy,
         onNewFromSource,
@@ -51,7 +53,9 @@ export function useSessionActions(onNewFromSource: (session: SessionRecord) => v
         onArchive: archive,
         onDelete: ({ id, label, worktreePath: cwd }) => dialogs.requestDelete({ id, label, cwd }),
         linkTo: ({ id }) => entityLink('session', id),
-      }),
+      })
+      return session.external ? [...externalMenu.menuOf(session), ...sections] : sections
+    },
     archivedMenuOf: ({ sessionId: id, label, worktreePath: cwd }) =>
       archivedSessionSections(t, {
         onRestore: () => void restore(id),
@@ -59,6 +63,11 @@ export function useSessionActions(onNewFromSource: (session: SessionRecord) => v
         link: entityLink('session', id),
         onRemove: () => dialogs.requestDelete({ id, label, cwd }),
       }),
-    dialogs: <SessionDialogs dialogs={dialogs} />,
+    dialogs: (
+      <>
+        <SessionDialogs dialogs={dialogs} />
+        {externalMenu.dialog}
+      </>
+    ),
   }
 }
