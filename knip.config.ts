@@ -5,7 +5,7 @@ import { entries } from './src/backend/foundation/entries.ts'
  * Modules that are built, and whose caller is still to come. They count as entry points, so this list only shrinks: who
  * gives a module its caller takes it off.
  */
-const waiting = [
+export const waiting = [
   // For the first build of Auggie that gets a row in the loader's table.
   'src/backend/agents/adapters/auggie/loader/{builds,confirm-package}.ts',
   // Errors of remotes that nothing raises.
@@ -241,9 +241,12 @@ const programs = [
   'src/ui/shell/theme/{boot/boot-theme,boot/print-boot-theme,colors/print-palette-css}.ts',
 ]
 
+/** `npm run check` also looks without the list, which shows the entries that wait no more. */
+const listed = process.env.ORVANE_CHECK_WAITING ? [] : waiting
+
 /** `npm run check` runs it on the product alone, marked by `!`: a test is no user. */
 export default {
-  entry: [...[...programs, ...waiting].map((pattern) => `${pattern}!`), '!**/*.test.*!'],
+  entry: [...[...programs, ...listed].map((pattern) => `${pattern}!`), '!**/*.test.*!'],
   project: ['src/**/*.{ts,tsx}!', '!**/testing/**!', '!**/*.test.*!'],
   ignoreExportsUsedInFile: true,
   // Style sheets import the fonts, and `overrides` names the empty package.

@@ -1,5 +1,6 @@
 import { normalize } from 'node:path'
 import { findMissingPath, runTool, type ToolResult } from './tool.ts'
+import { checkWaiting } from './waiting.ts'
 
 /** Types, lint, format and unused code of the whole project, or the first three of the paths that are named. */
 export default async function check(paths: string[]): Promise<number> {
@@ -14,12 +15,14 @@ export default async function check(paths: string[]): Promise<number> {
     runTool('oxfmt', ['--list-different', '--no-error-on-unmatched-pattern', ...paths]),
     // What nothing uses shows only in the whole project.
     paths.length === 0 ? runTool('knip', ['--production', '--no-progress']) : { ok: true, output: '' },
+    paths.length === 0 ? checkWaiting() : { ok: true, output: '' },
   ])
   const failed = [
     'Types',
     'Lint',
     'Format (mend with `npx oxfmt PATHS`)',
     'Unused (delete it, or see knip.config.ts)',
+    'No longer waiting (take it off the list in knip.config.ts)',
   ].filter((title, index) => {
     const result = results[index]
     if (result?.ok) return false

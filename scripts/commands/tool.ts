@@ -9,11 +9,15 @@ export interface ToolResult {
 }
 
 /** Runs an installed package's program on this same Node.js and gathers what it prints. */
-export function runTool(name: string, args: string[]): Promise<ToolResult> {
+export function runTool(name: string, args: string[], env: NodeJS.ProcessEnv = {}): Promise<ToolResult> {
   const folder = join(root, 'node_modules', name)
   const { bin } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8')) as { bin: Record<string, string> }
   const file = Object.values(bin)[0] ?? ''
-  const child = spawn(process.execPath, [join(folder, file), ...args], { cwd: root, stdio: ['ignore', 'pipe', 'pipe'] })
+  const child = spawn(process.execPath, [join(folder, file), ...args], {
+    cwd: root,
+    env: { ...process.env, ...env },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
   let output = ''
   child.stdout.setEncoding('utf8').on('data', (text: string) => (output += text))
   child.stderr.setEncoding('utf8').on('data', (text: string) => (output += text))
