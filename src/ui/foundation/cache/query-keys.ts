@@ -35,6 +35,7 @@ export const queryKeys = {
   agentAdapters: family('agentAdapters'),
   adapterBinaries: family<[adapterId?: string]>('adapterBinaries'),
   adapterUpdates: family('adapterUpdates'),
+  orbiterAvailability: family('orbiterAvailability'),
   adapterCapabilities: family<[adapterId: string]>('adapterCapabilities'),
   adapterAuthMethods: family<[adapterId: string]>('adapterAuthMethods'),
   adapterAuthEnvNames: family<[adapterId: string, accountId: Id]>('adapterAuthEnvNames'),
@@ -133,7 +134,6 @@ export const queryKeys = {
   // Repositories, folders and worktrees
   repos: family('repos'),
   repoCommands: family<[repoId: string]>('repoCommands'),
-  repoCommands: family<[repoId: string]>('repoCommands'),
   projects: family('projects'),
   fsResources: family('fsResources'),
   trustedFolders: family('trustedFolders'),
@@ -177,7 +177,6 @@ export const queryKeys = {
     >('log'),
   gitMergeBaseRoot: git('mergeBase'),
   gitMergeTargetStateRoot: git('mergeTargetState'),
-  gitMergeTargetState: git<[branch: string]>('mergeTargetState'),
   gitMergeTargetState: git<[branch: string]>('mergeTargetState'),
   gitIgnoredEntries: git('ignoredEntries'),
   gitFolderHoldsIgnoredRoot: git('folderHoldsIgnored'),

@@ -42,7 +42,7 @@ test.each<[RestartPhase, boolean, boolean, CheckPhase, string, boolean, unknown]
 )
 
 /** An application whose updater does what the test says. */
-async function openUpdatedWindow(updater: HostUpdater = {}) {
+async function openUpdatedWindow(updater: HostUpdater = {}, client?: Parameters<typeof openTestWindow>[0]['client']) {
   const listeners: Record<string, ((...details: never[]) => void) | undefined> = {}
   const listen = (name: string) => (listener: (...details: never[]) => void) => {
     listeners[name] = listener
@@ -56,6 +56,7 @@ async function openUpdatedWindow(updater: HostUpdater = {}) {
     restart: { phase: 'idle', activeToolCalls: 0 },
   }
   await openTestWindow({
+    ...(client && { client }),
     hosts: [updatesHost],
     topBar: [updatesTopBar],
     native: {
@@ -90,6 +91,22 @@ test('the top bar leads from the download to the restart', async () => {
   expect(install).toHaveBeenCalledTimes(2)
   say({ version: '2.0.0', downloaded: true, restart: { phase: 'installing', activeToolCalls: 0 } })
   await expect.element(button(t('update.restarting'))).toHaveAttribute('aria-busy', 'true')
+})
+
+test('where agents end with Orvane, the button says how many', async () => {
+  await page.viewport(1280, 800)
+  const sessions = ['running', 'idle', 'terminated', 'running'].map((state, index) => ({
+    state,
+    external: index === 3,
+  }))
+  const agent = {
+    getOrbiterAvailability: async () => ({ available: false, reason: 'No room' }),
+    listSessions: async () => sessions,
+  }
+  const { say } = await openUpdatedWindow({}, { agent: agent as never })
+  say({ version: '2.0.0', downloaded: true })
+  await page.getByRole('button', { name: t('update.installAndRestart') }).hover()
+  await expect.element(page.getByRole('tooltip')).toHaveTextContent(t('updater.agentRestartWarning', { count: 2 }))
 })
 
 test('a failure is told once, by what failed', async () => {

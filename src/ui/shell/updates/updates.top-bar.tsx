@@ -5,6 +5,7 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitiv
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { TopBarSlot } from '#ui/foundation/slots/slots.ts'
 import { TopBarShed, useIsShed } from '../frame/top-bar/shed.tsx'
+import { AgentRestartWarning, useAgentsRestarting } from './agent-restart-warning.tsx'
 import { restartToUpdate, useAppUpdates } from './app-updates.ts'
 
 const labelShedAt = 3
@@ -20,6 +21,7 @@ function UpdateStatus() {
   const t = useTranslation()
   const { row, status } = useAppUpdates()
   const isNarrow = useIsShed(labelShedAt)
+  const restarting = useAgentsRestarting(row === 'ready' || row === 'waiting')
   if (row === 'checking' || row === 'downloading') {
     const label = t(row === 'checking' ? 'update.checking' : 'update.download.titleDownloading')
     return isNarrow ? null : <LoadingStatus label={label} />
@@ -28,7 +30,7 @@ function UpdateStatus() {
   const hint =
     row === 'waiting'
       ? t('update.waitingHint', { count: status.restart.activeToolCalls })
-      : t('update.readyHint', { version: status.version ?? '' })
+      : t(restarting > 0 ? 'update.readyHintAlone' : 'update.readyHint', { version: status.version ?? '' })
   return (
     <Tooltip>
       <TooltipTrigger asChild>
@@ -37,7 +39,10 @@ function UpdateStatus() {
           <TopBarShed at={labelShedAt}>{t(restartLabels[row])}</TopBarShed>
         </Button>
       </TooltipTrigger>
-      <TooltipContent>{hint}</TooltipContent>
+      <TooltipContent>
+        {hint}
+        <AgentRestartWarning count={restarting} />
+      </TooltipContent>
     </Tooltip>
   )
 }

@@ -14,6 +14,7 @@ export const update = {
   'update.download.titleDownloading': 'Downloading update…',
   'update.installAndRestart': 'Restart to update',
   'update.readyHint': 'Orvane {version} is ready. Your agents keep working while it restarts.',
+  'update.readyHintAlone': 'Orvane {version} is ready.',
   'update.restart': 'Restart now',
   'update.waitingHint': {
     one: 'Orvane restarts when an agent has finished {count} call. You need not wait for that.',

@@ -1,6 +1,10 @@
 import type { MessageCatalog } from '../catalog.ts'
 
 export const updater = {
+  'updater.agentRestartWarning': {
+    one: '{count} running agent restarts with it.',
+    other: '{count} running agents restart with it.',
+  },
   'updater.relocate.title': 'Move Orvane to install the update',
   'updater.relocate.detail':
     "It lies in {folder}, where you can't change files. Move that folder to a place of your own, start Orvane from there and try again.",

@@ -14,6 +14,7 @@ export const update: TranslationOf<typeof english> = {
   'update.download.titleDownloading': 'Descargando la actualización…',
   'update.installAndRestart': 'Reiniciar para actualizar',
   'update.readyHint': 'Orvane {version} está listo. Tus agentes siguen trabajando mientras se reinicia.',
+  'update.readyHintAlone': 'Orvane {version} está listo.',
   'update.restart': 'Reiniciar ahora',
   'update.waitingHint': {
     one: 'Orvane se reinicia cuando un agente termine {count} llamada. No hace falta que esperes.',

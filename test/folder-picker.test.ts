@@ -1,0 +1,82 @@
+import { mkdirSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startBrowser } from './kit/browser.ts'
+import { temporaryFolder } from './kit/folders.ts'
+import { pageClient } from './kit/requests.ts'
+import { startServer } from './kit/server.ts'
+
+test('a folder of the back end is found by letters, by its path and by a new name, and added', async () => {
+  using folder = temporaryFolder({ 'shop/cart/a.txt': '', 'shop/web/b.txt': '', 'shop/notes.txt': '' })
+  const shop = join(folder.path, 'shop')
+  mkdirSync(join(shop, '.hidden'))
+  symlinkSync(join(shop, 'web'), join(shop, 'site'))
+  symlinkSync(join(shop, 'notes.txt'), join(shop, 'linked.txt'))
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  page.setDefaultTimeout(20_000)
+  await page.setViewportSize({ width: 1280, height: 800 })
+  const token = await page.waitForFunction(() => localStorage.getItem('orvane.sessionToken'))
+  const { app } = pageClient(server.origin, (await token.jsonValue())!)
+  const { task } = await app.launchTask({ taskName: 'Cart', prompt: 'Mend the cart', repos: [] })
+  const screenshot = (name: string) => page.screenshot({ path: `.cache/screenshots/picker-${name}.png` })
+
+  await page.goto(`${server.origin}/#/task-detail/${task.id}`)
+  await page.getByRole('button', { name: 'Add resource' }).click()
+  const places = page.getByRole('dialog', { name: 'Add to the task' })
+  await places.getByRole('button', { name: 'Places' }).click()
+  await places.getByRole('searchbox', { name: 'Find a repository' }).fill(join(shop, 'gone'))
+  await places.getByRole('button', { name: 'Look in' }).click()
+  const picker = page.getByRole('dialog', { name: 'Add folder as repository' })
+  const list = picker.getByRole('listbox', { name: 'Folder contents' })
+  const chosen = list.getByRole('option', { selected: true })
+  await list.getByRole('option', { name: 'site' }).waitFor()
+  expect(await list.getByRole('option').allTextContents()).toEqual(['cart', 'siteSymlink', 'web'])
+  await screenshot('folder')
+
+  // Letters lead to a name, and Backspace takes the last one back before it leads out of the folder.
+  await page.keyboard.press('w')
+  await expect.poll(() => chosen.textContent()).toBe('web')
+  await page.keyboard.press('Enter')
+  await picker.getByText('No subfolders.').waitFor()
+  await page.keyboard.press('Alt+ArrowUp')
+  await expect.poll(() => chosen.textContent()).toBe('web')
+  await picker.getByRole('button', { name: 'Show hidden folders' }).click()
+  await list.getByRole('option', { name: '.hidden' }).waitFor()
+
+  // A path that leads nowhere says what was perhaps meant.
+  await list.press('/')
+  const typed = picker.getByRole('combobox', { name: 'Path' })
+  await typed.fill(join(shop, 'c'))
+  await picker.getByRole('option', { name: 'cart' }).last().waitFor()
+  await screenshot('suggestions')
+  await typed.fill(join(shop, 'carts'))
+  await typed.press('Enter')
+  await picker.getByText('No folder named carts').waitFor()
+  await screenshot('wrong-path')
+  await typed.fill(join(shop, 'notes.txt'))
+  await typed.press('Enter')
+  await picker.getByText('notes.txt is a file, not a folder.').waitFor()
+  await typed.press('Escape')
+  await typed.waitFor({ state: 'detached' })
+
+  await picker.getByRole('button', { name: 'New folder' }).click()
+  const name = picker.getByRole('textbox', { name: 'New folder name' })
+  await name.fill('web')
+  await name.press('Enter')
+  await picker.getByText('A folder named web already exists.').waitFor()
+  await name.fill('ideas')
+  await name.press('Enter')
+  await expect.poll(() => chosen.textContent()).toBe('ideas')
+  await page.emulateMedia({ colorScheme: 'dark' })
+  await screenshot('dark')
+  await page.setViewportSize({ width: 420, height: 800 })
+  await screenshot('phone')
+  await page.setViewportSize({ width: 1280, height: 800 })
+  await page.keyboard.press('Enter')
+  await expect.poll(() => picker.getByText('Selects').textContent()).toContain(join(shop, 'ideas'))
+  await picker.getByRole('button', { name: 'Select this folder' }).click()
+  await picker.waitFor({ state: 'detached' })
+  await expect.poll(async () => (await app.listFsResources()).map(({ path }) => path)).toContain(join(shop, 'ideas'))
+}, 300_000)
