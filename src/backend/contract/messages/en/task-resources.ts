@@ -58,4 +58,7 @@ export const taskResources = {
   'taskDetail.resources.skipped.remove': { one: '{count} was not removed', other: '{count} were not removed' },
   'taskDetail.resources.skipped.removeOne': '{title} was not removed',
   'taskDetail.resources.tab.withCount': '{label}, {count}',
+  'taskDetail.tip.added': 'Added',
+  'taskDetail.tip.modified': 'Changed',
+  'taskDetail.tip.size': 'Size',
 } as const satisfies MessageCatalog

@@ -58,4 +58,7 @@ export const taskResources: TranslationOf<typeof english> = {
   'taskDetail.resources.skipped.remove': { one: '{count} no se quitó', other: '{count} no se quitaron' },
   'taskDetail.resources.skipped.removeOne': '{title} no se quitó',
   'taskDetail.resources.tab.withCount': '{label}, {count}',
+  'taskDetail.tip.added': 'Añadido',
+  'taskDetail.tip.modified': 'Modificado',
+  'taskDetail.tip.size': 'Tamaño',
 }

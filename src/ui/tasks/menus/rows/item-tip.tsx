@@ -5,6 +5,7 @@ import type { ListedTerminal } from '#common/terminal/calls.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
+import { FileResourceTip } from '#ui/tasks/dialogs/resources/file-resource-tip.tsx'
 import { foundByBranchRowModel, resourceRowModel, type FoundPullRequest } from './resource-rows.tsx'
 import { RowTip, SessionTip } from './session-tip.tsx'
 import { terminalRowModel } from './terminal-rows.tsx'
@@ -21,6 +22,9 @@ export function HeldItemTip({ item }: { item: HeldItem }) {
   const t = useTranslation()
   const repoNames = repoDisplayNames(useRepos().data ?? [])
   if ('session' in item) return <PlacedSessionTip session={item.session} repoNames={repoNames} />
+  if ('resource' in item && item.resource.kind === 'file') {
+    return <FileResourceTip resource={item.resource} title={item.resource.name} />
+  }
   const { name, tip = { title: name, rows: [] } } =
     'terminal' in item
       ? terminalRowModel(item.terminal, t)
