@@ -2,6 +2,8 @@ import { existsSync, rmSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { startBrowser } from './kit/browser.ts'
+import { GitHubStandIn } from './kit/hosts/github/github.ts'
+import { startHosts } from './kit/hosts/hosts.ts'
 import { createRepository } from './kit/repositories.ts'
 import { pageClient } from './kit/requests.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
@@ -81,4 +83,39 @@ test('a note is written, ticked and restored without losing a word, and a lost w
   await expect.poll(() => existsSync(worktreePath)).toBe(true)
   await page.getByText('Last commit').waitFor()
   await screenshot('worktree')
+}, 240_000)
+
+test('a linked issue and pull request show what their host tells of them', async () => {
+  const github = new GitHubStandIn()
+  github.addToken('token-of-ada', 'ada')
+  const issue = github.addIssue('ada/shop', { title: 'Carts lose wheels', body: 'They **fall** off.', author: 'bob' })
+  github.addComment(issue, { author: 'eve', body: 'Mine too.' })
+  const pull = github.addPullRequest('ada/shop', { title: 'Hold the wheels', body: 'With a bolt.', author: 'ada' })
+  github.addReview(pull, { author: 'bob', state: 'CHANGES_REQUESTED' })
+  await using hosts = await startHosts([github])
+  await using server = await startServer({ env: hosts.env })
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  await page.setViewportSize({ width: 1280, height: 800 })
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const { app, provider } = pageClient(server.origin, token!)
+  const { task } = await app.launchTask({ taskName: 'Cart', prompt: 'Mend the cart', repos: [] })
+  await app.addTaskLink(task.id, { url: `https://github.com/ada/shop/issues/${issue.number}` })
+  await app.addTaskLink(task.id, { url: `https://github.com/ada/shop/pull/${pull.number}` })
+  await page.goto(`${server.origin}/#/task-detail/${task.id}`)
+  await page
+    .getByRole('button', { name: /issues/ })
+    .first()
+    .click()
+  await page.getByText('Connect GitHub').waitFor()
+
+  const pat = { providerId: 'github', domain: github.origin, pat: 'token-of-ada', expectedAccountId: 'local' } as const
+  await provider.registerSelfHosted(pat)
+  await page.getByRole('button', { name: 'Refresh' }).click()
+  await page.getByText('Mine too.').waitFor()
+  await page.screenshot({ path: '.cache/screenshots/task-resources-issue.png' })
+  await page.getByRole('button', { name: 'Hold the wheels' }).first().click()
+  await page.getByRole('img', { name: 'bob — requested changes' }).waitFor()
+  expect(await page.getByText('With a bolt.').count()).toBe(1)
+  await page.screenshot({ path: '.cache/screenshots/task-resources-pr.png' })
 }, 240_000)

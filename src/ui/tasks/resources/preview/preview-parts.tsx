@@ -1,5 +1,6 @@
 import type { ItemAssignee, ItemPerson } from '#common/providers/rows.ts'
 import { providerNames } from '#common/providers/provider-ids.ts'
+import type { PullRequestStatus } from '#common/tasks/link-status.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
@@ -74,16 +75,26 @@ function PreviewRoleChip({ item }: { item: DashboardItem }) {
   return <Badge variant={item.role === 'reviewer' ? 'warning' : 'neutral'}>{t(roleLabels[item.role])}</Badge>
 }
 
+/** The states that hosts share. A tracker's have names of their own. */
+const hostStates: ReadonlyMap<string, PullRequestStatus> = new Map([
+  ['open', 'open'],
+  ['opened', 'open'],
+  ['draft', 'draft'],
+  ['merged', 'merged'],
+  ['closed', 'closed'],
+])
+
 /** How the item stands, where it lies, and when it last changed. */
 export function PreviewMetaLine({ item }: { item: DashboardItem }) {
   const t = useTranslation()
   const { kind, repo, statusCategory, statusToken, updatedAt } = item
+  const known = hostStates.get(statusToken)
   const now = useNow()
   return (
     <div className={styles.meta}>
       <span className={styles.status}>
         <ResourceKindIcon kind={kind} token={statusToken} category={statusCategory} size={14} />
-        {kind === 'pr' ? t(`taskDetail.pr.${statusToken as 'open'}`) : statusToken}
+        {known ? t(`taskDetail.pr.${known}`) : statusToken}
       </span>
       {repo && <span className={styles.repo}>{repo}</span>}
       <span className={styles.updated}>{messageAgeText(t, updatedAt, now)}</span>
