@@ -1,0 +1,73 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { startBrowser } from './kit/browser.ts'
+import { createRepository } from './kit/repositories.ts'
+import { pageClient } from './kit/requests.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
+import { startServer } from './kit/server.ts'
+
+test('the menu of a worktree goes on with its stopped rebase, or gives it up, and its row is copied by key', async () => {
+  using repository = await createRepository({ 'price.txt': '1\n' })
+  using scripted = scriptedAgent({})
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  page.setDefaultTimeout(20_000)
+  await page.setViewportSize({ width: 1280, height: 800 })
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const { app } = pageClient(server.origin, token!)
+  await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'A', ...scripted, env: {}, kind: 'acp' }]))
+  const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
+  await app.updateRepo(repoId, { trusted: true })
+  const { task, worktrees } = await app.launchTask({
+    taskName: 'Prices',
+    prompt: 'Mend the prices',
+    adapterId: 'custom:a',
+    repos: [{ repoId, repoPath, strategy: 'new-branch', branchName: 'prices' }],
+  })
+  const { worktreePath } = worktrees[0]!
+  const inWorktree = (...args: string[]) => repository.git('-C', worktreePath, ...args)
+  const price = join(worktreePath, 'price.txt')
+  writeFileSync(price, '2\n')
+  await inWorktree('commit', '--all', '--message', 'Raise the price')
+  const tip = await inWorktree('rev-parse', 'HEAD')
+  await repository.commit({ 'price.txt': '3\n' })
+  const stopRebase = () => inWorktree('rebase', 'main').catch(() => {})
+  await stopRebase()
+
+  await page.goto(`${server.origin}/#/task-detail/${task.id}`)
+  const rail = page.locator('[data-rail-row]')
+  await rail.getByText('Mend the prices').hover()
+  await page.getByRole('tooltip').getByText(worktreePath).waitFor({ state: 'attached' })
+  await page.screenshot({ path: '.cache/screenshots/menus-session-tip.png' })
+
+  const row = rail.getByRole('button', { name: 'prices', exact: true })
+  const menu = page.getByRole('menu')
+  await row.click({ button: 'right' })
+  await expect
+    .poll(() => menu.getByRole('menuitem', { name: 'Continue rebase' }).getAttribute('aria-disabled'))
+    .toBe('true')
+  await page.screenshot({ path: '.cache/screenshots/menus-worktree.png' })
+  await menu.getByRole('menuitem', { name: 'Abort rebase' }).click()
+  const question = page.getByRole('alertdialog', { name: 'Abort the rebase?' })
+  await page.screenshot({ path: '.cache/screenshots/menus-abort.png' })
+  await question.getByRole('button', { name: 'Abort rebase' }).click()
+  await expect.poll(() => inWorktree('rev-parse', 'HEAD')).toBe(tip)
+  await question.waitFor({ state: 'detached' })
+
+  await expect.poll(() => row.evaluate((element) => element === document.activeElement)).toBe(true)
+  await page.keyboard.press('Control+C')
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(worktreePath)
+
+  await stopRebase()
+  writeFileSync(price, '4\n')
+  await inWorktree('add', 'price.txt')
+  await row.click({ button: 'right' })
+  await menu.getByRole('menuitem', { name: 'Continue rebase' }).click()
+  await expect.poll(() => inWorktree('status')).toContain('nothing to commit')
+  expect(readFileSync(price, 'utf8')).toBe('4\n')
+  expect(await inWorktree('merge-base', 'main', 'HEAD')).toBe(await repository.git('rev-parse', 'main'))
+})
