@@ -117,6 +117,11 @@ export const waiting = [
   'src/ui/components/panes/hidden-scope.tsx',
   'src/ui/components/primitives/tooltip/key-value-table.tsx',
   'src/ui/components/sheet/{back-header,sheet}.tsx',
+  // For the search of issues and pull requests that are added to a task.
+  'src/ui/providers/add-dialog/{pick-details-button.tsx,use-level-navigation.ts}',
+  'src/ui/providers/data/{resource-refs,worktree-heads}.ts',
+  // For the clean-up of many worktrees at once.
+  'src/ui/changes/worktrees/deletion-summary.tsx',
   // For the views of changes and files, and their overlays.
   'src/ui/components/panes/{changes-view-state,use-file-viewer-layout}.ts',
   'src/ui/components/primitives/layers/use-modal-marks.ts',

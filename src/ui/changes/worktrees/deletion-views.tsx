@@ -1,5 +1,4 @@
 import {
-  CircleAlert,
   CircleCheck,
   CloudUpload,
   FilePen,
@@ -11,11 +10,10 @@ import {
 } from 'lucide-react'
 import type { WorktreeLock } from '#common/git/deletion-guard.ts'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
-import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { losesWork, type WorktreeDeletionPlan, type WorktreeDeletionRow, type WorktreeFate } from './deletion-plan.ts'
+import { losesWork, type WorktreeDeletionRow, type WorktreeFate } from './deletion-plan.ts'
 import { fateTexts, lossesAsText } from './fate-texts.ts'
 import styles from './deletion.module.css'
 
@@ -47,40 +45,6 @@ export function FateTags({ fates }: Pick<WorktreeDeletionRow, 'fates'>) {
       </Badge>
     )
   })
-}
-
-interface DeletionSummaryProps {
-  plan: WorktreeDeletionPlan
-  /** The person chose to delete those at risk too. */
-  deletesUnsafe: boolean
-}
-
-/** In one line, what deleting several worktrees does. */
-export function DeletionSummary({ plan: { atRisk, rows }, deletesUnsafe }: DeletionSummaryProps) {
-  const t = useTranslation()
-  if (rows.length === 0) return null
-  if (atRisk.length === 0) {
-    return (
-      <p className={mergeClassNames(styles.line, styles.safe)}>
-        <CircleCheck aria-hidden className={iconClass()} />
-        {t('dashboard.cleanup.section.summarySafe')}
-      </p>
-    )
-  }
-  if (deletesUnsafe) {
-    return (
-      <p className={mergeClassNames(styles.line, styles.unsafe)}>
-        <CircleAlert aria-hidden className={iconClass()} />
-        {t('dashboard.cleanup.section.summaryLoses', { count: atRisk.length })}
-      </p>
-    )
-  }
-  const total = rows.length
-  return (
-    <p className={styles.muted}>
-      {t('dashboard.cleanup.section.summaryKept', { deleted: total - atRisk.length, total })}
-    </p>
-  )
 }
 
 /** What the person agrees to when worktrees at risk are deleted. */

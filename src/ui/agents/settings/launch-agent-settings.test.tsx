@@ -1,0 +1,167 @@
+import { useState } from 'react'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { ListedAgentAccount } from '#common/agents/accounts.ts'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import type { CapabilityWireRecord } from '#common/agents/capabilities.ts'
+import type { SessionConfigOption } from '#common/session/acp.ts'
+import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { LaunchAgentSettings } from './launch-agent-settings.tsx'
+
+const select = (id: string, category: string, name: string, values: string[]) =>
+  ({
+    id,
+    name,
+    category,
+    type: 'select',
+    currentValue: values[0]!,
+    options: values.map((value) => ({ value, name: value })),
+  }) as SessionConfigOption
+
+const catalog = (adapterId: string): CapabilityWireRecord => ({
+  adapterId,
+  lastUpdatedAt: '2026-01-01T00:00:00Z',
+  source: 'probe',
+  uniformModelOptions: true,
+  availableModes: [
+    { id: 'ask', name: 'Ask first' },
+    { id: 'plan', name: 'Plan only' },
+  ],
+  currentModeId: 'ask',
+  defaultModelId: null,
+  configOptionsByModel: {
+    __default__: [
+      select('model', 'model', 'Model', ['Swift', 'Deep']),
+      select('effort', 'thought_level', 'Thinking', ['Low', 'High']),
+    ],
+  },
+  observation: { lifetime: 'a', order: 1 },
+})
+
+const strategies = ['acp', 'terminal']
+const pickers = { model: true, mode: true, config: true }
+const agents = [
+  {
+    id: 'one',
+    name: 'Agent One',
+    enabled: true,
+    installed: true,
+    supportsMultiAccount: true,
+    terminal: { strategies, defaultStrategy: 'acp', pickers },
+  },
+  { id: 'custom:two', name: 'Agent Two', enabled: true, installed: false },
+  { id: 'three', name: 'Agent Three', enabled: true, installed: false, installers: [{ id: 'npm', command: 'npm i' }] },
+] as AgentListEntry[]
+const accounts = ['cli', 'home'].map((id) => ({
+  id,
+  baseAdapterId: 'one',
+  isCli: id === 'cli',
+  label: id,
+  login: `${id}@example.com`,
+})) as ListedAgentAccount[]
+
+async function openPicker(start: Partial<SessionLaunchOverrides> = {}, more: object = {}) {
+  const onChange = vi.fn<(value: SessionLaunchOverrides, picked: string) => void>()
+  const onCorrect = vi.fn<(value: SessionLaunchOverrides) => void>()
+  const onStrategy = vi.fn<(strategy: string) => void>()
+  function Composer() {
+    const [value, setValue] = useState<SessionLaunchOverrides>({ ...noLaunchOverrides, ...start })
+    return (
+      <div style={{ display: 'flex', justifyContent: 'flex-end', padding: '300px 24px 0' }}>
+        <LaunchAgentSettings
+          value={value}
+          onChange={(next, picked) => {
+            onChange(next, picked)
+            setValue(next)
+          }}
+          onCorrect={(next) => {
+            onCorrect(next)
+            setValue(next)
+          }}
+          strategy={undefined}
+          onStrategyChange={onStrategy}
+          worktreePath={undefined}
+        />
+      </div>
+    )
+  }
+  await openTestWindow({
+    pages: { dashboard: Composer },
+    client: {
+      agent: {
+        listAdapters: async () => agents,
+        listClaudeAccounts: async () => accounts,
+        getUsageSnapshot: async (adapterId: string) => ({ adapterId, snapshot: null, error: null }),
+        getAdapterAuthStatus: async () => ({ authenticated: true }),
+        getAdapterCapabilities: async (adapterId: string) => catalog(adapterId),
+        refreshAdapterCapabilities: async () => null,
+        ...more,
+      } as never,
+    },
+  })
+  return { onChange, onCorrect, onStrategy }
+}
+
+const agentButton = page.getByRole('button', { name: 'Agent: ' })
+const panel = page.getByRole('dialog', { name: 'Agent settings' })
+const screenshot = (name: string) =>
+  page.screenshot({ path: `../../../../.cache/screenshots/launch-agent-${name}.png` })
+
+beforeEach(async () => {
+  localStorage.clear()
+  await page.viewport(900, 700)
+})
+
+test('an agent is picked with its account, and then with its model, mode and place', async () => {
+  const { onChange, onStrategy } = await openPicker()
+  await userEvent.click(agentButton)
+  await expect.element(page.getByRole('option', { name: 'Agent Two' })).toBeVisible()
+  await screenshot('picker')
+  await userEvent.keyboard('home{Enter}')
+  expect(onChange).toHaveBeenLastCalledWith(
+    { ...noLaunchOverrides, adapterIdOverride: 'one', accountId: 'home' },
+    'agent',
+  )
+  await expect.element(agentButton).toHaveTextContent('Agent One · home@example.com')
+
+  await userEvent.click(page.getByRole('button', { name: 'Mode: Default mode' }))
+  await userEvent.keyboard('plan{Enter}')
+  await userEvent.click(page.getByRole('button', { name: 'Agent settings: Default' }))
+  await userEvent.click(panel.getByRole('button', { name: 'Model: Default model' }))
+  await userEvent.keyboard('deep{Enter}')
+  await userEvent.click(panel.getByRole('button', { name: 'Effort: Default effort' }))
+  await userEvent.keyboard('high{Enter}')
+  expect(onChange).toHaveBeenLastCalledWith(
+    expect.objectContaining({ modelId: 'Deep', modeId: 'plan', configOverrides: { effort: 'High' } }),
+    'option',
+  )
+  await userEvent.click(panel.getByRole('button', { name: 'Runs in: Chat' }))
+  await userEvent.keyboard('terminal{Enter}')
+  expect(onStrategy).toHaveBeenCalledWith('terminal')
+  await screenshot('panel')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('button', { name: 'Agent settings: Deep · High' })).toBeVisible()
+})
+
+test('what an account no longer offers is given up', async () => {
+  const modelCatalogs = { '': { ...catalog('one'), modelOption: select('model', 'model', 'Model', ['Swift']) } }
+  const { onCorrect } = await openPicker(
+    { adapterIdOverride: 'one', modelId: 'Gone', modeId: 'plan' },
+    { getAdapterCapabilities: async () => ({ ...catalog('one'), modelCatalogs }) },
+  )
+  await vi.waitFor(() =>
+    expect(onCorrect.mock.calls).toEqual([[expect.objectContaining({ modelId: null, modeId: 'plan' })]]),
+  )
+  await expect.element(page.getByRole('button', { name: 'Mode: Plan only' })).toBeVisible()
+})
+
+test('an agent that is missing is installed, and then chosen', async () => {
+  const installAdapter = vi.fn<() => Promise<{ exitCode: number }>>(async () => ({ exitCode: 0 }))
+  const { onChange } = await openPicker({}, { installAdapter })
+  await userEvent.click(agentButton)
+  await userEvent.click(page.getByRole('option', { name: 'Install another agent' }))
+  await userEvent.click(page.getByRole('button', { name: 'Install Agent Three' }))
+  await vi.waitFor(() => expect(installAdapter).toHaveBeenCalledWith('three', 'npm'))
+  expect(onChange).toHaveBeenLastCalledWith(expect.objectContaining({ adapterIdOverride: 'three' }), 'agent')
+})
