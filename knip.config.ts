@@ -31,8 +31,7 @@ export const waiting = [
   // For the composer of new tasks, automations and the onboarding.
   'src/backend/agents/launch/selection/option-overrides.ts',
   'src/common/agents/selection/launch-options.ts',
-  'src/ui/agents/{menu-items,settings/settings-parts}.tsx',
-  'src/ui/agents/settings/{picker-rows,selection}.ts',
+  'src/ui/agents/settings/{picker-rows.ts,settings-parts.tsx}',
   'src/ui/session/data/capabilities/adapter-capabilities.ts',
   'src/ui/components/menus/simple-dropdown-picker.tsx',
   // For the cards and menus of sessions on the task page.
@@ -116,7 +115,6 @@ export const waiting = [
   'src/ui/components/inputs/{inline-editable-text,radio-groups,select}.tsx',
   'src/ui/components/panes/hidden-scope.tsx',
   'src/ui/components/primitives/tooltip/key-value-table.tsx',
-  'src/ui/components/sheet/{back-header,sheet}.tsx',
   // For the search of issues and pull requests that are added to a task.
   'src/ui/providers/add-dialog/{pick-details-button.tsx,use-level-navigation.ts}',
   'src/ui/providers/data/{resource-refs,worktree-heads}.ts',
