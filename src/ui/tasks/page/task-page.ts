@@ -23,7 +23,10 @@ export interface TaskPage {
   land: (landing: Landing) => void
   openChanges: OpenChanges
   itemActions: ItemActions
-  renderTerminal: (terminal: ListedTerminal, active: boolean) => ReactNode
+  renderTerminal: (
+    terminal: ListedTerminal,
+    place: { active: boolean; isNamed: boolean; controls: ReactNode },
+  ) => ReactNode
 }
 
 /** What rows, tabs and panes do with what they name. */

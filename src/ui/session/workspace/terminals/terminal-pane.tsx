@@ -1,6 +1,7 @@
-import { Play, Quote, Square, X } from 'lucide-react'
-import { useRef } from 'react'
+import { Play, Quote, Square, Trash2 } from 'lucide-react'
+import { useRef, type ReactNode } from 'react'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
+import { baseName } from '#common/text/base-name.ts'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
@@ -15,6 +16,8 @@ import type { TerminalQuote } from './use-terminal-quote.ts'
 export interface TerminalPaneProps {
   terminal: ListedTerminal
   name: string
+  /** False where a tab above bears the name: the pane tells where the terminal works instead. */
+  isNamed?: boolean
   /** The person works in this one. */
   active: boolean
   onClose: (terminalId: string) => void
@@ -25,20 +28,27 @@ export interface TerminalPaneProps {
   /** Each new number asks for the focus. */
   focusRequest?: number
   focusOnMount?: boolean
+  /** At the end of the pane's own actions. */
+  controls?: ReactNode
 }
 
 /** A terminal with its name, how it ended, and what can be done with it. */
 export function TerminalPane(props: TerminalPaneProps) {
-  const { terminal, name, active, onClose, onForceClose, command, quote, focusRequest, focusOnMount = false } = props
+  const { terminal, name, isNamed = true, active, onClose, onForceClose, command, quote, controls } = props
+  const { focusRequest, focusOnMount = false } = props
   const { id, exited, closing, worktreePath, repoId, taskId } = terminal
   const t = useTranslation()
   const view = useRef<TerminalViewHandle>(null)
   return (
     <div className={styles.pane}>
       <PaneToolbar aria-label={name} className={styles.bar}>
-        <TruncationTooltip content={name}>
-          <span className={styles.name}>{name}</span>
-        </TruncationTooltip>
+        {isNamed ? (
+          <TruncationTooltip content={name}>
+            <span className={styles.name}>{name}</span>
+          </TruncationTooltip>
+        ) : (
+          <span className={styles.repository}>{baseName(worktreePath)}</span>
+        )}
         <TerminalExitLine terminal={terminal} />
         <span className={styles.spacer} />
         {quote && (
@@ -65,9 +75,10 @@ export function TerminalPane(props: TerminalPaneProps) {
         <ForceCloseTerminalButton terminalId={id} closing={closing} onForceClose={onForceClose} />
         {!closing && (
           <IconButton label={t('terminal.close')} onClick={() => onClose(id)}>
-            <X />
+            <Trash2 />
           </IconButton>
         )}
+        {controls}
       </PaneToolbar>
       <TerminalSessionView
         terminalId={id}

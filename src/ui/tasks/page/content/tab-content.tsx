@@ -36,7 +36,7 @@ export function TabContent(props: TabContentProps) {
       return <PreviewContent {...props} previewId={selection.previewId} />
     case 'terminal': {
       const terminal = terminals.find(({ id }) => id === selection.terminalId)
-      return terminal ? page.renderTerminal(terminal, active) : null
+      return terminal ? page.renderTerminal(terminal, { active, isNamed, controls }) : null
     }
     case 'resource':
       return (

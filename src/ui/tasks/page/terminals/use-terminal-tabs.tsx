@@ -1,15 +1,15 @@
 import type { ReactNode } from 'react'
-import type { ListedTerminal } from '#common/terminal/calls.ts'
 import { useCloseTerminal } from '#ui/session/terminal/list/terminal-actions.ts'
 import { rerunRequestOf, TaskTerminalTab } from '#ui/session/workspace/terminals/task-terminal-tab.tsx'
 import { TerminalCloseConfirmDialog, useTerminalCloseRequest } from '#ui/session/workspace/terminals/terminal-close.tsx'
 import { useTerminalCommandRerun } from '#ui/session/workspace/terminals/use-terminal-command-rerun.ts'
+import type { TaskPage } from '../task-page.ts'
 
 export interface TerminalTabs {
   /** Asks first where a program still runs. */
   close: (terminalId: string) => void
   forceClose: (terminalId: string) => void
-  render: (terminal: ListedTerminal, active: boolean) => ReactNode
+  render: TaskPage['renderTerminal']
   dialog: ReactNode
 }
 
@@ -26,12 +26,12 @@ export function useTerminalTabs(
   return {
     close,
     forceClose,
-    render: (terminal, active) => (
+    render: (terminal, place) => (
       <TaskTerminalTab
         key={terminal.id}
         terminal={terminal}
         name={terminal.label}
-        active={active}
+        {...place}
         shownSessionId={shownSessionId}
         onClose={close}
         onForceClose={forceClose}
