@@ -1,6 +1,7 @@
 import type { ListedAgentAccount } from '#common/agents/accounts.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { accountPlainName, useAccountRows } from '#ui/session/view/accounts/use-account-data.ts'
+import { isAccountUsedUp } from '#ui/session/view/limit/limit-facts.ts'
 
 /** As whom a session's agent works. `limited`: the account has used up its limit. */
 export function useSessionAccountLabel(
@@ -10,5 +11,5 @@ export function useSessionAccountLabel(
   const rows = useAccountRows(session)
   const account = rows?.find(({ state }) => state === 'current')?.account ?? fallback
   const name = account && `${session.adapterName} · ${accountPlainName(account)}`
-  return { limited: session.limitHeld === true || session.limitWaiting !== undefined, name }
+  return { limited: isAccountUsedUp(session), name }
 }

@@ -239,6 +239,7 @@ test('an account without anything left is marked beside the composer, and can be
 test('switched servers of a program in a terminal wait for a restart that works', async () => {
   const restartSession = vi.fn<() => Promise<void>>().mockRejectedValueOnce(new Error('Not now'))
   restartSession.mockResolvedValue(undefined)
+  const setSessionMcpServer = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
   function Servers({ session }: { session: SessionRecord }) {
     const { mcp: shown, onOpenChange } = useSessionMcpServers(session, { enabled: true, terminal: true }, () => {})
     return (
@@ -255,12 +256,12 @@ test('switched servers of a program in a terminal wait for a restart that works'
   }
   await renderView({
     session: sessionOf(),
-    agent: { listMcpServers: async () => mcp, setSessionMcpServer: async () => {}, restartSession },
+    agent: { listMcpServers: async () => mcp, setSessionMcpServer, restartSession },
     draw: (session) => <Servers session={session} />,
   })
   await userEvent.click(page.getByRole('button', { name: 'Open' }))
-  await userEvent.click(page.getByRole('button', { name: 'docs' }))
   const offer = page.getByText('1 change of MCP servers needs a restart')
+  await userEvent.click(page.getByRole('button', { name: 'docs' }))
   await expect.element(offer).toBeVisible()
   const restart = page.getByRole('button', { name: 'Restart' })
   await userEvent.click(restart)
@@ -269,5 +270,10 @@ test('switched servers of a program in a terminal wait for a restart that works'
   // A toast may cover the button.
   ;(restart.element() as HTMLElement).focus()
   await userEvent.keyboard('{Enter}')
+  await expect.element(offer).not.toBeInTheDocument()
+
+  setSessionMcpServer.mockRejectedValueOnce(new Error('Not allowed'))
+  await userEvent.click(page.getByRole('button', { name: 'docs' }))
+  await expect.element(page.getByText('Not allowed')).toBeVisible()
   await expect.element(offer).not.toBeInTheDocument()
 })

@@ -7,6 +7,7 @@ import { PopoverClose } from '#ui/components/primitives/popover/popover.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { accountPlainName, useAccountRows, type AccountRow } from '#ui/session/view/accounts/use-account-data.ts'
+import { isAccountUsedUp } from '#ui/session/view/limit/limit-facts.ts'
 import styles from './agent.module.css'
 import { continueAsAccount, ContinueAsAccountControl } from './continue-as.tsx'
 
@@ -22,9 +23,8 @@ export function LimitedAccount({ session, onPick }: LimitedAccountProps): ReactN
   const t = useTranslation()
   const rows = useAccountRows(session)
   const openAttempt = useOpenAttemptDialog()
-  const { accountId, adapterId, adapterName, limitHeld, limitOutcome, limitWaiting } = session
-  const isLimited = limitHeld || limitWaiting !== undefined || limitOutcome?.kind === 'ask'
-  if (!isLimited || !rows) return null
+  const { accountId, adapterId, adapterName, limitOutcome } = session
+  if (!isAccountUsedUp(session) || !rows) return null
   const options = rows.map((row) => ({
     id: idOf(row.accountId),
     name: accountPlainName(row.account),

@@ -34,13 +34,16 @@ export function useSessionMcpServers(
   const { mcp } = agentControls
 
   function onFlip(name: string, value: boolean): void {
-    const { [name]: before, ...others } = flips
-    // Whoever switches back and forth has changed nothing.
-    setFlipped({ sessionId, flips: before === undefined ? { ...others, [name]: value } : others })
+    setFlipped((held) => {
+      const { [name]: before, ...others } = held.sessionId === sessionId ? held.flips : {}
+      // Whoever switches back and forth has changed nothing.
+      return { sessionId, flips: before === undefined ? { ...others, [name]: value } : others }
+    })
   }
   function onChange(name: string, isOn: boolean): void {
     if (terminal) onFlip(name, isOn)
-    set.mutate({ sessionId, name, enabled: isOn })
+    // A switch that was refused waits for no restart.
+    set.mutate({ sessionId, name, enabled: isOn }, { onError: () => terminal && onFlip(name, !isOn) })
   }
   const pendingCount = Object.keys(flips).length
   const restartOffer: McpRestart | undefined =
