@@ -12,7 +12,7 @@ import { startServer } from './kit/server.ts'
 test('a task gets places, links, notes and files, gives them back, and is archived with its worktrees', async () => {
   using repository = await createRepository({ 'README.md': '# Shop\n' })
   using other = await createRepository({ 'README.md': '# Blog\n' })
-  using folder = temporaryFolder({ 'plans/today.md': 'Plan\n' })
+  using folder = temporaryFolder({ 'plans/today.md': 'Plan\n', 'plans/later.md': 'Later\n' })
   using scripted = scriptedAgent({})
   await using server = await startServer()
   await using browser = await startBrowser()
@@ -20,7 +20,7 @@ test('a task gets places, links, notes and files, gives them back, and is archiv
   page.setDefaultTimeout(20_000)
   await page.setViewportSize({ width: 1280, height: 800 })
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
-  const { agent, app } = pageClient(server.origin, token!)
+  const { app } = pageClient(server.origin, token!)
   await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'A', ...scripted, env: {}, kind: 'acp' }]))
   const repos = await Promise.all([repository, other].map(({ path }) => app.addRepo({ path })))
   for (const { id } of repos) await app.updateRepo(id, { trusted: true })
@@ -66,13 +66,21 @@ test('a task gets places, links, notes and files, gives them back, and is archiv
   await screenshot('links')
 
   await dialog.getByRole('button', { name: 'Files' }).click()
-  const copied = await agent.uploadAttachmentFromPath({
-    target: { kind: 'task', taskId: task.id },
-    path: join(folder.path, 'plans/today.md'),
-    name: 'today.md',
-    mimeType: 'text/markdown',
-  })
+  // One is named where it lies, and one comes from this device.
+  const choose = dialog.getByRole('button', { name: 'Choose a file' })
+  const picker = page.getByRole('dialog', { name: 'Choose a file' })
+  await choose.click()
+  await picker.getByRole('listbox').press('/')
+  await picker.getByRole('combobox', { name: 'Path' }).fill(join(folder.path, 'plans/later.md'))
+  await page.keyboard.press('Enter')
+  await screenshot('picker')
+  await picker.getByRole('button', { name: /^Select/ }).click()
+  await dialog.getByRole('row', { name: 'later.md' }).waitFor()
+  await choose.click()
+  await picker.locator('input[type=file]').setInputFiles(join(folder.path, 'plans/today.md'))
   const file = dialog.getByRole('row', { name: 'today.md' })
+  await file.waitFor()
+  const copy = (await app.listTaskResources(task.id)).find((held) => held.kind === 'file' && held.owned)
   await file.focus()
   await page.keyboard.press('Delete')
   const confirm = page.getByRole('alertdialog')
@@ -80,7 +88,7 @@ test('a task gets places, links, notes and files, gives them back, and is archiv
   await confirm.getByRole('button', { name: 'Delete file' }).click()
   await file.getByRole('button', { name: 'Bring today.md back' }).waitFor()
   await screenshot('file-held')
-  expect(existsSync(copied.path)).toBe(true)
+  expect(copy?.kind === 'file' && existsSync(copy.path)).toBe(true)
   await file.getByRole('button', { name: 'Bring today.md back' }).click()
   await file.getByRole('button', { name: 'Remove today.md' }).waitFor()
   await dialog.getByRole('button', { name: 'Done' }).click()
