@@ -34,6 +34,8 @@ export interface ItemActions {
   sessionMenu: (session: SessionRecord) => readonly MenuSection[]
   archivedSessionMenu: (session: ArchivedSession) => readonly MenuSection[]
   archiveSession: (session: SessionRecord) => void
+  /** Asks for the name. */
+  renameSession: (session: SessionRecord) => void
   closeTerminal: (terminalId: string) => void
   forceCloseTerminal: (terminalId: string) => void
   openTerminalIn: (worktreeId: string, repoId: string) => void

@@ -87,6 +87,7 @@ export function useTaskPage({ task, contents, tabs, land, shownSession, openChan
         sessionMenu: sessionActions.menuOf,
         archivedSessionMenu: sessionActions.archivedMenuOf,
         archiveSession: sessionActions.archive,
+        renameSession: sessionActions.rename,
         closeTerminal: terminalTabs.close,
         forceCloseTerminal: terminalTabs.forceClose,
         openTerminalIn: newTerminal.openIn,

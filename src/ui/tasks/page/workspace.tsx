@@ -2,6 +2,7 @@ import { useState, type ReactNode } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { draftTabMenu, TabActionsMenuButton } from '#ui/session/workspace/strips/tab-menus.tsx'
 import { usePageCommand, usePaneCommands, useSlotCommands } from './commands/use-workspace-commands.ts'
+import { renameItem, RenameKeyScope } from './items/rename-key-scope.tsx'
 import { PaneTabMenu } from './items/tab-menu.tsx'
 import type { UsedTaskTabs } from './layout/use-task-tabs.ts'
 import { draftOfTab } from './preview-ids.ts'
@@ -51,42 +52,47 @@ export function Workspace({ page, used, items, onCloseTab, onNewTerminal, empty 
       <TabActionsMenuButton menu={{ sections: page.itemActions.sessionMenu(item.session) }} />
     ) : null
   }
+  const rename = (key: string) => renameItem(itemOf(key), page.itemActions)
   if (!tabsEnabled) {
     return (
-      <SlotWorkspace
-        page={page}
-        tabs={slotTabs}
-        slots={shownSlots}
-        focused={layout.focused}
-        isChatHidden={layout.hidden.includes('chat')}
-        isDrawerMaximized={isMaximized}
-        onMaximizeDrawer={setMaximized}
-        controlsOf={controlsOf}
-        onNewTerminal={onNewTerminal}
-        emptyChat={empty}
-      />
+      <RenameKeyScope onRename={rename}>
+        <SlotWorkspace
+          page={page}
+          tabs={slotTabs}
+          slots={shownSlots}
+          focused={layout.focused}
+          isChatHidden={layout.hidden.includes('chat')}
+          isDrawerMaximized={isMaximized}
+          onMaximizeDrawer={setMaximized}
+          controlsOf={controlsOf}
+          onNewTerminal={onNewTerminal}
+          emptyChat={empty}
+        />
+      </RenameKeyScope>
     )
   }
   return (
-    <PaneWorkspace
-      page={page}
-      tabs={paneTabs}
-      state={layout.panes}
-      controlsOf={controlsOf}
-      wrapTab={(key, tab) => (
-        <PaneTabMenu
-          page={page}
-          tabs={paneTabs}
-          state={layout.panes}
-          tabKey={key}
-          item={itemOf(key)}
-          onCloseTab={onCloseTab}
-        >
-          {tab}
-        </PaneTabMenu>
-      )}
-      onCloseTab={onCloseTab}
-      empty={empty}
-    />
+    <RenameKeyScope onRename={rename}>
+      <PaneWorkspace
+        page={page}
+        tabs={paneTabs}
+        state={layout.panes}
+        controlsOf={controlsOf}
+        wrapTab={(key, tab) => (
+          <PaneTabMenu
+            page={page}
+            tabs={paneTabs}
+            state={layout.panes}
+            tabKey={key}
+            item={itemOf(key)}
+            onCloseTab={onCloseTab}
+          >
+            {tab}
+          </PaneTabMenu>
+        )}
+        onCloseTab={onCloseTab}
+        empty={empty}
+      />
+    </RenameKeyScope>
   )
 }

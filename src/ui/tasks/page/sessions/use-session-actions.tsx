@@ -13,6 +13,7 @@ import { sessionMenuSections } from './session-menu.ts'
 
 export interface SessionActions {
   archive: (session: Pick<SessionRecord, 'id'>) => void
+  rename: (session: SessionRecord) => void
   restore: (sessionId: string) => Promise<void>
   menuOf: (session: SessionRecord) => MenuSection[]
   archivedMenuOf: (session: ArchivedSession) => MenuSection[]
@@ -43,6 +44,7 @@ export function useSessionActions(onNewFromSource: (session: SessionRecord) => v
   }
   return {
     archive,
+    rename: dialogs.requestRename,
     restore,
     menuOf(session) {
       const sections = sessionMenuSections(t, session, {
