@@ -1,16 +1,17 @@
 import { Check, Download, Plus, UserPlus } from 'lucide-react'
 import { useState } from 'react'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
-import { PickerActionRow, PickerItemText } from '#ui/components/menus/picker.tsx'
+import { PickerActionRow } from '#ui/components/menus/picker.tsx'
 import type { ButtonProps } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { CommandItem, matchesSearch } from '#ui/components/surfaces/command-list.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { AgentAccountLabel } from '../accounts/account-label.tsx'
 import { AccountUsageSlot } from '../usage/usage-meter.tsx'
 import { useUsageSupport } from '../usage/use-agent-usage.ts'
 import { decodeAgentOption, type AgentOption, type Continuation } from './agent-options.ts'
-import { agentPickerRowLabel, buildAgentPickerRows, type AgentRow } from './picker-rows.ts'
+import { buildAgentPickerRows, type AgentRow } from './picker-rows.ts'
 import type { SettingsGroup } from './presets.ts'
 import { NewSessionConfirm, SettingsGroupDropdown } from './settings-parts.tsx'
 import styles from './settings.module.css'
@@ -67,7 +68,6 @@ export function AgentPicker({ choice, variant }: { choice: AgentChoice } & Pick<
             )
           }
           const { accountId, adapterId, form, option } = row
-          const { lead, primary, status } = agentPickerRowLabel(row)
           return (
             <CommandItem
               key={row.key}
@@ -81,10 +81,7 @@ export function AgentPicker({ choice, variant }: { choice: AgentChoice } & Pick<
                 onPick(option, continuation)
               }}
             >
-              <PickerItemText
-                name={lead ? `${lead} · ${primary}` : primary}
-                description={option.disabledReason ?? status ?? undefined}
-              />
+              <AgentAccountLabel row={row} />
               {option.account && supportsUsage(adapterId) && (
                 <AccountUsageSlot {...{ adapterId, accountId, usageEnabled }} shown />
               )}

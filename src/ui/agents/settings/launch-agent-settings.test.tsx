@@ -53,12 +53,13 @@ const agents = [
   { id: 'custom:two', name: 'Agent Two', enabled: true, installed: false },
   { id: 'three', name: 'Agent Three', enabled: true, installed: false, installers: [{ id: 'npm', command: 'npm i' }] },
 ] as AgentListEntry[]
-const accounts = ['cli', 'home'].map((id) => ({
+const accounts = ['cli', 'home', 'old'].map((id) => ({
   id,
   baseAdapterId: 'one',
   isCli: id === 'cli',
   label: id,
-  login: `${id}@example.com`,
+  login: id === 'old' ? null : `${id}@example.com`,
+  signedOut: id === 'old',
 })) as ListedAgentAccount[]
 
 async function openPicker(start: Partial<SessionLaunchOverrides> = {}, more: object = {}) {
@@ -117,6 +118,7 @@ test('an agent is picked with its account, and then with its model, mode and pla
   const { onChange, onStrategy } = await openPicker()
   await userEvent.click(agentButton)
   await expect.element(page.getByRole('option', { name: 'Agent Two' })).toBeVisible()
+  await expect.element(page.getByRole('option', { name: 'old Signed out' })).toBeVisible()
   await screenshot('picker')
   await userEvent.keyboard('home{Enter}')
   expect(onChange).toHaveBeenLastCalledWith(

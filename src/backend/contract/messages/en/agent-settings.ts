@@ -6,6 +6,8 @@ export const agentSettings = {
   'composer.agentPicker.continueInNewSession': 'Continue in a new session',
   'composer.agentPicker.draftMoves': 'What you have written moves there with you.',
   'composer.agentPicker.otherAgent': "{name} can't take over this conversation. It picks up from it in a new session.",
+  'composer.settings.accountRefused': 'The sign-in was refused',
+  'composer.settings.accountSignedOut': 'Signed out',
   'composer.settings.addAccount': 'Add an account to {name}',
   'composer.settings.addAccountFailed': 'Unable to add an account',
   'composer.settings.agent': 'Agent',

@@ -6,6 +6,8 @@ export const agentSettings: TranslationOf<typeof english> = {
   'composer.agentPicker.continueInNewSession': 'Continuar en una sesión nueva',
   'composer.agentPicker.draftMoves': 'Lo que has escrito pasa a la sesión nueva.',
   'composer.agentPicker.otherAgent': '{name} no puede continuar esta conversación. La retoma en una sesión nueva.',
+  'composer.settings.accountRefused': 'Inicio de sesión rechazado',
+  'composer.settings.accountSignedOut': 'Sesión cerrada',
   'composer.settings.addAccount': 'Añadir una cuenta a {name}',
   'composer.settings.addAccountFailed': 'No se pudo añadir una cuenta',
   'composer.settings.agent': 'Agente',
