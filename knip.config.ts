@@ -114,7 +114,6 @@ export const waiting = [
   'src/ui/components/dock/panel-content.tsx',
   'src/ui/components/inputs/{inline-editable-text,radio-groups,select}.tsx',
   'src/ui/components/panes/hidden-scope.tsx',
-  'src/ui/components/primitives/tooltip/key-value-table.tsx',
   // For the search of issues and pull requests that are added to a task.
   'src/ui/providers/add-dialog/{pick-details-button.tsx,use-level-navigation.ts}',
   'src/ui/providers/data/{resource-refs,worktree-heads}.ts',
@@ -143,7 +142,6 @@ export const waiting = [
   'src/ui/components/save-status/{save-indicator.tsx,use-save-status.ts}',
   'src/ui/components/surfaces/outline-card.tsx',
   // For the task page and its composers.
-  'src/ui/tasks/{menus/{menu-section,resource-row-model},page/selection}.ts',
   'src/ui/foundation/drafts/draft-tabs.ts',
   'src/ui/foundation/helpers/{discovered-sessions,scroll-anchor,use-task-opened}.ts',
   // For the dashboard, its strips and lists.
@@ -208,7 +206,11 @@ export const waiting = [
   // For the voice that reads replies aloud.
   'src/ui/session/status/continuous-read-aloud-toggle.tsx',
   'src/ui/session/read-aloud/{read-from-terminal,speech-text,use-read-aloud}.ts',
+  // For previews of tasks, and the chips of what belongs to them.
+  'src/ui/tasks/menus/{drawing/external-trigger-menu,rows/{session-rows,tone-tile}}.tsx',
+  'src/ui/tasks/menus/links/{combined-queries,link-items}.ts',
   // For the palette that searches all conversations, and for links that name what to look for in one.
+  'src/ui/tasks/search/transcript-pages.ts',
   'src/ui/session/transcript/hits/{hit-groups.ts,transcript-hit-groups.tsx}',
   'src/ui/tasks/search/transcript-find.ts',
   'src/ui/shell/hooks/{focus-when-mounted,suppress-next-click,use-autocomplete-dismiss,use-autofocus-select}.ts',

@@ -1,4 +1,4 @@
-import { useRef, useState, type ReactElement, type ReactNode } from 'react'
+import { useRef, useState, type ReactElement } from 'react'
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '#ui/components/menus/context-menu.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
@@ -7,6 +7,7 @@ import { findCopyShortcutAction } from '../copying/find-copy-action.ts'
 import type { MenuSection } from '../menu-section.ts'
 import { contextMenuParts, dropdownMenuParts } from './menu-kinds.ts'
 import { MenuBody } from './render-menu-sections.tsx'
+import { useReportedOpen, type MenuOpenCallbacks } from './reported-open.ts'
 
 type Sections = readonly MenuSection[]
 
@@ -62,30 +63,6 @@ export function SectionedContextMenu({ sections, focusReturn, children }: Sectio
 /** Whoever clicked into another place meanwhile stays there. */
 const mayTakeFocus = () => isFocusLost() || document.activeElement?.closest('[role="menu"]') != null
 
-interface MenuOpenCallbacks {
-  onOpenChange?: ((isOpen: boolean) => void) | undefined
-  onCloseAutoFocus?: ((event: Event) => void) | undefined
-}
-
-interface ExternalTriggerContextMenuProps extends MenuOpenCallbacks {
-  sections: Sections
-  /** With a `ContextMenuTrigger` in it. */
-  children: ReactNode
-}
-
-export function ExternalTriggerContextMenu(props: ExternalTriggerContextMenuProps) {
-  const { sections, onOpenChange, onCloseAutoFocus, children } = props
-  const [isOpen, setOpen] = useReportedOpen(undefined, onOpenChange)
-  return (
-    <ContextMenu open={isOpen} onOpenChange={setOpen}>
-      {children}
-      <ContextMenuContent onCloseAutoFocus={onCloseAutoFocus}>
-        <MenuBody sections={sections} parts={contextMenuParts} closeMenu={() => setOpen(false)} />
-      </ContextMenuContent>
-    </ContextMenu>
-  )
-}
-
 interface SectionedDropdownMenuProps extends MenuOpenCallbacks {
   sections: Sections
   trigger: ReactElement
@@ -105,13 +82,4 @@ export function SectionedDropdownMenu(props: SectionedDropdownMenuProps) {
       </DropdownMenuContent>
     </DropdownMenu>
   )
-}
-
-function useReportedOpen(given: boolean | undefined, onOpenChange: MenuOpenCallbacks['onOpenChange']) {
-  const [own, setOwn] = useState(false)
-  const setOpen = (isOpen: boolean) => {
-    setOwn(isOpen)
-    onOpenChange?.(isOpen)
-  }
-  return [given ?? own, setOpen] as const
 }

@@ -13,7 +13,6 @@ import {
   PanelsTopLeft,
   type LucideIcon,
 } from 'lucide-react'
-import type { ReactNode } from 'react'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { pullRequestStatus, type PullRequestStatus } from '#common/tasks/link-status.ts'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
@@ -81,18 +80,3 @@ export function ResourceIcon({
   const category = typeof providerState?.category === 'string' ? providerState.category : undefined
   return <ResourceKindIcon kind={kind} token={token} category={category} {...look} />
 }
-
-interface ToneTileProps {
-  tone: ResourceTone
-  children: ReactNode
-  /** It is no longer there, or set aside. */
-  dim?: boolean
-  className?: string
-}
-
-/** The square behind an icon. */
-export const ToneTile = ({ tone, children, dim = false, className }: ToneTileProps) => (
-  <span data-tone={tone} data-dim={dim || undefined} className={mergeClassNames(styles.tile, className)}>
-    {children}
-  </span>
-)

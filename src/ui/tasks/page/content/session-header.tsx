@@ -9,8 +9,10 @@ import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { agentAccountsQuery } from '#ui/session/data/adapter-queries.ts'
+import { describeSessionAgent } from '#ui/dashboard/model/session-agent.ts'
 import { signInAttemptOf, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
+import { SessionAgentBadge } from '#ui/tasks/menus/rows/session-agent-badge.tsx'
 import { SessionStatusDot } from '../rail/session-status-dot.tsx'
 import styles from './content.module.css'
 
@@ -48,7 +50,8 @@ export function SessionHeader({ session, isNamed, placeName, controls, graph }: 
         </>
       )}
       <span className={styles.fact}>
-        {adapterName} · {agentStateLabel(t, session)}
+        <SessionAgentBadge identity={describeSessionAgent(session, accounts)} size={13} /> {adapterName} ·{' '}
+        {agentStateLabel(t, session)}
       </span>
       {placeName && (
         <TruncationTooltip content={placeName}>
