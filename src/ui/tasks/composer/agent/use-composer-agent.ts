@@ -127,8 +127,8 @@ export function useComposerAgent({ draft, onChange, taskId, worktreePath }: Comp
     agent: chosen,
     agents: agents.data,
     error: agents.error,
-    /** What the session is to start with. */
-    selection: restorer.userSelection(agent ?? noLaunchOverrides),
+    /** What a session is to start with now. */
+    readSelection: () => restorer.userSelection(agent ?? noLaunchOverrides),
   }
 }
 

@@ -83,7 +83,7 @@ function LoadedComposer(props: NewTaskComposerProps & { content: CompositionCont
   const pastes = usePastes(composition, staged, defaultValue)
   const place = staged.repos[0]?.config ?? staged.folders[0]
   const worktreePath = place && ('repoPath' in place ? place.repoPath : place.path)
-  const { picker, agent, agents, error, selection } = useComposerAgent({
+  const { picker, agent, agents, error, readSelection } = useComposerAgent({
     draft: content.agent,
     onChange: (next) => change((before) => ({ ...before, agent: next })),
     worktreePath,
@@ -109,6 +109,7 @@ function LoadedComposer(props: NewTaskComposerProps & { content: CompositionCont
   const mayBeSilent = staged.links.length > 0 || picker.strategy === 'terminal'
   function start(): void {
     if (launch.isPending) return
+    const selection = readSelection()
     const { adapterIdOverride } = selection
     if (!agent || adapterIdOverride === null || !isStartable(agent)) {
       return root.current

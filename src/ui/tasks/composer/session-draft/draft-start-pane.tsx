@@ -16,14 +16,17 @@ import { useAddFolderAsRepository, type AddedFolder } from '#ui/providers/data/a
 import { countAttachments } from '#ui/session/composer/attachments/composer-attachment.ts'
 import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
 import { ComposerToolButton } from '#ui/session/composer/composer-tool-button.tsx'
+import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
 import { PromptComposer, type PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
 import { useSessionComposerActions } from '#ui/session/composer/send-menu/composer-actions.ts'
 import { SendControl } from '#ui/session/composer/send-menu/send-control.tsx'
 import { createAgentSuggestions } from '#ui/session/composer/suggestions/agent-suggestions.ts'
+import { useTaskSessions } from '#ui/session/data/roster.ts'
 import { useSessionPlaces, type SessionPlaceRow } from '#ui/session/workspace/sources/session-places.ts'
 import { useBindTaskFsResource } from '#ui/tasks/data/task-resources.ts'
 import { useCreateTaskWorktree } from '#ui/tasks/data/task-worktrees.ts'
+import { useTask } from '#ui/tasks/data/tasks.ts'
 import { useTaskLaunchPhase, useTaskSpawnFailure } from '#ui/tasks/launch/launch-progress.ts'
 import { useComposerAgent } from '../agent/use-composer-agent.ts'
 import { useRepoCommands } from '../commands/repo-commands.ts'
@@ -87,7 +90,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
   const place = workdirKey === undefined ? defaultPlace(workdirs) : workdirs.find(({ key }) => key === workdirKey)
   const worktreePath = targetRepo?.path ?? place?.worktreePath
 
-  const { picker, agent, agents, selection } = useComposerAgent({
+  const { picker, agent, agents, readSelection } = useComposerAgent({
     draft: agentOfDraft({ ...settings, text: '', attachments: [] }),
     onChange: (next) => change((draft) => withDraftAgent(draft, next)),
     taskId,
@@ -103,6 +106,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
     if (active) composer.current?.focus()
   }, [active])
 
+  useFirstPrompt(taskId, draftId, prompt)
   const isSignInAwaited = useTaskLaunchPhase(taskId) === 'awaiting-sign-in'
   const awaitsSignIn = useTaskSpawnFailure(taskId)?.awaitingSignIn === true || isSignInAwaited
   const start = useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded })
@@ -112,6 +116,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
   const isReady = ready && (targetRepo ? hasName : place !== undefined)
 
   function submit(text: string): void {
+    const selection = readSelection()
     const { adapterIdOverride } = selection
     if (isBusy || !isReady || !agent || adapterIdOverride === null || !isStartable(agent)) return
     if (composer.current?.isPreparing()) return
@@ -142,7 +147,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
           <StartProblem error={start.error} name={agent?.name ?? ''} onRetry={() => submit(prompt.read().text)} />
         )}
         {agent && !isStartable(agent) && <MissingAgent key={agent.id} agent={agent} />}
-        {lead}
+        {isBusy ? <p role="status">{t('chat.startingAgent', { name: agent?.name ?? '' })}</p> : lead}
         <PromptComposer
           ref={composer}
           draft={prompt}
@@ -234,6 +239,22 @@ export function DraftStartPane(props: DraftStartPaneProps) {
       </div>
     </div>
   )
+}
+
+/** Whoever starts the first session of a task by hand has there what the task was written with. */
+function useFirstPrompt(taskId: string, draftId: string, draft: PromptDraft): void {
+  const { data: task } = useTask(taskId)
+  const { data: sessions } = useTaskSessions(taskId)
+  const phase = useTaskLaunchPhase(taskId)
+  // One that still waits for a sign-in can be started with another agent.
+  const isUnderWay = phase !== undefined && phase !== 'awaiting-sign-in'
+  const text = draftId === '' && sessions?.length === 0 && !isUnderWay ? (task?.prompt ?? '') : ''
+  useEffect(() => {
+    if (text === '') return
+    void draft.loaded.then(() => {
+      if (draft.read().text === '') draft.setText(text)
+    })
+  }, [draft, text])
 }
 
 interface PlaceChoice {

@@ -1,14 +1,10 @@
-import type { QueryClient } from '@tanstack/react-query'
 import { toSelectionOverrides } from '#common/agents/selection/launch-options.ts'
 import { cleanBranchName } from '#common/git/clean-branch-name.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
-import type { SessionRecord } from '#common/session/record.ts'
 import type { StartSessionRequest } from '#common/session/start-request.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
-import { onQuerySuccess } from '#ui/foundation/cache/on-query-success.ts'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { emptyDraft, type ComposerDraft } from '#ui/foundation/drafts/composer-draft.ts'
 import { keyOf, type DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
@@ -38,10 +34,7 @@ export interface DraftStart {
   attempt: AbortSignal
 }
 
-interface StartDeps {
-  client: Pick<BackendClient, 'agent' | 'app'>
-  queryClient: QueryClient
-}
+type StartClient = Pick<BackendClient, 'agent' | 'app'>
 
 /** What a worktree of a task is called among the task's places. */
 export const worktreeKeyOf = (taskId: string, worktreeId: string): string => `${taskId}:${worktreeId}`
@@ -52,29 +45,24 @@ const createSessionId = (): string => createId().replace(/^(.{8})(.{4}).(.{3}).(
 const readDraft = (ref: DraftRef): ComposerDraft => taskDrafts.local.read(keyOf(ref)) ?? emptyDraft
 
 /**
- * Starts the session that a draft asks for, and answers its id as soon as the session is there. The draft remembers the ids and
+ * Starts the session that a draft asks for, and answers its id once its agent runs. The draft remembers the ids and
  * the worktree of its first attempt: another attempt asks for the same session, and makes no second worktree.
  */
-export async function startFromDraft(deps: StartDeps, start: DraftStart): Promise<string | undefined> {
+export async function startFromDraft(client: StartClient, start: DraftStart): Promise<string | undefined> {
   const { attempt, ref } = start
-  const place = start.place ?? (await createPlace(deps, start))
+  const place = start.place ?? (await createPlace(client, start))
   if (attempt.aborted) return undefined
 
   const startIds = readDraft(ref).startIds ?? { sessionId: createSessionId(), initialPromptId: createId() }
   taskDrafts.update(ref, (draft) => ({ ...draft, startIds }))
   await taskDrafts.local.save()
   const { sessionId } = startIds
-  const appeared = waitForSession(deps.queryClient, sessionId)
-  try {
-    const request = deps.client.agent.startSession(toRequest(start, place, startIds))
-    await Promise.race([request, appeared.promise])
-  } finally {
-    appeared.stop()
-  }
+  // Sessions are listed before their agents run, and go again with an agent that can't be started.
+  await client.agent.startSession(toRequest(start, place, startIds))
   return attempt.aborted ? undefined : sessionId
 }
 
-async function createPlace({ client }: StartDeps, { ref, repo }: DraftStart): Promise<DraftPlace> {
+async function createPlace(client: StartClient, { ref, repo }: DraftStart): Promise<DraftPlace> {
   const { branchTarget } = readDraft(ref)
   if (!repo || !branchTarget) throw new Error('Choose where the session is to work.')
   const { value } = branchTarget
@@ -86,17 +74,6 @@ async function createPlace({ client }: StartDeps, { ref, repo }: DraftStart): Pr
     workdirKey: worktreeKeyOf(ref.taskId, worktreeId),
   }))
   return { worktreeId, worktreePath, repoId: repo.id }
-}
-
-/** An agent may take its time to answer; its session is listed long before. */
-function waitForSession(queryClient: QueryClient, sessionId: string) {
-  const { promise, resolve } = Promise.withResolvers<void>()
-  const queryKey = queryKeys.agentSessions()
-  const look = () => {
-    const sessions = queryClient.getQueryData<readonly SessionRecord[]>(queryKey)
-    if (sessions?.some(({ id }) => id === sessionId)) resolve()
-  }
-  return { promise, stop: onQuerySuccess(queryClient, queryKey, look) }
 }
 
 function toRequest(

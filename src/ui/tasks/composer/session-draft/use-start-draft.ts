@@ -16,7 +16,7 @@ import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
 import { uploadPromptAttachments } from '#ui/session/composer/attachments/upload-attachments.ts'
 import { createAttachmentUploader } from '#ui/session/composer/attachments/uploader.ts'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
-import { useHasAgentSession } from '#ui/session/data/roster.ts'
+import { useAgentSessionById } from '#ui/session/data/roster.ts'
 import { rememberLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
 import { reviewItemsQuery } from '#ui/session/transcript/requests/reviews/review-items.ts'
 import { draftStarts } from './draft-starts.ts'
@@ -95,7 +95,7 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
       rememberSettings(ref)
       const request = { ...place, ref, agent, text: text.trim(), attachments, reviewItemIds, startedFrom, attempt }
       try {
-        const sessionId = await startFromDraft({ client, queryClient }, request)
+        const sessionId = await startFromDraft(client, request)
         if (sessionId === undefined) return
         if (isMounted.current) return land(sessionId, attempt)
         // The person has left the task: the session stands in the draft's place when they come back.
@@ -111,7 +111,8 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
 
   // The page was closed while the session started.
   const { startIds } = readDraft(ref)
-  const isThere = useHasAgentSession(startIds?.sessionId ?? '')
+  const { data: session } = useAgentSessionById(startIds?.sessionId ?? '')
+  const isThere = session !== undefined && session.state !== 'spawning'
   const takeOver = useEffectEvent(() => {
     const attempt = draftStarts.begin(ref)
     if (attempt && startIds) land(startIds.sessionId, attempt)
