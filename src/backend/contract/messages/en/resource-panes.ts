@@ -107,4 +107,13 @@ export const resourcePanes = {
   'taskDetail.worktree.repoGone': 'Its repository is no longer in Orvane.',
   'taskDetail.worktree.uncommitted': { one: '{count} changed file', other: '{count} changed files' },
   'taskDetail.worktree.untrusted': 'Do you trust {name}?',
+  'taskDetail.wtDelete.body': 'Its folder is deleted from the disk, and it leaves its tasks.',
+  'taskDetail.wtDelete.branch': 'Also delete the branch {branch}',
+  'taskDetail.wtDelete.branchFailed': 'The worktree is deleted, but its branch is still there',
+  'taskDetail.wtDelete.changed': 'What would be lost has changed meanwhile. Look again before you delete it.',
+  'taskDetail.wtDelete.checking': 'Looking for work that would be lost…',
+  'taskDetail.wtDelete.confirm': 'Delete worktree',
+  'taskDetail.wtDelete.kept': 'It stays, because other tasks use it: {names}',
+  'taskDetail.wtDelete.title': 'Delete the worktree {name}?',
+  'taskDetail.wtDelete.unavailable': 'What it holds could not be read, so it stays.',
 } as const satisfies MessageCatalog

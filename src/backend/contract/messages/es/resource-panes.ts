@@ -107,4 +107,13 @@ export const resourcePanes: TranslationOf<typeof english> = {
   'taskDetail.worktree.repoGone': 'Su repositorio ya no está en Orvane.',
   'taskDetail.worktree.uncommitted': { one: '{count} archivo modificado', other: '{count} archivos modificados' },
   'taskDetail.worktree.untrusted': '¿Confías en {name}?',
+  'taskDetail.wtDelete.body': 'Su carpeta se borra del disco y el worktree sale de sus tareas.',
+  'taskDetail.wtDelete.branch': 'Borrar también la rama {branch}',
+  'taskDetail.wtDelete.branchFailed': 'El worktree se borró, pero su rama sigue ahí',
+  'taskDetail.wtDelete.changed': 'Lo que se perdería cambió mientras tanto. Vuelve a mirar antes de borrarlo.',
+  'taskDetail.wtDelete.checking': 'Buscando trabajo que se perdería…',
+  'taskDetail.wtDelete.confirm': 'Borrar worktree',
+  'taskDetail.wtDelete.kept': 'Se queda, porque otras tareas lo usan: {names}',
+  'taskDetail.wtDelete.title': '¿Borrar el worktree {name}?',
+  'taskDetail.wtDelete.unavailable': 'No se pudo leer lo que contiene, así que se queda.',
 }

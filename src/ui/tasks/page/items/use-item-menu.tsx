@@ -1,6 +1,6 @@
 import { CircleX, Trash2 } from 'lucide-react'
-import type { ReactNode } from 'react'
-import type { FolderResource, TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import { useState, type ReactNode } from 'react'
+import type { FolderResource, TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { useOperationActions } from '#ui/changes/worktrees/use-operation-actions.tsx'
@@ -11,7 +11,9 @@ import { entriesOf, type MenuEntry, type MenuSection } from '#ui/tasks/menus/men
 import { linkActionSections } from '#ui/tasks/menus/sections/link-sections.ts'
 import { worktreeMenuSections } from '#ui/tasks/menus/sections/worktree-sections.ts'
 import { useResourceMenu } from '#ui/tasks/resources/actions/use-resource-menu.tsx'
+import { DeleteWorktreeDialog } from '#ui/tasks/resources/worktrees/delete-worktree-dialog.tsx'
 import { useWorktreeRecreation } from '#ui/tasks/resources/worktrees/recreation.ts'
+import { useRootedSessions } from '#ui/tasks/resources/worktrees/rooted-sessions.ts'
 import type { RailItem } from '../rail/rail-sections.ts'
 import type { TaskPage } from '../task-page.ts'
 
@@ -39,11 +41,13 @@ interface ItemMenu {
 /** What can be done with something that the task holds, the same wherever it is named. `lead` stands first. */
 export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: readonly MenuEntry[] = []): ItemMenu {
   const t = useTranslation()
-  const { task, contents, itemActions } = page
+  const { task, itemActions } = page
   const resource: TaskResourceRecord = item && 'resource' in item ? item.resource : noResource
   const opensOutside = useOutsideApps() !== null
   const recreation = useWorktreeRecreation()
   const operations = useOperationActions()
+  const rooted = useRootedSessions(resource.kind === 'worktree' ? resource.worktreeId : '', task.id)
+  const [deleted, setDeleted] = useState<WorktreeResource | null>(null)
   const resourceMenu = useResourceMenu(task.id, resource, {
     onOpenUrl: openExternalAddress,
     opensOutside,
@@ -67,29 +71,29 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
     return { sections: [leadSection, ...resourceMenu.sections], dialog: resourceMenu.removeDialog }
   }
 
-  const rooted = contents.sessions?.filter(({ worktreeId, process }) => worktreeId === resource.worktreeId && process)
   const removal = resourceMenu.sections.flatMap(({ items }) => items).find(({ id }) => id === 'remove-resource')
-  const count = rooted?.length ?? 0
   const { path } = resource
   return {
     dialog: (
       <>
         {resourceMenu.removeDialog}
         {operations.dialog}
+        {deleted && <DeleteWorktreeDialog taskId={task.id} worktree={deleted} onClose={() => setDeleted(null)} />}
       </>
     ),
     sections: worktreeMenuSections(
       t,
       resource,
       {
-        rootedSessionCount: count,
-        rootedSessionOwnCount: count,
+        rootedSessionCount: rooted.count,
+        rootedSessionOwnCount: rooted.ownCount,
         onWorktreeStart: ({ id }) => itemActions.startSessionIn(id),
         copyShortcut: true,
         worktreeActions: {
           onDetach: () => removal?.type === 'action' && removal.onSelect(),
           canRecreate: recreation.canRecreate,
           onRecreate: recreation.recreate,
+          onDelete: setDeleted,
           onOpenTerminal: ({ worktreeId, repo }) => itemActions.openTerminalIn(worktreeId, repo.id),
           ...(path !== null && {
             onContinueOperation: () => operations.onContinue(path),

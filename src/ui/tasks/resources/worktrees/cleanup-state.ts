@@ -9,7 +9,7 @@ export interface WorktreeCleanupEntry {
   /** Absent until it has arrived. */
   guard?: WorktreeDeletionGuard | undefined
   guardFailed: boolean
-  /** How many sessions, of any task, work in it. */
+  /** How many agents, of any task, run in it. */
   rootedSessions: number
 }
 

@@ -2,10 +2,10 @@ import { useEffect, useState } from 'react'
 import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
-import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { useWorktreeDeletionGuard } from '#ui/tasks/data/task-worktrees.ts'
 import { planWorktreeCleanup, type WorktreeCleanupPlan } from './cleanup-state.ts'
+import { useRootedSessions } from './rooted-sessions.ts'
 
 /** Git answers within seconds, unless the disk or a remote hangs. */
 const longestCheckMs = 15_000
@@ -15,6 +15,8 @@ export interface WorktreeDeletionCheck {
   reposPending: boolean
   worktreePath: string | null
   guard: { data: WorktreeDeletionGuard | undefined; isError: boolean }
+  /** Reads once more what would be lost. */
+  checkAgain: () => Promise<WorktreeDeletionGuard | undefined>
 }
 
 /** Asks what would be lost with a worktree, beside what the task itself has there. */
@@ -35,6 +37,7 @@ export function useWorktreeDeletionCheck(
     reposPending: repos.isPending,
     worktreePath,
     guard: { data: answer?.data, isError: answer?.isError ?? false },
+    checkAgain: async () => (await answer?.refetch())?.data,
   }
 }
 
@@ -51,9 +54,7 @@ export function useWorktreeCleanupPlan(
   deleteBranches: boolean,
 ): WorktreeCleanupCheck {
   const { repo, reposPending, worktreePath, guard } = check
-  const { data: rootedSessions = 0 } = useAgentSessions(
-    (sessions) => sessions.filter(({ worktreeId }) => worktreeId === worktree.worktreeId).length,
-  )
+  const { count: rootedSessions } = useRootedSessions(worktree.worktreeId, worktree.taskId)
   const entry = {
     worktree,
     repoKnown: repo !== null && worktreePath !== null,

@@ -1,0 +1,121 @@
+import { useMutation } from '@tanstack/react-query'
+import { useState } from 'react'
+import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
+import type { WorktreeResource } from '#common/tasks/task-resources.ts'
+import { baseName } from '#common/text/base-name.ts'
+import { fatesOfWorktree } from '#ui/changes/worktrees/deletion-plan.ts'
+import { DeletionCheckStatus, LockedWorktreeLine } from '#ui/changes/worktrees/deletion-views.tsx'
+import { fateTexts } from '#ui/changes/worktrees/fate-texts.ts'
+import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '#ui/components/primitives/dialog/dialog.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import type { WorktreeCleanupPlan } from './cleanup-state.ts'
+import { useWorktreeCleanupPlan, useWorktreeDeletionCheck } from './deletion-check.ts'
+import styles from './worktree.module.css'
+
+interface DeleteWorktreeDialogProps {
+  taskId: string
+  worktree: WorktreeResource
+  onClose: () => void
+}
+
+/** Names what goes with a worktree before it is deleted. */
+export function DeleteWorktreeDialog({ taskId, worktree, onClose }: DeleteWorktreeDialogProps) {
+  const t = useTranslation()
+  const { git } = useBackendClient()
+  const [deleteBranch, setDeleteBranch] = useState(false)
+  const [hasNews, setNews] = useState(false)
+  const check = useWorktreeDeletionCheck(worktree, taskId, true)
+  const { cleanup, checking } = useWorktreeCleanupPlan(worktree, check, deleteBranch)
+  const [row] = cleanup.plan.rows
+
+  const deletion = useMutation({
+    async mutationFn({ guard, atRisk }: { guard: WorktreeDeletionGuard; atRisk: boolean }) {
+      const { repo, worktreePath } = check
+      if (!repo || worktreePath === null) return
+      // The person agreed to what they were shown, and to no more than that.
+      const now = atRisk ? await check.checkAgain() : guard
+      const isSame =
+        now &&
+        JSON.stringify(fatesOfWorktree(now, deleteBranch)) === JSON.stringify(fatesOfWorktree(guard, deleteBranch))
+      setNews(!isSame)
+      if (!isSame) return
+      await git.deleteWorktree(repo.path, repo.id, worktreePath, { taskId, force: atRisk, unlock: guard.lock !== null })
+      onClose()
+      const { branch, headSha } = guard
+      if (!deleteBranch || branch === null) return
+      const options = { force: true, ...(headSha !== null && { expected: headSha }) }
+      await git
+        .deleteLocalBranch(repo.id, branch, options)
+        .catch((err: Error) => reportTaskFailure('taskDetail.wtDelete.branchFailed', err))
+    },
+    // The back end tells every window of a failure.
+  })
+  const name = worktree.branch ?? baseName(worktree.path ?? '')
+  return (
+    <Dialog open onOpenChange={(next) => !next && !deletion.isPending && onClose()}>
+      <DialogContent role="alertdialog">
+        <DialogHeader>
+          <DialogTitle>{t('taskDetail.wtDelete.title', { name })}</DialogTitle>
+          <DialogDescription>{t('taskDetail.wtDelete.body')}</DialogDescription>
+        </DialogHeader>
+        {checking && <DeletionCheckStatus label={t('taskDetail.wtDelete.checking')} />}
+        {row && (
+          <div className={styles.fates}>
+            <ul>
+              {row.fates.map((fate) => (
+                <li key={fate.kind}>{fateTexts(t, fate).sentence}</li>
+              ))}
+            </ul>
+            {row.guard.lock && <LockedWorktreeLine lock={row.guard.lock} />}
+            {row.guard.branch !== null && (
+              <label>
+                <Checkbox checked={deleteBranch} onCheckedChange={(next) => setDeleteBranch(next === true)} />
+                {t('taskDetail.wtDelete.branch', { branch: row.guard.branch })}
+              </label>
+            )}
+          </div>
+        )}
+        {!checking && !row && <KeptReason cleanup={cleanup} />}
+        {hasNews && <p role="alert">{t('taskDetail.wtDelete.changed')}</p>}
+        <DialogFooter>
+          <Button onClick={onClose} disabled={deletion.isPending}>
+            {t('common.cancel')}
+          </Button>
+          <Button
+            variant="destructive"
+            disabled={!row}
+            loading={deletion.isPending}
+            onClick={() => row && deletion.mutate(row)}
+          >
+            {t('taskDetail.wtDelete.confirm')}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** Why a worktree can't be deleted. */
+function KeptReason({ cleanup: { plan, held } }: { cleanup: WorktreeCleanupPlan }) {
+  const t = useTranslation()
+  const [shared] = plan.kept
+  const [left] = held
+  if (shared) {
+    const names = new Intl.ListFormat(t.locale).format(shared.otherTasks.map(({ taskName }) => taskName))
+    return <p role="alert">{t('taskDetail.wtDelete.kept', { names })}</p>
+  }
+  if (left?.reason === 'inUse')
+    return <p role="alert">{t('taskDetail.inUse.deleteWorktree', { count: left.sessions })}</p>
+  return <p role="alert">{t('taskDetail.wtDelete.unavailable')}</p>
+}
