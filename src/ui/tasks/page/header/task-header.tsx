@@ -8,6 +8,7 @@ import { IconToggleButton } from '#ui/components/primitives/button/icon-button.t
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
 import { useSetTaskStarred, useUnarchiveTask, useUpdateTask } from '#ui/tasks/data/tasks.ts'
+import { TaskNameGeneratingMark } from '#ui/tasks/resources/actions/task-name-generating-mark.tsx'
 import { ArchivedSinceText } from './archived-task.tsx'
 import { StagePicker } from './stage-picker.tsx'
 import { TaskMenu } from './task-menu.tsx'
@@ -58,6 +59,7 @@ export function TaskHeader({ task, lead, switcher, isPhone = false, onDeleted }:
             onCommit={(next) => rename.mutate({ taskId, name: next })}
           />
         </PageTitle>
+        <TaskNameGeneratingMark taskId={taskId} />
         {groupName && (
           <HideFromStage at={2}>
             <span className={styles.group}>{groupName}</span>

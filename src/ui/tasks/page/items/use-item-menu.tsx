@@ -1,4 +1,4 @@
-import { CircleX, Trash2 } from 'lucide-react'
+import { CircleX, TextCursorInput, Trash2 } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import type { FolderResource, TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
@@ -11,6 +11,8 @@ import { entriesOf, type MenuEntry, type MenuSection } from '#ui/tasks/menus/men
 import { linkActionSections } from '#ui/tasks/menus/sections/link-sections.ts'
 import { worktreeMenuSections } from '#ui/tasks/menus/sections/worktree-sections.ts'
 import { useResourceMenu } from '#ui/tasks/resources/actions/use-resource-menu.tsx'
+import { requestResourceRename } from '#ui/tasks/resources/actions/rename-requests.ts'
+import { canRenameResource } from '#ui/tasks/resources/actions/use-resource-rename.ts'
 import { DeleteWorktreeDialog } from '#ui/tasks/resources/worktrees/delete-worktree-dialog.tsx'
 import { useWorktreeRecreation } from '#ui/tasks/resources/worktrees/recreation.ts'
 import { useRootedSessions } from '#ui/tasks/resources/worktrees/rooted-sessions.ts'
@@ -68,7 +70,11 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
     }
   }
   if (resource.kind !== 'worktree') {
-    return { sections: [leadSection, ...resourceMenu.sections], dialog: resourceMenu.removeDialog }
+    const renameSection = {
+      id: 'rename',
+      items: canRenameResource(resource) ? [renameEntry(t, page, resource.id)] : [],
+    }
+    return { sections: [leadSection, renameSection, ...resourceMenu.sections], dialog: resourceMenu.removeDialog }
   }
 
   const removal = resourceMenu.sections.flatMap(({ items }) => items).find(({ id }) => id === 'remove-resource')
@@ -106,6 +112,19 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
     ),
   }
 }
+
+/** The new name is written where the resource is shown. */
+const renameEntry = (t: Translator, { tabs }: TaskPage, resourceId: string): MenuEntry => ({
+  id: 'rename-resource',
+  type: 'action',
+  label: t('taskDetail.action.rename'),
+  icon: TextCursorInput,
+  handsOffFocus: true,
+  onSelect() {
+    tabs.open({ kind: 'resource', resourceId }, 'permanent')
+    requestResourceRename(resourceId)
+  },
+})
 
 const terminalSection = (t: Translator, terminal: ListedTerminal, actions: TaskPage['itemActions']): MenuSection => ({
   id: 'terminal',
