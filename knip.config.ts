@@ -209,6 +209,7 @@ export const waiting = [
   // For previews of tasks, and the chips of what belongs to them.
   'src/ui/tasks/menus/{drawing/external-trigger-menu,rows/{session-rows,tone-tile}}.tsx',
   'src/ui/tasks/menus/links/{combined-queries,link-items}.ts',
+  'src/ui/tasks/resources/{actions/resource-address.ts,links/{link-reveals.ts,task-links-view.tsx}}',
   // For the palette that searches all conversations, and for links that name what to look for in one.
   'src/ui/tasks/search/transcript-pages.ts',
   'src/ui/session/transcript/hits/{hit-groups.ts,transcript-hit-groups.tsx}',

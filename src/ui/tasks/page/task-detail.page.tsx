@@ -9,6 +9,7 @@ import { usePendingLaunch } from '#ui/tasks/launch/pending-launches.ts'
 import { Mascot } from '#ui/tasks/launch/stage/mascot.tsx'
 import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.tsx'
 import { useTasks } from '../data/tasks.ts'
+import { FileOverlayHost } from '../resources/files/file-overlay.tsx'
 import { forgetLayoutsExcept } from './layout/page-layout.ts'
 import { TaskDetailView } from './task-detail-view.tsx'
 import styles from './page.module.css'
@@ -35,7 +36,13 @@ export default function TaskDetailPage() {
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- once is enough
   }, [isRead])
 
-  if (task) return <TaskDetailView key={taskId} task={task} search={search} onLeave={goBack} />
+  if (task) {
+    return (
+      <FileOverlayHost key={taskId}>
+        <TaskDetailView task={task} search={search} onLeave={goBack} />
+      </FileOverlayHost>
+    )
+  }
   if (pending) return <PendingLaunchPane taskId={taskId} onLeave={goBack} />
   if (tasks) {
     return (
