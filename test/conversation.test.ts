@@ -95,5 +95,6 @@ test('a person and an agent go on after a reload and a killed back end, in two w
   await page.getByRole('button', { name: 'Actions of this tab' }).click()
   await page.getByRole('menuitem', { name: 'Archive session' }).click()
   await page.getByRole('button', { name: 'Undo' }).click()
+  await page.getByRole('navigation').getByRole('button', { name: 'Add our opening hours' }).first().click()
   await expectSame(page, all)
 }, 300_000)
