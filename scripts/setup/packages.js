@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { installWithApt } from './apt.js'
 import { withLock } from './lock.js'
 import { SetupError } from './machine.js'
 
@@ -19,6 +20,7 @@ const stamp = join(root, 'node_modules/.installed')
 export async function preparePackages() {
   return withLock(setupLock, async () => {
     if (arePackagesCurrent()) return false
+    await provideNodeLibrary()
     console.error('Installing packages…')
     rmSync(stamp, { force: true })
     const wanted = wantedStamp()
@@ -41,6 +43,21 @@ function wantedStamp() {
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex')
   return `${process.platform}-${process.arch} ${hash}`
+}
+
+/** The pinned Node.js starts with this library alone, and a bare Debian lacks it. */
+async function provideNodeLibrary() {
+  const isThere = () => {
+    const { stdout } = spawnSync('/sbin/ldconfig', ['-p'], { encoding: 'utf8' })
+    // A system without that list has its own way with libraries.
+    return process.platform !== 'linux' || !stdout || stdout.includes('libatomic.so.1')
+  }
+  if (isThere()) return
+  await installWithApt(['libatomic1'])
+  if (isThere()) return
+  throw new SetupError(
+    'Node.js needs the library libatomic.so.1. Install it (on Debian: sudo apt-get install libatomic1) and run the command again.',
+  )
 }
 
 async function runNpm(/** @type {string[]} */ args) {

@@ -1,6 +1,6 @@
-import { spawnSync } from 'node:child_process'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { findProgram } from '#platform/find-program.ts'
+import { installWithApt } from './apt.js'
 
 interface SystemProgram {
   /** The package that brings it, by package manager. Where none is named, the system has it or it isn't needed there. */
@@ -46,7 +46,7 @@ export const hasSystemProgram = (name: SystemProgramName): boolean =>
 export async function provideSystemPrograms(names: readonly SystemProgramName[]): Promise<boolean> {
   const listMissing = () => names.filter((name) => !hasSystemProgram(name))
   if (listMissing().length === 0) return true
-  if (findProgram(['apt-get'])) await installWithApt(listMissing())
+  await installWithApt(listMissing().map((name) => describe(name).apt))
 
   const missing = listMissing()
   const advice = describeInstall(missing)
@@ -54,28 +54,6 @@ export async function provideSystemPrograms(names: readonly SystemProgramName[])
   if (advice || isFatal)
     console.error(`This machine lacks: ${missing.join(', ')}.${advice && ` To install:\n  ${advice}`}`)
   return !isFatal
-}
-
-async function installWithApt(names: SystemProgramName[]): Promise<void> {
-  const packages = names.map((name) => describe(name).apt)
-  const isRoot = process.getuid?.() === 0
-  if (!isRoot && !(findProgram(['sudo']) && (await agrees(`Install ${packages.join(', ')} with sudo apt-get?`)))) return
-  console.error(`Installing ${packages.join(', ')}…`)
-  const aptGet = (...args: string[]) => {
-    const command = ['env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-qq', ...args]
-    const [file, ...rest] = isRoot ? command : ['sudo', ...command]
-    spawnSync(file!, rest, { stdio: ['inherit', 'ignore', 'inherit'] })
-  }
-  // One source that is down fails the update, and the others may still serve; what is missing afterwards is told.
-  aptGet('update')
-  aptGet('install', '--yes', '--no-install-recommends', ...packages)
-}
-
-async function agrees(question: string): Promise<boolean> {
-  if (!process.stdin.isTTY) return false
-  const { createInterface } = await import('node:readline/promises')
-  using terminal = createInterface({ input: process.stdin, output: process.stderr })
-  return /^(y|yes|)$/i.test((await terminal.question(`${question} [Y/n] `)).trim())
 }
 
 /** The one command that installs them on this system; empty when no package manager has any. */

@@ -1,0 +1,36 @@
+import { spawnSync } from 'node:child_process'
+
+/**
+ * Installs packages of the system where `apt-get` can: as root at once, else with `sudo` after one question. What is still
+ * missing afterwards, the caller tells.
+ * @param {string[]} packages
+ */
+export async function installWithApt(packages) {
+  if (spawnSync('apt-get', ['--version']).error) return
+  const isRoot = process.getuid?.() === 0
+  if (!isRoot) {
+    if (spawnSync('sudo', ['--version']).error) return
+    if (!(await agrees(`Install ${packages.join(', ')} with sudo apt-get?`))) return
+  }
+  console.error(`Installing ${packages.join(', ')}…`)
+  const aptGet = (/** @type {string[]} */ ...args) => {
+    const command = ['env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-qq', ...args]
+    const [file = '', ...rest] = isRoot ? command : ['sudo', ...command]
+    spawnSync(file, rest, { stdio: ['inherit', 'ignore', 'inherit'] })
+  }
+  // One source that is down fails the update, and the others may still serve.
+  aptGet('update')
+  aptGet('install', '--yes', '--no-install-recommends', ...packages)
+}
+
+/** @param {string} question */
+async function agrees(question) {
+  if (!process.stdin.isTTY) return false
+  const { createInterface } = await import('node:readline/promises')
+  const terminal = createInterface({ input: process.stdin, output: process.stderr })
+  try {
+    return /^(y|yes|)$/i.test((await terminal.question(`${question} [Y/n] `)).trim())
+  } finally {
+    terminal.close()
+  }
+}
