@@ -5,7 +5,7 @@ import { useMemo, useState, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { baseName } from '#common/text/base-name.ts'
-import { StatusDot } from '#ui/components/primitives/badges/badge.tsx'
+import { StatusDot, type StatusDotProps } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
@@ -250,7 +250,7 @@ function RowText({ title, about, at }: RowTextProps) {
 interface RowProps extends RowTextProps {
   /** Where the row leads: to a task, or to a session that has none. */
   place: { taskId: string } | { session: string }
-  tone?: string | null | undefined
+  tone?: StatusDotProps['tone']
   pulse?: boolean | undefined
   /** Beside the link. */
   children?: ReactNode
@@ -264,7 +264,7 @@ function Row({ place, tone, pulse = false, children, ...text }: RowProps) {
   return (
     <li className={styles.item}>
       <Link {...target} className={styles.row}>
-        <StatusDot aria-hidden size="sm" pulse={pulse} data-tone={tone} className={styles.dot} />
+        <StatusDot aria-hidden size="sm" pulse={pulse} tone={tone} />
         <RowText {...text} />
       </Link>
       {children}

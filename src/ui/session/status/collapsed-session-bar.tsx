@@ -19,7 +19,7 @@ export function CollapsedSessionBar({ session, onExpand }: CollapsedSessionBarPr
   const { tone, pulse } = sessionStatusDot(session)
   return (
     <div className={styles.bar}>
-      <StatusDot aria-hidden size="sm" pulse={pulse} data-tone={tone} className={styles.dot} />
+      <StatusDot aria-hidden size="sm" pulse={pulse} tone={tone} />
       <span className={styles.line}>{agentStateLabel(t, session, now)}</span>
       <Button size="sm" variant="secondary" onClick={onExpand}>
         {t('chat.collapsed.reply')}

@@ -84,7 +84,7 @@ export function ProgramProcessRows({ terminalId, summary, now }: SummaryProps & 
         <ul className={styles.rows}>
           {rows.slice(0, maxRows).map((row) => (
             <li key={row.id}>
-              <StatusDot aria-hidden size="sm" data-tone={row.state} className={styles.dot} />
+              <StatusDot aria-hidden size="sm" tone={row.state} />
               <span className={styles.line}>{row.title?.trim() || row.msg?.trim() || row.app || row.id}</span>
               <span className={styles.hint}>{t(programStatusLabelKey(row))}</span>
               <StatusAge at={Date.parse(row.updatedAt)} now={now} />

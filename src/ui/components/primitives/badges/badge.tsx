@@ -21,11 +21,17 @@ export interface StatusDotProps extends ComponentProps<'span'> {
   /** 6, 8 and 10 pixels. */
   size?: 'sm' | 'md' | 'lg'
   pulse?: boolean
+  /** What a session or program does; null while it rests. */
+  tone?: 'attention' | 'blocked' | 'danger' | 'error' | 'working' | 'done' | 'unread' | 'idle' | null | undefined
 }
 
-/** In the colour of the text around it. Hide it from assistive technology, or give it the role `img` and a name. */
-export const StatusDot = ({ size = 'md', pulse = false, className, ...props }: StatusDotProps) => (
-  <span {...props} className={mergeClassNames(styles.dot, styles[`dot-${size}`], pulse && styles.pulse, className)} />
+/** In the colour of the text around it, unless it has a tone. Hide it from assistive technology, or give it the role `img` and a name. */
+export const StatusDot = ({ size = 'md', pulse = false, tone, className, ...props }: StatusDotProps) => (
+  <span
+    {...props}
+    data-tone={tone === null ? 'idle' : tone}
+    className={mergeClassNames(styles.dot, styles[`dot-${size}`], pulse && styles.pulse, className)}
+  />
 )
 
 export interface ToneDotProps extends ComponentProps<'span'> {

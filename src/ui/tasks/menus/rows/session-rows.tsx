@@ -14,6 +14,7 @@ import type { ResourceRowModel } from '../resource-row-model.ts'
 import styles from './rows.module.css'
 import { SessionAgentBadge } from './session-agent-badge.tsx'
 import { homeKindOf } from './session-home.ts'
+import { toneClass } from './tone-class.ts'
 
 interface SessionRowContext {
   t: Translator
@@ -36,9 +37,7 @@ export function sessionRowModel(session: SessionRecord, context: SessionRowConte
     meta: (
       <span className={styles.meta}>
         {isTimed && <Clock aria-hidden className={iconClass('sm')} />}
-        <span data-tone={tone} className={styles.state}>
-          {state}
-        </span>
+        <span className={toneClass(tone)}>{state}</span>
         {` · ${place}`}
       </span>
     ),
@@ -46,7 +45,7 @@ export function sessionRowModel(session: SessionRecord, context: SessionRowConte
     dot: (
       <span className={styles.meta}>
         {session.external && <MonitorUp aria-hidden className={iconClass('sm')} />}
-        <StatusDot size="sm" role="img" aria-label={state} pulse={pulse} data-tone={tone} className={styles.dot} />
+        <StatusDot size="sm" role="img" aria-label={state} pulse={pulse} tone={tone} />
       </span>
     ),
   }

@@ -5,7 +5,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { describeSessionAgent } from '#ui/dashboard/model/session-agent.ts'
 import { applyCapabilityCatalog } from '#ui/session/data/capabilities/apply-catalog.ts'
-import { sessionStatusDot, type SessionStatusDot } from '#ui/session/status/status-dot.ts'
+import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
 import { accountIdOf } from '#ui/session/view/accounts/use-account-data.ts'
 import { agentErrorText } from '#ui/session/view/status/agent-error-text.ts'
 import {
@@ -16,9 +16,9 @@ import {
   sessionWaitText,
 } from '#ui/session/view/status/attention.ts'
 import { agentStateLabel, turnRetryWaitText, usageLimitWait } from '#ui/session/view/status/state-label.ts'
-import styles from './rows.module.css'
 import { homeKindOf } from './session-home.ts'
 import { terminalFolderPlacement } from './terminal-rows.tsx'
+import { toneClass } from './tone-class.ts'
 
 /** All that a tooltip can tell of a session. */
 export interface SessionTooltipData {
@@ -59,13 +59,6 @@ interface SessionTooltipOptions {
   now?: number
 }
 
-const dotClasses: Record<NonNullable<SessionStatusDot['tone']>, string | undefined> = {
-  attention: styles.attention,
-  danger: styles.danger,
-  working: styles.working,
-  unread: styles.unread,
-}
-
 const maxBackgroundTasks = 5
 
 export function sessionTooltipModel(
@@ -93,7 +86,7 @@ export function sessionTooltipModel(
     observed: session.observed !== undefined,
     ...accountTexts(session, accounts, agent.accountOrdinal),
     ...(agent.accountColor && { accountColor: agent.accountColor }),
-    status: { label: agentStateLabel(t, session, now), dotClass: tone ? dotClasses[tone] : undefined, pulse },
+    status: { label: agentStateLabel(t, session, now), dotClass: toneClass(tone), pulse },
     ...(detail && { statusDetail: detail }),
     ...(item?.kind === 'program' && { reports: attentionTitle(item, t), reportsHint: attentionHint(item, t) }),
     branch,
