@@ -1,4 +1,5 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { startBrowser } from './kit/browser.ts'
@@ -83,7 +84,26 @@ test('a note is written, ticked and restored without losing a word, and a lost w
   await expect.poll(() => existsSync(worktreePath)).toBe(true)
   await page.getByText('Last commit').waitFor()
   await screenshot('worktree')
-}, 240_000)
+
+  await page.getByRole('button', { name: 'Plan' }).first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Rename' }).click()
+  await page.getByRole('textbox', { name: 'Name' }).fill('Wheels')
+  await page.keyboard.press('Enter')
+  await expect.poll(async () => (await readNote())?.title).toBe('Wheels')
+
+  const repoConfig = { repoId, repoPath, strategy: 'new-branch', branchName: 'bolt' } as const
+  const { worktreePath: boltPath } = await app.createTaskWorktree(task.id, repoConfig)
+  writeFileSync(join(boltPath, 'bolt.txt'), 'M8')
+  await page.getByRole('button', { name: 'bolt' }).first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Delete worktree…' }).click()
+  const dialog = page.getByRole('alertdialog')
+  await dialog.getByText('1 uncommitted file is lost.').waitFor()
+  await dialog.getByRole('checkbox').click()
+  await screenshot('delete')
+  await dialog.getByRole('button', { name: 'Delete worktree' }).click()
+  await expect.poll(() => existsSync(boltPath)).toBe(false)
+  await expect.poll(() => repository.git('branch', '--list', 'bolt')).toBe('')
+}, 300_000)
 
 test('a linked issue and pull request show what their host tells of them', async () => {
   const github = new GitHubStandIn()

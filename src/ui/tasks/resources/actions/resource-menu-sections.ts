@@ -1,5 +1,11 @@
 import { MessageSquarePlus } from 'lucide-react'
-import type { FileResource, FolderResource, NoteResource, TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import type {
+  FileResource,
+  FolderResource,
+  LinkResource,
+  NoteResource,
+  TaskResourceRecord,
+} from '#common/tasks/task-resources.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { entriesOf, type MenuEntry, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
 import { linkMenuEntries } from '#ui/tasks/menus/sections/link-sections.ts'
@@ -9,7 +15,8 @@ import { fileMenuEntries, folderMenuEntries } from '#ui/tasks/menus/sections/pat
 /** What the place around a resource can do with it. An entry without its callback is absent. */
 export interface ResourceMenuHandlers {
   onOpenUrl: (url: string) => void
-  onCopyText?: (text: string) => void
+  /** Reads again how a pull request or issue stands. */
+  onRefreshLink?: (link: LinkResource) => Promise<unknown>
   onSaveNote?: (note: NoteResource, content: string) => void
   onOpenWithDefaultApp?: (file: FileResource) => void
   onReveal?: (file: FileResource) => void
@@ -39,12 +46,14 @@ export function resourceMenuSections(
   { removeItem, noteContent }: { removeItem: MenuEntry | undefined; noteContent: string | undefined },
 ): MenuSection[] {
   if (resource.kind === 'link') {
-    const { onRemove } = handlers
+    const { onRefreshLink, onRemove } = handlers
+    const isItem = resource.linkKind === 'pr' || resource.linkKind === 'issue'
     const { open, copy, remove } = linkMenuEntries(
       t,
       { kind: 'bound', link: resource },
       {
         onOpenUrl: handlers.onOpenUrl,
+        ...(isItem && onRefreshLink && { onRefresh: () => onRefreshLink(resource) }),
         onDetach: onRemove,
         onDeleteLink: onRemove,
         detachPending: handlers.removePending ?? false,
@@ -78,18 +87,18 @@ function entriesOfResource(
   handlers: ResourceMenuHandlers,
   content: string | undefined,
 ): EntryGroups {
-  const { onCopyText: onCopyPath, onSaveFile: onSave, opensOutside } = handlers
+  const { onSaveFile: onSave, opensOutside } = handlers
   switch (resource.kind) {
     case 'note':
       return noteMenuEntries(t, resource, { ...handlers, content })
     case 'file':
-      return fileMenuEntries(t, resource, { ...handlers, onCopyPath, onSave })
+      return fileMenuEntries(t, resource, { ...handlers, onSave })
     case 'folder':
-      return folderMenuEntries(t, resource, { onCopyPath, opensOutside })
+      return folderMenuEntries(t, resource, { opensOutside })
     case 'worktree': {
       const { path, goneAt } = resource
       if (path === null) return { openExt: [], copy: [] }
-      return folderMenuEntries(t, { path, onDisk: goneAt === null }, { onCopyPath, opensOutside })
+      return folderMenuEntries(t, { path, onDisk: goneAt === null }, { opensOutside })
     }
   }
 }

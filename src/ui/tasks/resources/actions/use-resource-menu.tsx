@@ -1,11 +1,11 @@
 import { Trash2, Unlink } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
-import { copyTextToClipboard } from '#ui/components/primitives/clipboard/clipboard.ts'
+import type { LinkResource, TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
 import { useTaskNote } from '#ui/tasks/data/notes.ts'
+import { useRefreshTaskLinks } from '#ui/tasks/data/task-links.ts'
 import { RemoveResourceConfirm, useResourceRemoval } from '#ui/tasks/dialogs/resources/use-resource-removal.tsx'
 import { useTaskFileActions } from '#ui/tasks/dialogs/resources/use-task-file-actions.ts'
 import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
@@ -32,6 +32,13 @@ export function useResourceMenu(
   const opensOutside = useOutsideApps() !== null
   const removal = useResourceRemoval(taskId, { links: resource.kind === 'link' })
 
+  // The menu tells of a failure itself.
+  const refreshing = useRefreshTaskLinks({ failed: null })
+  async function refreshLink({ id: bindingId }: LinkResource) {
+    const { status } = await refreshing.mutateAsync({ taskId, bindingId, force: true })
+    if (status === 'failed') throw new Error(t('taskDetail.action.refreshLinkNoAnswer'))
+  }
+
   const texts = resourceRemovalTexts(t, resource)
   const isDestructive = texts.confirmVariant === 'destructive'
   const remove = onRemove ?? (() => removal.request(resource))
@@ -41,7 +48,7 @@ export function useResourceMenu(
     resource,
     {
       onOpenUrl: openExternalAddress,
-      onCopyText: (text) => void copyTextToClipboard(text),
+      onRefreshLink: refreshLink,
       opensOutside,
       ...fileActions,
       ...handlers,
