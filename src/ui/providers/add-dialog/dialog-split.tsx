@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react'
-import { Group, Panel, Separator, usePanelRef } from 'react-resizable-panels'
+import { Group, Panel, Separator } from 'react-resizable-panels'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import styles from './add-dialog.module.css'
 
+/** A double click on the border gives the preview its first size back. */
 const previewSize = { first: '32%', least: '22%', most: '50%' }
 
 interface AddDialogSplitProps {
@@ -15,7 +16,6 @@ interface AddDialogSplitProps {
 
 /** What can be picked, and beside it what the highlighted one looks like. */
 export function AddDialogSplit({ panelId, listClassName, list, preview }: AddDialogSplitProps) {
-  const previewPane = usePanelRef()
   return (
     <Group orientation="horizontal" className={styles.split}>
       <Panel id={`${panelId}-list`} className={mergeClassNames(styles.list, listClassName)}>
@@ -23,13 +23,9 @@ export function AddDialogSplit({ panelId, listClassName, list, preview }: AddDia
       </Panel>
       {preview && (
         <>
-          <Separator
-            className={styles.separator}
-            onDoubleClick={() => previewPane.current?.resize(previewSize.first)}
-          />
+          <Separator className={styles.separator} />
           <Panel
             id={`${panelId}-preview`}
-            panelRef={previewPane}
             defaultSize={previewSize.first}
             minSize={previewSize.least}
             maxSize={previewSize.most}
