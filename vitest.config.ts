@@ -14,25 +14,41 @@ const chaiConfig = { truncateThreshold: 2000 }
 /** Whoever tests at their desk sees every failure. CI decides on hours of work, so it tries once more and names the test. */
 const retry = process.env.CI ? 1 : 0
 
+/** Tests whose modules Vite has to prepare: pages hold JSX and styles, and the last two replace a module. */
+const transformed = [
+  'src/ui/**/*.test.ts',
+  'src/backend/agents/terminal/terminal-rules.test.ts',
+  'src/backend/server/handlers/git/without-git.test.ts',
+]
+
+const onNode = {
+  environment: 'node',
+  // No test meets the agent programs and logins of this machine.
+  env: { ORVANE_AGENTS: 'none' },
+  setupFiles: [...setupFiles, 'test/report-failures.ts'],
+  chaiConfig,
+  // Some run git hundreds of times, beside tests that open windows.
+  testTimeout: 3 * patientMs,
+  hookTimeout: 3 * patientMs,
+  expect: expectations,
+  retry,
+}
+
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
+          ...onNode,
           name: 'node',
           include: ['src/**/*.test.ts', 'test/**/*.test.ts', 'scripts/**/*.test.ts'],
-          environment: 'node',
-          // No test meets the agent programs and logins of this machine.
-          env: { ORVANE_AGENTS: 'none' },
-          setupFiles: [...setupFiles, 'test/report-failures.ts'],
-          chaiConfig,
-          // Some run git hundreds of times, beside tests that open windows.
-          testTimeout: 3 * patientMs,
-          hookTimeout: 3 * patientMs,
-          expect: expectations,
-          retry,
+          exclude: transformed,
+          setupFiles: ['test/quick-imports.ts', ...onNode.setupFiles],
+          // Node runs our TypeScript as it is, also in the product.
+          experimental: { viteModuleRunner: false, nodeLoader: false },
         },
       },
+      { test: { ...onNode, name: 'transformed', include: transformed } },
       {
         plugins: [react()],
         // A package that is found late makes Vite reload the page in the middle of a test.
