@@ -20,14 +20,12 @@ describe.skipIf(noWindows)('the launcher window', { timeout: 300_000 }, () => {
     showLauncher()
     const launcher = windows.launcher()!
     expect(shell.windows()).toEqual([launcher])
-    await see(launcher, `document.activeElement.getAttribute('aria-label')`).toBe('First message')
-    await see(launcher, `!!document.querySelector('[role=radio][aria-checked=true], input[type=radio]:checked')`).toBe(
-      true,
-    )
+    await see(launcher, `document.activeElement.getAttribute('aria-label')`).toBe('What is to be done')
     await launcher.page.devtools.send('Input.insertText', { text: 'Say hello' })
     await see(
       launcher,
-      `[...document.querySelectorAll('button')].filter(({ textContent }) => textContent === 'Start')
+      `[...document.querySelectorAll('button:enabled:not([aria-disabled=true])')]
+        .filter((button) => (button.ariaLabel ?? button.textContent) === 'Start task')
         .map((button) => setTimeout(() => button.click(), 50)).length`,
     ).toBe(1)
 
