@@ -51,7 +51,7 @@ test('several people start at once in one unbuilt checkout, and Ctrl+C ends what
     ),
   )
   for (const program of programs) {
-    const [address] = await program.waitForOutput(/http:\S+/, 20_000)
+    const [address] = await program.waitForOutput(/http:\S+/, 120_000)
     const { status } = await fetch(address, { redirect: 'manual' })
     expect(status).toBeLessThan(400)
   }

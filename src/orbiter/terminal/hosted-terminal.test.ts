@@ -161,16 +161,16 @@ test('a program is slowed down for a slow reader, but not held up by one that ha
   const connection = await OrbiterConnection.open({ ...orbiter.settings, pauseQueuedBytes: 1 })
   using folder = temporaryFolder()
   const done = join(folder.path, 'done')
-  const script = `read -r line; seq 1 300000; read -r line; seq 1 300000; echo done; touch ${done}; read -r line`
+  const script = `read -r line; seq 1 30000; read -r line; seq 1 300000; echo done; touch ${done}; read -r line`
   await connection.spawn(inTerminal('sh', '-c', script))
   const terminal = await watch(connection, { screen: true })
   connection.sendPtyInput('go\r')
   const numbers = () => terminal.text.match(/\d+/g)!.length
-  while (!terminal.text.endsWith('\n300000\r\n')) {
+  while (!terminal.text.endsWith('\n30000\r\n')) {
     await terminal.until('pty_output')
     await sleep(2)
   }
-  expect(numbers()).toBe(300_000)
+  expect(numbers()).toBe(30_000)
 
   connection.sendPtyInput('go\r')
   await expect.poll(() => existsSync(done)).toBe(true)

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdtemp, open, readdir, readFile, readlink, rm, truncate, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { zstdCompressSync } from 'node:zlib'
+import { zstdCompressSync, zstdDecompressSync } from 'node:zlib'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { readFileLines } from './file-lines.ts'
 import { createLineCursor, forEachLineInRange } from './line-cursor.ts'
@@ -62,12 +62,14 @@ test('a compressed transcript gives all its lines, or its beginning when it is t
 })
 
 test('a small compressed file that unpacks to gigabytes is left early', async () => {
+  const frame = zstdCompressSync(Buffer.alloc(16 * MiB))
+  const path = await write('bomb.zst', Buffer.concat(Array.from({ length: 1024 }, () => frame)))
   const started = performance.now()
-  const frame = zstdCompressSync(Buffer.alloc(256 * MiB))
-  const path = await write('bomb.zst', Buffer.concat(Array.from({ length: 64 }, () => frame)))
-  const compressedIn = performance.now() - started
+  zstdDecompressSync(frame)
+  const unpacked = performance.now()
   expect((await linesOf(path)).answer).toEqual({ status: 'ok', truncated: true })
-  expect(performance.now() - started - compressedIn).toBeLessThan(1000)
+  const wholeFile = 1024 * (unpacked - started)
+  expect(performance.now() - unpacked).toBeLessThan(wholeFile / 2)
 })
 
 test('what cannot be read is an answer, and no pipe is waited for', async () => {
