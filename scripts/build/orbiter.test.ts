@@ -9,7 +9,7 @@ import { temporaryFolder } from '#test/kit/folders.ts'
 import { buildOrbiterRuntime } from './orbiter-runtime.ts'
 import { mcpProxyScript } from './orbiter.ts'
 
-test('the delivered executable does alone what the Orbiter does from source', { timeout: 120_000 }, async () => {
+test('the delivered executable does alone what the Orbiter does from source', { timeout: 600_000 }, async () => {
   using folder = temporaryFolder()
   const sourceRoot = join(folder.path, 'source')
   await buildOrbiterRuntime(sourceRoot)

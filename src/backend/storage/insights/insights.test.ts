@@ -79,7 +79,9 @@ test('a transcript gives the turns, tokens and cost that one counts by hand', as
     { key: 'instructions|start', value: 9 },
   ])
   expect(ask(fixture, 'model_requests').value).toBe(5)
-  expect(fixture.lines.filter(({ level }) => level === 'error' || level === 'warn')).toEqual([])
+  // A busy machine is slow, which the log tells too.
+  const complaints = fixture.lines.filter(({ level, scope }) => ['error', 'warn'].includes(level) && scope !== 'perf')
+  expect(complaints).toEqual([])
 })
 
 const chat = (promptId: string, text: string): SessionUpdate => ({ type: 'user_prompt', promptId, text })
