@@ -77,7 +77,7 @@ export function DeleteWorktreeDialog({ taskId, worktree, onClose }: DeleteWorktr
                 <li key={fate.kind}>{fateTexts(t, fate).sentence}</li>
               ))}
             </ul>
-            {row.guard.lock && <LockedWorktreeLine lock={row.guard.lock} />}
+            {row.guard.lock && row.guard.lock.kind !== 'ownTask' && <LockedWorktreeLine lock={row.guard.lock} />}
             {row.guard.branch !== null && (
               <label>
                 <Checkbox checked={deleteBranch} onCheckedChange={(next) => setDeleteBranch(next === true)} />
