@@ -7,7 +7,7 @@ import { isProcessAlive, waitUntil } from './kit/processes.ts'
 import { createRepository } from './kit/repositories.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
-import { addAgent, startSession } from './kit/start-screen.ts'
+import { addAgent, startTask } from './kit/start-screen.ts'
 
 test('an agent is signed in from the page, the session goes on, and a sign-in that is given up leaves no process', async () => {
   using repository = await createRepository({ 'README.md': '# Shop\n' })
@@ -17,12 +17,10 @@ test('an agent is signed in from the page, the session goes on, and a sign-in th
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
   page.setDefaultTimeout(30_000)
-  const main = page.getByRole('main')
   const dialog = page.getByRole('dialog')
 
   await addAgent(page, { name: 'Waiting', ...waiting })
-  await startSession(page, { folder: repository.path, prompt: 'Hello' })
-  await main.getByRole('button', { name: 'Sign in' }).click()
+  await startTask(page, { folder: repository.path, prompt: 'Hello' })
   const { pid } = await waitUntil(() => waiting.received('authenticate')[0], { what: 'the sign-in to begin' })
   await page.keyboard.press('Escape')
   await dialog.waitFor({ state: 'detached' })
@@ -30,10 +28,9 @@ test('an agent is signed in from the page, the session goes on, and a sign-in th
 
   await page.goto(server.origin)
   await addAgent(page, { name: 'Closed', ...closed })
-  await startSession(page, { folder: repository.path, prompt: 'Hello again' })
-  await main.getByRole('button', { name: 'Sign in' }).click()
+  await startTask(page, { folder: repository.path, prompt: 'Hello again' })
   await page.getByText('You are signed in to Closed').waitFor()
-  await main.getByRole('heading', { name: 'Hello again' }).waitFor()
+  await page.getByText('You said: Hello again').waitFor()
   expect(await dialog.count()).toBe(0)
 }, 300_000)
 
@@ -59,8 +56,7 @@ esac
     const page = await browser.signIn(server)
     page.setDefaultTimeout(30_000)
 
-    await startSession(page, { folder: repository.path, prompt: 'Hello' })
-    await page.getByRole('main').getByRole('button', { name: 'Sign in' }).click()
+    await startTask(page, { folder: repository.path, prompt: 'Hello' })
     const dialog = page.getByRole('dialog')
     await dialog.getByRole('button', { name: 'Sign in with Cursor' }).click()
     await dialog.getByRole('region', { name: 'Sign-in program' }).click()

@@ -18,6 +18,8 @@ interface TaskPageEntryState {
   hadRestored: boolean
   /** The worktree's tab that was opened by itself. */
   autoWorktreeKey: string | null
+  /** The session that was opened by itself. One whose agent does not come up is gone again. */
+  autoSessionId: string | null
 }
 
 interface EntryOptions {
@@ -46,7 +48,7 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
   const entryOf = (): TaskPageEntryState => {
     if (state.current?.tabsEnabled !== tabsEnabled) {
       const hadRestored = hasStoredTabs(store, tabsEnabled)
-      state.current = { tabsEnabled, didInitChat: false, hadRestored, autoWorktreeKey: null }
+      state.current = { tabsEnabled, didInitChat: false, hadRestored, autoWorktreeKey: null, autoSessionId: null }
     }
     return state.current
   }
@@ -62,7 +64,11 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
 
   const enter = useEffectEvent(() => chooseEntry(options, entryOf(), claimEntry))
   useEffect(() => {
-    if (!entryOf().didInitChat) enter()
+    const entry = entryOf()
+    if (entry.autoSessionId !== null && isSessionGone(entry.autoSessionId, contents)) {
+      Object.assign(entry, { didInitChat: false, hadRestored: false, autoSessionId: null })
+    }
+    if (!entry.didInitChat) enter()
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- the choice is made again when what it is made from changes
   }, [tabsEnabled, sessions, terminals, resources, sections, mayShowDraft])
   return { claimEntry }
@@ -142,8 +148,16 @@ function chooseEntry(options: EntryOptions, entry: TaskPageEntryState, claimEntr
   claimEntry()
   const place = 'session' in row.item ? row.item.session : 'terminal' in row.item ? row.item.terminal : undefined
   if (place) openWorktree(placeOf(place))
-  if (row.kind !== 'terminal') tabs.open(selectionOfItem(row.item), 'preview')
+  if (row.kind === 'terminal') return
+  if ('session' in row.item) entry.autoSessionId = row.item.session.id
+  tabs.open(selectionOfItem(row.item), 'preview')
 }
+
+const isSessionGone = (id: string, { sessions, archivedSessions }: TaskContents) =>
+  sessions !== undefined &&
+  archivedSessions !== undefined &&
+  !sessions.some((session) => session.id === id) &&
+  !archivedSessions.some(({ sessionId }) => sessionId === id)
 
 const sectionRows = (sections: readonly RailSection[]) => sections.flatMap(({ rows }) => rows)
 const placeOf = ({ worktreeId, worktreePath }: { worktreeId: string; worktreePath: string }): WantedWorktree => ({
