@@ -209,7 +209,7 @@ function NewLinkFields(props: NewLinkFieldsProps) {
   const included =
     repositories.length > 0 ? 'taskSharing.includedSummary' : 'taskSharing.includedSummaryWithoutRepositories'
   return (
-    <>
+    <div className={styles.fields}>
       {organisations.length > 1 && (
         <Field label={t('taskSharing.organization')} htmlFor={id}>
           <Select value={organisation.id} onValueChange={props.onOrganisationChange}>
@@ -281,7 +281,7 @@ function NewLinkFields(props: NewLinkFieldsProps) {
         </Field>
       )}
       {files.length + sessions.length > 0 && <p className={styles.quiet}>{t('taskSharing.sensitive')}</p>}
-    </>
+    </div>
   )
 }
 
