@@ -52,6 +52,7 @@ export interface CopyValueItem {
   label: string
   icon?: IconComponent | undefined
   shortcut?: string | undefined
+  disabled?: boolean | undefined
   text: () => string | undefined | Promise<string | undefined>
 }
 
@@ -67,6 +68,7 @@ export function CopyValueMenuItem({ Item, item }: { Item: ComponentType<MenuItem
   return (
     <Item
       shortcut={item.shortcut}
+      disabled={item.disabled}
       onSelect={(event) => {
         event.preventDefault()
         logFailure('copying from a menu', copyValue())

@@ -13,7 +13,7 @@ export interface MenuSection {
 /** Its id is unique in the menu. */
 export type MenuEntry = { id: string } & (PlainEntry | SubmenuEntry | DeferredEntry)
 
-type PlainEntry = ActionEntry | CopyEntry | RefreshLinkEntry | RevealEntry
+type PlainEntry = ActionEntry | CopyEntry | RefreshLinkEntry
 
 interface ActionEntry {
   type: 'action'
@@ -38,6 +38,7 @@ interface CopyEntry {
   label: string
   icon?: IconComponent
   text: () => string | undefined | Promise<string | undefined>
+  disabled?: boolean
   shortcut?: string
 }
 
@@ -45,12 +46,6 @@ interface CopyEntry {
 export interface RefreshLinkEntry {
   type: 'refresh-link'
   onRefresh: () => Promise<unknown>
-}
-
-/** Shows a path in the file manager. Absent where the window can't do that. */
-interface RevealEntry {
-  type: 'reveal'
-  path: string
 }
 
 interface SubmenuEntry {

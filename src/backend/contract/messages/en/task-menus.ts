@@ -34,6 +34,7 @@ export const taskMenus = {
   'taskDetail.action.openToTheSide': 'Open to the side',
   'taskDetail.action.refreshLink': 'Refresh',
   'taskDetail.action.refreshLinkFailed': 'Unable to refresh the link',
+  'taskDetail.action.refreshLinkNoAnswer': 'Its host didn’t answer. Try again later.',
   'taskDetail.action.restoreSession': 'Restore session',
 
   'taskDetail.detach.file.body': 'The file stays on the disk. Agents of this task are no longer told of it.',

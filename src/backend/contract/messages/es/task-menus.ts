@@ -34,6 +34,7 @@ export const taskMenus: TranslationOf<typeof english> = {
   'taskDetail.action.openToTheSide': 'Abrir al lado',
   'taskDetail.action.refreshLink': 'Actualizar',
   'taskDetail.action.refreshLinkFailed': 'No se ha podido actualizar el enlace',
+  'taskDetail.action.refreshLinkNoAnswer': 'Su servidor no ha respondido. Inténtalo más tarde.',
   'taskDetail.action.restoreSession': 'Restaurar la sesión',
 
   'taskDetail.detach.file.body':

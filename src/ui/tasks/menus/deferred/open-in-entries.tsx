@@ -1,10 +1,10 @@
 import { useQuery } from '@tanstack/react-query'
-import { AppWindow, FolderOpen, SquareTerminal } from 'lucide-react'
+import { AppWindow, SquareTerminal } from 'lucide-react'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { revealLabelKey } from '#ui/foundation/host/shell-capabilities.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useOpenInEditor, useOpenInTerminal, useRevealInFileManager } from '#ui/shell/hosts/host-operations.ts'
+import { useOpenInEditor, useOpenInTerminal } from '#ui/shell/hosts/host-operations.ts'
+import { RevealInFileManagerMenuItem } from '../drawing/host-items.tsx'
 import type { MenuParts } from '../drawing/menu-kinds.ts'
 
 /** The applications of this computer that can open a folder. */
@@ -18,7 +18,6 @@ export function OpenInEntries({ path, parts: { Item, Separator } }: { path: stri
   })
   const openInEditor = useOpenInEditor()
   const openInTerminal = useOpenInTerminal()
-  const reveal = useRevealInFileManager()
   return (
     <>
       {editors.map(({ id: editorId, name }) => (
@@ -32,10 +31,7 @@ export function OpenInEntries({ path, parts: { Item, Separator } }: { path: stri
         <SquareTerminal aria-hidden className={iconClass()} />
         {t('hostOpen.terminal')}
       </Item>
-      <Item onSelect={() => reveal.mutate(path)}>
-        <FolderOpen aria-hidden className={iconClass()} />
-        {t(revealLabelKey())}
-      </Item>
+      <RevealInFileManagerMenuItem Item={Item} path={path} />
     </>
   )
 }

@@ -4,7 +4,7 @@ import { CopyValueMenuItem } from '#ui/components/menus/action-items.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { isDeferredEntry, type MenuEntry, type MenuSection } from '../menu-section.ts'
 import { DeferredContent, renderWorktreeMenuEntry } from '../deferred/lazy-entries.tsx'
-import { RefreshLinkMenuItem, RevealInFileManagerMenuItem } from './host-items.tsx'
+import { RefreshLinkMenuItem } from './host-items.tsx'
 import type { MenuParts } from './menu-kinds.ts'
 import { MenuSubmenu } from './menu-submenu.tsx'
 
@@ -51,8 +51,6 @@ function PlainMenuEntry({ entry, parts, closeMenu }: PlainMenuEntryProps) {
       return <CopyValueMenuItem Item={Item} item={entry} />
     case 'refresh-link':
       return <RefreshLinkMenuItem Item={Item} item={entry} closeMenu={closeMenu} />
-    case 'reveal':
-      return <RevealInFileManagerMenuItem Item={Item} path={entry.path} />
     case 'submenu':
       return (
         <MenuSubmenu label={entry.label} icon={entry.icon} parts={parts}>

@@ -1,6 +1,7 @@
-import { ArchiveRestore, Copy, Link, Trash2 } from 'lucide-react'
+import { ArchiveRestore, Link, Trash2 } from 'lucide-react'
 import type { Translator } from '#contract/messages/translator.ts'
 import { entriesOf, type MenuSection } from '../menu-section.ts'
+import { copyPathEntry } from './path-entries.ts'
 
 interface ArchivedSessionCallbacks {
   onRestore: () => void
@@ -30,13 +31,7 @@ export const archivedSessionSections = (
   {
     id: 'copy',
     items: entriesOf(
-      path && {
-        id: 'copy-path',
-        type: 'copy',
-        label: t('git.file.copyPath'),
-        icon: Copy,
-        text: () => path,
-      },
+      path && copyPathEntry(t, path),
       link && {
         id: 'copy-session-link',
         type: 'copy',

@@ -5,7 +5,6 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { entriesOf, type MenuEntry } from '../menu-section.ts'
 
 interface NoteCallbacks {
-  onCopyText?: ((text: string) => void) | undefined
   onSaveNote?: ((note: NoteResource, content: string) => void) | undefined
   /** Missing while it is being read. */
   content: string | undefined
@@ -14,7 +13,7 @@ interface NoteCallbacks {
 export function noteMenuEntries(
   t: Translator,
   note: NoteResource,
-  { onCopyText, onSaveNote, content = '' }: NoteCallbacks,
+  { onSaveNote, content = '' }: NoteCallbacks,
 ): { openExt: MenuEntry[]; copy: MenuEntry[] } {
   const disabled = content === ''
   return {
@@ -28,24 +27,22 @@ export function noteMenuEntries(
         onSelect: () => onSaveNote(note, content),
       },
     ),
-    copy: onCopyText
-      ? [
-          {
-            id: 'copy-note',
-            type: 'action',
-            label: t('taskDetail.note.copy'),
-            icon: Copy,
-            disabled,
-            onSelect: () => onCopyText(content),
-          },
-          {
-            id: 'copy-note-link',
-            type: 'action',
-            label: t('taskDetail.note.copyLink'),
-            icon: Link,
-            onSelect: () => onCopyText(entityLink('note', note.id)),
-          },
-        ]
-      : [],
+    copy: [
+      {
+        id: 'copy-note',
+        type: 'copy',
+        label: t('taskDetail.note.copy'),
+        icon: Copy,
+        disabled,
+        text: () => content,
+      },
+      {
+        id: 'copy-note-link',
+        type: 'copy',
+        label: t('taskDetail.note.copyLink'),
+        icon: Link,
+        text: () => entityLink('note', note.id),
+      },
+    ],
   }
 }

@@ -6,7 +6,6 @@ import { revealLabelKey } from '#ui/foundation/host/shell-capabilities.ts'
 import { entriesOf, type MenuEntry } from '../menu-section.ts'
 
 interface FileCallbacks {
-  onCopyPath?: ((path: string) => void) | undefined
   onOpenWithDefaultApp?: ((file: FileResource) => void) | undefined
   onReveal?: ((file: FileResource) => void) | undefined
   onSave?: ((file: FileResource) => void) | undefined
@@ -28,7 +27,7 @@ export interface PathEntries {
 export function fileMenuEntries(
   t: Translator,
   file: FileResource,
-  { onCopyPath, onOpenWithDefaultApp, onReveal, onSave }: FileCallbacks,
+  { onOpenWithDefaultApp, onReveal, onSave }: FileCallbacks,
   { copyShortcut = false, download = false }: FileMenuOptions = {},
 ): PathEntries {
   const { onDisk, path } = file
@@ -63,12 +62,11 @@ export function fileMenuEntries(
           onSelect: () => onSave(file),
         },
     ),
-    copy: entriesOf(onCopyPath && copyPathEntry(t, path, onCopyPath, copyShortcut)),
+    copy: [copyPathEntry(t, path, copyShortcut)],
   }
 }
 
 interface FolderCallbacks {
-  onCopyPath?: ((path: string) => void) | undefined
   /** The window reaches the applications of the computer that has the folder. */
   opensOutside: boolean
 }
@@ -76,12 +74,12 @@ interface FolderCallbacks {
 export const folderMenuEntries = (
   t: Translator,
   { onDisk, path }: Pick<FolderResource, 'onDisk' | 'path'>,
-  { onCopyPath, opensOutside }: FolderCallbacks,
+  { opensOutside }: FolderCallbacks,
   { copyShortcut = false }: Pick<FileMenuOptions, 'copyShortcut'> = {},
 ): PathEntries => ({
   openExt: entriesOf(onDisk && opensOutside && openInEntry(t, path)),
   save: [],
-  copy: entriesOf(onCopyPath && copyPathEntry(t, path, onCopyPath, copyShortcut)),
+  copy: [copyPathEntry(t, path, copyShortcut)],
 })
 
 export const openInEntry = (t: Translator, path: string): MenuEntry => ({
@@ -92,16 +90,11 @@ export const openInEntry = (t: Translator, path: string): MenuEntry => ({
   content: { kind: 'open-in', path },
 })
 
-const copyPathEntry = (
-  t: Translator,
-  path: string,
-  onCopyPath: (path: string) => void,
-  copyShortcut: boolean,
-): MenuEntry => ({
+export const copyPathEntry = (t: Translator, path: string, copyShortcut = false): MenuEntry => ({
   id: 'copy-path',
-  type: 'action',
+  type: 'copy',
   label: t('git.file.copyPath'),
   icon: Copy,
-  onSelect: () => onCopyPath(path),
-  ...(copyShortcut && { shortcut: 'copy', copyText: path }),
+  text: () => path,
+  ...(copyShortcut && { shortcut: 'copy' }),
 })

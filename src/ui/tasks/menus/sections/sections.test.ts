@@ -26,7 +26,7 @@ const lockOf = (sections: readonly MenuSection[], id: string) => {
 
 const file = (more: Partial<FileResource>) =>
   ({ kind: 'file', path: '/a/notes.md', onDisk: true, ...more }) as FileResource
-const allOfFile = { onCopyPath: nothing, onOpenWithDefaultApp: nothing, onReveal: nothing, onSave: nothing }
+const allOfFile = { onOpenWithDefaultApp: nothing, onReveal: nothing, onSave: nothing }
 
 test.each([
   { name: 'a file', given: {}, ids: ['open-default-app', 'reveal-in-file-manager', 'save-file', 'copy-path'] },
@@ -39,13 +39,12 @@ test.each([
 ])('$name offers $ids', ({ given, ids }) => {
   const { openExt, save, copy } = fileMenuEntries(t, file(given), allOfFile)
   expect(idsOf([...openExt, ...save, ...copy])).toEqual(ids)
-  expect(fileMenuEntries(t, file(given), {})).toEqual({ openExt: [], save: [], copy: [] })
 })
 
 test('of a note that is still read, only the address can be copied', () => {
   const note = { kind: 'note', id: 'n' } as NoteResource
-  const { openExt, copy } = noteMenuEntries(t, note, { onCopyText: nothing, onSaveNote: nothing, content: undefined })
-  const isEnabled = (entry: MenuEntry) => entry.type === 'action' && !entry.disabled
+  const { openExt, copy } = noteMenuEntries(t, note, { onSaveNote: nothing, content: undefined })
+  const isEnabled = (entry: MenuEntry) => !('disabled' in entry && entry.disabled)
   expect(idsOf([...openExt, ...copy].filter(isEnabled))).toEqual(['copy-note-link'])
 })
 

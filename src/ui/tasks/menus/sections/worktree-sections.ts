@@ -1,5 +1,4 @@
 import {
-  Copy,
   GitBranch,
   GitPullRequest,
   MessageSquarePlus,
@@ -13,7 +12,7 @@ import type { CommandRunRequest } from '#common/repositories/commands.ts'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { entriesOf, type MenuEntry, type MenuSection } from '../menu-section.ts'
-import { openInEntry } from './path-entries.ts'
+import { copyPathEntry, openInEntry } from './path-entries.ts'
 
 /** What the page can do with a worktree. An entry without its callback is absent. */
 export interface WorktreeActions {
@@ -201,14 +200,7 @@ function worktreeFullMenuSections(t: Translator, worktree: WorktreeResource, opt
           onSelect: onOpenPullRequest,
         },
         branch !== null && copyBranchEntry(t, branch),
-        path !== null && {
-          id: 'copy-path',
-          type: 'copy',
-          label: t('git.file.copyPath'),
-          icon: Copy,
-          text: () => path,
-          ...(copyShortcut && { shortcut: 'copy' }),
-        },
+        path !== null && copyPathEntry(t, path, copyShortcut),
       ),
     },
     {
