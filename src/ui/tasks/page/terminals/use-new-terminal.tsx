@@ -1,10 +1,9 @@
 import { useState, type ReactNode } from 'react'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useStartTerminal } from '#ui/session/terminal/list/terminal-actions.ts'
 import { useSessionPlaces } from '#ui/session/workspace/sources/session-places.ts'
-import { NewTerminalMenu } from '#ui/session/workspace/terminals/new-terminal-menu.tsx'
+import { TerminalPlaceMenu } from './terminal-place-menu.tsx'
 
 export interface NewTerminal {
   /** Opens one where the task works. With several places it asks in which, beside the element. */
@@ -35,27 +34,19 @@ export function useNewTerminal(
       else setAnchor((beside ?? document.body).getBoundingClientRect())
     },
     menu: anchor && (
-      <DropdownMenu open onOpenChange={(isOpen) => !isOpen && setAnchor(null)}>
-        <DropdownMenuTrigger asChild>
-          <span
-            aria-hidden
-            style={{ position: 'fixed', left: anchor.left, top: anchor.bottom, width: anchor.width, height: 0 }}
-          />
-        </DropdownMenuTrigger>
-        <DropdownMenuContent align="start">
-          <NewTerminalMenu
-            targets={places.map(({ name, sub = '', worktreeId, repoId, isFolder }) => ({
-              worktreeId,
-              repoId,
-              isFolder,
-              label: name,
-              repoName: sub,
-            }))}
-            activeWorktreeId={activeWorktreeId}
-            onSelect={openIn}
-          />
-        </DropdownMenuContent>
-      </DropdownMenu>
+      <TerminalPlaceMenu
+        anchor={anchor}
+        targets={places.map(({ name, sub = '', worktreeId, repoId, isFolder }) => ({
+          worktreeId,
+          repoId,
+          isFolder,
+          label: name,
+          repoName: sub,
+        }))}
+        activeWorktreeId={activeWorktreeId}
+        onSelect={openIn}
+        onClose={() => setAnchor(null)}
+      />
     ),
   }
 }
