@@ -1,4 +1,5 @@
 import type { ComponentProps, ReactNode } from 'react'
+import { isText } from '#common/json/checks.ts'
 import { parseEntityLink } from '#common/links/entity-link.ts'
 import { parseAppUrl } from '#common/links/link-route.ts'
 import { MarkdownLink } from '#ui/components/markdown/markdown-elements.tsx'
@@ -25,6 +26,8 @@ export function MessageLink({ href, title, children, ...props }: ComponentProps<
 
 /** Nobody has given the link a text: it only says where it leads. */
 function isReference(children: ReactNode): boolean {
-  const text = [children].flat().join('')
+  const parts: unknown[] = [children].flat()
+  if (!parts.every(isText)) return false
+  const text = parts.join('')
   return findAppLinksInText(text).some(({ start, end }) => start === 0 && end === text.length)
 }
