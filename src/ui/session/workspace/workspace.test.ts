@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import type { ListedTerminal } from '#common/terminal/calls.ts'
 import type { TerminalRecord } from '#common/terminal/records.ts'
 import { externalSessionItems } from './external/external-session-items.ts'
 import { shortDisplayPath } from './external/short-display-path.ts'

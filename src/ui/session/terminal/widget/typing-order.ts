@@ -5,7 +5,7 @@ export interface TypingOrder {
   /** Sends the text, after whatever was typed or pasted before it. */
   type(text: string): void
   /** Keeps the place of a paste whose text has yet to be read. Call the answer to paste there, or to give the place up. */
-  reserve(): (paste?: () => void) => void
+  reserve: () => (paste?: () => void) => void
   /** Sends what waits, without the pastes that are still to come. */
   release(): void
 }
