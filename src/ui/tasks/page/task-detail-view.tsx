@@ -8,9 +8,11 @@ import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
 import type { TaskPageSearch } from '#ui/foundation/routes/page-searches.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { OpenInPageContext } from '#ui/session/transcript/rows/content/files/open-in-page.ts'
 import { ConversationEmptyState } from '#ui/session/transcript/rows/elements/message.tsx'
 import { paneStates } from '#ui/session/view/pane-state.ts'
 import { useDiscardDraft } from '../composer/session-draft/use-discard-draft.tsx'
+import { useTaskLinkOpener } from '../dialogs/resources/use-task-link-opener.ts'
 import { useTaskLaunchPhase } from '../launch/launch-progress.ts'
 import { StartingStagePanel } from '../launch/stage/starting-stage-panel.tsx'
 import { TaskChangesOverlay } from './changes/task-changes-overlay.tsx'
@@ -141,6 +143,13 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
 
   useSessionCommands(sections, used.shownSlots.chat.activeKey, (selection) => openItem(selection, 'preview'))
 
+  const fileKeys = (contents.resources ?? []).flatMap(({ kind, id }) =>
+    kind === 'file' ? selectionKey({ kind: 'resource', resourceId: id }) : [],
+  )
+  const openLink = useTaskLinkOpener(contents.resources, ({ id: resourceId }) =>
+    tabs.open({ kind: 'resource', resourceId }, 'preview', { focus: true, fromLink: { fileKeys } }),
+  )
+
   const notices = <StartFailureCards failures={failures} />
   const empty = isLaunching ? (
     <StartingStagePanel taskId={taskId} phase={launchPhase} />
@@ -150,7 +159,7 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
     </ConversationEmptyState>
   )
   return (
-    <>
+    <OpenInPageContext value={openLink}>
       {isCompact ? (
         <PhonePage
           page={page}
@@ -204,7 +213,7 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
       {additions.dialogs}
       {discard.dialog}
       {changes.request && <TaskChangesOverlay request={changes.request} onClose={changes.close} />}
-    </>
+    </OpenInPageContext>
   )
 }
 

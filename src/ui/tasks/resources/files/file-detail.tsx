@@ -35,7 +35,7 @@ export function FileDetail({ taskId, file, titleRow }: FileDetailProps) {
     enabled: onDisk,
   })
   const rename = useResourceRename(taskId, file)
-  const open = useFileOpener()
+  const open = useFileOpener({ inPage: false })
   const { sections, removeDialog } = useResourceMenu(taskId, file)
   return (
     <DetailFrame

@@ -13,6 +13,7 @@ import { isMacPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { noFileViewer } from '#ui/stand-ins.ts'
 import type { FileCandidate } from './file-candidate.ts'
+import { OpenInPageContext } from './open-in-page.ts'
 
 /** What opens files outside of Orvane. */
 export interface FileApps {
@@ -45,6 +46,9 @@ export function useFileApps(): FileApps | null {
 /** What was held while somebody pressed a file's name. */
 export type ClickModifiers = Pick<MouseEvent, 'metaKey' | 'ctrlKey' | 'shiftKey'>
 
+const opensOutside = (click: ClickModifiers | undefined): boolean =>
+  click !== undefined && click.shiftKey && (isMacPlatform() ? click.metaKey : click.ctrlKey)
+
 interface FileOpening {
   apps: OutsideApps
   editorId: string | undefined
@@ -61,8 +65,7 @@ export async function openFileRequest(
   file: FileCandidate,
   click?: ClickModifiers,
 ): Promise<void> {
-  const isOutside = click && click.shiftKey && (isMacPlatform() ? click.metaKey : click.ctrlKey)
-  if (viewer && !isOutside) return viewer(file)
+  if (viewer && !opensOutside(click)) return viewer(file)
   const { path, line, column } = file
   if (editorId) return apps.openInEditor(editorId, path, line === undefined ? undefined : { line, column })
   if (hasDangerousExtension(path)) return apps.revealInFileManager(path)
@@ -75,15 +78,24 @@ export async function openFileRequest(
   }
 }
 
+interface FileOpenerOptions {
+  /** False for the page's own view of a file, which leads out of it. */
+  inPage?: boolean
+}
+
 /** Null where files can't be opened. */
-export function useFileOpener(): ((file: FileCandidate, click?: ClickModifiers) => Promise<void>) | null {
+export function useFileOpener({ inPage = true }: FileOpenerOptions = {}):
+  | ((file: FileCandidate, click?: ClickModifiers) => Promise<void>)
+  | null {
   const t = useTranslation()
   const apps = useOutsideApps()
   const editorId = useFileApps()?.editorId
+  const openInPage = useContext(OpenInPageContext)
   const open = useCallback(
     async (file: FileCandidate, click?: ClickModifiers) => {
       if (!apps) return
       try {
+        if (inPage && !opensOutside(click) && (await openInPage?.(file))) return
         await openFileRequest({ apps, editorId, viewer: noFileViewer }, file, click)
       } catch (err) {
         toast.error({
@@ -93,7 +105,7 @@ export function useFileOpener(): ((file: FileCandidate, click?: ClickModifiers) 
         })
       }
     },
-    [apps, editorId, t],
+    [apps, editorId, inPage, openInPage, t],
   )
   return apps && open
 }
