@@ -4,6 +4,7 @@ import { toSelectionOverrides, type LaunchOptions } from '#common/agents/selecti
 import { resolveConfigOptions } from '#common/agents/selection/resolve-config-options.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAgentSettingsPanel } from '#ui/session/composer/agent/agent-settings-panel.ts'
 import { OrgModeBlockedLine } from '#ui/session/composer/agent/org-mode-blocked-line.tsx'
@@ -94,6 +95,18 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
   })
   const runsIn = strategyGroup(t, agent, strategy, onStrategyChange)
   const presets = useLaunchPresets(agent, value, (next) => onChange(next, 'option'))
+  const isReading = !catalog && isProbing
+  const more = (isReading || runsIn || violation) && (
+    <>
+      {isReading && <LoadingStatus label={t('composer.settings.loading')} />}
+      {runsIn && (
+        <SettingRow label={t('session.strategySwitch.label')}>
+          <SettingsGroupDropdown group={runsIn} />
+        </SettingRow>
+      )}
+      {violation && <OrgModeBlockedLine sentence={violation} />}
+    </>
+  )
   return (
     <>
       <LaunchAgentPicker
@@ -110,12 +123,7 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
           mcp={{ servers }}
           {...presets}
         >
-          {runsIn && (
-            <SettingRow label={t('session.strategySwitch.label')}>
-              <SettingsGroupDropdown group={runsIn} />
-            </SettingRow>
-          )}
-          {violation && <OrgModeBlockedLine sentence={violation} />}
+          {more}
         </ComposerAgentSettings>
       )}
       {mode && <SettingsGroupDropdown group={mode} variant="ghost" />}
