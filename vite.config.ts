@@ -1,3 +1,5 @@
+import { hash } from 'node:crypto'
+import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
@@ -15,10 +17,24 @@ const diffsWithoutShiki = (): Plugin => ({
   },
 })
 
+/** Every first paint waits for this script. Named after what it holds, it comes from the browser's cache. */
+function keptBootTheme(): Plugin {
+  const source = readFileSync(new URL('src/ui/public/boot-theme.js', import.meta.url), 'utf8')
+  const fileName = `assets/boot-theme-${hash('sha256', source).slice(0, 8)}.js`
+  return {
+    name: 'kept-boot-theme',
+    apply: 'build',
+    buildStart() {
+      this.emitFile({ type: 'asset', fileName, source })
+    },
+    transformIndexHtml: (html) => html.replace('src="/boot-theme.js"', `src="/${fileName}"`),
+  }
+}
+
 /** The pages. The programs beside them are bundled by `vite.programs.config.ts`. */
 export default defineConfig({
   root: 'src/ui',
-  plugins: [react(), diffsWithoutShiki()],
+  plugins: [react(), diffsWithoutShiki(), keptBootTheme()],
   worker: { format: 'es', plugins: () => [diffsWithoutShiki()] },
   build: { target: 'esnext', emptyOutDir: true, chunkSizeWarningLimit: 2_000 },
 })
