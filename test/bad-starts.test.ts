@@ -4,7 +4,7 @@ import { startBrowser } from './kit/browser.ts'
 import { createRepository } from './kit/repositories.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
-import { addAgent, startSession } from './kit/start-screen.ts'
+import { addAgent, startTask } from './kit/start-screen.ts'
 
 test('a start that goes wrong says why, and what to do next', async () => {
   using repository = await createRepository({ 'README.md': '# Shop\n' })
@@ -20,7 +20,7 @@ test('a start that goes wrong says why, and what to do next', async () => {
       { do: 'die', code: 0 },
     ],
   })
-  using closed = scriptedAgent({ needsSignIn: true })
+  using closed = scriptedAgent({ needsSignIn: true, answers: { authenticate: 'never' } })
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
@@ -31,17 +31,29 @@ test('a start that goes wrong says why, and what to do next', async () => {
     { name: 'Missing', command: 'no-such-agent', says: 'Install it, or correct its command', offers: 'Restart' },
     { name: 'Dying', ...dying, says: 'No key in ~/.dying', offers: 'Restart' },
     { name: 'Strange', ...strange, says: 'a program that speaks the Agent Client Protocol', offers: 'Restart' },
-    { name: 'Closed', ...closed, says: 'Closed works here once you are signed in', offers: 'Sign in' },
-    { name: 'In a file', ...closed, folder: join(folder, 'README.md'), says: 'a file, not a folder', offers: 'Start' },
-    { name: 'Nowhere', ...closed, folder: join(folder, 'none'), says: 'No folder named none', offers: 'Start' },
+    { name: 'Closed', ...closed, says: 'Sign in to Closed', offers: 'Close' },
   ]
   for (const { says, offers, ...agent } of starts) {
     await page.goto(server.origin)
     await addAgent(page, agent)
-    await startSession(page, { folder, prompt: 'Hello', ...agent })
-    const main = page.getByRole('main')
-    await main.getByText(says).waitFor()
-    await main.getByRole('button', { name: offers, exact: true, disabled: false }).waitFor()
+    await startTask(page, { folder, prompt: 'Hello' })
+    await page.getByText(says).waitFor()
+    await page.getByRole('button', { name: offers, exact: true, disabled: false }).first().waitFor()
   }
-  expect(await page.getByRole('textbox', { name: 'First message' }).textContent()).toBe('Hello')
+
+  await page.goto(server.origin)
+  const prompt = page.getByRole('textbox', { name: 'What is to be done' })
+  await prompt.fill('Hello')
+  await page.getByRole('button', { name: 'Repository', exact: true }).click()
+  const places = page.getByRole('combobox', { name: /^Name, path or address/ })
+  for (const [path, says] of [
+    [join(folder, 'README.md'), 'is no folder'],
+    [join(folder, 'none'), 'There is nothing at'],
+  ] as const) {
+    await places.fill(path)
+    await page.getByRole('option', { name: `Open ${path}` }).click()
+    await page.getByText(says).waitFor()
+  }
+  await page.keyboard.press('Escape')
+  expect(await prompt.textContent()).toBe('Hello')
 }, 300_000)

@@ -13,7 +13,7 @@ import { startServer } from './kit/server.ts'
 const scriptedProgram = fileURLToPath(
   new URL('../src/backend/agents/terminal/testing/scripted-program.ts', import.meta.url),
 )
-const [first, second] = ['1', '2'].map((digit) => `${digit.repeat(8)}-0000-4000-8000-000000000000`)
+const [first, second, third] = ['1', '2', '3'].map((digit) => `${digit.repeat(8)}-0000-4000-8000-000000000000`)
 
 test('conversations that were begun elsewhere are read and go on in a task', async () => {
   using repository = await createRepository({ 'README.md': '# Shop\n' })
@@ -38,10 +38,16 @@ test('conversations that were begun elsewhere are read and go on in a task', asy
     repos: [{ repoId, repoPath, strategy: 'new-branch', branchName: 'cart' }],
   })
   const cwd = worktrees[0]!.worktreePath
-  const store = `.claude/projects/${cwd.replace(/[^a-z\d]/gi, '-')}`
+  const storeOf = (folder: string) => `.claude/projects/${folder.replace(/[^a-z\d]/gi, '-')}`
+  const store = storeOf(cwd)
   writeFiles(server.home, {
     [`${store}/${first}.jsonl`]: toLines({ ...prompt('Why?'), cwd }, answer('It has no cookie'), title('Cart')),
     [`${store}/${second}.jsonl`]: toLines({ ...prompt('Draw one'), cwd }, answer('Here it is'), title('Draw a logo')),
+    [`${storeOf(repoPath)}/${third}.jsonl`]: toLines(
+      { ...prompt('Sort them'), cwd: repoPath },
+      answer('Sorted'),
+      title('Sort the goods'),
+    ),
   })
   const screenshot = (name: string) => page.screenshot({ path: `.cache/screenshots/conversations-${name}.png` })
 
@@ -64,4 +70,13 @@ test('conversations that were begun elsewhere are read and go on in a task', asy
   await page.getByRole('toolbar', { name: 'Draw a logo' }).getByText('Claude Code').waitFor()
   expect(await agent.listTaskSessions(task.id)).toHaveLength(2)
   await screenshot('continued')
+
+  await page.getByRole('banner').getByRole('button', { name: 'New task' }).click()
+  const launcher = page.getByRole('dialog', { name: 'New task' })
+  await launcher.getByRole('button', { name: 'Continue a conversation' }).click()
+  await screenshot('new-task')
+  await launcher.getByRole('option', { name: /Sort the goods/ }).click()
+  await page.getByRole('toolbar', { name: 'Sort the goods' }).waitFor()
+  await launcher.waitFor({ state: 'detached' })
+  await screenshot('own-task')
 }, 300_000)

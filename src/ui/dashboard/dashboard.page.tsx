@@ -28,6 +28,7 @@ function Home() {
         <NewTaskComposer
           composition={launcherComposition()}
           startedFrom={{ surface: 'dashboard' }}
+          offersConversations
           onLaunch={startLaunch}
           onLaunched={({ request: { taskId } }) => revealTask({ taskId })}
         />

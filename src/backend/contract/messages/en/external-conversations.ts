@@ -9,7 +9,7 @@ export const externalConversations = {
   'agent.externalView.confirmContinueHere.confirm': 'Continue here',
   'agent.externalView.confirmContinueHere.title': 'Continue this conversation here?',
   'continueExternal.backToSession': 'Back to the new session',
-  'continueExternal.empty': 'No conversation was found in the folders of this task.',
+  'continueExternal.empty': 'No conversation was found in these folders.',
   'continueExternal.emptySearch': 'No conversation fits.',
   'continueExternal.looking': 'Looking for conversations…',
   'continueExternal.noPreview': 'This conversation can’t be shown before it is continued.',

@@ -9,7 +9,7 @@ export const externalConversations: TranslationOf<typeof english> = {
   'agent.externalView.confirmContinueHere.confirm': 'Continuar aquí',
   'agent.externalView.confirmContinueHere.title': '¿Continuar esta conversación aquí?',
   'continueExternal.backToSession': 'Volver a la sesión nueva',
-  'continueExternal.empty': 'No se encontró ninguna conversación en las carpetas de esta tarea.',
+  'continueExternal.empty': 'No se encontró ninguna conversación en estas carpetas.',
   'continueExternal.emptySearch': 'Ninguna conversación coincide.',
   'continueExternal.looking': 'Buscando conversaciones…',
   'continueExternal.noPreview': 'Esta conversación no se puede mostrar antes de continuarla.',

@@ -118,6 +118,7 @@ function LauncherComposer({ composition, isAskedFor }: { composition: TaskCompos
         startedFrom={{ surface: 'launcher' }}
         isAskedFor={isAskedFor}
         takesFocus={!isAskedFor}
+        offersConversations
         onLaunch={startLaunch}
         onLaunched={({ request: { taskId } }) => {
           closeLauncher()

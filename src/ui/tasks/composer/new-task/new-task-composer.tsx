@@ -19,6 +19,7 @@ import { createAttachmentUploader } from '#ui/session/composer/attachments/uploa
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
 import { PromptComposer, type PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
 import { createAgentSuggestions } from '#ui/session/composer/suggestions/agent-suggestions.ts'
+import { ContinueExternalPill } from '#ui/session/workspace/external/continue-external.tsx'
 import { useFsResources, useRepos } from '#ui/tasks/data/places.ts'
 import { AddResourceDialog } from '#ui/tasks/dialogs/dialogs.tsx'
 import { repoPlaceKey } from '#ui/tasks/launch/places/place-key.ts'
@@ -34,6 +35,7 @@ import { TrustAskPopover } from '../trust/trust-ask.tsx'
 import { untrustedStagedLocations, type UntrustedStagedLocations } from '../trust/untrusted-locations.ts'
 import { rememberRepositories, useAutoSeed } from './auto-seed.ts'
 import type { CompositionContent, TaskComposition } from './composition.ts'
+import { ContinueConversation, useFindsConversations } from './continue-conversation.tsx'
 import styles from './new-task.module.css'
 import { PlacePicker } from './place-picker.tsx'
 import { prepareLaunch, type ComposedLaunch } from './prepare-launch.ts'
@@ -52,8 +54,8 @@ export interface NewTaskComposerProps {
   onLaunch: (launch: ComposedLaunch) => void | Promise<void>
   /** Runs when the next page would find the composer empty too. */
   onLaunched?: (launch: ComposedLaunch) => void
-  /** At the end of the first row. */
-  trailing?: ReactNode
+  /** A conversation that was begun outside of Orvane can become a task here too. */
+  offersConversations?: boolean
 }
 
 const noCommands = { commands: [], request() {} }
@@ -61,10 +63,21 @@ const noCommands = { commands: [], request() {} }
 /** Where a new task is written: what is to be done, where, and by which agent. Whatever goes wrong, all of it stays. */
 export function NewTaskComposer(props: NewTaskComposerProps) {
   const content = usePageValue(props.composition.content)
-  return content && <LoadedComposer {...props} content={content} />
+  const [isChoosing, setChoosing] = useState(false)
+  const offersConversations = useFindsConversations() && props.offersConversations
+  if (!content) return null
+  if (isChoosing) return <ContinueConversation staged={content.staged} onBack={() => setChoosing(false)} />
+  const way = offersConversations && <ContinueExternalPill open={false} onToggle={() => setChoosing(true)} />
+  return <LoadedComposer {...props} content={content} trailing={way} />
 }
 
-function LoadedComposer(props: NewTaskComposerProps & { content: CompositionContent }) {
+interface LoadedComposerProps extends NewTaskComposerProps {
+  content: CompositionContent
+  /** At the end of the first row. */
+  trailing: ReactNode
+}
+
+function LoadedComposer(props: LoadedComposerProps) {
   const { composition, content, isAskedFor = false, takesFocus = true, trailing } = props
   const { prompt: draft, change } = composition
   const { staged, seededLinkUrls } = content

@@ -1,0 +1,31 @@
+import { settings } from '#contract/settings/values.ts'
+import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useRepos } from '#ui/tasks/data/places.ts'
+import { useLiveExternalCount } from '#ui/tasks/dialogs/external/external-conversations.ts'
+import { ExternalSessionsPanel } from '#ui/tasks/dialogs/external/external-panel.tsx'
+import { useCreateTaskFromExternal } from '#ui/tasks/dialogs/external/use-external-menu.ts'
+import type { StagedResources } from '../staged-resources.ts'
+
+/** Whether Orvane may look for conversations that other programs have stored. */
+export const useFindsConversations = () => useAppSetting(settings['agents.external-sessions'].key).value === true
+
+/** In place of a new task's prompt: what was begun outside of Orvane in the places that are chosen, else in any. */
+export function ContinueConversation({ staged, onBack }: { staged: StagedResources; onBack: () => void }) {
+  const t = useTranslation()
+  const { data: repos = [] } = useRepos()
+  const chosen = [...staged.repos.map(({ config }) => config.repoPath), ...staged.folders.map(({ path }) => path)]
+  const folders = chosen.length > 0 ? chosen : repos.map(({ path }) => path)
+  const { createTask, isPending } = useCreateTaskFromExternal()
+  return (
+    <ExternalSessionsPanel
+      active
+      live={useLiveExternalCount(folders)}
+      backLabel={t('continueExternal.pill.compose')}
+      folders={folders}
+      isPending={isPending}
+      onBack={onBack}
+      onPick={({ target }) => createTask(target)}
+    />
+  )
+}
