@@ -2,7 +2,7 @@ import { FolderPlus } from 'lucide-react'
 import { useRef, type ComponentProps, type ReactNode } from 'react'
 import { FitStageScope, fitPart, useFitStage } from '#ui/components/fit/fit-stage.tsx'
 import { Button, type ButtonProps } from '#ui/components/primitives/button/button.tsx'
-import { IconButton, type IconButtonProps } from '#ui/components/primitives/button/icon-button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './composer-card.module.css'
@@ -82,10 +82,6 @@ export function ComposerCardFooter({ start, end, fitStage }: ComposerCardFooterP
 
 export const ComposerChipRow = ({ className, ...props }: ComponentProps<'div'>) => (
   <div {...props} className={mergeClassNames(styles.chips, className)} />
-)
-
-export const ComposerIconButton = ({ className, ...props }: IconButtonProps) => (
-  <IconButton {...props} data-hit-area="" className={mergeClassNames(styles.button, className)} />
 )
 
 /** Opens the choice of a repository. */
