@@ -76,3 +76,89 @@ export interface SyncStatus extends SyncPush {
   operation?: SyncOperation
   upstreamInPreSyncHistory?: boolean
 }
+
+/** What a branch has of its own, and what an update would bring. */
+export interface SyncDetection {
+  /** Null when the branch has none; then there is nothing to tell. */
+  target: string | null
+  /** An update would conflict, in `files`. */
+  conflicts: boolean
+  files: string[]
+  /** Commits that the target lacks. */
+  ahead: number
+  /** Commits that the branch lacks. */
+  behind: number
+  /** The branch's own changes. */
+  diff: { files: number; additions: number; deletions: number; paths: string[] } | null
+}
+
+/** How surely the branch's work is on its target already. */
+export interface BranchLanded {
+  confidence: 'highest' | 'high'
+}
+
+export interface LandedFile {
+  path: string
+  /** Of a renamed or copied file. */
+  oldPath?: string
+}
+
+export interface LandedCommit {
+  sha: string
+  summary: string
+  message: string
+  author: string
+  /** Milliseconds. */
+  date: number
+  stats?: { additions: number; deletions: number; files: number }
+}
+
+/** Commits of one pull request, or one that belongs to none. */
+export interface LandedGroup {
+  pullRequest: number | null
+  title: string
+  date: number
+  commits: LandedCommit[]
+  merge: boolean
+  files: LandedFile[]
+  /** Null when other commits lie between the group's. */
+  range: { from: string; to: string } | null
+}
+
+/** What came onto the target since the branch left it. */
+export interface LandedOnTarget {
+  target: string
+  mergeBaseSha: string
+  targetTipSha: string
+  total: number
+  /** There are more commits than are listed. */
+  truncated: boolean
+  /** Milliseconds. */
+  mergeBaseDate: number | null
+  files: LandedFile[]
+  groups: LandedGroup[]
+}
+
+export interface ConflictRegion {
+  /** Of the opening marker, from 1. */
+  startLine: number
+  ours: string[]
+  theirs: string[]
+}
+
+export interface ConflictPreviewFile {
+  file: string
+  regions: ConflictRegion[]
+  /** Short ids of the target's commits that touched the file. */
+  commits: string[]
+}
+
+export interface SyncRunRequest {
+  type: SyncOperation
+  /** The target. */
+  onto: string
+  /** Moves the branch at once, when there is nothing to look at. */
+  autoApply: boolean
+  pushAfterUpdate: boolean
+  guidance?: string
+}

@@ -57,6 +57,7 @@ import type { UsageEventName } from '#contract/usage-events.ts'
 import type { DirectoryListing, PathFacts } from './directories.ts'
 import type { AttachmentUploadInput, FileRange, FileWindow } from './file-bytes.ts'
 import type { AutomationSignatures } from './signatures/automations.ts'
+import type { BranchSyncSignatures } from './signatures/branch-sync.ts'
 import type { CatalogSignatures } from './signatures/catalog.ts'
 import type { ChangesSignatures } from './signatures/changes.ts'
 import type { DeepLinkSignatures } from './signatures/deep-links.ts'
@@ -95,6 +96,7 @@ export interface RequestSignatures
     AccountSignatures,
     AgentAccountSignatures,
     AutomationSignatures,
+    BranchSyncSignatures,
     DeepLinkSignatures,
     ProviderReadSignatures,
     CatalogSignatures,
@@ -225,11 +227,6 @@ export interface RequestSignatures
   'app.statPaths': (paths: string[], baseDir?: string) => PathFacts[]
   'app.recordRendererError': (payload: unknown) => void
   'app.track': (event: UsageEventName, data?: Record<string, unknown>) => void
-
-  'sync.run': (
-    repoPath: string,
-    params: { type?: 'rebase' | 'merge'; target: string; ai?: boolean; push?: boolean },
-  ) => unknown
 
   'terminal.list': () => ListedTerminal[]
   'terminal.start': (request: FromPage<PageTerminalStart>) => { terminalId: string }
