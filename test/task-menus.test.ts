@@ -67,7 +67,9 @@ test('the menu of a worktree goes on with its stopped rebase, or gives it up, an
   await inWorktree('add', 'price.txt')
   await row.click({ button: 'right' })
   await menu.getByRole('menuitem', { name: 'Continue rebase' }).click()
-  await expect.poll(() => inWorktree('status')).toContain('nothing to commit')
+  // Not `git status`: it would hold the lock that the rebase needs.
+  await expect.poll(() => inWorktree('rev-parse', '--abbrev-ref', 'HEAD')).toBe('prices')
+  expect(await inWorktree('status', '--porcelain')).toBe('')
   expect(readFileSync(price, 'utf8')).toBe('4\n')
   expect(await inWorktree('merge-base', 'main', 'HEAD')).toBe(await repository.git('rev-parse', 'main'))
 })
