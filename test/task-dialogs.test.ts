@@ -9,10 +9,16 @@ import { pageClient } from './kit/requests.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
 
+/** A picture of one pixel. */
+const dot = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
+  'base64',
+)
+
 test('a task gets places, links, notes and files, gives them back, and is archived with its worktrees', async () => {
   using repository = await createRepository({ 'README.md': '# Shop\n' })
   using other = await createRepository({ 'README.md': '# Blog\n' })
-  using folder = temporaryFolder({ 'plans/today.md': 'Plan\n', 'plans/later.md': 'Later\n' })
+  using folder = temporaryFolder({ 'plans/today.md': 'Plan\n', 'plans/later.md': 'Later\n', 'plans/logo.png': dot })
   using scripted = scriptedAgent({})
   await using server = await startServer()
   await using browser = await startBrowser()
@@ -77,10 +83,14 @@ test('a task gets places, links, notes and files, gives them back, and is archiv
   await picker.getByRole('button', { name: /^Select/ }).click()
   await dialog.getByRole('row', { name: 'later.md' }).waitFor()
   await choose.click()
-  await picker.locator('input[type=file]').setInputFiles(join(folder.path, 'plans/today.md'))
+  await picker
+    .locator('input[type=file]')
+    .setInputFiles(['today.md', 'logo.png'].map((name) => join(folder.path, 'plans', name)))
+  await dialog.getByRole('row', { name: 'logo.png' }).locator('img').waitFor()
   const file = dialog.getByRole('row', { name: 'today.md' })
   await file.waitFor()
-  const copy = (await app.listTaskResources(task.id)).find((held) => held.kind === 'file' && held.owned)
+  const held = await app.listTaskResources(task.id)
+  const copy = held.find((resource) => resource.kind === 'file' && resource.owned && resource.name === 'today.md')
   await file.focus()
   await page.keyboard.press('Delete')
   const confirm = page.getByRole('alertdialog')

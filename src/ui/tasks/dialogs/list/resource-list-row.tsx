@@ -14,6 +14,7 @@ import { SectionedContextMenu } from '#ui/tasks/menus/drawing/sectioned-menus.ts
 import { resourceRowModel } from '#ui/tasks/menus/rows/resource-rows.tsx'
 import { useResourceMenu } from '#ui/tasks/resources/actions/use-resource-menu.tsx'
 import { canRenameResource, renameRefusalText } from '#ui/tasks/resources/actions/use-resource-rename.ts'
+import { ResourceThumbnail } from '../resources/resource-thumbnail.tsx'
 import { RepoNamesContext } from './repo-names.ts'
 import styles from './resource-list.module.css'
 import { EditableCell, RowBadge, UndoRing } from './row-parts.tsx'
@@ -142,7 +143,7 @@ function DrawnRow({
           onCheckedChange={onSelectedChange}
         />
       </span>
-      {icon}
+      <ResourceThumbnail resource={resource} icon={icon} />
       <span role="gridcell" className={styles.name}>
         {editor && edited?.field === 'title' ? (
           editor

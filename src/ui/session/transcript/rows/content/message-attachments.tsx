@@ -1,6 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
 import { useState, type KeyboardEvent, type ReactNode } from 'react'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { attachmentsSegment } from '#ui/session/transcript/search/segment-ids.ts'
@@ -15,11 +14,9 @@ import {
 } from '../attachments/attachment-chip.tsx'
 import { blockSource } from './assistant-content.ts'
 import { useFileOpener, type ClickModifiers } from './files/open-file.ts'
+import { fileThumbnailQuery } from './images/file-thumbnail.ts'
 import { ImageViewer, type ViewerImage } from './images/image-viewer.tsx'
 import styles from './message-attachments.module.css'
-
-/** Larger pictures show without their thumbnail. */
-const maxThumbnailBytes = 20 * 1024 * 1024
 
 interface MessageAttachmentsProps {
   messageId: string
@@ -102,15 +99,7 @@ interface FileAttachmentProps {
 /** A picture whose bytes lie on the back end's disk. It shows without its thumbnail until they are here. */
 function DiskImageAttachment({ data, path, children }: FileAttachmentProps) {
   const { app } = useBackendClient()
-  const { data: blob } = useQuery({
-    queryKey: queryKeys.fileThumbnail(path),
-    queryFn: async () => {
-      const { bytes, mimeType, end, totalBytes } = await app.readFile(path, { start: 0, maxBytes: maxThumbnailBytes })
-      return end === totalBytes ? new Blob([bytes], { type: mimeType }) : null
-    },
-    staleTime: Infinity,
-    retry: false,
-  })
+  const { data: blob } = useQuery(fileThumbnailQuery(app, path))
   return <AttachmentChip data={blob ? { ...data, blob, mimeType: blob.type } : data}>{children}</AttachmentChip>
 }
 
