@@ -77,6 +77,10 @@ test('a note is written, ticked and restored without losing a word, and a lost w
   await press('Undo')
   await expect.poll(async () => (await readNote())?.content).toMatch(/of oak or ash$/)
 
+  await app.updateRepo(repoId, { trusted: false })
+  await press('Trust')
+  await page.getByText('Last commit').waitFor()
+
   const { worktreePath } = worktrees[0]!
   rmSync(worktreePath, { recursive: true })
   await git.discoverWorktrees(repoPath, repoId)
