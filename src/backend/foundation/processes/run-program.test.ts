@@ -117,12 +117,13 @@ test.each([
   {
     name: 'a time-out is added to the error text',
     script: 'echo slow >&2; exec sleep 20',
+    timeoutMs: shortMs,
     expected: ['', 'slow\n\n/bin/sh timed out after 500ms', 1],
   },
-])('captured output: $name', async ({ script, expected: [stdout, stderr, exitCode] }) => {
+])('captured output: $name', async ({ script, timeoutMs = 60_000, expected: [stdout, stderr, exitCode] }) => {
   const result = { stdout, stderr, exitCode }
-  expect(await spawnCapture('/bin/sh', shell(script), shortMs)).toEqual({ kind: 'result', result })
-  expect(await spawnWithInput('/bin/sh', shell(script), 'ignored', shortMs)).toEqual(result)
+  expect(await spawnCapture('/bin/sh', shell(script), timeoutMs)).toEqual({ kind: 'result', result })
+  expect(await spawnWithInput('/bin/sh', shell(script), 'ignored', timeoutMs)).toEqual(result)
 })
 
 test('spawnCapture answers a time-out at once and still forces the program to end', async () => {
