@@ -36,6 +36,7 @@ const onNode = {
 
 export default defineConfig({
   test: {
+    attachmentsDir: '.cache/failed-tests/attachments',
     projects: [
       {
         test: {
