@@ -1,23 +1,8 @@
+import type { DiffFileReference, DiffSource } from '#common/git/diffs.ts'
+import type { FileContentsRequest } from '#common/git/file-contents.ts'
+import type { FindOptions } from '#common/text/find-in-text.ts'
 import type { RecoveryFamily } from '#contract/events.ts'
 import { keyFamily as family, toKeyPart, type CacheKey, type KeyFamily, type KeyPart } from './key-family.ts'
-
-export type DiffTarget =
-  | { kind: 'working' }
-  | { kind: 'base'; baseSha: string }
-  | { kind: 'commit'; hash: string }
-  | { kind: 'range'; from: string; to: string }
-
-export interface DiffFile {
-  path: string
-  /** Where a renamed file was. */
-  oldPath?: string
-}
-
-export interface DiffSearchOptions {
-  matchCase: boolean
-  wholeWord: boolean
-  regex: boolean
-}
 
 type Id = string | null | undefined
 
@@ -181,8 +166,17 @@ export const queryKeys = {
   gitIgnoredEntries: git('ignoredEntries'),
   gitFolderHoldsIgnoredRoot: git('folderHoldsIgnored'),
   gitFolderHoldsIgnored: git<[folder: string]>('folderHoldsIgnored'),
+  gitUntrackedFolderFilesRoot: git('untrackedFolderFiles'),
+  gitUntrackedFolderFiles: git<[folder: string]>('untrackedFolderFiles'),
   gitFileContentsRoot: git<[kind?: string]>('fileContents'),
-  gitFileContents: git<[kind: string, files: string]>('fileContents'),
+  /** With where the files are read from: those of two commits have the same paths. */
+  gitFileContents: (repoPath: string, request: FileContentsRequest): CacheKey => [
+    'git',
+    repoPath,
+    'fileContents',
+    request.kind ?? 'unstaged',
+    toKeyPart(request),
+  ],
   gitTrackedRoot: git('tracked'),
   gitTrackedSummary: git('tracked', 'summary'),
   gitTrackedLevel: git<[folder: string]>('tracked', 'level'),
@@ -196,19 +190,20 @@ export const queryKeys = {
   gitDiffBaseSummary: git<[baseSha: Id]>('diff', 'base', 'summary'),
   gitDiffCommitSummary: git<[hash: string]>('diff', 'commit', null, 'summary'),
   gitDiffRangeSummary: git<[from: string, to: string]>('diff', 'range', null, null, 'summary'),
-  gitDiffFile: (repoPath: string, target: DiffTarget, { path, oldPath }: DiffFile) =>
-    diffKey(repoPath, target, 'file', oldPath === undefined ? path : `${path}\0${oldPath}`),
+  gitDiffFile: (repoPath: string, source: DiffSource, { path, oldPath }: DiffFileReference) =>
+    diffKey(repoPath, source, 'file', oldPath === undefined ? path : `${path}\0${oldPath}`),
   gitDiffSearch: (
     repoPath: string,
-    target: DiffTarget,
+    source: DiffSource,
     query: string,
-    { matchCase, wholeWord, regex }: DiffSearchOptions,
+    { matchCase = false, wholeWord = false, regex = false }: FindOptions = {},
     scope: 'changes' | 'files' = 'changes',
-  ) => diffKey(repoPath, target, 'search', query, matchCase, wholeWord, regex, scope),
+  ) => diffKey(repoPath, source, 'search', query, matchCase, wholeWord, regex, scope),
 
   // Bringing a branch up to date
   syncDetect: family<[repoPath: string, target: Id]>('syncDetect'),
   syncDetectRoot: family<[repoPath?: string]>('syncDetect'),
+  syncLanded: family<[repoPath: string, target: Id]>('syncLanded'),
   syncLandedRoot: family<[repoPath?: string]>('syncLanded'),
   syncLandedOnTarget: family<[repoPath: string, target: Id]>('syncLandedOnTarget'),
   syncLandedOnTargetRoot: family<[repoPath?: string]>('syncLandedOnTarget'),
@@ -343,16 +338,16 @@ function matcher<const Names extends readonly string[]>(
 }
 
 /** What names a commit stands before the kind of read, except for a base: all its reads are made anew together. */
-function diffKey(repoPath: string, target: DiffTarget, read: 'file' | 'search', ...rest: KeyPart[]): CacheKey {
-  const start = ['git', repoPath, 'diff', target.kind]
-  switch (target.kind) {
+function diffKey(repoPath: string, source: DiffSource, read: 'file' | 'search', ...rest: KeyPart[]): CacheKey {
+  const start = ['git', repoPath, 'diff', source.kind]
+  switch (source.kind) {
     case 'working':
       return [...start, read, ...rest]
     case 'base':
-      return [...start, read, target.baseSha, ...rest]
+      return [...start, read, source.baseSha ?? null, ...rest]
     case 'commit':
-      return [...start, target.hash, read, ...rest]
+      return [...start, source.hash, read, ...rest]
     case 'range':
-      return [...start, target.from, target.to, read, ...rest]
+      return [...start, source.from, source.to, read, ...rest]
   }
 }

@@ -1,0 +1,136 @@
+import { queryOptions, useQuery } from '@tanstack/react-query'
+import type { BranchLanded, SyncDetection } from '#common/git/branch-sync.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import type { ReadOptions } from './git-reads.ts'
+import { useManyReads } from './many-reads.ts'
+import type { WorktreePlace } from './worktree-reads.ts'
+
+type SyncClient = Pick<BackendClient, 'sync'>
+type Target = string | null | undefined
+
+/** How a branch stands to its target. */
+export interface BranchComparison extends SyncDetection {
+  /** Null when its work isn't there; absent until that is known. */
+  landed?: BranchLanded | null
+}
+
+/** What only a change of the repository can make untrue: whoever looks next gets the same answer. */
+const untilChanged = { staleTime: Infinity }
+
+const detectQuery = ({ sync }: SyncClient, repoPath: string, target: Target, enabled: boolean) =>
+  queryOptions({
+    queryKey: queryKeys.syncDetect(repoPath, target),
+    queryFn: ({ signal }) => withAbortSignal(sync, { signal }).detect(repoPath, target),
+    enabled: enabled && repoPath !== '',
+    ...untilChanged,
+  })
+
+/** Finding copies of commits on the target takes long, so it is asked for only where there may be any. */
+const mayHaveLanded = (detection: SyncDetection | undefined): boolean =>
+  Boolean(detection?.target) && (detection!.ahead > 0 || detection!.behind > 0)
+
+const landedQuery = (
+  { sync }: SyncClient,
+  repoPath: string,
+  target: Target,
+  { enabled, detection }: { enabled: boolean; detection: SyncDetection | undefined },
+) =>
+  queryOptions({
+    queryKey: queryKeys.syncLanded(repoPath, target),
+    queryFn: ({ signal }) => withAbortSignal(sync, { signal }).landed(repoPath, target),
+    enabled: enabled && repoPath !== '' && mayHaveLanded(detection),
+    ...untilChanged,
+  })
+
+const merge = (detection: SyncDetection, landed: BranchLanded | null | undefined): BranchComparison => ({
+  ...detection,
+  landed: mayHaveLanded(detection) ? landed : null,
+})
+
+/** Loading and failure are those of the comparison itself; whether the branch has landed follows. */
+export function useSyncDetect(repoPath: string | undefined, target?: Target, { enabled = true }: ReadOptions = {}) {
+  const client = useBackendClient()
+  const detect = useQuery(detectQuery(client, repoPath ?? '', target, enabled))
+  const { data: detection, isPending, isLoading, isFetching, isError, error, refetch } = detect
+  const landed = useQuery(landedQuery(client, repoPath ?? '', target, { enabled, detection })).data
+  return { data: detection && merge(detection, landed), isPending, isLoading, isFetching, isError, error, refetch }
+}
+
+export interface SyncDetections {
+  /** By worktree. */
+  detects: ReadonlyMap<string, BranchComparison>
+  failed: readonly string[]
+  /** Whether their branches have landed isn't known yet. */
+  landedPending: readonly string[]
+}
+
+export function useSyncDetectMany(
+  worktrees: readonly WorktreePlace[],
+  { enabled = true }: ReadOptions = {},
+): SyncDetections {
+  const client = useBackendClient()
+  const placed = worktrees.filter(({ path }) => path !== '')
+  const detections = useManyReads(
+    placed.map(({ id, path }) => ({ key: id, query: detectQuery(client, path, null, enabled) })),
+  )
+  const landed = useManyReads(
+    placed.map(({ id, path }) => ({
+      key: id,
+      query: landedQuery(client, path, null, { enabled, detection: detections.loaded.get(id) }),
+    })),
+  )
+  return {
+    detects: new Map([...detections.loaded].map(([id, detection]) => [id, merge(detection, landed.loaded.get(id))])),
+    failed: detections.failed,
+    landedPending: enabled ? landed.pending : [],
+  }
+}
+
+/** What came onto the target since the branch left it. */
+export function useLandedOnTarget(repoPath: string | undefined, target: Target, { enabled = true }: ReadOptions = {}) {
+  const { sync } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.syncLandedOnTarget(repoPath ?? '', target),
+    queryFn: ({ signal }) => withAbortSignal(sync, { signal }).landedOnTarget(repoPath ?? '', target),
+    enabled: enabled && Boolean(repoPath),
+    ...untilChanged,
+  })
+}
+
+/** The conflicts that an update would bring. */
+export function useConflictPreview(
+  repoPath: string | undefined,
+  target?: Target,
+  { enabled = true }: ReadOptions = {},
+) {
+  const { sync } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.syncConflictPreview(repoPath ?? '', target),
+    queryFn: () => sync.conflictPreview(repoPath ?? '', target),
+    enabled: enabled && Boolean(repoPath),
+  })
+}
+
+export function useBaseCandidates(repoPath: string | undefined, { enabled = true }: ReadOptions = {}) {
+  const { sync } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.syncBaseCandidates(repoPath ?? ''),
+    queryFn: () => sync.baseCandidates(repoPath ?? ''),
+    enabled: enabled && Boolean(repoPath),
+  })
+}
+
+export function useSyncStatus(
+  repoPath: string | undefined,
+  branch?: string | null,
+  { enabled = true }: ReadOptions = {},
+) {
+  const { sync } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.syncStatus(repoPath ?? '', branch),
+    queryFn: () => sync.status(repoPath ?? '', branch),
+    enabled: enabled && Boolean(repoPath),
+  })
+}

@@ -1,0 +1,91 @@
+import { useEffect } from 'react'
+import type { StatusAnswer } from '#common/git/status.ts'
+import type { WorktreeSignals } from '#common/git/worktree-summary.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { interestRegistryOf } from '#ui/foundation/client/watch-interest.ts'
+import type { ReadOptions } from './git-reads.ts'
+import { useManyReads, type ManyReads } from './many-reads.ts'
+
+export interface WorktreePlace {
+  id: string
+  /** Empty while it isn't known. */
+  path: string
+}
+
+interface ManyReadOptions extends ReadOptions {
+  staleTime?: number
+  /** Follows what others read, and reads nothing itself. */
+  cacheOnly?: boolean
+}
+
+/** Has the back end watch these worktrees while they are on screen, so that every change of theirs shows at once. */
+export function useWorktreeWatchInterest(paths: readonly string[], { enabled = true }: ReadOptions = {}): void {
+  const client = useBackendClient()
+  const names = enabled ? JSON.stringify(paths.filter(Boolean)) : '[]'
+  useEffect(() => {
+    const registry = interestRegistryOf(client)
+    const releases = (JSON.parse(names) as string[]).map((path) => registry.acquire(path))
+    return () => releases.forEach((release) => release())
+  }, [client, names])
+}
+
+/** By worktree. */
+export function useWorktreeStatuses(
+  worktrees: readonly WorktreePlace[],
+  options: ManyReadOptions = {},
+): ManyReads<StatusAnswer> {
+  const { git } = useBackendClient()
+  useWorktreeWatchInterest(
+    worktrees.map(({ path }) => path),
+    options,
+  )
+  return useWorktreeReads(worktrees, options, (path) => ({
+    queryKey: queryKeys.gitStatus(path),
+    queryFn: () => git.status(path),
+  }))
+}
+
+/** The counts behind the pills of each worktree whose counts are known. */
+export function useWorktreeAnswerMap(
+  worktrees: readonly WorktreePlace[],
+  options: ReadOptions = {},
+): ReadonlyMap<string, WorktreeSignals> {
+  const { git } = useBackendClient()
+  return useWorktreeReads(worktrees, options, (path) => ({
+    queryKey: queryKeys.worktreeSignals(path),
+    queryFn: () => git.worktreeSignals(path),
+  })).loaded
+}
+
+/** How many remotes each worktree's repository has. */
+export function useWorktreeCountMap(
+  worktrees: readonly WorktreePlace[],
+  options: ManyReadOptions = {},
+): ReadonlyMap<string, number> {
+  const { git } = useBackendClient()
+  const { loaded } = useWorktreeReads(worktrees, options, (path) => ({
+    queryKey: queryKeys.gitRemotes(path),
+    queryFn: () => git.listRemotes(path),
+  }))
+  return new Map([...loaded].map(([id, list]) => [id, list.length]))
+}
+
+function useWorktreeReads<Answer>(
+  worktrees: readonly WorktreePlace[],
+  { enabled = true, staleTime, cacheOnly = false }: ManyReadOptions,
+  read: (path: string) => { queryKey: readonly unknown[]; queryFn: () => Promise<Answer> },
+): ManyReads<Answer> {
+  return useManyReads(
+    worktrees
+      .filter(({ path }) => path !== '')
+      .map(({ id, path }) => ({
+        key: id,
+        query: {
+          ...read(path),
+          enabled: enabled && !cacheOnly,
+          ...(staleTime !== undefined && { staleTime }),
+        },
+      })),
+  )
+}
