@@ -81,7 +81,7 @@ export const DetailPill = ({ tone = 'neutral', children }: DetailPillProps) => (
 export function DetailEmptyState({ actions }: { actions?: ReactNode }) {
   const t = useTranslation()
   return (
-    <div className={styles.empty}>
+    <div className={styles.notice}>
       <FileQuestion aria-hidden />
       <h2>{t('taskDetail.empty.title')}</h2>
       <p>{t('taskDetail.empty.hint')}</p>

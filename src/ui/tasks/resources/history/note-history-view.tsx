@@ -10,6 +10,7 @@ import { useSessionRoster } from '#ui/session/data/roster.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useTaskNoteHistory } from '#ui/tasks/data/notes.ts'
 import { DetailFrame } from '../detail/detail-frame.tsx'
+import detailStyles from '../detail/detail.module.css'
 import type { DetailTitleRow } from '../detail/title-row.ts'
 import type { Note } from '../notes/note-edits.ts'
 import { ActorLabel, RevisionTime } from './actor-label.tsx'
@@ -111,7 +112,7 @@ function RevisionList({ history, names, selected, onSelect }: RevisionListProps)
               <button
                 type="button"
                 aria-current={isSelected || undefined}
-                className={styles.revision}
+                className={detailStyles.listRow}
                 onClick={({ shiftKey }) => {
                   const other = shiftKey && selected ? selected : { from: version, to: version }
                   onSelect({ from: Math.min(version, other.from), to: Math.max(version, other.to) })

@@ -9,6 +9,7 @@ import { ResourceIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
 import { linkLabel } from '#ui/tasks/menus/rows/resource-label.ts'
 import { linkStateText } from '#ui/tasks/menus/rows/resource-rows.tsx'
 import { DetailEmptyState } from '../detail/detail-frame.tsx'
+import detailStyles from '../detail/detail.module.css'
 import { LinkDetail } from './link-detail.tsx'
 import { linkReveals, noteRevealSeen } from './link-reveals.ts'
 import styles from './links.module.css'
@@ -65,7 +66,7 @@ function LinksList({ taskId, links, onOpen }: LinksListProps) {
           <li key={link.id} ref={isRevealed ? revealed : undefined}>
             <button
               type="button"
-              className={mergeClassNames(styles.row, isRevealed && flashing && styles.flash)}
+              className={mergeClassNames(detailStyles.listRow, isRevealed && flashing && styles.flash)}
               onClick={() => onOpen(link.id)}
             >
               <ResourceIcon resource={link} />

@@ -1,10 +1,11 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { ShieldQuestion } from 'lucide-react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useTrustResourceFolders } from '#ui/changes/trust/use-trust-resource-folders.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import styles from './worktree.module.css'
+import detailStyles from '../detail/detail.module.css'
 
 interface RepositoryTrustNoticeProps {
   repo: { id: string; name: string; path: string }
@@ -20,7 +21,7 @@ export function RepositoryTrustNotice({ repo, error }: RepositoryTrustNoticeProp
     queryClient.invalidateQueries({ queryKey: queryKeys.gitWorktrees(repo.path) }),
   )
   return (
-    <div className={styles.notice}>
+    <div className={mergeClassNames(detailStyles.notice, detailStyles.question)}>
       <ShieldQuestion aria-hidden />
       <h2>{t('taskDetail.worktree.untrusted', { name: repo.name })}</h2>
       <p>{t('repo.trust.refusedOne', { name: repo.name })}</p>
