@@ -16,6 +16,7 @@ import type { AllVisibleToken, TodoReadHealth } from '#common/providers/read-hea
 import type { VisibilitySnapshot } from '#common/providers/visibility/visibility-snapshot.ts'
 import type { AuthChange, AuthState } from '#common/account/auth-state.ts'
 import type { BatchUpdateRun } from '#common/git/batch-update.ts'
+import type { SyncProgress } from '#common/git/branch-sync.ts'
 import type { GitChangedEvent } from '#common/git/change-scopes.ts'
 import type { PassphraseRequestedEvent } from '#common/git/signing.ts'
 import type { WorktreeInspection } from '#common/git/worktree-inventory.ts'
@@ -185,8 +186,8 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'agent-usage-updated': { adapterId: string; accountId: string | null; result: UsageResult }
   'tunnel-state-changed': TunnelState
   'tunnel-devices-changed': Signal
-  'sync-progress': unknown
-  'sync-status-changed': unknown
+  'sync-progress': SyncProgress
+  'sync-status-changed': { repoPath: string; branch: string }
   'sync-batch-progress': BatchUpdateRun
   'import-run-progress': unknown
   'sleep-blocking-status-changed': SleepBlockingStatus

@@ -1,3 +1,5 @@
+import type { ChangedFileStatus } from './diffs.ts'
+
 /** Bringing one branch up to date with its target, as pages hear of it. */
 
 /** A branch that another one can be updated from. */
@@ -62,8 +64,11 @@ export interface SyncStatus extends SyncPush {
   branch: string
   hasBackup: boolean
   hasResolved: boolean
-  /** `backup`: a result is prepared and the branch is at its old tip. `resolved`: the branch holds the result. */
-  state: 'idle' | 'backup' | 'resolved'
+  /**
+   * `backup`: a result is prepared and the branch is at its old tip. `resolved`: the branch holds the result. `modified`: it
+   * has left both. `idle`: there is no result.
+   */
+  state: 'idle' | 'backup' | 'resolved' | 'modified'
   applied: boolean
   targetStale: boolean
   targetAhead?: number
@@ -72,7 +77,8 @@ export interface SyncStatus extends SyncPush {
   resultSha?: string
   previousSha?: string
   target: string | null
-  review?: unknown
+  /** An undo ran and was not recorded; `discarded` when its result is gone too. */
+  review?: 'review' | 'discarded'
   operation?: SyncOperation
   upstreamInPreSyncHistory?: boolean
 }
@@ -101,6 +107,10 @@ export interface LandedFile {
   path: string
   /** Of a renamed or copied file. */
   oldPath?: string
+  status: ChangedFileStatus
+  /** Unknown for binary files. */
+  additions?: number
+  deletions?: number
 }
 
 export interface LandedCommit {
@@ -154,11 +164,20 @@ export interface ConflictPreviewFile {
 }
 
 export interface SyncRunRequest {
-  type: SyncOperation
-  /** The target. */
-  onto: string
-  /** Moves the branch at once, when there is nothing to look at. */
-  autoApply: boolean
-  pushAfterUpdate: boolean
-  guidance?: string
+  /** A rebase by default. */
+  type?: SyncOperation
+  target: string
+  /** A model may resolve conflicts. */
+  ai?: boolean
+  /** The updated branch is pushed once it is applied. */
+  push?: boolean
 }
+
+export type SyncProgressEvent =
+  /** With the commit that a rebase was replaying. */
+  | { type: 'conflict-stop'; commit?: { sha: string; message?: string } }
+  | { type: 'resolution-start'; file: string }
+  | { type: 'resolution-complete'; file: string; method: string; confidence: number }
+  | { type: 'operation-complete' }
+
+export type SyncProgress = SyncProgressEvent & { repoPath: string; branch: string }

@@ -60,7 +60,7 @@ test('a page that stands still costs neither memory nor the others their time, a
     // A terminal is read no faster than this.
     while (fast.named('terminal-output').length < seq - 8) await nextTurn()
   }
-  root.events.emit('sync-status-changed', {})
+  root.events.emit('sync-status-changed', { repoPath: '/repo', branch: 'main' })
   root.events.emit('notice-dismissed', { noticeId: 'n1' })
   await vi.waitFor(() => expect(fast.named('notice-dismissed')).toHaveLength(1))
   expect(fast.named('terminal-output').map((message) => message.data?.seq)).toEqual([...Array(count).keys()])

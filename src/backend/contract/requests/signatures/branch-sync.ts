@@ -14,6 +14,8 @@ export interface BranchSyncSignatures {
   'sync.landed': (repoPath: string, target?: string | null) => BranchLanded | null
   /** Null without a target, or without anything in common with it. */
   'sync.landedOnTarget': (repoPath: string, target?: string | null) => LandedOnTarget | null
+  /** The same. */
+  'sync.incoming': (repoPath: string, target?: string | null) => LandedOnTarget | null
   'sync.conflictPreview': (repoPath: string, target?: string | null) => ConflictPreviewFile[]
   'sync.status': (repoPath: string, branch?: string | null) => SyncStatus
   'sync.run': (repoPath: string, params: SyncRunRequest) => SyncRunAnswer
