@@ -36,7 +36,7 @@ export async function saveFileCopy(
 type StreamingFiles = Required<Pick<HostFiles, 'beginSave' | 'writeSaveChunk' | 'endSave'>>
 
 const canStream = (files: HostFiles | undefined): files is StreamingFiles =>
-  Boolean(files?.beginSave && files.writeSaveChunk && files.endSave)
+  files?.beginSave !== undefined && files.writeSaveChunk !== undefined && files.endSave !== undefined
 
 interface NamedFile {
   name: string

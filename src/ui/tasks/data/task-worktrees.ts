@@ -54,8 +54,8 @@ export function useWorktreeDeletionGuards(worktrees: readonly (WorktreeToInspect
         refetchOnWindowFocus: false,
       })),
   })
-  let place = 0
-  return worktrees.map((worktree) => (worktree ? answers[place++] : undefined))
+  const asked = worktrees.flatMap((worktree, place) => (worktree ? place : []))
+  return worktrees.map((_worktree, place) => answers[asked.indexOf(place)])
 }
 
 export const useWorktreeDeletionGuard = (worktree: WorktreeToInspect | undefined) =>

@@ -58,7 +58,7 @@ test.each<{ name: string; branches?: boolean; decisions?: [string, boolean][]; c
   const { deleteWorktrees, keepWorktreeIds, ...options } = cleanupOptions(selection, chosenNow)
   expect(deleteWorktrees).toBe(chosen.length > 0 || undefined)
   expect(options.confirmed).toBe(confirmed)
-  if (chosen.length > 0) expect(keepWorktreeIds).toHaveLength(5 - chosen.length)
+  expect(keepWorktreeIds?.length).toBe(chosen.length > 0 ? 5 - chosen.length : undefined)
 })
 
 test('nothing goes that was not asked for', () => {

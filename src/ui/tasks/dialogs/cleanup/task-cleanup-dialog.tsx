@@ -183,8 +183,8 @@ const describeRisk = (rows: readonly CleanupRow[]): string =>
   JSON.stringify(
     rows
       .filter(({ chosen }) => chosen)
-      .map(({ guard, fates }) => [guard.worktreeId, fates])
-      .toSorted(([one], [other]) => String(one).localeCompare(String(other))),
+      .map(({ guard, fates }) => ({ id: guard.worktreeId, fates }))
+      .toSorted((one, other) => one.id.localeCompare(other.id)),
   )
 
 interface ChoiceProps {

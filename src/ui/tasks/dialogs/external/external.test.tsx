@@ -40,9 +40,9 @@ test('a conversation that its program has not saved yet stays where it is, and i
     target: { kind: 'live', session: sessionOf() },
     movePending: false,
     revealLabel: '',
-    onContinueInTask: vi.fn(),
-    onCreateTask: vi.fn(),
-    onCopyText: vi.fn(),
+    onContinueInTask() {},
+    onCreateTask() {},
+    onCopyText() {},
   })
   const entries = sections.flatMap(({ items }) => items)
   expect(entries.map(({ id }) => id)).toEqual(['continue-in-task', 'create-task', 'copy-working-directory'])

@@ -45,7 +45,7 @@ export default function ImportTaskShareDialog({ initialUrl, onClose }: ImportTas
           className={styles.linkForm}
           onSubmit={(event: FormEvent) => {
             event.preventDefault()
-            if (!isImporting) void sharing.previewShareLink(link, 'paste')
+            if (!isImporting) void sharing.previewShareLink(link)
           }}
         >
           <Field

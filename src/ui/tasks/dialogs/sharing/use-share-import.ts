@@ -26,6 +26,7 @@ interface ImportState {
 }
 
 const idle = { isInvalid: false, pending: null, error: '', progress: [] } as const
+const nothingOpen = { ...idle, preview: null, choices: {} }
 
 /** Nothing for a text that is no share link. */
 function readShareLink(link: string): TaskShareReference | undefined {
@@ -36,6 +37,12 @@ function readShareLink(link: string): TaskShareReference | undefined {
   }
 }
 
+/** What an earlier link had shown must not be imported for this one. */
+function openingOf(link: string) {
+  const isValid = readShareLink(link) !== undefined
+  return { ...nothingOpen, isInvalid: !isValid, pending: isValid ? ('preview' as const) : null }
+}
+
 /** Shows what a share link leads to, and makes a task of it. The latest operation alone changes what is seen. */
 export function useShareImport(initialUrl: string | undefined, onClose: () => void) {
   const t = useTranslation()
@@ -43,21 +50,17 @@ export function useShareImport(initialUrl: string | undefined, onClose: () => vo
   const queryClient = useQueryClient()
   const showTask = useShowTask()
   const latest = useRef(0)
-  const [state, setState] = useState<ImportState>({
-    ...idle,
+  const [state, setState] = useState<ImportState>(() => ({
+    ...(initialUrl ? openingOf(initialUrl) : nothingOpen),
     link: initialUrl ?? '',
-    preview: null,
-    choices: {},
-  })
+  }))
   const change = (next: Partial<ImportState>) => setState((before) => ({ ...before, ...next }))
   const track = (facts: object) => trackQuietly(app, 'taskSharingUsed', facts)
 
-  async function previewShareLink(link: string, via: 'link' | 'paste'): Promise<void> {
+  async function readPreview(link: string, via: 'link' | 'paste'): Promise<void> {
     const operation = (latest.current += 1)
     const isLatest = () => latest.current === operation
     const reference = readShareLink(link)
-    // What an earlier link had shown must not be imported for this one.
-    change({ ...idle, preview: null, choices: {}, isInvalid: !reference, pending: reference ? 'preview' : null })
     if (!reference) return track({ operation: 'open', via, outcome: 'failed', reason: 'invalid-link' })
     try {
       const preview = await app.previewTaskShare(reference)
@@ -126,7 +129,8 @@ export function useShareImport(initialUrl: string | undefined, onClose: () => vo
   })
   useEffect(() => events.onTaskShareImportProgress((progress) => followImport(progress)), [events])
 
-  const previewInitial = useEffectEvent(() => initialUrl && void previewShareLink(initialUrl, 'link'))
+  const previewInitial = useEffectEvent(() => initialUrl && void readPreview(initialUrl, 'link'))
+  // oxlint-disable-next-line react/set-state-in-effect -- only the answer sets something
   useEffect(() => void previewInitial(), [])
 
   return {
@@ -134,10 +138,13 @@ export function useShareImport(initialUrl: string | undefined, onClose: () => vo
     setLink(link: string) {
       // An answer that is still to come belongs to the link before.
       latest.current += 1
-      change({ ...idle, link, preview: null, choices: {} })
+      change({ ...nothingOpen, link })
     },
     choose: (key: string, choice: string) => change({ choices: { ...state.choices, [key]: choice } }),
-    previewShareLink,
+    async previewShareLink(link: string): Promise<void> {
+      change(openingOf(link))
+      await readPreview(link, 'paste')
+    },
     runShareImport,
   }
 }

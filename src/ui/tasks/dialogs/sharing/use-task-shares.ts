@@ -42,7 +42,7 @@ export function useShareOperations() {
     created,
     stopped,
     /** Answers whether there is a link now. */
-    async create(request: CreateTaskShareRequest): Promise<boolean> {
+    create: async (request: CreateTaskShareRequest): Promise<boolean> => {
       if (pending) return false
       const isLatest = begin('create')
       const { access } = request
@@ -62,7 +62,7 @@ export function useShareOperations() {
         return false
       }
     },
-    async stop(reference: TaskShareReference): Promise<void> {
+    stop: async (reference: TaskShareReference): Promise<void> => {
       if (pending) return
       const isLatest = begin('revoke')
       try {

@@ -9,7 +9,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
 import { createAttachmentUploader, uploadPromptFile } from '#ui/session/composer/attachments/uploader.ts'
-import type { ResourceWriteAnnouncer } from '../../list/write-announcer.ts'
+import type { ResourceWriteAnnouncer } from '#ui/tasks/dialogs/list/write-announcer.ts'
 import styles from './pickers.module.css'
 
 interface FileFormProps {

@@ -5,7 +5,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useRegisterPickChanges } from '#ui/providers/add-dialog/pick-changes.tsx'
 import { useAddTaskNote } from '#ui/tasks/data/notes.ts'
-import type { ResourceWriteAnnouncer } from '../../list/write-announcer.ts'
+import type { ResourceWriteAnnouncer } from '#ui/tasks/dialogs/list/write-announcer.ts'
 import styles from './pickers.module.css'
 
 interface NoteFormProps {

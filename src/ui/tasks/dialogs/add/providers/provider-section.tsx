@@ -1,6 +1,6 @@
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { noProviderExplorer } from '#ui/stand-ins.ts'
-import type { ResourceWriteAnnouncer } from '../../list/write-announcer.ts'
+import type { ResourceWriteAnnouncer } from '#ui/tasks/dialogs/list/write-announcer.ts'
 import type { AddResourceTarget } from '../dialog-input.ts'
 import { LinkForm } from '../pickers/link-form.tsx'
 import { ConnectFooter, ConnectPane } from './connect-pane.tsx'
