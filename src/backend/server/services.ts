@@ -19,6 +19,7 @@ import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
 import { attachmentFolders } from '#backend/tasks/attachments/attachment-folders.ts'
 import { createReviewItems } from '#backend/tasks/review-items/review-items.ts'
 import { createStoredPlaces } from '#backend/agents/sessions/manager/ports/stored-places.ts'
+import { createTaskSyncFacts } from '#backend/sync/engine/task-sync-facts.ts'
 import { createTerminalService } from '#backend/terminals/service/terminal-service.ts'
 import { createActionJournal } from '#backend/tools/server/action-journal.ts'
 import { createAccountServices } from './accounts/account-services.ts'
@@ -31,6 +32,7 @@ import { createSessions, type Sessions } from './agents/sessions.ts'
 import { trackTerminalAgentProcesses } from './agents/terminal-processes.ts'
 import { createTranscriptServices } from './agents/transcripts.ts'
 import { createSessionAttribution, stopWhatRunsIn } from './git/agents-in-worktrees.ts'
+import { createBatchSyncEngine, createBranchSyncServices } from './git/branch-syncs.ts'
 import { createCatalogServices } from './git/catalog.ts'
 import { followFileChanges } from './git/file-changes.ts'
 import { openGitLibrary } from './git/git-library.ts'
@@ -45,7 +47,7 @@ import { createProviderActions, createVisibilityServices } from './providers/pro
 import { createProviderData, type ProviderData } from './providers/provider-data.ts'
 import { createProviderServices } from './providers/provider-services.ts'
 import { followMessageLanguage } from './providers/message-language.ts'
-import { noBranchSync, noOrgPolicy, noTelemetry } from './stand-ins.ts'
+import { noOrgPolicy, noTelemetry } from './stand-ins.ts'
 import { createLinkRefreshers } from './refreshers/link-refreshers.ts'
 import { createAutomationServices } from './tasks/automation-services.ts'
 import { createContentServices } from './tasks/content-services.ts'
@@ -149,7 +151,7 @@ export function createServices(context: ServiceContext) {
     reads: providerData.forActions,
     links: linkSnapshots.afterWrites,
   })
-  const { git, remoteAccess, fileSearch, folderFiles } = createGitServices(context, {
+  const { git, remoteAccess, signing, credentials, fileSearch, folderFiles } = createGitServices(context, {
     lib,
     events,
     launching,
@@ -248,6 +250,14 @@ export function createServices(context: ServiceContext) {
     if (record) events.emit('state-changed', record)
   }
   onRelease(announceApprovalIndicators(events, approvals, announceSession, logger.child('approvals')))
+  const branchSyncs = createBranchSyncServices(context, {
+    lib,
+    git,
+    events,
+    signing,
+    credentials,
+    track: (event, data) => telemetry.track(event, data),
+  })
   const inventories = createInventoryServices(context, {
     lib,
     git,
@@ -255,7 +265,7 @@ export function createServices(context: ServiceContext) {
     remoteAccess,
     agent,
     pullRequests: links.pullRequestFacts,
-    sync: noBranchSync,
+    sync: createBatchSyncEngine(branchSyncs),
   })
   const { refresher, pushWatcher } = createLinkRefreshers(context, {
     ...connected,
@@ -359,6 +369,8 @@ export function createServices(context: ServiceContext) {
     git,
     remoteAccess,
     ...repositories,
+    branchSyncs,
+    taskSyncFacts: createTaskSyncFacts({ lib, db }),
     ...inventories,
     ...host,
     ...pairedDevices,

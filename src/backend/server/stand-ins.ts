@@ -2,7 +2,6 @@
  * What stands where a service is still to be built. Ports and callbacks are required, so whoever has nothing to pass yet
  * passes one of these by name. This file only shrinks: who builds the real side deletes its stand-in.
  */
-import type { BranchSyncEngine } from '#backend/repos/batch/ports.ts'
 import type { GitEngines } from '#backend/tools/git/git-services.ts'
 import type { Telemetry } from './services.ts'
 
@@ -29,14 +28,6 @@ export const noConnections = {
 
 /** Profiles have no servers on other machines: pages are offered nothing that would need one. */
 export const noHostServers = null
-
-/** No engine syncs branches: a batch update can detect nothing, and skips every item with `error`. */
-export const noBranchSync = (): BranchSyncEngine => ({
-  status: async () => ({ locked: false, state: 'idle', hasResolved: false }),
-  detect: async () => undefined,
-  update: () => Promise.reject(new Error('Branches cannot be synced here.')),
-  rollback: () => Promise.reject(new Error('Branches cannot be synced here.')),
-})
 
 /** Only the account service knows of organisations, and it sends no rules for agents. */
 export const noOrgPolicy = (): null => null

@@ -5,8 +5,7 @@ import { hasGitErrorCode } from '../errors/git-command-error.ts'
 import { readCurrentHead } from '../facade/current-head.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
-import type { RepositoryHandle } from '../library/repository-handle.ts'
-import { findPublishTarget, findPushDestination } from '../network/push.ts'
+import { findPublishTarget, isPushedToUpstream } from '../network/push.ts'
 import type { GitService } from '../service/git-service.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import type { BatchUpdatePorts, PublishCapture } from './ports.ts'
@@ -14,13 +13,6 @@ import type { BatchUpdatePorts, PublishCapture } from './ports.ts'
 interface Neighbours
   extends Pick<GitServiceParts, 'lib' | 'db' | 'events' | 'remoteAccess'>, Pick<BatchUpdatePorts, 'sync'> {
   git: GitService
-}
-
-/** Not merely an upstream: a branch that tracks its base must never be pushed onto it. */
-async function isPushedToUpstream(repo: RepositoryHandle, name: string): Promise<boolean> {
-  const branch = await repo.branches.getBranch(name, { force: true })
-  const destination = branch && (await findPushDestination(repo, branch))
-  return destination !== undefined && destination.remote === branch?.upstream?.remote
 }
 
 /** The batch update's ports, on real repositories. */

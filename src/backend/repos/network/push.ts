@@ -57,6 +57,13 @@ export async function findPushDestination(
   return tracksItsBase ? undefined : { remote, branch: remoteBranch }
 }
 
+/** Not merely an upstream: a branch that tracks its base must never be pushed onto it. */
+export async function isPushedToUpstream(repo: RepositoryHandle, name: string): Promise<boolean> {
+  const branch = await repo.branches.getBranch(name, { force: true })
+  const destination = branch && (await findPushDestination(repo, branch))
+  return destination !== undefined && destination.remote === branch?.upstream?.remote
+}
+
 /** Unlike a copy of the remote branch that got another name: by a rename, or as that of a pull request's fork. */
 async function wasStartedFrom(repo: RepositoryHandle, name: string, remote: string, remoteBranch: string) {
   const messages = (await repo.refs.getReflogEntries(headsPrefix + name)).map(({ message }) => message)

@@ -48,6 +48,7 @@ export function createGitServices(
     logger,
   })
   const remoteAccess = createRemoteAccess({ lib, credentials, lookupProviderGitCredential, getEnvironment, logger })
+  const signing = createSigning({ events, logger, getEnvironment })
   const git = createGitService({
     lib,
     db,
@@ -55,12 +56,19 @@ export function createGitServices(
     logger,
     credentials,
     remoteAccess,
-    signing: createSigning({ events, logger, getEnvironment }),
+    signing,
     trash,
     stopWhatRunsIn,
     onRelease,
   })
   const fileSearch = createFileSearch({ listWorktreeFiles: git.listWorktreeFiles, logger })
   onRelease(() => fileSearch.dispose())
-  return { git, remoteAccess, fileSearch, folderFiles: createFolderFileIndex({ listRepoFiles: git.listRepoFiles }) }
+  return {
+    git,
+    remoteAccess,
+    signing,
+    credentials,
+    fileSearch,
+    folderFiles: createFolderFileIndex({ listRepoFiles: git.listRepoFiles }),
+  }
 }

@@ -38,6 +38,7 @@ import { createPrLaunchHandlers, createWorktreeHandlers } from './git/worktrees.
 import { createGitWriteHandlers } from './git/writes.ts'
 import { createFileWatchHandlers } from './file-watch.ts'
 import { createBaseCandidateHandlers } from './git/base-candidates.ts'
+import { createBranchSyncHandlers } from './git/branch-sync.ts'
 import { createActionHandlers } from './host/actions.ts'
 import { createDesktopHandlers, createDesktopHandOffHandlers } from './host/desktop.ts'
 import { createFileHandlers } from './host/files.ts'
@@ -169,7 +170,7 @@ export const handlerSets: HandlerSets['sets'] = {
   aiTriggers: [createAutomationHandlers],
   terminal: [createTerminalHandlers],
   tunnel: [createTunnelHandlers],
-  sync: [createBaseCandidateHandlers, createBatchUpdateHandlers],
+  sync: [createBranchSyncHandlers, createBaseCandidateHandlers, createBatchUpdateHandlers],
   insights: [createInsightsHandlers],
 }
 
@@ -177,4 +178,4 @@ export const handlerSets: HandlerSets['sets'] = {
  * Groups of which some methods have no handler yet: those answer that they are not offered. Take a group off this list
  * once it is whole; from then on the back end doesn't start when one of its methods is missing.
  */
-export const incompleteGroups: ReadonlySet<RequestGroupName> = new Set<RequestGroupName>(['app', 'agent', 'sync'])
+export const incompleteGroups: ReadonlySet<RequestGroupName> = new Set<RequestGroupName>(['app', 'agent'])

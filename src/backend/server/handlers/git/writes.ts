@@ -1,15 +1,9 @@
 import { z } from 'zod'
 import { invalidRequest } from '#common/server/coded-error.ts'
-import type { GitCaller } from '#backend/repos/signing/signing-guard.ts'
-import { currentRequestContext } from '#backend/server/request-context.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id, optional, orNull } from '../checked.ts'
 import type { HandlerSet } from '../handler-sets.ts'
-
-function currentCaller(): GitCaller {
-  const { callerId, role } = currentRequestContext()
-  return { callerId, transport: role }
-}
+import { currentCaller } from './current-caller.ts'
 
 const ids = z.array(id).readonly()
 const flag = z.boolean().optional()

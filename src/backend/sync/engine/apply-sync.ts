@@ -1,0 +1,109 @@
+import { errorMessage } from '#common/text/error-message.ts'
+import { hasGitErrorCode } from '#backend/repos/errors/git-command-error.ts'
+import { readRef, refreshCheckout, resolveRef } from './git-port.ts'
+import { applyPublishedSync, recordAppliedSync } from './publish.ts'
+import { shortSha, SyncError, syncRefusal, toActionableSyncError } from './sync-error.ts'
+import { openCheckout, type BranchPlace, type BranchSyncParts } from './sync-parts.ts'
+import { readSyncState, type SyncPushOutcome, type SyncState } from './sync-state.ts'
+
+/** Under the branch's lock: moves the branch to its prepared result, if that is still what was looked at. */
+export async function applyPrepared(
+  parts: BranchSyncParts,
+  place: BranchPlace,
+  expectedResultSha?: string,
+  expectedPushAfterUpdate?: boolean,
+): Promise<SyncState> {
+  const { branch, port } = place
+  const state = await finishInterruptedApply(parts, place)
+  const isOther =
+    (expectedResultSha !== undefined && expectedResultSha !== state?.result.newSha) ||
+    (expectedPushAfterUpdate !== undefined && expectedPushAfterUpdate !== (state?.pushAfterUpdate ?? false))
+  if (isOther) throw syncRefusal('The prepared sync result changed. Review the latest result before applying.')
+  if (!state) throw syncRefusal(`No prepared sync result found for branch '${branch}'; run sync first`)
+  const { result, target, targetSha } = state
+  if (state.applied || (await place.readTip()) === result.newSha)
+    throw syncRefusal(`Sync for branch '${branch}' was already applied; run sync_rollback to undo it.`)
+  const currentTarget = target === undefined ? undefined : await resolveRef(port, target).catch(() => undefined)
+  if (currentTarget !== targetSha)
+    throw syncRefusal('The sync target changed after preparation. Run the sync again before applying.')
+
+  parts.logger.info(`apply: branch=${branch} newSha=${shortSha(result.newSha)}`)
+  const checkout = await openCheckout(parts, place)
+  try {
+    const { undoManifestId } = await applyPublishedSync(checkout.port, result)
+    const applied = { ...state, applied: true, undoManifestId }
+    await place.writeState(applied)
+    parts.logger.info('apply: done')
+    return applied
+  } catch (err) {
+    if (!(err instanceof SyncError)) throw err
+    // The branch did move.
+    if (err.code === 'UNDO_MANIFEST_NOT_SAVED') await place.writeState({ ...state, applied: true }).catch(() => {})
+    throw toActionableSyncError(err, branch, 'sync_apply')
+  } finally {
+    checkout.announceChanged()
+  }
+}
+
+/**
+ * Under the branch's lock. Orvane may have died between moving the branch and moving its worktree, which then looks as if
+ * somebody had taken the update back. Answers the branch's state as it is afterwards.
+ */
+export async function finishInterruptedApply(
+  parts: BranchSyncParts,
+  place: BranchPlace,
+): Promise<SyncState | undefined> {
+  const state = await readSyncState(place.stateFolder, place.branch)
+  if (!state || state.applied || (await place.readTip()) !== state.result.newSha) return state
+  const { previousSha, newSha } = state.result
+  const checkout = await openCheckout(parts, place)
+  // It changes nothing in a worktree that has the result already.
+  if ((await readRef(checkout.port, 'HEAD')) === newSha) await refreshCheckout(checkout.port, previousSha, newSha)
+  const undoManifestId = await recordAppliedSync(checkout.port, place.branch, previousSha, newSha)
+  const applied = { ...state, applied: true, undoManifestId }
+  await place.writeState(applied)
+  checkout.announceChanged()
+  return applied
+}
+
+/** After the lock is released, and never a failure of the apply: the outcome is stored for the pages. */
+export async function pushAfterSyncApply({ lib, git, logger }: BranchSyncParts, place: BranchPlace): Promise<void> {
+  const { branch, repoPath, stateFolder } = place
+  const state = await readSyncState(stateFolder, branch)
+  if (!state?.applied || !state.pushAfterUpdate || state.pushOutcome !== 'not-requested' || !state.pushTarget) return
+  const { pushTarget, result, operation } = state
+
+  let outcome: SyncPushOutcome = 'pushed'
+  let pushError: string | undefined
+  try {
+    if ((await place.readTip()) !== result.newSha)
+      throw new Error('The branch moved after the sync result was applied.')
+    const upstream = (await lib.forRepo(repoPath).branches.getBranch(branch, { force: true }))?.upstream
+    const { remote, remoteBranch } = pushTarget
+    if (
+      !upstream ||
+      upstream.local ||
+      upstream.name !== `${remote}/${remoteBranch}` ||
+      upstream.remote !== remote ||
+      upstream.remoteBranch !== remoteBranch
+    ) {
+      outcome = 'remote-changed'
+      throw new Error('The published upstream changed after the sync was prepared.')
+    }
+    const lease = { ...pushTarget, localSha: result.newSha }
+    await git.push(repoPath, { branch, force: operation === 'rebase', lease })
+  } catch (err) {
+    const isOverridden = outcome === 'remote-changed' || hasGitErrorCode(err, 'PUSH_LEASE_REJECTED')
+    outcome = isOverridden ? 'remote-changed' : 'push-rejected'
+    pushError = errorMessage(err)
+  }
+
+  try {
+    const latest = await readSyncState(stateFolder, branch)
+    if (!latest?.applied || latest.result.newSha !== result.newSha) return
+    await place.writeState({ ...latest, pushOutcome: outcome, pushError })
+    place.announceStatus()
+  } catch (err) {
+    logger.warn(`Recording after-update push outcome failed: ${errorMessage(err)}`)
+  }
+}

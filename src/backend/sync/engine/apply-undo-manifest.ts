@@ -1,0 +1,277 @@
+import { throwIfCancelled } from '#common/async/cancellation.ts'
+import { pathspecBatches } from '#backend/git/process/safe-arguments.ts'
+import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import { currentBranchOf, readRef, updateRefGuarded, type OpOptions } from './git-port.ts'
+import { shortSha, syncRefusal } from './sync-error.ts'
+import { fullRefOf, keepForcedAway, UndoManifestStore, type RefKind, type UndoManifest } from './undo-manifests.ts'
+import { allowsNewCommits, type UndoOptions } from './undo-sync.ts'
+import { createWorkdirBackup, isWorkdirClean, listUntrackedFiles } from './workspace-capture.ts'
+
+export interface UndoSafetyIssue {
+  type:
+    | 'branch_already_gone'
+    | 'branch_has_new_commits'
+    | 'branch_already_at_original'
+    | 'deleted_branch_sha_unreachable'
+    | 'workdir_has_changes'
+  branch: string
+  message: string
+}
+
+interface NamedRef {
+  kind: RefKind
+  name: string
+}
+
+export interface UndoResult {
+  /** Refs that the operation had created. */
+  deletedRefs: NamedRef[]
+  recreatedRefs: (NamedRef & { sha: string })[]
+  restoredRefs: (NamedRef & { sha: string })[]
+  cleanedInternalRefs: string[]
+  restoredHead: boolean
+  restoredWorkdir: boolean
+  warnings: string[]
+}
+
+export interface ApplyUndoOptions extends UndoOptions {
+  /** Works in the checkout that is to be restored. */
+  git: SyncGitPort
+  manifestId: string
+  onProgress?: (text: string) => void
+}
+
+const describe = ({ kind, name }: NamedRef) => `${kind} '${name}'`
+const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
+
+/**
+ * Undoes an operation by its manifest. Before anything changes, it refuses where later work would be lost; a forced undo
+ * keeps that work under refs and names them. After that, each step that fails is a warning, so that one stuck ref doesn't
+ * leave the rest half undone.
+ */
+export async function applyUndoManifest({
+  git,
+  manifestId: id,
+  onProgress = () => {},
+  ...options
+}: ApplyUndoOptions): Promise<UndoResult> {
+  const { signal } = options
+  throwIfCancelled(signal)
+  onProgress('Loading undo manifest')
+  const store = new UndoManifestStore(git)
+  const manifest = await store.load(id, { signal })
+  if (!manifest) throw syncRefusal(`No undo manifest found for ID '${id}'.`)
+
+  onProgress('Validating safety')
+  const tips = await readTips(git, manifest, { signal })
+  const { blocking, warnings: harmless } = await checkUndoSafety(git, manifest, tips, { signal })
+  const remaining = blocking.filter(({ type }) =>
+    type === 'workdir_has_changes' ? options.force !== true : !allowsNewCommits(options),
+  )
+  if (remaining.length > 0) throw syncRefusal(`Undo blocked: ${remaining.map(({ message }) => message).join('; ')}`)
+
+  const warnings = harmless.map(({ message }) => message)
+  const result: UndoResult = {
+    deletedRefs: [],
+    recreatedRefs: [],
+    restoredRefs: [],
+    cleanedInternalRefs: [],
+    restoredHead: false,
+    restoredWorkdir: false,
+    warnings,
+  }
+  /** True when the step worked. */
+  const attempt = async (step: () => Promise<unknown>, warning: string): Promise<boolean> => {
+    try {
+      await step()
+      return true
+    } catch {
+      warnings.push(warning)
+      return false
+    }
+  }
+
+  const workdirIssue = blocking.some(({ type }) => type === 'workdir_has_changes')
+  if (workdirIssue) warnings.push(await setWorkdirAside(git, id, { signal }))
+  const keepLater = async (ref: NamedRef, expected: string) => {
+    const current = tips.get(fullRefOf(ref))
+    if (!current || current === expected) return
+    warnings.push(`Kept the later commits of ${describe(ref)} under ${await keepForcedAway(git, id, current)}.`)
+  }
+  for (const ref of manifest.createdRefs) await keepLater(ref, ref.sha)
+  for (const ref of manifest.movedRefs)
+    if (tips.get(fullRefOf(ref)) !== ref.previousSha) await keepLater(ref, ref.newSha)
+
+  const headBranch = await currentBranchOf(git, { signal })
+  const isHead = ({ kind, name }: NamedRef) => kind === 'branch' && name === headBranch
+  if (manifest.createdRefs.some(isHead))
+    warnings.push(`HEAD was on '${headBranch}' which is being deleted — detaching first.`)
+  // The files then stay those of HEAD, whatever becomes of its branch, and the checkout below moves them.
+  if ([...manifest.createdRefs, ...manifest.movedRefs].some(isHead)) await git.exec(['checkout', '--detach'])
+
+  for (const ref of manifest.createdRefs) {
+    throwIfCancelled(signal)
+    onProgress(`Deleting ${describe(ref)}`)
+    const { kind, name } = ref
+    const current = tips.get(fullRefOf(ref)) ?? undefined
+    const remove = () => updateRefGuarded(git, fullRefOf(ref), '', { remove: true, previousSha: current })
+    if (current && (await attempt(remove, `Could not delete ${describe(ref)} — may have already been removed.`)))
+      result.deletedRefs.push({ kind, name })
+  }
+  for (const { kind, name, sha } of manifest.deletedRefs) {
+    throwIfCancelled(signal)
+    const title = `${describe({ kind, name })} at ${shortSha(sha)}`
+    onProgress(`Recreating ${title}`)
+    const recreate = () => updateRefGuarded(git, fullRefOf({ kind, name }), sha, { mustNotExist: true })
+    if (await attempt(recreate, `Could not recreate ${title} — SHA may be unreachable.`))
+      result.recreatedRefs.push({ kind, name, sha })
+  }
+  for (const ref of manifest.movedRefs) {
+    throwIfCancelled(signal)
+    const { kind, name, previousSha: sha } = ref
+    onProgress(`Restoring ${describe(ref)} to ${shortSha(sha)}`)
+    const current = tips.get(fullRefOf(ref))
+    const guard = current ? { previousSha: current } : { mustNotExist: true }
+    const restore = () => updateRefGuarded(git, fullRefOf(ref), sha, guard)
+    if (await attempt(restore, `Could not restore ${describe(ref)} — update-ref failed.`))
+      result.restoredRefs.push({ kind, name, sha })
+  }
+  for (const { ref } of manifest.internalRefs ?? []) {
+    throwIfCancelled(signal)
+    onProgress(`Deleting internal ref '${ref}'`)
+    const remove = () => updateRefGuarded(git, ref, '', { remove: true })
+    if (await attempt(remove, `Could not delete internal ref '${ref}' — may have already been removed.`))
+      result.cleanedInternalRefs.push(ref)
+  }
+
+  result.restoredHead = await restoreHead(git, manifest, onProgress, warnings)
+  result.restoredWorkdir = manifest.workdirClean
+  const { workdirBackupSha: backup } = manifest
+  if (backup) {
+    onProgress('Restoring working directory from backup')
+    result.restoredWorkdir = await attempt(
+      async () => {
+        await git.exec(['stash', 'apply', backup])
+        await git.exec(['reset', '--quiet'])
+      },
+      `Could not restore working directory from backup (stash ${shortSha(backup)}). The stash object is preserved — you can apply it manually with: git stash apply ${backup}`,
+    )
+  }
+  // The manifest's refs hold what couldn't be restored, so only a whole undo drops it.
+  if (!result.restoredHead || (backup && !result.restoredWorkdir)) return result
+  onProgress('Cleaning up undo manifest')
+  await attempt(() => store.delete(id), `Failed to delete undo manifest '${id}' — can be cleaned up manually.`)
+  return result
+}
+
+type Tips = ReadonlyMap<string, string | null>
+
+async function readTips(git: SyncGitPort, { createdRefs, movedRefs }: UndoManifest, options: OpOptions): Promise<Tips> {
+  const tips = new Map<string, string | null>()
+  for (const ref of [...createdRefs, ...movedRefs].map(fullRefOf)) tips.set(ref, await readRef(git, ref, options))
+  return tips
+}
+
+async function checkUndoSafety(
+  git: SyncGitPort,
+  { createdRefs, movedRefs, deletedRefs, previousHead }: UndoManifest,
+  tips: Tips,
+  options: OpOptions,
+): Promise<Record<'blocking' | 'warnings', UndoSafetyIssue[]>> {
+  const blocking: UndoSafetyIssue[] = []
+  const warnings: UndoSafetyIssue[] = []
+  const note = (list: UndoSafetyIssue[], type: UndoSafetyIssue['type'], branch: string, message: string) =>
+    list.push({ type, branch, message })
+
+  for (const ref of createdRefs) {
+    const [title, current] = [capitalized(describe(ref)), tips.get(fullRefOf(ref))]
+    if (!current) note(warnings, 'branch_already_gone', ref.name, `${title} no longer exists — nothing to delete.`)
+    else if (current !== ref.sha)
+      note(
+        blocking,
+        'branch_has_new_commits',
+        ref.name,
+        `${title} has been modified since the operation (was ${shortSha(ref.sha)}, now ${shortSha(current)}). Deleting it would destroy work done after the operation.`,
+      )
+  }
+  for (const ref of movedRefs) {
+    const current = tips.get(fullRefOf(ref))
+    if (!current)
+      note(
+        warnings,
+        'branch_already_gone',
+        ref.name,
+        `Moved ${describe(ref)} no longer exists — cannot restore its previous position.`,
+      )
+    else if (current === ref.previousSha)
+      note(
+        warnings,
+        'branch_already_at_original',
+        ref.name,
+        `${capitalized(describe(ref))} is already at its pre-operation SHA — skipping.`,
+      )
+    else if (current !== ref.newSha)
+      note(
+        blocking,
+        'branch_has_new_commits',
+        ref.name,
+        `${capitalized(describe(ref))} has been modified since the operation (was ${shortSha(ref.newSha)}, now ${shortSha(current)}). Moving it back would destroy work done after the operation.`,
+      )
+  }
+  for (const ref of deletedRefs) {
+    const isThere = await git.exec(['cat-file', '-e', ref.sha], options).then(
+      () => true,
+      () => false,
+    )
+    if (!isThere)
+      note(
+        warnings,
+        'deleted_branch_sha_unreachable',
+        ref.name,
+        `SHA ${shortSha(ref.sha)} for deleted ${describe(ref)} is no longer reachable. Cannot recreate this ${ref.kind}.`,
+      )
+  }
+  if (!(await isWorkdirClean(git, options)))
+    note(
+      blocking,
+      'workdir_has_changes',
+      previousHead.branch ?? '',
+      'The working directory has changes made after the operation. Commit or stash them first.',
+    )
+  return { blocking, warnings }
+}
+
+/** Answers where the changes went. */
+async function setWorkdirAside(git: SyncGitPort, id: string, options: OpOptions): Promise<string> {
+  const backup = await createWorkdirBackup(git, options.signal)
+  if (!backup) throw syncRefusal('The changes in the working directory could not be set aside, so nothing was undone.')
+  const ref = await keepForcedAway(git, id, backup)
+  const untracked = await listUntrackedFiles(git, options)
+  await git.exec(['reset', '--hard', '--quiet'])
+  for (const paths of pathspecBatches(untracked)) await git.exec(['clean', '-f', '-q', '--', ...paths])
+  return `Set the changes of the working directory aside. Get them back with: git stash apply ${ref}`
+}
+
+async function restoreHead(
+  git: SyncGitPort,
+  { previousHead: { sha, branch } }: UndoManifest,
+  onProgress: (text: string) => void,
+  warnings: string[],
+): Promise<boolean> {
+  const label = branch ?? shortSha(sha)
+  onProgress(`Restoring HEAD to ${label}`)
+  try {
+    const tip = branch === null ? null : await readRef(git, fullRefOf({ kind: 'branch', name: branch }))
+    if (branch !== null && tip !== null) {
+      await git.exec(['checkout', '--quiet', branch, '--'])
+      if (tip !== sha) warnings.push(`'${branch}' has later commits and keeps them.`)
+      return true
+    }
+    await git.exec(['checkout', '--quiet', '--detach', sha])
+    if (branch !== null) warnings.push(`Could not checkout branch '${branch}' — detached at ${shortSha(sha)} instead.`)
+    return true
+  } catch {
+    warnings.push(`Could not restore HEAD to ${label}.`)
+    return false
+  }
+}

@@ -1,0 +1,159 @@
+import type { BranchLanded, ConflictPreviewFile, LandedOnTarget, SyncDetection } from '#common/git/branch-sync.ts'
+import { repositoryOperation } from '#backend/repos/facade/repository-operation.ts'
+import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
+import { applyPrepared, pushAfterSyncApply } from './apply-sync.ts'
+import { detectBranchLanded } from './branch-landed.ts'
+import { detectSync, previewConflicts, readLandedOnTarget } from './previews.ts'
+import { runSync, type SyncRunParams, type SyncRunResult } from './run-sync.ts'
+import { locateBranch, whileLocked, type BranchSyncParts } from './sync-parts.ts'
+import { readSyncStatus, type BranchSyncStatus } from './sync-status.ts'
+import { resolveSyncTarget } from './sync-target.ts'
+import { dropSync, undoApplied } from './undo-applied.ts'
+
+/**
+ * Brings the branches of one working copy up to date. A run only prepares the result, in a worktree of its own; the person
+ * looks at it, and then it is applied, and can be undone. Without a branch, each method means the one that is checked out.
+ */
+export interface BranchSyncService {
+  run(params: SyncRunParams): Promise<SyncRunResult>
+  /** Ends the runs that were started here. What they did is dropped. */
+  stop(): void
+  status(branch?: string): Promise<BranchSyncStatus>
+  /** Refuses when the result, or what is to be pushed, isn't what the caller looked at. */
+  apply(branch?: string, expectedResultSha?: string, expectedPushAfterUpdate?: boolean): Promise<void>
+  undoApply(branch?: string, expectedResultSha?: string): Promise<void>
+  rollback(branch?: string): Promise<void>
+  /** Drops what is prepared, and the way back from what is applied. The branch stays where it is. */
+  abort(branch?: string): Promise<void>
+  /** Without a target, against the branch's own base. */
+  detect(target?: string, head?: string): Promise<SyncDetection>
+  landed(target?: string): Promise<BranchLanded | null>
+  landedOnTarget(target?: string): Promise<LandedOnTarget | null>
+  conflictPreview(target?: string): Promise<ConflictPreviewFile[]>
+}
+
+export interface BranchSyncs {
+  open(repoPath: string): BranchSyncService
+  /** Ends every run, and settles when they have cleaned up. */
+  dispose(): Promise<void>
+}
+
+export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
+  /** By working copy. */
+  const runs = new Map<string, Set<AbortController>>()
+  const ends = new Set<Promise<unknown>>()
+  let isDisposed = false
+
+  async function run(repoPath: string, params: SyncRunParams): Promise<SyncRunResult> {
+    const controller = new AbortController()
+    if (isDisposed) controller.abort()
+    const started = runs.getOrInsertComputed(repoPath, () => new Set())
+    started.add(controller)
+    try {
+      const place = await locateBranch(parts, repoPath, params.branch)
+      const startedAt = Date.now()
+      const result = await whileLocked(place, () => runSync(parts, place, params, controller.signal))
+      if (result.applied) {
+        trackApply(startedAt, 'success')
+        await pushAfterSyncApply(parts, place)
+      }
+      return result
+    } finally {
+      started.delete(controller)
+      if (started.size === 0) runs.delete(repoPath)
+    }
+  }
+
+  const trackApply = (startedAt: number, outcome: 'success' | 'failed') =>
+    parts.track('branchSyncApplied', {
+      feature: 'ai-sync',
+      source: 'manual',
+      outcome,
+      durationMs: Date.now() - startedAt,
+    })
+
+  async function apply(repoPath: string, branch?: string, resultSha?: string, pushAfterUpdate?: boolean) {
+    const startedAt = Date.now()
+    try {
+      const place = await locateBranch(parts, repoPath, branch)
+      await whileLocked(place, () => applyPrepared(parts, place, resultSha, pushAfterUpdate))
+      trackApply(startedAt, 'success')
+      await pushAfterSyncApply(parts, place)
+    } catch (err) {
+      trackApply(startedAt, 'failed')
+      throw err
+    }
+  }
+
+  async function undoApply(repoPath: string, branch?: string, expectedResultSha?: string) {
+    const place = await locateBranch(parts, repoPath, branch)
+    parts.logger.info(`undoApply: branch=${place.branch}`)
+    await whileLocked(place, () => undoApplied(parts, place, expectedResultSha))
+  }
+
+  async function abort(repoPath: string, branch?: string) {
+    parts.logger.info('abort: starting')
+    const place = await locateBranch(parts, repoPath, branch).catch(() => undefined)
+    if (!place) return parts.logger.info('abort: branch resolution failed (detached HEAD?)')
+    parts.logger.info(`abort: branch=${place.branch}, cleaning scratch worktree, review ref and state`)
+    await whileLocked(place, () => dropSync(place))
+    parts.logger.info('abort: done')
+  }
+
+  async function landed(repository: RepositoryHandle, requested?: string): Promise<BranchLanded | null> {
+    const target = await resolveSyncTarget(repository, requested, undefined)
+    if (!target) return null
+    const [current, counts] = await Promise.all([
+      repository.branches.getCurrentBranchReference(),
+      repository.commits.getLeftRightCommitCount(`${target}...HEAD`),
+    ])
+    return detectBranchLanded(parts.lib, repository, repository.path, current?.name, target, counts)
+  }
+
+  const operation = <Args extends unknown[], Result>(
+    work: (repo: RepositoryHandle, ...args: Args) => Promise<Result>,
+  ) => repositoryOperation(parts.lib, work)
+  const operations = {
+    run: operation((repo, params: SyncRunParams) => {
+      const running = run(repo.path, params)
+      const end = running.catch(() => {}).finally(() => ends.delete(end))
+      ends.add(end)
+      return running
+    }),
+    status: operation(async (repo, branch?: string) =>
+      readSyncStatus(parts, await locateBranch(parts, repo.path, branch)),
+    ),
+    apply: operation((repo, ...rest: Parameters<BranchSyncService['apply']>) => apply(repo.path, ...rest)),
+    undoApply: operation((repo, ...rest: Parameters<BranchSyncService['undoApply']>) => undoApply(repo.path, ...rest)),
+    abort: operation((repo, branch?: string) => abort(repo.path, branch)),
+    detect: operation(detectSync),
+    landed: operation(landed),
+    landedOnTarget: operation(readLandedOnTarget),
+    conflictPreview: operation(previewConflicts),
+  }
+
+  function stop(repoPath: string) {
+    for (const controller of runs.get(repoPath) ?? []) controller.abort()
+  }
+
+  return {
+    open: (repoPath) => ({
+      run: (params) => operations.run(repoPath, params),
+      stop: () => stop(parts.lib.forRepo(repoPath).path),
+      status: (branch) => operations.status(repoPath, branch),
+      apply: (...rest) => operations.apply(repoPath, ...rest),
+      undoApply: (...rest) => operations.undoApply(repoPath, ...rest),
+      rollback: (branch) => operations.undoApply(repoPath, branch),
+      abort: (branch) => operations.abort(repoPath, branch),
+      detect: (target, head) => operations.detect(repoPath, target, head),
+      landed: (target) => operations.landed(repoPath, target),
+      landedOnTarget: (target) => operations.landedOnTarget(repoPath, target),
+      conflictPreview: (target) => operations.conflictPreview(repoPath, target),
+    }),
+    async dispose() {
+      isDisposed = true
+      for (const repoPath of runs.keys()) stop(repoPath)
+      await Promise.all(ends)
+    },
+  }
+}

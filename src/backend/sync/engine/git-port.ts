@@ -1,0 +1,167 @@
+import { isCancellation } from '#common/async/cancellation.ts'
+import { pathspecBatches, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import { headsPrefix, localBranchName } from '#backend/git/records/ref-names.ts'
+import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import { shortSha, SyncError } from './sync-error.ts'
+
+export interface OpOptions {
+  signal?: AbortSignal
+}
+
+/** Git answers 1 for what isn't there; any other failure is one. */
+const orNull = (read: Promise<string>): Promise<string | null> =>
+  read.then(
+    (output) => output.trim() || null,
+    (err: unknown) => {
+      if ((err as { exitCode?: unknown }).exitCode === 1) return null
+      throw err
+    },
+  )
+
+export const splitNul = (output: string): string[] => output.split('\0').filter(Boolean)
+
+/** The full sha of a commit; fails when the revision doesn't resolve. */
+export async function resolveRef(port: SyncGitPort, revision: string, { signal }: OpOptions = {}): Promise<string> {
+  refuseOptionLike(revision)
+  return (await port.exec(['rev-parse', '--verify', `${revision}^{commit}`], { signal })).trim()
+}
+
+/** What a ref holds, by its full name. */
+export const readRef = (port: SyncGitPort, ref: string, { signal }: OpOptions = {}): Promise<string | null> =>
+  orNull(port.exec(['rev-parse', '--verify', '--quiet', ref], { signal }))
+
+/** The branch that the port's worktree has checked out; null when detached. */
+export async function currentBranchOf(port: SyncGitPort, { signal }: OpOptions = {}): Promise<string | null> {
+  const ref = await orNull(port.exec(['symbolic-ref', '--quiet', 'HEAD'], { signal }))
+  return (ref && localBranchName(ref)) ?? null
+}
+
+export const mergeBaseOf = (
+  port: SyncGitPort,
+  a: string,
+  b: string,
+  { signal }: OpOptions = {},
+): Promise<string | null> => {
+  refuseOptionLike(a, b)
+  return orNull(port.exec(['merge-base', a, b], { signal }))
+}
+
+export async function listUnmergedPaths(port: SyncGitPort, { signal }: OpOptions = {}): Promise<string[]> {
+  const entries = splitNul(await port.exec(['ls-files', '--unmerged', '-z'], { signal }))
+  return [...new Set(entries.map((entry) => entry.slice(entry.indexOf('\t') + 1)))]
+}
+
+export async function countCommits(port: SyncGitPort, args: readonly string[], { signal }: OpOptions = {}) {
+  return Number(await port.exec(['rev-list', '--count', ...args, '--'], { signal }))
+}
+
+export interface RefGuard extends OpOptions {
+  /** The write fails, and changes nothing, unless the ref still holds this. */
+  previousSha?: string
+  mustNotExist?: boolean
+  remove?: boolean
+}
+
+/** Writes a ref only while it is where the caller last saw it. */
+export async function updateRefGuarded(
+  port: SyncGitPort,
+  ref: string,
+  sha: string,
+  { previousSha, mustNotExist, remove, signal }: RefGuard,
+): Promise<void> {
+  if (mustNotExist && (previousSha !== undefined || remove)) {
+    const other = previousSha === undefined ? 'remove' : 'previousSha'
+    throw new SyncError(
+      'INVALID_OPTIONS',
+      `Refusing 'update-ref' on '${ref}' with both ${other} and mustNotExist: a ref cannot be absent and already there to compare against or delete. Pass previousSha to compare-and-swap, remove to delete, mustNotExist to create.`,
+    )
+  }
+  await port.updateRef(ref, sha, { remove, mustNotExist, previousSha: previousSha || undefined, signal })
+}
+
+/**
+ * Names a failed guarded write after its cause: somebody else moved the ref. One that still holds what was expected failed
+ * for another reason, and keeps git's own words.
+ */
+export async function explainRefFailure(
+  port: SyncGitPort,
+  ref: string,
+  expected: string | null,
+  code: 'BRANCH_HAS_NEW_COMMITS' | 'PUBLISH_TARGET_CHANGED',
+  error: unknown,
+): Promise<unknown> {
+  if (isCancellation(error)) return error
+  const current = await readRef(port, ref).catch(() => expected)
+  if (current === expected) return error
+  const [before, now] = [expected, current].map((sha) => (sha ? `at ${shortSha(sha)}` : 'absent'))
+  return new SyncError(
+    code,
+    `'${localBranchName(ref) ?? ref}' moved while the sync ran (it was ${before}, now it is ${now}). Nothing was changed; sync again.`,
+    error,
+  )
+}
+
+/**
+ * Moves index and working tree of the port's worktree from one commit's tree to another's. Local changes stay; where they
+ * are in the way, it fails and changes nothing.
+ */
+export async function refreshCheckout(
+  port: SyncGitPort,
+  fromSha: string,
+  toSha: string,
+  { signal }: OpOptions = {},
+): Promise<void> {
+  const added = splitNul(
+    await port.exec(['diff-tree', '-r', '-z', '--no-renames', '--name-only', '--diff-filter=A', fromSha, toSha], {
+      signal,
+    }),
+  )
+  // Git itself would overwrite an ignored file, such as one with local settings.
+  for (const paths of pathspecBatches(added)) {
+    const [inTheWay] = splitNul(await port.exec(['ls-files', '--others', '-z', '--', ...paths], { signal }))
+    if (inTheWay !== undefined) throw new Error(`The untracked file '${inTheWay}' would be overwritten`)
+  }
+  // A file that was only touched counts as changed until the index is refreshed, which "fails" when there are changes.
+  await port.exec(['update-index', '-q', '--refresh'], { signal }).catch((err: unknown) => {
+    if (isCancellation(err)) throw err
+  })
+  await port.exec(['read-tree', '-m', '-u', fromSha, toSha], { signal })
+}
+
+export interface WorktreeEntry {
+  path: string
+  /** The full name; null for a detached worktree. */
+  branch: string | null
+  /** The reason that git gives. */
+  prunable: string | null
+}
+
+export async function listWorktreeEntries(port: SyncGitPort, { signal }: OpOptions = {}): Promise<WorktreeEntry[]> {
+  return parseWorktreeEntries(await port.exec(['worktree', 'list', '--porcelain'], { signal }))
+}
+
+export function parseWorktreeEntries(output: string): WorktreeEntry[] {
+  const entries: WorktreeEntry[] = []
+  for (const line of output.split('\n')) {
+    const [, key, value = ''] = /^(worktree|branch|prunable) (.*?)\r?$/s.exec(line) ?? []
+    const entry = entries.at(-1)
+    if (key === 'worktree') entries.push({ path: value, branch: null, prunable: null })
+    else if (key === 'branch' && entry) entry.branch = value
+    else if (key === 'prunable' && entry) entry.prunable = value
+  }
+  return entries
+}
+
+/** The worktree that has the branch checked out. */
+export async function findCheckoutOf(port: SyncGitPort, branch: string, options?: OpOptions) {
+  const entries = await listWorktreeEntries(port, options)
+  return entries.find((entry) => entry.branch === headsPrefix + branch && !entry.prunable)?.path
+}
+
+/** The same repository, with every operation in another of its worktrees. */
+export const inWorktree = (port: SyncGitPort, worktreePath: string): SyncGitPort => ({
+  exec: (args, options) => port.exec(args, { ...options, worktreePath }),
+  mergeBaseIsAncestor: (ancestor, descendant, options) =>
+    port.mergeBaseIsAncestor(ancestor, descendant, { ...options, worktreePath }),
+  updateRef: (ref, sha, options) => port.updateRef(ref, sha, { ...options, worktreePath }),
+})

@@ -1,0 +1,71 @@
+import { isCancellation } from '#common/async/cancellation.ts'
+import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import { listUnmergedPaths, resolveRef, type OpOptions } from './git-port.ts'
+
+export type StepStatus =
+  | { status: 'completed' | 'up-to-date'; conflictedFiles?: never }
+  | { status: 'conflicted'; conflictedFiles: string[] }
+
+/**
+ * For work in a scratch worktree. A hook would run in a folder that holds nothing but the repository's files, and would
+ * hear of commits that may never reach the branch.
+ */
+export const withoutHooks = ['-c', 'core.hooksPath=/dev/null']
+
+/** Replays the detached HEAD: naming the branch would move it, or fail while it is checked out. */
+export function rebaseOnto(
+  port: SyncGitPort,
+  onto: string,
+  upstream: string | undefined,
+  options: OpOptions = {},
+): Promise<StepStatus> {
+  refuseOptionLike(onto, upstream)
+  return runStep(
+    port,
+    // A recorded resolution that is staged by itself would stop the rebase without a conflict to show.
+    ['rebase', '--merge', '--no-autostash', '--no-autosquash', '--no-rerere-autoupdate'].concat(
+      ['--onto', onto],
+      ['--end-of-options', upstream ?? onto],
+    ),
+    options,
+  )
+}
+
+export function mergeNoFastForward(
+  port: SyncGitPort,
+  ref: string,
+  message: string | undefined,
+  options: OpOptions = {},
+): Promise<StepStatus> {
+  refuseOptionLike(ref)
+  return runStep(
+    port,
+    ['merge', '--no-edit', '--no-ff', '--no-autostash', '--no-rerere-autoupdate'].concat(
+      message ? ['-m', message] : [],
+      ['--end-of-options', ref],
+    ),
+    options,
+  )
+}
+
+/** Goes on with, or gives up, what stopped on conflicts. */
+export const createStepDriver = (port: SyncGitPort, operation: 'rebase' | 'merge', options: OpOptions = {}) => ({
+  resolveAndContinue: () => runStep(port, [operation, '--continue'], options),
+  async abort() {
+    await port.exec([...withoutHooks, operation, '--abort'])
+  },
+})
+
+async function runStep(port: SyncGitPort, args: readonly string[], options: OpOptions): Promise<StepStatus> {
+  const before = await resolveRef(port, 'HEAD', options)
+  try {
+    await port.exec([...withoutHooks, ...args], options)
+  } catch (err) {
+    if (isCancellation(err)) throw err
+    const conflictedFiles = await listUnmergedPaths(port, options)
+    if (conflictedFiles.length === 0) throw err
+    return { status: 'conflicted', conflictedFiles }
+  }
+  return { status: (await resolveRef(port, 'HEAD', options)) === before ? 'up-to-date' : 'completed' }
+}

@@ -1,0 +1,136 @@
+import { isCancellation } from '#common/async/cancellation.ts'
+import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import { mergeBaseOf, splitNul, type OpOptions } from './git-port.ts'
+
+/** How many of a branch's oldest commits its target has already, so that they need not be replayed. */
+export interface LandedPrefix {
+  /** The last commit that landed. */
+  prefixTip: string
+  count: number
+  total: number
+  method: 'squash' | 'subject'
+}
+
+export type SquashMode = 'squash' | 'squash+subject'
+
+const maxComparedCommits = 100
+
+interface Commit {
+  sha: string
+  subject: string
+  /** The same for commits that change the same files. */
+  pathsKey: string
+}
+
+/** Null also for a history with merges, in which no commit ends a prefix. */
+export async function detectLandedPrefix(
+  port: SyncGitPort,
+  branch: string,
+  target: string,
+  mode: SquashMode,
+  signal?: AbortSignal,
+  head = branch,
+): Promise<LandedPrefix | null> {
+  refuseOptionLike(target, head)
+  try {
+    const merges = await port.exec(['rev-list', '--merges', '--max-count=1', `${target}..${head}`, '--'], { signal })
+    if (merges !== '') return null
+    const own = await readCommits(port, [`${target}..${head}`], { signal })
+    const total = own.length
+    const answer = (count: number, method: LandedPrefix['method']): LandedPrefix | null =>
+      count > 0 && count < total ? { prefixTip: own[count - 1]!.sha, count, total, method } : null
+
+    const squashed = await findSquashedPrefix(port, own, target, head, { signal })
+    const found = answer(squashed, 'squash')
+    if (found || mode === 'squash') return found
+    return answer(await countSameSubjects(port, own, target, head, { signal }), 'subject')
+  } catch (err) {
+    if (isCancellation(err)) throw err
+    return null
+  }
+}
+
+const keyOf = (paths: Iterable<string>): string => [...paths].sort().join('\0')
+
+/** The oldest first. */
+async function readCommits(port: SyncGitPort, range: readonly string[], options: OpOptions): Promise<Commit[]> {
+  const log = await port.exec(
+    ['log', '--topo-order', '--reverse', '--no-merges', '-z', '--format=%H %s', ...range, '--'],
+    options,
+  )
+  const commits = splitNul(log).map((entry) => {
+    const [sha = ''] = entry.split(' ', 1)
+    return { sha, subject: entry.slice(sha.length + 1), paths: new Set<string>() }
+  })
+  const changes = await port.exec(['diff-tree', '--stdin', '--root', '-r', '-z', '--no-renames', '--name-only'], {
+    ...options,
+    stdin: commits.map(({ sha }) => `${sha}\n`).join(''),
+  })
+  let at = -1
+  for (const word of splitNul(changes)) {
+    if (word === commits[at + 1]?.sha) at++
+    else commits[at]?.paths.add(word)
+  }
+  return commits.map(({ sha, subject, paths }) => ({ sha, subject, pathsKey: keyOf(paths) }))
+}
+
+async function findSquashedPrefix(
+  port: SyncGitPort,
+  own: readonly Commit[],
+  target: string,
+  head: string,
+  options: OpOptions,
+): Promise<number> {
+  const base = await mergeBaseOf(port, head, target, options)
+  if (!base) return 0
+  const touched = new Set<string>()
+  const lengthsByPaths = new Map<string, number[]>()
+  for (const [at, { pathsKey }] of own.entries()) {
+    for (const path of pathsKey.split('\0')) if (path) touched.add(path)
+    lengthsByPaths.getOrInsertComputed(keyOf(touched), () => []).unshift(at + 1)
+  }
+  const landed = await readCommits(port, [`--max-count=${maxComparedCommits}`, `${head}..${target}`], options)
+  for (const { sha, pathsKey } of landed.toReversed()) {
+    const lengths = lengthsByPaths.get(pathsKey)
+    const change = lengths && (await readNormalDiff(port, `${sha}^`, sha, options))
+    for (const length of change ? lengths : []) {
+      // The whole branch may have landed too, which is no prefix.
+      if (length < own.length && (await readNormalDiff(port, base, own[length - 1]!.sha, options)) === change)
+        return length
+    }
+  }
+  return 0
+}
+
+/** The change without the places where it was made. Undefined when it can't be compared byte for byte. */
+async function readNormalDiff(
+  port: SyncGitPort,
+  from: string,
+  to: string,
+  options: OpOptions,
+): Promise<string | undefined> {
+  const format =
+    '--no-ext-diff --no-textconv --no-color --no-renames --binary --unified=3 --src-prefix=a/ --dst-prefix=b/'
+  const diff = await port.exec(['diff', ...format.split(' '), from, to, '--'], options).catch((err: unknown) => {
+    if (isCancellation(err)) throw err
+  })
+  if (!diff || diff.includes('\ufffd')) return undefined
+  return diff.replace(/^index .*\n/gm, '').replace(/^@@ .*$/gm, '@@')
+}
+
+async function countSameSubjects(
+  port: SyncGitPort,
+  own: readonly Commit[],
+  target: string,
+  head: string,
+  options: OpOptions,
+): Promise<number> {
+  const bySubject = Map.groupBy(own.slice(0, maxComparedCommits), ({ subject }) => subject)
+  let count = 0
+  for (const { subject, pathsKey } of await readCommits(port, [`${head}..${target}`], options)) {
+    if (!bySubject.get(subject)?.some((commit) => commit.pathsKey === pathsKey)) break
+    count++
+  }
+  return count
+}

@@ -1,0 +1,148 @@
+import type { ConflictPreviewFile, LandedFile, LandedOnTarget, SyncDetection } from '#common/git/branch-sync.ts'
+import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { isCancellation } from '#common/async/cancellation.ts'
+import type { _GitCommit } from '#backend/git/records/commit.ts'
+import type { _GitFileChange } from '#backend/git/records/file-change.ts'
+import { statusWords } from '#backend/repos/diffs/changed-files.ts'
+import { groupCommitsByPullRequest } from '#backend/repos/facade/pull-request-groups.ts'
+import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
+import { parseConflictRegions } from './conflict-regions.ts'
+import { resolveSyncTarget } from './sync-target.ts'
+
+const maxLandedCommits = 500
+const maxPreviewedLines = 50_000
+const maxCommitsPerFile = 5
+const previewShaLength = 7
+
+/** What merging the target into the head would run into, without touching any working tree. */
+async function predictMergeConflicts(repository: RepositoryHandle, target: string, head: string) {
+  // By their shas: each worktree has a HEAD of its own, and they share what is remembered.
+  const [ours, theirs] = await Promise.all(
+    [head, target].map((ref) => repository.refs.validateReference(ref, { force: true })),
+  )
+  const prediction = ours && theirs && (await repository.branches.getPotentialMergeConflicts(ours, theirs))
+  if (!prediction || prediction.status !== 'conflicts') return { conflicts: false, files: [], treeOid: undefined }
+  return {
+    conflicts: true,
+    files: prediction.conflict.files.map(({ path }) => path),
+    treeOid: prediction.treeOid,
+  }
+}
+
+export async function detectSync(
+  repository: RepositoryHandle,
+  requested?: string,
+  branch?: string,
+): Promise<SyncDetection> {
+  const target = await resolveSyncTarget(repository, requested, branch)
+  if (!target) return { target, conflicts: false, files: [], ahead: 0, behind: 0, diff: null }
+  const head = branch ?? 'HEAD'
+  const range = `${target}...${head}`
+  const [counts, changes = [], { conflicts, files }] = await Promise.all([
+    repository.commits.getLeftRightCommitCount(range).catch(degradeTo(undefined, 'counting commits')),
+    repository.diff.getDiffStatus(range).catch(degradeTo(undefined, 'reading changed files')),
+    predictMergeConflicts(repository, target, head),
+  ])
+  const sum = (of: 'additions' | 'deletions') => changes.reduce((total, { stats }) => total + (stats?.[of] ?? 0), 0)
+  return {
+    target,
+    conflicts,
+    files,
+    ahead: counts?.right ?? 0,
+    behind: counts?.left ?? 0,
+    diff: {
+      files: changes.length,
+      additions: sum('additions'),
+      deletions: sum('deletions'),
+      paths: changes.map(({ path }) => path),
+    },
+  }
+}
+
+function toLandedFile({ path, originalPath, status, stats }: _GitFileChange): LandedFile {
+  return {
+    path,
+    ...(originalPath && { oldPath: originalPath }),
+    status: statusWords[status as keyof typeof statusWords] ?? 'modified',
+    ...(stats && { additions: stats.additions, deletions: stats.deletions }),
+  }
+}
+
+function toGroupable({ sha, summary, message = summary, author, committedDate, parents, fileset, stats }: _GitCommit) {
+  const [firstLine = ''] = message.split('\n', 1)
+  return {
+    sha,
+    summary: firstLine.trimEnd(),
+    message,
+    author: author.name,
+    date: committedDate.getTime(),
+    parents,
+    files: (fileset?.files ?? []).map(toLandedFile),
+    ...(stats && {
+      stats: { additions: stats.additions, deletions: stats.deletions, files: fileset?.files?.length ?? 0 },
+    }),
+  }
+}
+
+export async function readLandedOnTarget(
+  repository: RepositoryHandle,
+  requested?: string,
+): Promise<LandedOnTarget | null> {
+  const target = await resolveSyncTarget(repository, requested, undefined)
+  const mergeBaseSha =
+    target && (await repository.refs.getMergeBase('HEAD', target).catch(degradeTo(undefined, 'reading the merge base')))
+  if (!target || !mergeBaseSha) return null
+  const range = `${mergeBaseSha}..${target}`
+  const [log, files = [], mergeBase] = await Promise.all([
+    repository.commits.getLog(range, { includeFiles: true, merges: 'first-parent', limit: maxLandedCommits }),
+    repository.diff.getDiffStatus(range).catch(degradeTo(undefined, 'reading changed files')),
+    repository.commits.getCommit(mergeBaseSha).catch(degradeTo(undefined, 'reading the merge base')),
+  ])
+  if (!log) throw new Error(`The commits of '${target}' could not be read.`)
+  const commits = Array.from(log.commits.values(), toGroupable)
+  return {
+    target,
+    mergeBaseSha,
+    targetTipSha: commits[0]?.sha ?? mergeBaseSha,
+    total: commits.length,
+    truncated: log.hasMore,
+    mergeBaseDate: mergeBase?.committedDate.getTime() ?? null,
+    files: files.map(toLandedFile),
+    groups: groupCommitsByPullRequest(commits),
+  }
+}
+
+export async function previewConflicts(
+  repository: RepositoryHandle,
+  requested?: string,
+): Promise<ConflictPreviewFile[]> {
+  const target = await resolveSyncTarget(repository, requested, undefined)
+  if (!target) return []
+  const { files, treeOid } = await predictMergeConflicts(repository, target, 'HEAD')
+  if (!treeOid) return []
+  const mergeBase = await repository.refs
+    .getMergeBase('HEAD', target)
+    .catch(degradeTo(undefined, 'reading the merge base'))
+
+  const previews: ConflictPreviewFile[] = []
+  for (const file of files) {
+    const content = await repository.revision
+      .getRevisionContent(file, treeOid, { literalPath: true })
+      .catch(unlessCancelled)
+    const lines = content?.toString('utf8').split('\n') ?? []
+    const regions = lines.length > maxPreviewedLines ? [] : parseConflictRegions(lines)
+    if (regions.length === 0) continue
+    const commits = mergeBase
+      ? await repository.commits
+          .getLogShas(`${mergeBase}..${target}`, { pathOrUri: file, limit: maxCommitsPerFile })
+          .catch(unlessCancelled)
+      : []
+    previews.push({ file, regions, commits: (commits ?? []).map((sha) => sha.slice(0, previewShaLength)) })
+  }
+  return previews
+}
+
+const unlessCancelled = (err: unknown): undefined => {
+  if (isCancellation(err)) throw err
+  return undefined
+}

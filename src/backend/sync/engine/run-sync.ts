@@ -1,0 +1,253 @@
+import { existsSync } from 'node:fs'
+import { isCancellation, throwIfCancelled } from '#common/async/cancellation.ts'
+import type { SyncOperation, SyncPush, SyncResolution, SyncRunSummary } from '#common/git/branch-sync.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { shortRefName } from '#backend/git/records/ref-names.ts'
+import { toGitCommandError } from '#backend/repos/errors/to-git-command-error.ts'
+import { isPushedToUpstream } from '#backend/repos/network/push.ts'
+import type { GitCaller } from '#backend/repos/signing/signing-guard.ts'
+import { applyPrepared } from './apply-sync.ts'
+import type { ConflictHandler } from './conflict-rounds.ts'
+import { countCommits, resolveRef, updateRefGuarded } from './git-port.ts'
+import { createIsolation } from './isolation.ts'
+import type { SyncResult } from './publish.ts'
+import { removeSyncWorktree, resolveScratchRoot, scratchPathOf } from './scratch-worktree.ts'
+import { shortSha, syncRefusal } from './sync-error.ts'
+import type { BranchPlace, BranchSyncParts } from './sync-parts.ts'
+import { backupRefOf, readSyncState, reviewRefOf, type SyncState } from './sync-state.ts'
+import { syncBranch, type SyncBranchResult } from './sync-branch.ts'
+import { resolveSyncTarget } from './sync-target.ts'
+import { UndoManifestStore } from './undo-manifests.ts'
+
+export interface SyncRunParams {
+  type: SyncOperation
+  /** Empty for the branch's own target. */
+  onto: string
+  /** The one that is checked out by default. */
+  branch?: string
+  /** Moves the branch at once, without a review. */
+  autoApply: boolean
+  pushAfterUpdate: boolean
+  /** For whom a commit that must be signed may ask for a passphrase. */
+  caller: GitCaller
+}
+
+export interface SyncRunError {
+  phase: 'preparation' | 'resolution' | 'application'
+  file?: string
+  code?: string
+  message: string
+}
+
+export interface SyncRunResult extends SyncPush {
+  /** `synced`: the branch holds the result. */
+  status: 'prepared' | 'synced' | 'up-to-date' | 'failed' | 'stopped'
+  applied: boolean
+  operation: SyncOperation
+  onto: string
+  refs: { backup?: string; resolved?: string }
+  summary: { confidence: number; conflictedFiles: number; resolvedFiles: number; durationMs: number }
+  resolutions: SyncResolution[]
+  errors: SyncRunError[]
+  /** The commit whose replay ran into conflicts. */
+  stoppedAt?: string
+  conflicted?: true
+  /** What to do next. */
+  hint?: string
+  runSummary?: SyncRunSummary
+  resultSha?: string
+}
+
+/** Under the branch's lock: prepares the branch's update, and leaves the branch where it is unless `autoApply` is set. */
+export async function runSync(
+  parts: BranchSyncParts,
+  place: BranchPlace,
+  params: SyncRunParams,
+  signal: AbortSignal,
+): Promise<SyncRunResult> {
+  const startedAt = Date.now()
+  const { type: operation } = params
+  const { branch, emitProgress } = place
+  let onto = params.onto
+  const finish = (
+    outcome: Pick<SyncRunResult, 'status'> & Partial<SyncRunResult>,
+    { conflictedFiles = 0, confidence = 100 } = {},
+  ): SyncRunResult => ({
+    applied: false,
+    operation,
+    onto,
+    refs: {},
+    summary: { confidence, conflictedFiles, resolvedFiles: 0, durationMs: Date.now() - startedAt },
+    resolutions: [],
+    errors: [],
+    ...outcome,
+  })
+  const fail = (errors: SyncRunError[], more: Partial<SyncRunResult> = {}) =>
+    finish({ status: 'failed', errors, ...more }, { confidence: 0 })
+
+  try {
+    await removeLeftover(place)
+    const target = await resolveRunTarget(parts, place, params.onto, signal)
+    onto = target
+    const targetSha = await resolveRef(place.port, target, { signal })
+    let stoppedAt: string | undefined
+    const prepare = () =>
+      syncBranch(place.port, branch, {
+        operation,
+        target: targetSha,
+        targetName: shortRefName(target),
+        isolation: createIsolation({ publishTo: reviewRefOf }),
+        handler: leaveConflicts(place, (commit) => (stoppedAt = commit)),
+        emit: () => {},
+        signal,
+        squashMode: 'squash',
+      })
+    const repository = parts.lib.forRepo(place.repoPath)
+    const result = await parts.signing.withSigningGuard(repository, operation, params.caller, prepare, signal)
+    if (result.status === 'up-to-date') return finish({ status: 'up-to-date' })
+    if (result.status === 'conflicted')
+      return fail(describeConflicts(place, onto, result), { conflicted: true, stoppedAt })
+    throwIfCancelled(signal)
+
+    const state = await recordPrepared(parts, place, params, { target, targetSha, result })
+    const { previousSha, newSha } = state.result
+    const prepared = {
+      refs: { backup: previousSha, resolved: newSha },
+      resultSha: newSha,
+      pushAfterUpdate: state.pushAfterUpdate,
+      pushOutcome: state.pushOutcome,
+      pushError: state.pushError,
+    }
+    if (!params.autoApply)
+      return finish({ status: 'prepared', ...prepared, hint: 'Review the result, then run sync_apply or sync_abort.' })
+    return await applyPrepared(parts, place).then(
+      () => finish({ status: 'synced', applied: true, ...prepared }),
+      // The result is there all the same.
+      (err: unknown) =>
+        finish({ status: 'prepared', ...prepared, errors: [{ phase: 'application', message: errorMessage(err) }] }),
+    )
+  } catch (err) {
+    if (isCancellation(err) || signal.aborted)
+      return finish({ status: 'stopped', errors: [{ phase: 'preparation', message: 'The update was stopped.' }] })
+    const { message, code } = toGitCommandError(err, place.repoPath, parts.lib.untrustedLocations)
+    parts.logger.warn('branch sync failed', { branch, operation, err })
+    return fail([{ phase: 'preparation', code, message }])
+  } finally {
+    emitProgress({ type: 'operation-complete' })
+  }
+}
+
+/** We hold the branch's lock, so whoever made it is dead. */
+async function removeLeftover({ port, branch }: BranchPlace): Promise<void> {
+  const path = scratchPathOf(await resolveScratchRoot(port), branch)
+  if (existsSync(path)) await removeSyncWorktree(port, path)
+}
+
+async function resolveRunTarget(
+  parts: BranchSyncParts,
+  { repoPath, branch, port }: BranchPlace,
+  requested: string,
+  signal: AbortSignal,
+): Promise<string> {
+  const target = await resolveSyncTarget(parts.lib.forRepo(repoPath), requested, branch, requested !== '')
+  if (target) return target
+  if (!requested) throw syncRefusal(`'${branch}' has no target to be updated from. Name one.`)
+  // One that the branch is level with is no base to measure against, but still one to be up to date with.
+  await resolveRef(port, requested, { signal }).catch((err: unknown) => {
+    if (isCancellation(err)) throw err
+    throw syncRefusal(`There is no branch or commit named '${requested}'.`)
+  })
+  return requested
+}
+
+/** Nothing resolves conflicts here: the run ends with its files named, and the branch stays as it was. */
+const leaveConflicts = (
+  { emitProgress }: BranchPlace,
+  onStop: (commit: string | undefined) => void,
+): ConflictHandler => ({
+  async handleConflicts({ files, currentCommit }) {
+    onStop(currentCommit?.sha)
+    emitProgress({ type: 'conflict-stop', ...(currentCommit && { commit: currentCommit }) })
+    for (const file of files) emitProgress({ type: 'resolution-start', file })
+    const unresolved = files.map((path) => ({ path, reason: 'Both branches changed it.' }))
+    return { resolved: false, reason: 'conflicts', unresolved }
+  },
+})
+
+function describeConflicts(
+  { branch }: BranchPlace,
+  target: string,
+  { unresolved = [] }: SyncBranchResult,
+): SyncRunError[] {
+  const files = unresolved.length === 1 ? '1 file conflicts' : `${unresolved.length} files conflict`
+  return [
+    { phase: 'resolution', message: `${files} with ${target}, so '${branch}' was left as it was.` },
+    ...unresolved.map(({ path, reason }): SyncRunError => ({ phase: 'resolution', file: path, message: reason })),
+  ]
+}
+
+async function recordPrepared(
+  parts: BranchSyncParts,
+  place: BranchPlace,
+  { type: operation, pushAfterUpdate }: SyncRunParams,
+  { target, targetSha, result }: { target: string; targetSha: string; result: SyncResult },
+): Promise<SyncState> {
+  const { branch, port, stateFolder } = place
+  const { previousSha = '', newSha = '', publishedTo = '' } = result
+  const earlier = await readSyncState(stateFolder, branch)
+  const [push, counts] = await Promise.all([
+    pushAfterUpdate ? captureLease(parts, place, operation, previousSha, newSha) : undefined,
+    operation === 'rebase' ? countLost(place, targetSha, previousSha, newSha) : { droppedCommits: 0, mergeCommits: 0 },
+  ])
+  const supersededUndoManifestId = earlier?.undoManifestId ?? earlier?.supersededUndoManifestId
+  const state: SyncState = {
+    version: 1,
+    applied: false,
+    originalTip: previousSha,
+    target,
+    targetSha,
+    operation,
+    pushAfterUpdate,
+    pushOutcome: 'not-requested',
+    ...push,
+    ai: false,
+    ...(supersededUndoManifestId && { supersededUndoManifestId }),
+    conflictedFiles: 0,
+    ...counts,
+    result: { branch, status: 'synced', previousSha, newSha, publishedTo },
+  }
+  await updateRefGuarded(port, backupRefOf(branch), previousSha, {})
+  await place.writeState(state)
+  parts.logger.info(`run: branch=${branch} prepared newSha=${shortSha(newSha)}`)
+  // Only the latest of the replaced manifests is still named.
+  if (earlier?.undoManifestId && earlier.supersededUndoManifestId)
+    await new UndoManifestStore(port).delete(earlier.supersededUndoManifestId).catch(() => {})
+  return state
+}
+
+/** Taken before the branch moves, so that a later push replaces only what was there now. */
+async function captureLease(
+  { lib, git }: BranchSyncParts,
+  { repoPath, branch }: BranchPlace,
+  mode: SyncOperation,
+  expectedLocalSha: string,
+  resultSha: string,
+): Promise<Pick<SyncState, 'pushOutcome' | 'pushError' | 'pushTarget'>> {
+  // A branch that was started from `origin/main` may track it, and must not replace it.
+  if (!(await isPushedToUpstream(lib.forRepo(repoPath), branch)))
+    return { pushOutcome: 'no-upstream', pushError: 'No existing published upstream branch.' }
+  const answer = await git.prepareSyncPushLease(repoPath, { branch, expectedLocalSha, mode, resultSha })
+  return answer.outcome === 'ready'
+    ? { pushTarget: answer.lease }
+    : { pushOutcome: answer.outcome, pushError: answer.error }
+}
+
+/** What a rebase left out, and the merges that it flattened. */
+async function countLost({ port }: BranchPlace, target: string, previousSha: string, newSha: string) {
+  const [own, replayed, mergeCommits] = await Promise.all([
+    countCommits(port, ['--no-merges', `${target}..${previousSha}`]),
+    countCommits(port, ['--no-merges', `${target}..${newSha}`]),
+    countCommits(port, ['--merges', `${target}..${previousSha}`]),
+  ])
+  return { droppedCommits: Math.max(0, own - replayed), mergeCommits }
+}

@@ -1,0 +1,95 @@
+import { lstat, realpath, rm } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join, normalize } from 'node:path'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { headsPrefix } from '#backend/git/records/ref-names.ts'
+import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import { scratchWorktreesFolder } from '#backend/repos/library/git-library.ts'
+import { branchFileName } from '#backend/repos/network/sync-lock.ts'
+import { inWorktree, resolveRef, type OpOptions } from './git-port.ts'
+import { withoutHooks } from './history-steps.ts'
+import { SyncError } from './sync-error.ts'
+
+export interface ScratchOptions extends OpOptions {
+  /** In place of the folder in the common git directory. */
+  worktreeDir?: string
+}
+
+export async function resolveScratchRoot(
+  port: SyncGitPort,
+  { worktreeDir, signal }: ScratchOptions = {},
+): Promise<string> {
+  if (worktreeDir === undefined) return join(await readCommonDir(port, { signal }), scratchWorktreesFolder)
+  if (isAbsolute(worktreeDir)) return worktreeDir
+  throw new SyncError(
+    'INVALID_OPTIONS',
+    `worktreeDir must be an absolute path, got '${worktreeDir}'. It is used verbatim, both to create the worktree and as OpOptions.worktreePath for every op the isolation scopes, so a relative one resolves against whatever working directory each of those happens to run in.`,
+  )
+}
+
+export const readCommonDir = async (port: SyncGitPort, options?: OpOptions): Promise<string> =>
+  (await port.exec(['rev-parse', '--path-format=absolute', '--git-common-dir'], options)).trim()
+
+/** One folder per branch, so that a second sync of the same branch meets the first. */
+export const scratchPathOf = (root: string, branch: string): string => join(root, branchFileName(branch))
+
+export interface ScratchWorktree {
+  path: string
+  /** Where the branch was. */
+  tip: string
+}
+
+export async function createScratchWorktree(
+  port: SyncGitPort,
+  branch: string,
+  options: ScratchOptions,
+): Promise<ScratchWorktree> {
+  const { signal } = options
+  const path = scratchPathOf(await resolveScratchRoot(port, options), branch)
+  if (await unlessMissing(lstat(path)))
+    throw new SyncError(
+      'WORKTREE_PATH_OCCUPIED',
+      `The scratch worktree path for this sync is already occupied: ${path}. A run that was interrupted may have left it behind, or another sync of the same branch may be using it right now. Neither is safe to take over unasked — establish which it is, then clear a leftover with removeSyncWorktree.`,
+    )
+  const tip = await resolveRef(port, headsPrefix + branch, { signal })
+  try {
+    // With `--force`, git forgets an earlier worktree of this path whose folder is gone.
+    await port.exec([...withoutHooks, 'worktree', 'add', '--force', '--detach', path, tip], { signal })
+    await assertScopedToWorktree(port, path, { signal })
+  } catch (err) {
+    await removeSyncWorktree(port, path, options).catch(() => {})
+    throw err
+  }
+  return { path, tip }
+}
+
+/** Without its own `.git` file, git would take the scratch folder for a part of the person's repository. */
+async function assertScopedToWorktree(port: SyncGitPort, expectedPath: string, options: OpOptions): Promise<void> {
+  const topLevel = (await inWorktree(port, expectedPath).exec(['rev-parse', '--show-toplevel'], options)).trim()
+  const [expected, actual] = await Promise.all([realpath(expectedPath), realpath(topLevel)])
+  if (actual === expected) return
+  throw new SyncError(
+    'ISOLATION_SCOPE_IGNORED',
+    `The port did not run a scoped op in the isolated worktree: expected ${expected}, got ${actual}. An op that cannot honour OpOptions.worktreePath must not be provided at all — leaving it out falls back to exec, which the isolation scopes itself.`,
+  )
+}
+
+/** Removes a scratch worktree, whatever state a run left it in, and never any other folder. */
+export async function removeSyncWorktree(port: SyncGitPort, path: string, options: ScratchOptions = {}): Promise<void> {
+  const root = await resolveScratchRoot(port, { worktreeDir: options.worktreeDir })
+  const real = await unlessMissing(realpath(path))
+  const realRoot = await unlessMissing(realpath(root))
+  const isChild = dirname(path) === normalize(root) && normalize(path) === path
+  if (!isChild || (real !== undefined && real !== join(realRoot ?? root, basename(path))))
+    throw new SyncError(
+      'INVALID_OPTIONS',
+      `'${path}' is not a scratch worktree of this package: it is not a direct child of ${root}, spelled without any traversal segment along the way, and resolving no further than that. Anything else is a working tree somebody else owns, and removing it would take their work with it.`,
+    )
+  const remove = () => port.exec(['worktree', 'remove', '--force', '--force', path])
+  try {
+    await remove()
+  } catch {
+    // What a killed run left may be no worktree to git any more; without its folder, git forgets the rest.
+    await rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
+    await remove().catch(() => {})
+  }
+}

@@ -1,0 +1,80 @@
+import type { SyncOperation } from '#common/git/branch-sync.ts'
+import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import { headsPrefix } from '#backend/git/records/ref-names.ts'
+import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import { runConflictRounds, type ConflictEvent, type ConflictHandler, type UnresolvedPath } from './conflict-rounds.ts'
+import { resolveRef } from './git-port.ts'
+import { createStepDriver, mergeNoFastForward, rebaseOnto, withoutHooks } from './history-steps.ts'
+import type { Isolation } from './isolation.ts'
+import { detectLandedPrefix, type SquashMode } from './landed-prefix.ts'
+import type { SyncResult } from './publish.ts'
+import { SyncError } from './sync-error.ts'
+
+export interface SyncBranchOptions {
+  operation: SyncOperation
+  /** A commit, or a ref that holds one. */
+  target: string
+  /** The target's name, for the message of a merge. */
+  targetName: string
+  isolation: Isolation
+  handler: ConflictHandler
+  emit: (event: ConflictEvent) => void
+  signal?: AbortSignal
+  /** Replayed in place of the branch; only where the branch itself is never written. */
+  source?: string
+  /** Which of the branch's commits a rebase leaves out because the target has them in another form. */
+  squashMode: SquashMode
+}
+
+export interface SyncBranchResult extends SyncResult {
+  /** Why the conflicts of a `conflicted` sync were left. */
+  reason?: string
+  unresolved?: UnresolvedPath[]
+  conflictReports?: unknown[]
+}
+
+/** Replays a branch onto its target, or merges that in, in a scratch worktree, and publishes what comes out. */
+export async function syncBranch(
+  port: SyncGitPort,
+  branch: string,
+  { operation, target, targetName, isolation, handler, emit, signal, source, squashMode }: SyncBranchOptions,
+): Promise<SyncBranchResult> {
+  refuseOptionLike(source)
+  if (source !== undefined && !isolation.publishesToCustomTarget)
+    throw new SyncError('INVALID_OPTIONS', `Only a sync that leaves '${branch}' alone can replay another revision.`)
+  const revision = source ?? headsPrefix + branch
+  const onto = await resolveRef(port, target, { signal })
+  const tip = await resolveRef(port, revision, { signal })
+  if (await port.mergeBaseIsAncestor(onto, tip, { signal })) return { branch, status: 'up-to-date', previousSha: tip }
+
+  await using context = await isolation(port, branch, { signal })
+  const { git, tip: previousSha } = context
+  if (source !== undefined) await git.exec([...withoutHooks, 'checkout', '--quiet', '--detach', tip], { signal })
+  const replayed = source === undefined ? previousSha : tip
+  const landed =
+    operation === 'rebase' ? await detectLandedPrefix(port, branch, onto, squashMode, signal, replayed) : null
+  const initialStatus =
+    operation === 'rebase'
+      ? await rebaseOnto(git, onto, landed?.prefixTip, { signal })
+      : await mergeNoFastForward(git, onto, `Merge branch '${targetName}' into ${branch}`, { signal })
+
+  const rounds = await runConflictRounds({
+    git,
+    driver: createStepDriver(git, operation, { signal }),
+    handler,
+    context: { operation },
+    emit,
+    signal,
+    theirsRef: operation === 'rebase' ? 'REBASE_HEAD' : 'MERGE_HEAD',
+    // The worktree goes, and the stopped operation with it.
+    abortOnFailure: false,
+    initialStatus,
+  })
+  const reports = rounds.conflictReports && { conflictReports: rounds.conflictReports }
+  if (!rounds.ok) {
+    const { reason, unresolved } = rounds
+    return { branch, status: 'conflicted', previousSha, reason, ...(unresolved && { unresolved }), ...reports }
+  }
+  const newSha = await context.publish({ signal })
+  return { branch, status: 'synced', previousSha, newSha, publishedTo: context.publishedTo, ...reports }
+}

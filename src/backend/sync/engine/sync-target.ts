@@ -1,0 +1,37 @@
+import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { withinBudget } from '#backend/repos/facade/read-budget.ts'
+import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
+import { resolveBranchBase } from '#backend/repos/summaries/branch-base.ts'
+
+/**
+ * The ref that a branch is to be brought up to date with: the requested one, else the branch's own base. `strict` takes no
+ * other than the requested one.
+ */
+export async function resolveSyncTarget(
+  repository: RepositoryHandle,
+  target: string | undefined,
+  head: string | undefined,
+  strict = false,
+): Promise<string | null> {
+  const branch = head || (await repository.branches.getCurrentBranchReference().catch(() => undefined))?.name
+  const answer = await withinBudget((signal) => resolveBranchBase(repository, branch, signal, { target })).catch(
+    degradeTo(undefined, 'resolving the sync target'),
+  )
+  const base = answer?.base
+  if (base?.override !== 'applied') {
+    if (strict) return null
+    if (target && branch && (await isLevelWithUpstream(repository, branch, target))) return target
+  }
+  return base?.ref ?? null
+}
+
+/** A branch that sits exactly on its upstream has no base there, but is synced with it all the same. */
+async function isLevelWithUpstream(repository: RepositoryHandle, name: string, target: string): Promise<boolean> {
+  const branch = await repository.branches.getBranch(name)
+  if (branch?.name !== name || branch.detached || branch.upstream?.missing || branch.upstream?.name !== target)
+    return false
+  const [targetSha, tip] = await Promise.all(
+    [target, branch.refName].map((ref) => repository.refs.validateReference(ref, { force: true })),
+  )
+  return targetSha !== undefined && targetSha === tip
+}

@@ -1,0 +1,61 @@
+import { randomUUID } from 'node:crypto'
+import { copyFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { throwIfCancelled } from '#common/async/cancellation.ts'
+import { isMissing } from '#backend/foundation/files/error-codes.ts'
+import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import { currentBranchOf, resolveRef, splitNul, type OpOptions } from './git-port.ts'
+
+export interface WorkspaceCapture {
+  headSha: string
+  /** Null when detached. */
+  headBranch: string | null
+  workdirClean: boolean
+  /** Of a tree that wasn't clean. Nothing holds the commit but whoever stores its id in a ref. */
+  workdirBackupSha?: string
+}
+
+export async function captureWorkspace(port: SyncGitPort, { signal }: OpOptions = {}): Promise<WorkspaceCapture> {
+  throwIfCancelled(signal)
+  const headSha = await resolveRef(port, 'HEAD', { signal })
+  const headBranch = await currentBranchOf(port, { signal })
+  const workdirClean = await isWorkdirClean(port, { signal })
+  const workdirBackupSha = workdirClean ? undefined : await createWorkdirBackup(port, signal)
+  return { headSha, headBranch, workdirClean, ...(workdirBackupSha && { workdirBackupSha }) }
+}
+
+export const isWorkdirClean = async (port: SyncGitPort, options?: OpOptions): Promise<boolean> =>
+  (await port.exec(['status', '--porcelain'], options)).trim() === ''
+
+/** Files that git could track and doesn't. A nested repository is not one. */
+export const listUntrackedFiles = async (port: SyncGitPort, options?: OpOptions): Promise<string[]> =>
+  splitNul(await port.exec(['ls-files', '--others', '--exclude-standard', '-z'], options)).filter(
+    (path) => !path.endsWith('/'),
+  )
+
+/** A stash commit with all changes, untracked files included. Index, working tree and stash list stay as they are. */
+export async function createWorkdirBackup(port: SyncGitPort, signal?: AbortSignal): Promise<string | undefined> {
+  const untracked = await listUntrackedFiles(port, { signal })
+  const stash = async (env?: NodeJS.ProcessEnv) =>
+    (await port.exec(['stash', 'create'], { signal, env })).trim() || undefined
+  if (untracked.length === 0) return stash()
+
+  const gitDir = (await port.exec(['rev-parse', '--absolute-git-dir'], { signal })).trim()
+  const index = join(tmpdir(), `capture-idx-${randomUUID()}`)
+  try {
+    await copyFile(join(gitDir, 'index'), index).catch((err: unknown) => {
+      if (!isMissing(err)) throw err
+    })
+    const env = { GIT_INDEX_FILE: index }
+    // With `--remove`, a file that vanished meanwhile doesn't fail the whole backup.
+    await port.exec(['update-index', '--add', '--remove', '-z', '--stdin'], {
+      signal,
+      env,
+      stdin: untracked.map((path) => `${path}\0`).join(''),
+    })
+    return await stash(env)
+  } finally {
+    await rm(index, { force: true }).catch(() => {})
+  }
+}
