@@ -57,10 +57,12 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
   const showAddressed = useEffectEvent(() => showSearch({ ...options, claimEntry }))
   const { session, draft, terminal, note, section } = search
   const { sessions, archivedSessions, terminals, resources } = contents
-  const isSessionKnown = sessions !== undefined && archivedSessions !== undefined
+  const isAddressKnown =
+    sessions !== undefined &&
+    (session === undefined || archivedSessions !== undefined || sessions.some(({ id }) => id === session))
   useEffect(() => {
-    if (isSessionKnown) showAddressed()
-  }, [isSessionKnown, session, draft, terminal, note, section])
+    if (isAddressKnown) showAddressed()
+  }, [isAddressKnown, session, draft, terminal, note, section])
 
   const enter = useEffectEvent(() => chooseEntry(options, entryOf(), claimEntry))
   useEffect(() => {
@@ -68,9 +70,10 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
     if (entry.autoSessionId !== null && isSessionGone(entry.autoSessionId, contents)) {
       Object.assign(entry, { didInitChat: false, hadRestored: false, autoSessionId: null })
     }
-    if (!entry.didInitChat) enter()
+    // Before that, another session would be there first.
+    if (isAddressKnown && !entry.didInitChat) enter()
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- the choice is made again when what it is made from changes
-  }, [tabsEnabled, sessions, terminals, resources, sections, mayShowDraft])
+  }, [tabsEnabled, session, isAddressKnown, sessions, terminals, resources, sections, mayShowDraft])
   return { claimEntry }
 }
 

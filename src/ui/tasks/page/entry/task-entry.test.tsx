@@ -1,0 +1,109 @@
+import { beforeEach, expect, test } from 'vitest'
+import { renderHook } from 'vitest-browser-react'
+import type { ArchivedSession } from '#common/session/archived-session.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { WorktreeResource } from '#common/tasks/task-resources.ts'
+import type { TaskPageSearch } from '#ui/foundation/routes/page-searches.ts'
+import type { TaskContents } from '../data/task-contents.ts'
+import { slotOfSelection } from '../data/slot-of.ts'
+import { createLayoutStore } from '../layout/page-layout.ts'
+import { rememberedTaskSession } from '../layout/remembered-session.ts'
+import { createSlotTabs } from '../layout/task-tabs.ts'
+import { buildRailSections } from '../rail/rail-sections.ts'
+import { selectionKey } from '../selection.ts'
+import { useTaskEntry } from './use-task-entry.ts'
+
+const taskId = 'task'
+const sessionOf = (id: string, place = 'one') =>
+  ({ id, taskId, label: id, worktreeId: place, worktreePath: `/${place}`, state: 'idle' }) as SessionRecord
+const worktreeOf = (worktreeId: string) =>
+  ({
+    kind: 'worktree',
+    id: `in-${worktreeId}`,
+    worktreeId,
+    path: `/${worktreeId}`,
+    branch: worktreeId,
+    repo: { id: 'repo', name: 'shop' },
+    bindingState: 'live',
+    goneAt: null,
+  }) as WorktreeResource
+const archived = { sessionId: 'old', label: 'old' } as ArchivedSession
+
+const loaded: TaskContents = {
+  sessions: [sessionOf('a'), sessionOf('b', 'two')],
+  archivedSessions: [archived],
+  terminals: [],
+  resources: [worktreeOf('one'), worktreeOf('two')],
+}
+const unread: TaskContents = {
+  sessions: undefined,
+  archivedSessions: undefined,
+  terminals: undefined,
+  resources: undefined,
+}
+
+beforeEach(() => {
+  localStorage.clear()
+  rememberedTaskSession.set(taskId, '')
+})
+
+/** Enters the task, whose contents come one after another, and tells what is open then. */
+async function enter({ contents = loaded, search = {} }: { contents?: TaskContents; search?: TaskPageSearch }) {
+  const store = createLayoutStore(taskId)
+  const tabs = createSlotTabs(store, (selection) => slotOfSelection(selection, contents.resources))
+  const { rerender } = await renderHook(
+    (known: TaskContents = unread) =>
+      useTaskEntry({
+        taskId,
+        search,
+        store,
+        tabs,
+        tabsEnabled: false,
+        contents: known,
+        sections: buildRailSections(
+          [
+            {
+              key: 'sessions',
+              labelKey: 'taskDetail.rail.section.chat',
+              total: 0,
+              items: (known.sessions ?? []).map((session) => ({
+                selection: { kind: 'session', id: session.id },
+                session,
+              })),
+            },
+          ],
+          { labelOf: () => '' },
+        ),
+        mayShowDraft: true,
+      }),
+    { initialProps: unread },
+  )
+  let known = unread
+  for (const part of ['resources', 'terminals', 'sessions', 'archivedSessions'] as const) {
+    known = { ...known, [part]: contents[part] }
+    await rerender(known)
+  }
+  const { chat, worktree } = store.read().slots
+  return [chat, worktree].map((slot) => slot.tabs.map(selectionKey).join(' '))
+}
+
+test.each<[string, Parameters<typeof enter>[0], [chat: string, worktree: string]]>([
+  ['the session that comes first, and where it works', {}, ['session:a', 'resource:in-one']],
+  ['a new session for a task that has none', { contents: { ...loaded, sessions: [] } }, ['preview:draft:task', '']],
+  ['the session that the address names', { search: { session: 'b' } }, ['session:b', '']],
+  ['an archived session that it names', { search: { session: 'old' } }, ['preview:archived:old', '']],
+  ['no session of another task', { search: { session: 'foreign' } }, ['session:a', 'resource:in-one']],
+  ['a draft that it names', { search: { draft: 'draft:task:d' } }, ['preview:draft:task:d', '']],
+])('%s', async (_what, options, open) => {
+  expect(await enter(options)).toEqual(open)
+})
+
+test('the session that was shown last comes back, and what somebody has left open wins over it', async () => {
+  rememberedTaskSession.set(taskId, 'b')
+  expect(await enter({})).toEqual(['session:b', 'resource:in-two'])
+  rememberedTaskSession.set(taskId, 'a')
+  expect(await enter({})).toEqual(['session:b', 'resource:in-two'])
+  // Its session is gone meanwhile.
+  const contents = { ...loaded, sessions: [sessionOf('c')] }
+  expect(await enter({ contents })).toEqual(['session:c', 'resource:in-two'])
+})
