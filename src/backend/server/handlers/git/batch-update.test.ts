@@ -1,12 +1,15 @@
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { branchItemId, type BatchUpdateOptions } from '#common/git/batch-update.ts'
 import { createBatchUpdateService } from '#backend/repos/batch/batch-update-service.ts'
 import { createBatchUpdatePorts } from '#backend/repos/batch/git-ports.ts'
 import type { BranchSyncEngine } from '#backend/repos/batch/ports.ts'
+import { acquireSyncLock } from '#backend/repos/network/sync-lock.ts'
 import { writeFiles } from '#test/kit/folders.ts'
+import { createBatchSyncEngine } from '../../git/branch-syncs.ts'
 import { openGitPage } from './testing/git-page.ts'
 
-/** The branches lag one commit behind `main`. The engine is plain git; all other ports are the real ones. */
+/** The branches lag one commit behind `main`. */
 async function openBatch(published: string[], unpublished: string[] = []) {
   const page = await openGitPage()
   const { repository, root, repoId, path } = page
@@ -14,24 +17,17 @@ async function openBatch(published: string[], unpublished: string[] = []) {
   const remote = await repository.addRemote()
   for (const name of unpublished) await repository.addBranch(name, { [name]: name })
   await repository.commit({ clashing: 'of main' })
+  await repository.git('push', '--quiet')
 
   const hooks = { afterUpdate: async (_branch: string): Promise<unknown> => undefined }
   function sync(at: string): BranchSyncEngine {
-    const git = (...args: string[]) => repository.git('-C', at, ...args)
+    const engine = createBatchSyncEngine(root.branchSyncs)(at)
     return {
-      status: async (branch) => ({ locked: branch === 'busy', state: 'idle', hasResolved: false }),
-      async detect(_target, branch) {
-        const [behind, ahead] = (await git('rev-list', '--left-right', '--count', `main...${branch}`)).split('\t')
-        return { target: 'main', behind: Number(behind), ahead: Number(ahead), conflicts: branch === 'clashing' }
-      },
-      async update({ branch, onto }) {
-        await git('rebase', onto, branch)
-        if (at === path) await git('switch', 'main')
-        await hooks.afterUpdate(branch)
-        return 'updated'
-      },
-      async rollback(branch) {
-        await git('update-ref', `refs/heads/${branch}`, `${branch}@{1}`)
+      ...engine,
+      async update(request) {
+        const outcome = await engine.update(request)
+        await hooks.afterUpdate(request.branch)
+        return outcome
       },
     }
   }
@@ -52,7 +48,7 @@ async function openBatch(published: string[], unpublished: string[] = []) {
 }
 
 test('the plan says what would become of each item', async () => {
-  const { batch, repoId, repository, addWorktree } = await openBatch(
+  const { batch, repoId, repository, path, addWorktree } = await openBatch(
     ['pushed', 'dirty', 'clashing', 'busy'],
     ['fresh', 'taken', 'on-base'],
   )
@@ -61,6 +57,7 @@ test('the plan says what would become of each item', async () => {
   await repository.git('push', 'origin', 'taken')
   await repository.git('branch', 'current')
   await repository.git('branch', '-u', 'origin/main', 'on-base')
+  await acquireSyncLock(join(path, '.git'), 'busy')
   const branches = ['pushed', 'fresh', 'taken', 'current', 'dirty', 'clashing', 'busy', 'missing', 'pushed']
   const ids = [...branches.map(branchItemId), dirty.id, 'unknown']
 
