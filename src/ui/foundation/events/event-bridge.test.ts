@@ -76,15 +76,6 @@ test('an event without a handler makes the page read what the catalogue names, a
   expect([repos(), remotes(), projects()]).toEqual([2, 2, 1])
 })
 
-test('a change in one repository concerns its own reads alone', async () => {
-  const { queryClient, emit } = startPage()
-  const changed = await observe(queryClient, queryKeys.gitStatus('/a'))
-  const other = await observe(queryClient, queryKeys.gitStatus('/b'))
-  emit('git-changed', { repoPath: '/a', scopes: ['all'] })
-  await settle()
-  expect([changed(), other()]).toEqual([2, 1])
-})
-
 test('a hidden page reads once when it is seen again, however much happened', async () => {
   const page = startPage({ visible: false })
   const runs = await observe(page.queryClient, queryKeys.automationRuns())

@@ -47,7 +47,7 @@ function joinHandlers(slots: readonly EventSlot[], parts: BridgeParts): Handlers
 }
 
 /** The events that bring a new value along, or concern less than what the catalogue names for them. */
-function createHandlers({ queryClient, invalidateOrDefer, readAgain }: BridgeParts): Handlers {
+function createHandlers({ queryClient, invalidateOrDefer }: BridgeParts): Handlers {
   const write = (queryKey: CacheKey) => (data: unknown) => void queryClient.setQueryData(queryKey, data)
   const invalidate = (queryKey: CacheKey, exact = false) => void queryClient.invalidateQueries({ queryKey, exact })
   /** A read that is under way would bring an older value than the one that was just written. */
@@ -70,10 +70,6 @@ function createHandlers({ queryClient, invalidateOrDefer, readAgain }: BridgePar
     'state-changed'(session) {
       queryClient.setQueryData(queryKeys.agentSessions(), updateSession(session))
       if (session.taskId) queryClient.setQueryData(queryKeys.taskSessions(session.taskId), updateSession(session))
-    },
-    'git-changed'({ repoPath, repoPaths = [] }) {
-      const paths = new Set<unknown>([repoPath, ...repoPaths])
-      readAgain(recoveryOf('git-changed'), ({ queryKey: [, about] }) => about === undefined || paths.has(about))
     },
     'transcript-search-changed': followTranscriptSearch(queryClient, invalidateOrDefer),
     'tunnel-state-changed': write(queryKeys.tunnelState()),

@@ -1,0 +1,38 @@
+import type { Query } from '@tanstack/react-query'
+import type { GitChangedEvent } from '#common/git/change-scopes.ts'
+import { cancelRead } from '#ui/foundation/cache/query-client.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import type { EventSlot } from '#ui/foundation/events/event-bridge.ts'
+import { createReadRefresher } from '#ui/foundation/events/refresh-reads.ts'
+import { queryKeysForGitScope, type WorkingTreeChange } from './git-scopes.ts'
+
+/** What changes in a checkout, in Orvane or in a terminal, is read again at once. */
+const followGitChanges: EventSlot = ({ queryClient, invalidateOrDefer }) => {
+  const refresh = createReadRefresher(queryClient, invalidateOrDefer)
+  const cache = queryClient.getQueryCache()
+  return {
+    'git-changed'(event) {
+      const { repoPath, repoPaths = [repoPath], scopes, origin } = event
+      // Whoever watches a worktree's files sends its new counts as well, and sees changes of the index by themselves.
+      const change: WorkingTreeChange =
+        origin === 'watcher' ? { workingTree: 'files', leaveOutSignals: true } : { workingTree: 'any' }
+      const keys = repoPaths.flatMap((path) => scopes.flatMap((scope) => queryKeysForGitScope(path, scope, change)))
+      const queries = new Set(keys.flatMap((queryKey) => cache.findAll({ queryKey })))
+      for (const query of queries) if (mayConcern(event, query)) refresh(query)
+    },
+    'worktree-signals-changed'({ worktreePath, signals }) {
+      const queryKey = queryKeys.worktreeSignals(worktreePath)
+      queryClient.setQueryData(queryKey, signals)
+      void cancelRead(queryClient, queryKey)
+    },
+  }
+}
+
+/** While an agent writes, the reads of single files that it leaves alone stay as they are. */
+function mayConcern({ scopes, paths }: GitChangedEvent, { meta }: Query): boolean {
+  const files = meta?.files as readonly string[] | undefined
+  if (!files || !paths || scopes.some((scope) => scope !== 'working-tree')) return true
+  return paths.some((path) => files.some((file) => file === path || file.startsWith(`${path}/`)))
+}
+
+export default followGitChanges
