@@ -5,11 +5,9 @@ import { Button, type ButtonVariant } from '#ui/components/primitives/button/but
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { ComposerArea } from '#ui/session/composer/composer-area.tsx'
 import { Conversation } from '#ui/session/transcript/conversation.tsx'
 import { useWindowJumpTargets } from '#ui/session/transcript/jumps/jump-targets.ts'
 import { ConversationEmptyState } from '#ui/session/transcript/rows/elements/message.tsx'
-import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
 import { useTranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
 import { TranscriptView } from '#ui/session/transcript/rows/transcript.tsx'
 import { useTranscriptFileWindow } from '#ui/session/transcript/stream/file-window.ts'
@@ -20,6 +18,7 @@ import { AccountMenu } from '../accounts/account-menu.tsx'
 import { useAccountRows } from '../accounts/use-account-data.ts'
 import { SessionViewFrame } from '../session-view-frame.tsx'
 import { isTurnActive, lastActivityAt } from '../status/session-facts.ts'
+import { ExternalFoot } from './external-foot.tsx'
 import styles from './external-session-view.module.css'
 import { useMoveExternalConversation, type TaskScope } from './move-conversation.ts'
 
@@ -49,35 +48,39 @@ export function ExternalSessionView(props: ExternalSessionViewProps) {
     <TranscriptView>
       <SessionViewFrame
         foot={
-          <ComposerArea>
-            <div className={styles.actions}>
-              <ExternalResumeFrom session={session} />
-              <ExternalMoveButton
-                variant="quiet"
-                action="fork"
-                icon={GitFork}
-                canMove={canMove}
-                onMove={() => void move('fork')}
-              />
-              <ExternalMoveButton
-                variant="primary"
-                action="continue"
-                icon={ArrowRightToLine}
-                canMove={canMove}
-                onMove={() => void move('continue-here')}
-              />
-              {accountRows && canMove && (
-                <AccountMenu
-                  session={session}
-                  rows={accountRows}
-                  variant="primary"
-                  onPick={(row) => void move('continue-here', row)}
-                  onPickCurrent={() => void move('continue-here')}
+          <ExternalFoot
+            lastActiveAt={lastActivityAt(session)}
+            lastActiveText={session.lastActiveAt}
+            actions={
+              <>
+                <ExternalMoveButton
+                  variant="quiet"
+                  action="fork"
+                  icon={GitFork}
+                  canMove={canMove}
+                  onMove={() => void move('fork')}
                 />
-              )}
-            </div>
+                <ExternalMoveButton
+                  variant="primary"
+                  action="continue"
+                  icon={ArrowRightToLine}
+                  canMove={canMove}
+                  onMove={() => void move('continue-here')}
+                />
+                {accountRows && canMove && (
+                  <AccountMenu
+                    session={session}
+                    rows={accountRows}
+                    variant="primary"
+                    onPick={(row) => void move('continue-here', row)}
+                    onPickCurrent={() => void move('continue-here')}
+                  />
+                )}
+              </>
+            }
+          >
             <ExternalQuietRunningFooter session={session} />
-          </ComposerArea>
+          </ExternalFoot>
         }
       >
         <Conversation
@@ -103,27 +106,6 @@ function ExternalSessionEmptyState() {
       title={t('orv.empty.external.lead')}
       description={t('orv.empty.external.line')}
     />
-  )
-}
-
-function ExternalResumeFrom({ session }: { session: SessionRecord }) {
-  const t = useTranslation()
-  const now = useNow()
-  const at = lastActivityAt(session)
-  if (at === 0)
-    return <span className={styles.from}>{t('chat.resume.external.from', { when: session.lastActiveAt })}</span>
-  const dateTime = new Date(at).toISOString()
-  return (
-    <Tooltip>
-      <TooltipTrigger asChild>
-        <time dateTime={dateTime} className={styles.from}>
-          {t('chat.resume.external.from', { when: messageAgeText(t, dateTime, now) ?? '' })}
-        </time>
-      </TooltipTrigger>
-      <TooltipContent>
-        {new Date(at).toLocaleString(t.locale, { dateStyle: 'full', timeStyle: 'short' })}
-      </TooltipContent>
-    </Tooltip>
   )
 }
 

@@ -8,20 +8,17 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { ComposerArea } from '#ui/session/composer/composer-area.tsx'
 import { discoveredSessionHistoryQuery } from '#ui/session/data/conversations.ts'
 import { ConversationEmptyState } from '#ui/session/transcript/rows/elements/message.tsx'
-import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
 import { useTranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
 import { Transcript, TranscriptView } from '#ui/session/transcript/rows/transcript.tsx'
 import { foldHistoryPage } from '#ui/session/transcript/stream/history/fold-history.ts'
 import { shownRows, transcriptToolCalls } from '#ui/session/transcript/stream/shown-rows.ts'
 import { emptyTranscript, type TranscriptViewModel } from '#ui/session/transcript/stream/stream-state.ts'
+import { ExternalFoot } from '#ui/session/view/external/external-foot.tsx'
 import { SessionViewFrame } from '#ui/session/view/session-view-frame.tsx'
-import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useContinueExternalInTask, type ContinueInTaskOptions } from './continue-in-task.ts'
 import type { ListedExternal } from './external-conversations.ts'
-import styles from './draft-external-sessions.module.css'
 
 interface StoredConversationProps {
   conversation: ListedExternal & { target: { kind: 'discovered'; discovered: DiscoveredConversation } }
@@ -31,7 +28,6 @@ interface StoredConversationProps {
 /** A conversation as its program has stored it, to be read before somebody goes on with it. */
 export function StoredConversation({ conversation, source }: StoredConversationProps) {
   const t = useTranslation()
-  const now = useNow()
   const { agent } = useBackendClient()
   const { target, lastActiveAt } = conversation
   const { discovered } = target
@@ -40,21 +36,20 @@ export function StoredConversation({ conversation, source }: StoredConversationP
   const sessionId = `stored:${discovered.sessionId}`
   const transcript = useMemo(() => storedTranscript(history.data, sessionId), [history.data, sessionId])
   const rows = useTranscriptRows(transcript)
-  const age = lastActiveAt > 0 ? messageAgeText(t, new Date(lastActiveAt).toISOString(), now) : undefined
   const description = history.error ? errorMessage(history.error) : t('continueExternal.noPreview')
   return (
     <TranscriptView>
       <SessionViewFrame
         foot={
-          <ComposerArea>
-            <div className={styles.actions}>
-              <span className={styles.from}>{age && t('chat.resume.external.from', { when: age })}</span>
+          <ExternalFoot
+            lastActiveAt={lastActiveAt}
+            actions={
               <Button variant="primary" size="sm" loading={isPending} onClick={() => void continueInTask(target)}>
                 <ArrowRightToLine aria-hidden />
                 {t('taskDetail.rail.externalContinueInTask')}
               </Button>
-            </div>
-          </ComposerArea>
+            }
+          />
         }
       >
         {history.isLoading ? (
