@@ -8,7 +8,7 @@ import {
   type ActionsSetting,
 } from '#contract/prompts/actions.ts'
 import { promptPresets, type PromptPreset } from '#contract/prompts/presets.ts'
-import { isPresetSelection, parseAgentSelection } from '#backend/agents/launch/selection/agent-selection.ts'
+import { isPresetSelection, parseAgentSelection } from '#common/agents/selection/agent-selection.ts'
 
 export interface ActionEditResult {
   next: ActionsSetting

@@ -6,7 +6,7 @@ import {
   isSnapshotSelection,
   parseAgentSelection,
   type LegacySelection,
-} from '#backend/agents/launch/selection/agent-selection.ts'
+} from '#common/agents/selection/agent-selection.ts'
 
 /** What usage reports say of an edit: never a custom action's id, nor anything that the person wrote. */
 export function summarizeActionEdit(

@@ -8,7 +8,7 @@ import {
   type AutomationSourceKind,
 } from '#common/automations/run.ts'
 import { isRecord, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
-import { parseAgentSelection } from '#backend/agents/launch/selection/agent-selection.ts'
+import { parseAgentSelection } from '#common/agents/selection/agent-selection.ts'
 
 /** A run that waits for a machine, with all that it is to do. */
 export interface ActionableEvent {

@@ -5,7 +5,7 @@ import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { launchSelectOption, modelIdsOf } from '#common/agents/selection/config-options.ts'
-import { parseAgentSelection } from './agent-selection.ts'
+import { parseAgentSelection } from '#common/agents/selection/agent-selection.ts'
 import { fitOverridesToCatalog, pruneConfigOverrides } from '#common/agents/selection/fit-overrides.ts'
 import { chooseLaunchAccount } from './launch-account.ts'
 import {
@@ -16,7 +16,7 @@ import {
 import { matchCatalogValue } from '#common/agents/selection/match-catalog-value.ts'
 import { configOptionToOverride, overridesFromConfigOptions } from './option-overrides.ts'
 import { resolveConfigOptions } from '#common/agents/selection/resolve-config-options.ts'
-import { resolveAgentSelection } from './resolve-selection.ts'
+import { resolveAgentSelection } from '#common/agents/selection/resolve-selection.ts'
 import { assertTerminalOverrides, terminalOverrideArgs } from './terminal-overrides.ts'
 
 const named = (...values: string[]) => values.map((value) => ({ value, name: value }))

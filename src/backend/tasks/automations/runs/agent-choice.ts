@@ -1,14 +1,14 @@
 import type { LaunchOverrides, SessionPreset } from '#common/session/start-request.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { isAgentBlocked, type ActiveOrgPolicy } from '#backend/agents/launch/caps/org-policy.ts'
-import { parseAgentSelection } from '#backend/agents/launch/selection/agent-selection.ts'
+import { parseAgentSelection } from '#common/agents/selection/agent-selection.ts'
 import { chooseLaunchAccount, type AccountChoice } from '#backend/agents/launch/selection/launch-account.ts'
 import { toSelectionOverrides } from '#common/agents/selection/launch-options.ts'
 import {
   resolveAgentSelection,
   type ResolvedSelection,
   type SelectionGround,
-} from '#backend/agents/launch/selection/resolve-selection.ts'
+} from '#common/agents/selection/resolve-selection.ts'
 
 export interface AgentGround extends Omit<SelectionGround, 'available'> {
   /** Those that are installed and offered. */

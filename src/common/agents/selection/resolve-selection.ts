@@ -11,7 +11,7 @@ import {
   normalizePresetOptions,
   type AgentPreset,
   type LaunchOptions,
-} from '#common/agents/selection/launch-options.ts'
+} from './launch-options.ts'
 
 /** With what an agent starts when nothing else is picked. */
 export interface StartingAgentDefaults {

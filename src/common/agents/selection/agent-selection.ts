@@ -1,5 +1,5 @@
 import { isRecord, textOf, type JsonRecord } from '#common/json/read.ts'
-import { cleanOptionValues, defaultPresetId, type LaunchOptions } from '#common/agents/selection/launch-options.ts'
+import { cleanOptionValues, defaultPresetId, type LaunchOptions } from './launch-options.ts'
 
 /** A pick of an agent as it is stored. The empty one inherits everything from the starting-agent defaults. */
 export type AgentSelection = Record<string, never> | PresetSelection | SnapshotSelection | LegacySelection
