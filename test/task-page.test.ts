@@ -1,0 +1,183 @@
+import { join } from 'node:path'
+import type { Locator, Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { startBrowser } from './kit/browser.ts'
+import { createRepository } from './kit/repositories.ts'
+import { pageClient } from './kit/requests.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
+import { startServer } from './kit/server.ts'
+
+/** Each strip's tabs and each pane with its place, as they can be seen. */
+const drawn = (page: Page) =>
+  page.evaluate(() => {
+    const seen = (selector: string) =>
+      [...document.querySelectorAll<HTMLElement>(selector)].filter((each) => each.checkVisibility())
+    const panes = seen('[data-tab-content]').map((pane) => {
+      const { x, y, width, height } = pane.getBoundingClientRect()
+      return [pane.dataset.tabContent, ...[x, y, width, height].map(Math.round)].join(' ')
+    })
+    const tabs = seen('[role="tab"]').map((tab) => {
+      const isPinned = tab.querySelector('.lucide-pin') !== null
+      return `${tab.innerText.trim()}${isPinned ? ' pinned' : ''}${tab.ariaSelected === 'true' ? ' selected' : ''}`
+    })
+    return { panes: panes.toSorted(), tabs }
+  })
+
+/** Holds back what the back end tells of the task until it is let go, its sessions and terminals before its resources. */
+async function slowDown(page: Page) {
+  const [events, resources] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  await page.routeWebSocket(/\/ws\?/, (route) => {
+    const server = route.connectToServer()
+    server.onMessage((message) => void events.promise.then(() => route.send(message)))
+  })
+  await page.route('**/api/task-resources?*', async (route) => {
+    await resources.promise
+    await route.continue()
+  })
+  return { events, resources }
+}
+
+/** A server with a task of two sessions, and a window that shows it. */
+async function openTask() {
+  await using stack = new AsyncDisposableStack()
+  const repository = stack.use(await createRepository({ 'README.md': '# Shop\n' }))
+  const scripted = stack.use(scriptedAgent({}))
+  const server = stack.use(await startServer())
+  const browser = stack.use(await startBrowser())
+  const page = await browser.signIn(server)
+  page.setDefaultTimeout(30_000)
+  await page.setViewportSize({ width: 1280, height: 800 })
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const requests = pageClient(server.origin, token!)
+  const { app, agent } = requests
+  await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'A', ...scripted, env: {}, kind: 'acp' }]))
+  const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
+  await app.updateRepo(repoId, { trusted: true })
+  const adapterId = 'custom:a'
+  const { task, worktrees } = await app.launchTask({
+    taskName: 'Cart',
+    prompt: 'write 200 lines',
+    adapterId,
+    repos: [{ repoId, repoPath, strategy: 'new-branch', branchName: 'cart' }],
+  })
+  const { worktreePath, worktreeId } = worktrees[0]!
+  const { sessionId: secondId } = await agent.startSession({
+    adapterId,
+    taskId: task.id,
+    repoId,
+    worktreeId,
+    worktreePath,
+    initialPrompt: 'say Here is the second',
+  })
+  const rail = page.getByRole('navigation', { name: 'What the task holds' })
+  const owned = stack.move()
+  return {
+    page,
+    rail,
+    requests,
+    secondId,
+    show: () => page.goto(`${server.origin}/#/task-detail/${task.id}`),
+    screenshot: (name: string) => page.screenshot({ path: join('.cache/screenshots', `task-page-${name}.png`) }),
+    [Symbol.asyncDispose]: () => owned.disposeAsync(),
+  }
+}
+
+const rowOf = (rail: Locator, name: string) => rail.getByText(name, { exact: true })
+
+async function openBeside(page: Page, row: Locator): Promise<void> {
+  await row.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open to the side' }).click()
+}
+
+/** It takes the focus once it is there. */
+async function openTerminal(page: Page, rail: Locator): Promise<void> {
+  await rowOf(rail, 'New terminal').click()
+  await page.getByRole('menuitem', { name: 'cart' }).click()
+  await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
+}
+
+test('what is open of a task comes back after a reload, however slow the back end is', async () => {
+  await using opened = await openTask()
+  const { page, rail, requests, screenshot } = opened
+  await opened.show()
+  for (const layout of ['slots', 'tabs']) {
+    await requests.app.setSetting('taskDetail.tabsEnabled', JSON.stringify(layout === 'tabs'))
+    await rowOf(rail, 'Prompt').dblclick()
+    await page.getByText('write 200 lines').last().waitFor()
+    if (layout === 'slots') {
+      await openTerminal(page, rail)
+    } else {
+      await rowOf(rail, 'Terminal').dblclick()
+      await page.getByRole('tab', { name: 'Prompt' }).click({ button: 'right' })
+      await page.getByRole('menuitem', { name: 'Pin tab' }).click()
+    }
+    await openBeside(page, rowOf(rail, 'Say Here is the second'))
+    await page.getByText('Here is the second', { exact: true }).waitFor()
+    await screenshot(layout)
+    const before = await drawn(page)
+    expect(before.panes.length).toBeGreaterThan(layout === 'slots' ? 3 : 1)
+
+    const { events, resources } = await slowDown(page)
+    await page.reload()
+    await page.getByRole('heading', { name: 'Cart' }).waitFor()
+    events.resolve()
+    await rowOf(rail, 'Say Here is the second').waitFor()
+    resources.resolve()
+    await expect.poll(() => drawn(page), { timeout: 60_000 }).toEqual(before)
+    await page.unrouteAll()
+  }
+}, 400_000)
+
+test('whoever leaves a session or terminal for another finds it as it was, and what came meanwhile is still unread', async () => {
+  await using opened = await openTask()
+  const { page, rail, requests, secondId } = opened
+  const { agent, app } = requests
+  const [first, second] = ['Write 200 lines', 'Say Here is the second']
+  // Without a graphics card, terminals are drawn with elements, whose text can be read.
+  await page.addInitScript('HTMLCanvasElement.prototype.getContext = () => null')
+  await opened.show()
+  await page.reload()
+  const composer = page.getByRole('textbox', { name: 'Prompt' })
+  for (const hasTabs of [false, true]) {
+    await app.setSetting('taskDetail.tabsEnabled', JSON.stringify(hasTabs))
+    await rowOf(rail, first!).dblclick()
+    await composer.fill('half a thought')
+    await page.getByText('Line 200 of 200').hover({ timeout: 120_000 })
+    const place = async () => (await page.getByText('Line 120 of 200').boundingBox())?.y ?? 0
+    let at = Number.NaN
+    const scrollUp = async () => {
+      const before = at
+      at = await place()
+      if (at < 200) await page.mouse.wheel(0, -300)
+      return at >= 200 && at === before
+    }
+    await expect.poll(scrollUp, { timeout: 60_000 }).toBe(true)
+    expect(at).toBeLessThan(600)
+
+    await rowOf(rail, second!).click()
+    await page.getByText('Here is the second', { exact: true }).waitFor()
+    await rowOf(rail, first!).click()
+    await expect.poll(place).toBe(at)
+    expect(await composer.innerText()).toBe('half a thought')
+
+    // What an agent says in a session that nobody sees is news.
+    await agent.sendPrompt(secondId, 'say Some news')
+    const isUnseen = async () => (await agent.listSessions()).some(({ id, unseen }) => id === secondId && unseen)
+    await expect.poll(isUnseen).toBe(true)
+    await rail.getByRole('img', { name: 'Unread' }).waitFor()
+    await rowOf(rail, second!).click()
+    await expect.poll(isUnseen).toBe(false)
+  }
+
+  await openTerminal(page, rail)
+  await page.keyboard.type('echo some "output"\n')
+  const screen = async () => (await page.locator('.xterm-rows > div').allTextContents()).map((row) => row.trim())
+  await expect.poll(screen).toContain('some output')
+  const before = await screen()
+  await rowOf(rail, first!).click()
+  await composer.waitFor()
+  await expect.poll(screen).toEqual([])
+  await rowOf(rail, 'Terminal').click()
+  await expect.poll(screen).toEqual(before)
+}, 400_000)
