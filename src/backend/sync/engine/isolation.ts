@@ -87,15 +87,20 @@ async function validatePublishTarget(
     throw refuse(
       "the branch this sync would publish to by default. Declaring publishesToCustomTarget while aiming at that branch is not actually a custom target — it is a false declaration that lets syncBranch's 'source' option replay a different revision onto the branch as though isolation kept it out of the write path. Name a different ref, or drop publishTo to sync the branch itself.",
     )
-  const symbolic = (await port.exec(['for-each-ref', '--format=%(symref)', ref], options)).trim()
+  const [symref, worktrees, current] = await Promise.all([
+    port.exec(['for-each-ref', '--format=%(symref)', ref], options),
+    listWorktreeEntries(port, options),
+    readRef(port, ref, options),
+  ])
+  const symbolic = symref.trim()
   if (symbolic)
     throw refuse(
       `a symbolic ref pointing at '${symbolic}'. 'update-ref' writes through the indirection, so publishing there would move '${symbolic}' instead — a ref the caller never named, and one nothing refreshes a checkout for. Name the ref that should receive the result directly.`,
     )
-  const checkout = (await listWorktreeEntries(port, options)).find((entry) => entry.branch === ref)
+  const checkout = worktrees.find((entry) => entry.branch === ref)
   if (checkout)
     throw refuse(
       `the branch checked out at '${checkout.path}'. Publishing there would move that branch while its checkout still describes the pre-sync tree, and a custom publish target never refreshes a checkout. Publish to a ref no checkout is on, or drop publishTo to sync the branch itself.`,
     )
-  return readRef(port, ref, options)
+  return current
 }

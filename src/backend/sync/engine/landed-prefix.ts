@@ -18,6 +18,7 @@ const maxComparedCommits = 100
 
 interface Commit {
   sha: string
+  isMerge: boolean
   subject: string
   /** The same for commits that change the same files. */
   pathsKey: string
@@ -34,14 +35,17 @@ export async function detectLandedPrefix(
 ): Promise<LandedPrefix | null> {
   refuseOptionLike(target, head)
   try {
-    const merges = await port.exec(['rev-list', '--merges', '--max-count=1', `${target}..${head}`, '--'], { signal })
-    if (merges !== '') return null
-    const own = await readCommits(port, [`${target}..${head}`], { signal })
+    const [own, landed, base] = await Promise.all([
+      readCommits(port, [`${target}..${head}`], { signal }),
+      readCommits(port, [`--max-count=${maxComparedCommits}`, `${head}..${target}`], { signal }),
+      mergeBaseOf(port, head, target, { signal }),
+    ])
     const total = own.length
+    if (!base || own.some(({ isMerge }) => isMerge)) return null
     const answer = (count: number, method: LandedPrefix['method']): LandedPrefix | null =>
       count > 0 && count < total ? { prefixTip: own[count - 1]!.sha, count, total, method } : null
 
-    const squashed = await findSquashedPrefix(port, own, target, head, { signal })
+    const squashed = await findSquashedPrefix(port, { own, landed, base }, { signal })
     const found = answer(squashed, 'squash')
     if (found || mode === 'squash') return found
     return answer(await countSameSubjects(port, own, target, head, { signal }), 'subject')
@@ -55,42 +59,37 @@ const keyOf = (paths: Iterable<string>): string => [...paths].sort().join('\0')
 
 /** The oldest first. */
 async function readCommits(port: SyncGitPort, range: readonly string[], options: OpOptions): Promise<Commit[]> {
-  const log = await port.exec(
-    ['log', '--topo-order', '--reverse', '--no-merges', '-z', '--format=%H %s', ...range, '--'],
-    options,
-  )
+  const log = await port.exec(['log', '--topo-order', '--reverse', '-z', '--format=%H %P%n%s', ...range, '--'], options)
   const commits = splitNul(log).map((entry) => {
-    const [sha = ''] = entry.split(' ', 1)
-    return { sha, subject: entry.slice(sha.length + 1), paths: new Set<string>() }
+    const [ids = '', subject = ''] = entry.split('\n', 2)
+    const [sha = '', ...parents] = ids.trim().split(' ')
+    return { sha, isMerge: parents.length > 1, subject, paths: new Set<string>() }
   })
   const changes = await port.exec(['diff-tree', '--stdin', '--root', '-r', '-z', '--no-renames', '--name-only'], {
     ...options,
     stdin: commits.map(({ sha }) => `${sha}\n`).join(''),
   })
-  let at = -1
+  const bySha = new Map(commits.map((commit) => [commit.sha, commit]))
+  let current: (typeof commits)[number] | undefined
   for (const word of splitNul(changes)) {
-    if (word === commits[at + 1]?.sha) at++
-    else commits[at]?.paths.add(word)
+    const next = bySha.get(word)
+    if (next) current = next
+    else current?.paths.add(word)
   }
-  return commits.map(({ sha, subject, paths }) => ({ sha, subject, pathsKey: keyOf(paths) }))
+  return commits.map(({ paths, ...commit }) => ({ ...commit, pathsKey: keyOf(paths) }))
 }
 
 async function findSquashedPrefix(
   port: SyncGitPort,
-  own: readonly Commit[],
-  target: string,
-  head: string,
+  { own, landed, base }: { own: readonly Commit[]; landed: readonly Commit[]; base: string },
   options: OpOptions,
 ): Promise<number> {
-  const base = await mergeBaseOf(port, head, target, options)
-  if (!base) return 0
   const touched = new Set<string>()
   const lengthsByPaths = new Map<string, number[]>()
   for (const [at, { pathsKey }] of own.entries()) {
     for (const path of pathsKey.split('\0')) if (path) touched.add(path)
     lengthsByPaths.getOrInsertComputed(keyOf(touched), () => []).unshift(at + 1)
   }
-  const landed = await readCommits(port, [`--max-count=${maxComparedCommits}`, `${head}..${target}`], options)
   for (const { sha, pathsKey } of landed.toReversed()) {
     const lengths = lengthsByPaths.get(pathsKey)
     const change = lengths && (await readNormalDiff(port, `${sha}^`, sha, options))

@@ -11,7 +11,7 @@ import type { ConflictHandler } from './conflict-rounds.ts'
 import { countCommits, resolveRef, updateRefGuarded } from './git-port.ts'
 import { createIsolation } from './isolation.ts'
 import type { SyncResult } from './publish.ts'
-import { removeSyncWorktree, resolveScratchRoot, scratchPathOf } from './scratch-worktree.ts'
+import { removeSyncWorktree, scratchPathOf } from './scratch-worktree.ts'
 import { shortSha, syncRefusal } from './sync-error.ts'
 import type { BranchPlace, BranchSyncParts } from './sync-parts.ts'
 import { backupRefOf, readSyncState, reviewRefOf, type SyncState } from './sync-state.ts'
@@ -96,7 +96,7 @@ export async function runSync(
         operation,
         target: targetSha,
         targetName: shortRefName(target),
-        isolation: createIsolation({ publishTo: reviewRefOf }),
+        isolation: createIsolation({ publishTo: reviewRefOf, worktreeDir: place.scratchRoot }),
         handler: leaveConflicts(place, (commit) => (stoppedAt = commit)),
         emit: () => {},
         signal,
@@ -138,9 +138,9 @@ export async function runSync(
 }
 
 /** We hold the branch's lock, so whoever made it is dead. */
-async function removeLeftover({ port, branch }: BranchPlace): Promise<void> {
-  const path = scratchPathOf(await resolveScratchRoot(port), branch)
-  if (existsSync(path)) await removeSyncWorktree(port, path)
+async function removeLeftover({ port, branch, scratchRoot }: BranchPlace): Promise<void> {
+  const path = scratchPathOf(scratchRoot, branch)
+  if (existsSync(path)) await removeSyncWorktree(port, path, { worktreeDir: scratchRoot })
 }
 
 async function resolveRunTarget(

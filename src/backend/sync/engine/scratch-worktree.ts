@@ -18,7 +18,7 @@ export async function resolveScratchRoot(
   port: SyncGitPort,
   { worktreeDir, signal }: ScratchOptions = {},
 ): Promise<string> {
-  if (worktreeDir === undefined) return join(await readCommonDir(port, { signal }), scratchWorktreesFolder)
+  if (worktreeDir === undefined) return scratchRootIn(await readCommonDir(port, { signal }))
   if (isAbsolute(worktreeDir)) return worktreeDir
   throw new SyncError(
     'INVALID_OPTIONS',
@@ -28,6 +28,8 @@ export async function resolveScratchRoot(
 
 export const readCommonDir = async (port: SyncGitPort, options?: OpOptions): Promise<string> =>
   (await port.exec(['rev-parse', '--path-format=absolute', '--git-common-dir'], options)).trim()
+
+export const scratchRootIn = (commonDir: string): string => join(commonDir, scratchWorktreesFolder)
 
 /** One folder per branch, so that a second sync of the same branch meets the first. */
 export const scratchPathOf = (root: string, branch: string): string => join(root, branchFileName(branch))

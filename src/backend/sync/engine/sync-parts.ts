@@ -10,7 +10,7 @@ import type { GitService } from '#backend/repos/service/git-service.ts'
 import type { Signing } from '#backend/repos/signing/signing-guard.ts'
 import { currentBranchOf, findCheckoutOf, inWorktree, readRef } from './git-port.ts'
 import { findPausedRebaseOf } from './paused-rebase.ts'
-import { readCommonDir } from './scratch-worktree.ts'
+import { readCommonDir, scratchRootIn } from './scratch-worktree.ts'
 import { syncRefusal } from './sync-error.ts'
 import { writeSyncState, type SyncState } from './sync-state.ts'
 
@@ -34,6 +34,7 @@ export interface BranchPlace {
   port: SyncGitPort
   /** The common git directory: the worktrees of a repository share what is known of its branches. */
   stateFolder: string
+  scratchRoot: string
   readTip: () => Promise<string | null>
   writeState: (state: SyncState) => Promise<void>
   announceStatus: () => void
@@ -53,14 +54,14 @@ export async function locateBranch(
     ...port,
     exec: (args, options) => port.exec(args, { ...options, env: { ...credentialEnv, ...options?.env } }),
   }
-  const branch = named || (await currentBranchOf(port))
+  const [branch, stateFolder] = await Promise.all([named || currentBranchOf(port), readCommonDir(port)])
   if (!branch) throw syncRefusal('No branch is checked out here. Check one out, then try again.')
-  const stateFolder = await readCommonDir(port)
   return {
     repoPath,
     branch,
     port: signedIn,
     stateFolder,
+    scratchRoot: scratchRootIn(stateFolder),
     readTip: () => readRef(port, headsPrefix + branch),
     writeState: (state) => writeSyncState(stateFolder, branch, state),
     announceStatus: () => void events.emit('sync-status-changed', { repoPath, branch }),

@@ -3,7 +3,7 @@ import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import { finishInterruptedApply } from './apply-sync.ts'
 import { findCheckoutOf, inWorktree, updateRefGuarded } from './git-port.ts'
 import { discardPublishedSync } from './publish.ts'
-import { removeSyncWorktree, resolveScratchRoot, scratchPathOf } from './scratch-worktree.ts'
+import { removeSyncWorktree, scratchPathOf } from './scratch-worktree.ts'
 import { SyncError, syncRefusal, toActionableSyncError } from './sync-error.ts'
 import { openCheckout, type BranchPlace, type BranchSyncParts } from './sync-parts.ts'
 import { backupRefOf, deleteSyncState, readSyncState, reviewRefOf, type SyncState } from './sync-state.ts'
@@ -75,12 +75,12 @@ export async function checkUndoAlreadyDone(
 }
 
 /** Under the branch's lock: forgets the sync. The branch stays where it is. */
-export async function dropSync({ branch, port, stateFolder }: BranchPlace): Promise<void> {
+export async function dropSync({ branch, port, stateFolder, scratchRoot }: BranchPlace): Promise<void> {
   const state = await readSyncState(stateFolder, branch)
   const review = reviewRefOf(branch)
   const remove = (ref: string) => updateRefGuarded(port, ref, '', { remove: true }).catch(() => {})
   await (state ? discardPublishedSync(port, state.result).catch(() => {}) : remove(review))
-  await removeSyncWorktree(port, scratchPathOf(await resolveScratchRoot(port), branch)).catch(() => {})
+  await removeSyncWorktree(port, scratchPathOf(scratchRoot, branch), { worktreeDir: scratchRoot }).catch(() => {})
   // Nothing else could name them any more, and each keeps old commits alive.
   const store = new UndoManifestStore(port)
   for (const id of [state?.undoManifestId, state?.supersededUndoManifestId])

@@ -1,12 +1,13 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
-import { writeFiles } from '#test/kit/folders.ts'
+import { expect, test, vi } from 'vitest'
+import { writeFiles, type Files } from '#test/kit/folders.ts'
+import { cloneRepository } from '#test/kit/repositories.ts'
 import { openGitPage } from './testing/git-page.ts'
 
 /** The branch `topic` is checked out, published, and one commit behind `main`, which moved on the remote too. */
-async function openTopic(topic = { 'topic.txt': 'topic\n' }, main = { 'main.txt': 'main\n' }) {
-  const page = await openGitPage({ base: '1\n2\n3\n', '.gitignore': '*.local\n' })
+async function openTopic(topic: Files = { 'topic.txt': 'topic\n' }, main: Files = { 'main.txt': 'main\n' }) {
+  const page = await openGitPage({ base: '1\n2\n3\n' })
   const { repository, path } = page
   await repository.git('switch', '--quiet', '--create', 'topic')
   await repository.commit(topic, 'Topic')
@@ -61,4 +62,163 @@ test.each(['rebase', 'merge'] as const)('a %s is prepared, looked at, applied, p
   await sync.abort(path, 'topic')
   expect(await sync.status(path)).toMatchObject({ state: 'idle', hasBackup: false, hasResolved: false })
   expect(await repository.git('for-each-ref', 'refs/orvane', 'refs/undo')).toBe('')
+})
+
+test.each(['rebase', 'merge'] as const)('the conflicts of a %s are named, and nothing changes', async (type) => {
+  const files = { base: 'topic\n', 'é ü.txt': 'topic\n' }
+  const { repository, path, sync, tips, leftovers, record } = await openTopic(files, {
+    base: 'main\n',
+    'é ü.txt': 'main\n',
+  })
+  const [refs, topic, progress] = [await tips(), await repository.git('rev-parse', 'HEAD'), record('sync-progress')]
+  expect(await sync.detect(path)).toMatchObject({ conflicts: true, files: Object.keys(files) })
+  expect(await sync.conflictPreview(path)).toMatchObject([
+    { file: 'base', regions: [{ startLine: 1, ours: ['topic'], theirs: ['main'] }], commits: [expect.any(String)] },
+    { file: 'é ü.txt' },
+  ])
+
+  const run = await sync.run(path, { type, target: 'main' })
+  expect(run).toMatchObject({
+    status: 'failed',
+    errorReason: "2 files conflict with main, so 'topic' was left as it was.",
+    unresolvedFiles: Object.keys(files).map((file) => ({ file, reason: 'unresolved' })),
+    ...(type === 'rebase' && { stoppedAt: topic }),
+  })
+  expect(run).not.toHaveProperty('resultSha')
+  expect(progress.map((event) => event.type)).toEqual([
+    'conflict-stop',
+    ...['resolution-start', 'resolution-start', 'operation-complete'],
+  ])
+  expect([await tips(), await repository.git('status', '--porcelain'), leftovers()]).toEqual([refs, '', []])
+  expect(await sync.status(path)).toMatchObject({ state: 'idle', hasResolved: false })
+})
+
+test('nothing is applied over what changed after the preparation', async () => {
+  const { repository, path, sync, head } = await openTopic(
+    { 'topic.txt': '' },
+    { base: 'main\n', 'my.local': 'main\n' },
+  )
+  writeFiles(path, { '.git/info/exclude': '*.local' })
+  const prepare = () => sync.run(path, { target: 'main' })
+  const before = await head()
+  await prepare()
+
+  const inTheWay = { 'an edited file': { base: 'mine\n' }, 'an ignored file': { 'my.local': 'mine\n' } }
+  for (const [name, files] of Object.entries(inTheWay)) {
+    writeFiles(path, files)
+    await expect(sync.apply(path), name).rejects.toThrow("'topic' has uncommitted changes in its worktree.")
+    const [[file, content]] = Object.entries(files) as [[string, string]]
+    expect([await head(), readFileSync(join(path, file), 'utf8')]).toEqual([before, content])
+    await repository.git('checkout', '--', 'base')
+  }
+  rmSync(join(path, 'my.local'))
+
+  await repository.git('branch', '--force', 'main', 'main~')
+  await expect(sync.apply(path)).rejects.toThrow('The sync target changed after preparation.')
+  expect(await sync.status(path)).toMatchObject({ targetStale: true, state: 'backup' })
+  await repository.git('branch', '--force', 'main', 'origin/main')
+
+  const later = await repository.commit({ later: '' })
+  await expect(sync.apply(path)).rejects.toThrow("'topic' has moved since the sync was prepared")
+  expect([await head(), (await sync.status(path)).state]).toEqual([later, 'modified'])
+
+  await expect(prepare()).resolves.toMatchObject({ status: 'prepared', previousSha: later })
+  await sync.apply(path)
+  const after = await repository.commit({ after: '' })
+  await expect(sync.undoApply(path)).rejects.toThrow('has moved since the sync was prepared')
+  expect(await head()).toBe(after)
+  expect(await sync.run(path, { target: 'nowhere' })).toMatchObject({
+    status: 'failed',
+    errorReason: "There is no branch or commit named 'nowhere'.",
+  })
+})
+
+test("an undo that local changes block leaves the branch with its result, and works once they're gone", async () => {
+  const { repository, path, sync, head } = await openTopic({ 'topic.txt': '' }, { base: 'main\n' })
+  const before = await head()
+  const { resultSha } = await sync.run(path, { target: 'main' })
+  await sync.apply(path)
+  writeFiles(path, { base: 'mine\n' })
+  await expect(sync.rollback(path)).rejects.toThrow("'topic' has uncommitted changes in its worktree.")
+  expect([await head(), await repository.git('diff', '--name-only')]).toEqual([resultSha, 'base'])
+  await repository.git('checkout', '--', 'base')
+  await sync.rollback(path)
+  expect([await head(), await repository.git('status', '--porcelain')]).toEqual([before, ''])
+})
+
+test('a push after the update replaces only what was on the remote before, and never the base', async () => {
+  const { repository, path, sync, remote, head } = await openTopic()
+  await repository.git('branch', 'seen', 'topic')
+  await sync.run(path, { target: 'main', push: true })
+  using colleague = await cloneRepository(remote)
+  await colleague.git('switch', '--quiet', 'topic')
+  const theirs = await colleague.commit({ theirs: '' })
+  await colleague.git('push', '--quiet')
+  await sync.apply(path)
+  expect(await sync.status(path)).toMatchObject({ applied: true, pushOutcome: 'remote-changed' })
+  expect(await repository.git('-C', remote, 'rev-parse', 'topic')).toBe(theirs)
+
+  const main = await repository.git('-C', remote, 'rev-parse', 'main')
+  await repository.git('switch', '--quiet', '--create', 'started', '--track', 'origin/main')
+  await repository.git('reset', '--quiet', '--hard', 'seen')
+  await sync.run(path, { target: 'origin/main', push: true })
+  await sync.apply(path)
+  expect(await sync.status(path)).toMatchObject({ applied: true, pushOutcome: 'no-upstream' })
+  expect([await repository.git('-C', remote, 'rev-parse', 'main'), await head()]).not.toContain(theirs)
+  expect(await repository.git('-C', remote, 'rev-parse', 'main')).toBe(main)
+})
+
+test('a run can be stopped, and a worktree that an apply left behind catches up', async () => {
+  const { repository, path, sync, head, leftovers, tips } = await openTopic(undefined, {
+    '.gitattributes': '*.slow filter=slow',
+    'a.slow': '',
+  })
+  const started = join(path, '.git/started')
+  await repository.git('config', 'filter.slow.smudge', `touch '${started}'; exec sleep 60`)
+  const refs = await tips()
+  const running = sync.run(path, { target: 'main' })
+  await vi.waitFor(() => expect(existsSync(started)).toBe(true))
+  expect(await sync.status(path)).toMatchObject({ locked: true })
+  await expect(sync.abort(path)).rejects.toThrow('Sync operation already in progress')
+  await sync.stop(path)
+  expect(await running).toMatchObject({ status: 'stopped' })
+  expect([await tips(), leftovers(), await repository.git('status', '--porcelain')]).toEqual([refs, [], ''])
+
+  await repository.git('config', 'filter.slow.smudge', 'cat')
+  const before = await head()
+  const { resultSha = '' } = await sync.run(path, { target: 'main' })
+  // As after a kill between the branch and its worktree.
+  await repository.git('update-ref', 'refs/heads/topic', resultSha)
+  expect(await repository.git('status', '--porcelain')).not.toBe('')
+  expect(await sync.status(path)).toMatchObject({ state: 'resolved', applied: true })
+  expect([await head(), await repository.git('status', '--porcelain')]).toEqual([resultSha, ''])
+  await sync.undoApply(path)
+  expect([await head(), await repository.git('status', '--porcelain')]).toEqual([before, ''])
+})
+
+test('commits that the target has in one squashed commit are not replayed', async () => {
+  const { repository, path, sync, head } = await openTopic({ base: 'a\n2\n3\n' })
+  await repository.commit({ base: 'b\n2\n3\n' }, 'Again')
+  await repository.git('switch', '--quiet', 'main')
+  await repository.git('merge', '--quiet', '--squash', 'topic')
+  await repository.git('commit', '--quiet', '-m', 'Topic (#7)')
+  await repository.git('switch', '--quiet', 'topic')
+  expect(await sync.landed(path, 'main')).toEqual({ confidence: 'high' })
+  const own = await repository.commit({ base: 'c\n2\n3\n' }, 'Mine')
+  expect(await sync.landedOnTarget(path, 'main')).toMatchObject({
+    total: 2,
+    truncated: false,
+    files: [
+      { path: 'base', status: 'modified', additions: 1 },
+      { path: 'main.txt', status: 'added' },
+    ],
+    groups: [
+      { pullRequest: 7, title: 'Topic' },
+      { pullRequest: null, title: 'Main' },
+    ],
+  })
+  await sync.run(path, { target: 'main' })
+  await sync.apply(path)
+  expect(await repository.git('log', '--format=%s', 'main..')).toBe('Mine')
+  expect(await repository.git('diff', own, await head(), '--', 'base')).toBe('')
 })

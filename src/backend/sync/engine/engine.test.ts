@@ -1,0 +1,227 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { createSyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
+import { writeFiles } from '#test/kit/folders.ts'
+import { createRepository } from '#test/kit/repositories.ts'
+import { applyUndoManifest } from './apply-undo-manifest.ts'
+import { parseConflictRegions } from './conflict-regions.ts'
+import type { ConflictAnswer, ConflictHandler } from './conflict-rounds.ts'
+import { updateRefGuarded } from './git-port.ts'
+import { createIsolation } from './isolation.ts'
+import { detectLandedPrefix } from './landed-prefix.ts'
+import { removeSyncWorktree } from './scratch-worktree.ts'
+import { syncBranch, type SyncBranchOptions } from './sync-branch.ts'
+import { describeApplyRisk } from './sync-state.ts'
+import { createUndoId, UndoManifestStore, type UndoManifest } from './undo-manifests.ts'
+import { captureWorkspace } from './workspace-capture.ts'
+
+async function openRepository(files = { a: '1\n' }) {
+  const kit = createTestLibrary()
+  const repository = await createRepository(files)
+  onTestFinished(() => {
+    kit[Symbol.dispose]()
+    repository[Symbol.dispose]()
+  })
+  const port = createSyncGitPort(kit.library, repository.path)
+  return { repository, port, sha: (revision: string) => repository.git('rev-parse', revision) }
+}
+
+test.each([
+  {
+    name: 'three sections give the two sides',
+    lines: ['x', '<<<<<<< a', 'ours', '||||||| base', 'old', '=======', 'theirs', '>>>>>>> b'],
+    expected: [{ startLine: 2, ours: ['ours'], theirs: ['theirs'] }],
+  },
+  {
+    name: 'a block without a separator is skipped, and the next one is found',
+    lines: ['<<<<<<< a', 'lost', '<<<<<<< a', '=======', 'theirs', '>>>>>>> b'],
+    expected: [{ startLine: 3, ours: [], theirs: ['theirs'] }],
+  },
+  { name: 'a block that never closes ends the search', lines: ['<<<<<<< a', '=======', 'theirs'], expected: [] },
+])('$name', ({ lines, expected }) => {
+  expect(parseConflictRegions(lines)).toEqual(expected)
+})
+
+test('the risk of an apply is the worst that it would do', () => {
+  const risks = [
+    {},
+    { conflictedFiles: 1, droppedCommits: 2, mergeCommits: 1 },
+    { conflictedFiles: 0, mergeCommits: 1 },
+  ]
+  expect(
+    [...risks, { conflictedFiles: 0 }, { conflictedFiles: 2 }].map((state) => describeApplyRisk(state).reason),
+  ).toEqual(['unknown', 'dropped-commits', 'merge-commits', 'clean', 'ai-resolved'])
+})
+
+test('a backup holds untracked files of any name, and leaves index and working tree alone', async () => {
+  const { repository, port } = await openRepository()
+  writeFiles(repository.path, { a: '2\n', 'é *.txt': 'new', '.git/info/exclude': 'ignored', ignored: '' })
+  const before = await repository.git('status', '--porcelain')
+  const { workdirBackupSha = '', workdirClean, headBranch } = await captureWorkspace(port)
+  expect([workdirClean, headBranch, await repository.git('status', '--porcelain')]).toEqual([false, 'main', before])
+  expect(await repository.git('-c', 'core.quotePath=false', 'diff', '--name-only', 'HEAD', workdirBackupSha)).toBe(
+    'a\né *.txt',
+  )
+  expect(await repository.git('stash', 'list')).toBe('')
+})
+
+test('an isolated sync publishes to no ref that somebody uses, and removes no worktree but its own', async () => {
+  const { repository, port, sha } = await openRepository()
+  await repository.addBranch('topic', { t: '' })
+  const other = await repository.addWorktree('other')
+  await repository.git('symbolic-ref', 'refs/review/link', 'refs/heads/main')
+  const targets = {
+    HEAD: 'not a fully-qualified',
+    'refs/heads/topic': 'by default',
+    'refs/review/link': 'a symbolic ref',
+    'refs/heads/other': other,
+  }
+  for (const [publishTo, reason] of Object.entries(targets))
+    await expect(createIsolation({ publishTo })(port, 'topic')).rejects.toThrow(reason)
+  for (const path of [other, join(repository.path, '.git/sync-tools-worktrees/../../')])
+    await expect(removeSyncWorktree(port, path)).rejects.toThrow('is not a scratch worktree')
+  expect(existsSync(other)).toBe(true)
+
+  await using context = await createIsolation({ publishTo: 'refs/review/topic' })(port, 'topic')
+  await expect(createIsolation({})(port, 'topic')).rejects.toMatchObject({ code: 'WORKTREE_PATH_OCCUPIED' })
+  await repository.git('update-ref', 'refs/review/topic', 'main')
+  await expect(context.publish()).rejects.toMatchObject({ code: 'PUBLISH_TARGET_CHANGED' })
+  expect(await sha('refs/review/topic')).toBe(await sha('main'))
+  const both = updateRefGuarded(port, 'refs/review/x', await sha('main'), { mustNotExist: true, remove: true })
+  await expect(both).rejects.toThrow('with both remove and mustNotExist')
+})
+
+test('each stop of a rebase is handed on with its commit, and a false success ends it', async () => {
+  const { repository, port, sha } = await openRepository()
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  const commits = [await repository.commit({ a: 'one\n' }, 'One'), await repository.commit({ a: 'two\n' }, 'Two')]
+  await repository.git('switch', '--quiet', 'main')
+  await repository.commit({ a: 'main\n' })
+
+  const stops: unknown[] = []
+  const resolve = async ({
+    git,
+    currentCommit,
+  }: Parameters<ConflictHandler['handleConflicts']>[0]): Promise<ConflictAnswer> => {
+    stops.push(currentCommit)
+    const root = (await git.exec(['rev-parse', '--show-toplevel'])).trim()
+    writeFileSync(join(root, 'a'), `main and ${currentCommit?.message}\n`)
+    await git.exec(['add', 'a'])
+    return { resolved: true, report: currentCommit?.message }
+  }
+  const options: Omit<SyncBranchOptions, 'handler'> = {
+    operation: 'rebase',
+    target: 'main',
+    targetName: 'main',
+    isolation: createIsolation({ publishTo: 'refs/review/topic' }),
+    emit: () => {},
+    squashMode: 'squash',
+  }
+  const lie = { handleConflicts: async () => ({ resolved: true }) as const }
+  expect(await syncBranch(port, 'topic', { ...options, handler: lie })).toMatchObject({
+    status: 'conflicted',
+    unresolved: [{ path: 'a', reason: 'still-unmerged' }],
+  })
+  const result = await syncBranch(port, 'topic', { ...options, handler: { handleConflicts: resolve } })
+  expect(result).toMatchObject({
+    status: 'synced',
+    conflictReports: ['One', 'Two'],
+    newSha: await sha('refs/review/topic'),
+  })
+  expect(stops).toEqual([
+    { sha: commits[0], message: 'One' },
+    { sha: commits[1], message: 'Two' },
+  ])
+  expect([await sha('topic'), await repository.git('show', 'refs/review/topic:a')]).toEqual([
+    commits[1],
+    'main and Two',
+  ])
+})
+
+test('a prefix landed by its subjects only where that is enough, and never the whole branch', async () => {
+  const { repository, port, sha } = await openRepository()
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  const first = await repository.commit({ b: 'mine\n' }, 'Add b')
+  await repository.commit({ c: '' }, 'Add c')
+  await repository.git('switch', '--quiet', 'main')
+  await repository.commit({ b: 'reworded\n' }, 'Add b')
+  expect(await detectLandedPrefix(port, 'topic', 'main', 'squash')).toBeNull()
+  const prefix = { prefixTip: first, count: 1, total: 2, method: 'subject' }
+  expect(await detectLandedPrefix(port, 'topic', 'main', 'squash+subject')).toEqual(prefix)
+  expect(await detectLandedPrefix(port, 'topic', 'main', 'squash+subject', undefined, await sha('topic~'))).toBeNull()
+})
+
+/** Undoes what turned two commits and an uncommitted file on `main` into one commit, a new branch and a deleted one. */
+async function openComposed() {
+  const { repository, port, sha } = await openRepository()
+  await repository.git('branch', 'gone')
+  await repository.commit({ b: '1\n' })
+  const previous = await sha('HEAD')
+  writeFiles(repository.path, { draft: 'mine' })
+  const { workdirBackupSha } = await captureWorkspace(port)
+  await repository.git('reset', '--quiet', '--soft', 'HEAD~')
+  const composed = await repository.commit({}, 'All in one')
+  await repository.git('branch', 'stacked')
+  const gone = await sha('gone')
+  await repository.git('branch', '-D', 'gone')
+  const manifest: UndoManifest = {
+    version: 1,
+    id: createUndoId(),
+    createdAt: new Date().toISOString(),
+    description: 'Composition',
+    previousHead: { sha: previous, branch: 'main' },
+    workdirClean: false,
+    workdirBackupSha,
+    createdRefs: [{ kind: 'branch', name: 'stacked', sha: composed }],
+    deletedRefs: [{ kind: 'branch', name: 'gone', sha: gone }],
+    movedRefs: [{ kind: 'branch', name: 'main', previousSha: previous, newSha: composed }],
+  }
+  const store = new UndoManifestStore(port)
+  await store.save(manifest)
+  const { id: manifestId } = manifest
+  return {
+    repository,
+    sha,
+    store,
+    previous,
+    manifestId,
+    undo: (force = false) => applyUndoManifest({ git: port, manifestId, force }),
+  }
+}
+
+test('an undo brings back refs, head and uncommitted files, also after git collected what nothing names', async () => {
+  const { repository, sha, store, previous, manifestId, undo } = await openComposed()
+  await repository.git('reflog', 'expire', '--expire=now', '--all')
+  await repository.git('gc', '--quiet', '--prune=now')
+  expect(await store.list()).toEqual([manifestId])
+  expect(await undo()).toMatchObject({
+    deletedRefs: [{ name: 'stacked' }],
+    recreatedRefs: [{ name: 'gone' }],
+    restoredRefs: [{ name: 'main', sha: previous }],
+    restoredHead: true,
+    restoredWorkdir: true,
+    warnings: [],
+  })
+  expect([await sha('main'), await repository.git('status', '--porcelain')]).toEqual([previous, '?? draft'])
+  expect(await repository.git('branch', '--format=%(refname:short)')).toBe('gone\nmain')
+  expect(await repository.git('for-each-ref', 'refs/undo', 'refs/orvane')).toBe('')
+  await expect(undo()).rejects.toThrow(`No undo manifest found for ID '${manifestId}'.`)
+})
+
+test('later work blocks an undo, and a forced one keeps it under refs that it names', async () => {
+  const { repository, sha, previous, undo } = await openComposed()
+  const later = await repository.commit({ later: '' })
+  writeFiles(repository.path, { b: 'edited', extra: 'new' })
+  await expect(undo()).rejects.toThrow("Undo blocked: Branch 'main' has been modified since the operation")
+  expect(await sha('main')).toBe(later)
+
+  const { warnings, restoredWorkdir } = await undo(true)
+  expect([await sha('main'), restoredWorkdir]).toEqual([previous, true])
+  const kept = (await repository.git('for-each-ref', '--format=%(refname)', 'refs/orvane/undone')).split('\n')
+  expect(kept.every((ref) => warnings.some((warning) => warning.includes(ref)))).toBe(true)
+  expect(await repository.git('for-each-ref', '--format=%(objectname)', 'refs/orvane/undone')).toContain(later)
+  const backup = /git stash apply (\S+)/.exec(warnings.join('\n'))?.[1] ?? ''
+  expect(await repository.git('show', `${backup}:b`, `${backup}:extra`)).toBe('editednew')
+})
