@@ -1,0 +1,33 @@
+/** Names of the highlights in drawn code; the renderer gets their styles with its own. */
+export const codeHighlights = {
+  selection: 'orvane-code-selection',
+  match: 'orvane-code-match',
+  currentMatch: 'orvane-code-current-match',
+} as const
+
+type CodeHighlight = (typeof codeHighlights)[keyof typeof codeHighlights]
+
+export const codeHighlightStyles = `
+  ::highlight(${codeHighlights.selection}) { background: color-mix(in oklab, oklch(var(--brand)) 30%, transparent); }
+  ::highlight(${codeHighlights.match}) { background: var(--syntax-editor-match); }
+  ::highlight(${codeHighlights.currentMatch}) {
+    background: oklch(var(--status-warning));
+    color: oklch(var(--content-on-accent));
+  }
+`
+
+/** Several views of code share the page's highlights. */
+const rangesByName = new Map<CodeHighlight, Map<object, readonly AbstractRange[]>>()
+
+/** Paints these texts for one owner, and none of those that it painted before. */
+export function paintCode(name: CodeHighlight, owner: object, ranges: readonly AbstractRange[]): void {
+  const byOwner = rangesByName.getOrInsertComputed(name, () => new Map())
+  if (ranges.length === 0 && !byOwner.has(owner)) return
+  if (ranges.length === 0) byOwner.delete(owner)
+  else byOwner.set(owner, ranges)
+  const highlight = new Highlight()
+  for (const each of byOwner.values()) for (const range of each) highlight.add(range)
+  highlight.priority = Object.values(codeHighlights).indexOf(name)
+  if (highlight.size > 0) CSS.highlights.set(name, highlight)
+  else CSS.highlights.delete(name)
+}
