@@ -9,7 +9,7 @@ import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
 import { addAgent, startTask } from './kit/start-screen.ts'
 
-const firstMessage = { name: 'First message' }
+const toBeDone = { name: 'What is to be done' }
 
 test('a task goes from the launcher to its page, and nothing typed is lost on the way', async () => {
   using repository = await createRepository({ 'README.md': '# Shop\n' })
@@ -22,33 +22,43 @@ test('a task goes from the launcher to its page, and nothing typed is lost on th
   await addAgent(page, { name: 'Open', ...open })
   await addAgent(page, { name: 'Closed', ...closed })
 
+  // A page that has not shown the composer yet.
+  await page.goto(`${server.origin}/#/task-detail/gone`)
+  await page.reload()
   const arrival = Promise.withResolvers<void>()
-  await page.route('**/launcher-form*', (route) => arrival.promise.then(() => route.continue()))
+  await page.route('**/new-task-composer*', (route) => arrival.promise.then(() => route.continue()))
   const launcher = page.getByRole('dialog', { name: 'New task' })
   await page.getByRole('button', { name: 'New task' }).click()
   await launcher.locator('textarea').waitFor()
   await page.keyboard.type('Fix the')
   arrival.resolve()
-  await launcher.getByLabel('Folder').waitFor()
+  await launcher.getByRole('button', { name: 'Agent: Closed' }).waitFor()
   await page.keyboard.type(' cart')
   await page.keyboard.press('Escape')
   await launcher.waitFor({ state: 'detached' })
-  await page.getByRole('button', { name: 'New task' }).click()
-  await expect.poll(() => launcher.getByRole('textbox', firstMessage).textContent()).toBe('Fix the cart')
 
-  await launcher.getByLabel('Folder').fill(repository.path)
-  await launcher.getByLabel('Folder').blur()
-  await launcher.getByText('Closed').click()
-  await launcher.getByRole('button', { name: 'Start', exact: true }).click()
-  await launcher.getByRole('button', { name: 'Trust and start' }).click()
+  // Places and words are there again, also after a reload.
+  await page.getByRole('button', { name: 'New task' }).click()
+  await launcher.getByRole('button', { name: 'Repository', exact: true }).click()
+  await page.keyboard.type(repository.path)
+  await page.getByRole('option', { name: `Open ${repository.path}` }).click()
+  await launcher.getByRole('group', { name: 'repository' }).waitFor()
+  await page.reload()
+  await page.getByRole('button', { name: 'New task' }).click()
+  await launcher.getByRole('group', { name: 'repository' }).waitFor()
+  await expect.poll(() => launcher.getByRole('textbox', toBeDone).textContent()).toBe('Fix the cart')
+
+  await launcher.getByRole('button', { name: 'Start task' }).click()
+  await page.getByRole('button', { name: 'Trust and start' }).click()
   const signIn = page.getByRole('dialog', { name: 'Sign in to Closed' })
   await signIn.waitFor()
   await page.keyboard.press('Escape')
   await signIn.waitFor({ state: 'detached' })
-  await page.getByText('Closed needs you to sign in').waitFor()
-  await expect.poll(() => page.getByRole('textbox', firstMessage).textContent()).toBe('Fix the cart')
-  await page.getByText('Open', { exact: true }).click()
-  await page.getByRole('button', { name: 'Start', exact: true }).click()
+  await page.getByRole('button', { name: 'New session', exact: true }).click()
+  await expect.poll(() => page.getByRole('textbox', { name: 'First message' }).textContent()).toBe('Fix the cart')
+  await page.getByRole('button', { name: 'Agent: Closed' }).click()
+  await page.getByRole('option', { name: 'Open' }).click()
+  await page.getByRole('button', { name: 'Start session' }).click()
   await page.getByText('You said: Fix the cart').waitFor()
 
   // The launcher's own window hands over a task without a folder, and the main window starts it.
@@ -57,8 +67,10 @@ test('a task goes from the launcher to its page, and nothing typed is lost on th
     'globalThis.launcher = { openTaskAndClose: async (handOff) => (localStorage.handOff = JSON.stringify(handOff)) }',
   )
   await window.goto(`${server.origin}/?mode=launcher`)
-  await window.getByRole('radio', { name: 'Open', checked: true }).waitFor()
-  await startTask(window, { folder: '', prompt: 'Tidy the docs' })
+  await window.getByRole('button', { name: 'Agent: Open' }).waitFor()
+  await window.getByRole('button', { name: 'Remove repository' }).click()
+  await window.getByRole('textbox', toBeDone).fill('Tidy the docs')
+  await window.getByRole('button', { name: 'Start task' }).click()
   const readHandOff = () => window.evaluate<string | undefined>('localStorage.handOff')
   await expect.poll(readHandOff, { timeout: 60_000 }).toBeDefined()
   const handOff = (await readHandOff())!
@@ -110,21 +122,23 @@ test.skipIf(process.platform === 'win32')(
       writeFileSync(program, `#!/bin/sh\necho ${version}\n`)
       chmodSync(program, 0o755)
     }
-    await page.getByRole('button', { name: 'Other agents' }).click()
-    await page.getByRole('menuitem').click()
-    await startTask(page, { folder: folder.path, prompt: 'Hello' })
-    await main.getByText('GitHub Copilot is not installed').waitFor()
+    const dialog = page.getByRole('dialog')
+    await page.getByRole('textbox', toBeDone).fill('Hello')
+    await page.getByRole('button', { name: /^Agent: / }).click()
+    await page.getByRole('option', { name: 'Install another agent' }).click()
+    await dialog.getByText('GitHub Copilot', { exact: true }).waitFor()
     install('0.0.1')
-    await main.getByRole('button', { name: 'Check again' }).click()
-    await main.getByText('is not installed').waitFor({ state: 'detached' })
-    await main.getByRole('button', { name: 'Start' }).click()
+    await dialog.getByRole('button', { name: 'Check again' }).click()
+    await dialog.getByText('Every agent that Orvane knows is installed').waitFor()
+    await page.keyboard.press('Escape')
+    await page.getByRole('button', { name: 'Agent: GitHub Copilot' }).waitFor()
+    await page.getByRole('button', { name: 'Start task' }).click()
     await main.getByText('Update it with').waitFor()
-    await main.getByText('Hello', { exact: true }).waitFor()
     install('99.10.0')
-    await main.getByRole('link', { name: 'New session' }).click()
-    await startTask(page, { folder: folder.path, prompt: 'Hello' })
-    await main.getByText('GitHub Copilot needs you to sign in').waitFor()
-    await expect.poll(() => page.getByRole('textbox', firstMessage).textContent()).toBe('Hello')
+    await main.getByRole('button', { name: 'Restart' }).click()
+    await main.getByText('GitHub Copilot is not signed in').waitFor()
+    await main.getByRole('button', { name: 'Sign in' }).first().waitFor()
+    await main.getByText('Hello', { exact: true }).waitFor()
   },
   400_000,
 )

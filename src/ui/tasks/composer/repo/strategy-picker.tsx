@@ -19,7 +19,9 @@ import styles from './branch-picker.module.css'
 import { listPickableBranches, useBranchList, type PickableBranch } from './branch-reads.ts'
 import { SlotPopover } from './occupancy-card.tsx'
 import { handlePickerKey, skippedByPickerKeys } from './picker-keys.ts'
+import { defaultStrategyValue, useWorkingCopyMode } from './strategy-value.ts'
 import type { ChangeStrategyValue } from './use-auto-branch-pick.ts'
+import { findBranchLock } from './use-branch-lock.ts'
 import { useHoverIntent } from './use-hover-intent.ts'
 
 export interface StrategyPickerProps {
@@ -71,10 +73,13 @@ function PickerContent({
   const branches = listPickableBranches(records ?? []).filter(({ name }) => matchesSearch(name, query))
   const picked = value.strategy === 'main' ? null : value.branch
 
+  const [workingCopy] = useWorkingCopyMode()
+  // Git has settled it where the branch is checked out already, which tells nothing about other branches.
+  const isOwnChoice = value.strategy !== 'main' && !findBranchLock(picked, worktrees, records ?? [])
   const mode: Mode = value.strategy === 'pr-branch' ? 'branch' : value.strategy
   function choose(next: Mode, branch: string | null): void {
     if (next === 'main') return onChange({ strategy: 'main', branch: null, worktree: false, branchName: '' }, 'person')
-    const worktree = value.strategy === 'main' || value.worktree
+    const worktree = isOwnChoice ? value.worktree : defaultStrategyValue(workingCopy).worktree
     const { branchName, upstreamRemote } = value
     const isNew = next === 'new-branch'
     const kept = isNew ? { branchName, ...(upstreamRemote && { upstreamRemote }) } : { branchName: '' }

@@ -1,0 +1,46 @@
+import { expect, test, vi } from 'vitest'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { emptyDraft } from '#ui/foundation/drafts/composer-draft.ts'
+import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
+import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
+import { startFromDraft, type DraftStart } from './start-from-draft.ts'
+
+type StartClient = Parameters<typeof startFromDraft>[0]
+
+test('another attempt to start a draft asks for the same session, in the worktree of the first', async () => {
+  await taskDrafts.load()
+  const ref = { taskId: 'task', draftId: 'draft' }
+  const value = { strategy: 'new-branch', branch: 'main', worktree: true, branchName: 'Mend it ' } as const
+  taskDrafts.update(ref, () => ({ ...emptyDraft, branchTarget: { repoId: 'repo', value } }))
+
+  const createTaskWorktree = vi
+    .fn<BackendClient['app']['createTaskWorktree']>()
+    .mockResolvedValue({ worktreeId: 'tree', worktreePath: '/trees/mend-it' } as never)
+  const startSession = vi
+    .fn<BackendClient['agent']['startSession']>()
+    .mockRejectedValueOnce(new Error('No answer'))
+    .mockImplementation(async ({ sessionId }) => ({ sessionId: sessionId! }) as never)
+  const client = { app: { createTaskWorktree }, agent: { startSession } } as unknown as StartClient
+  const start: DraftStart = {
+    ref,
+    text: 'Mend it',
+    attachments: [],
+    agent: { adapterIdOverride: 'codex' } as DraftStart['agent'],
+    strategy: undefined,
+    reviewItemIds: [],
+    place: undefined,
+    repo: { id: 'repo', path: '/code/shop' },
+    startedFrom: { surface: 'task' },
+    attempt: new AbortController().signal,
+  }
+  await expect(startFromDraft(client, start)).rejects.toThrow('No answer')
+  // The pane finds the place by what the draft remembers.
+  const { workdirKey, startIds } = taskDrafts.local.read(keyOf(ref)) ?? emptyDraft
+  expect(workdirKey).toBe('task:tree')
+  const place = { worktreeId: 'tree', worktreePath: '/trees/mend-it', repoId: 'repo' }
+  expect(await startFromDraft(client, { ...start, place })).toBe(startIds?.sessionId)
+  expect(createTaskWorktree).toHaveBeenCalledOnce()
+  const [[first], [second]] = startSession.mock.calls as [[object], [object]]
+  expect(second).toEqual(first)
+  expect(second).toMatchObject({ ...startIds, ...place, initialPrompt: 'Mend it', adapterId: 'codex' })
+})
