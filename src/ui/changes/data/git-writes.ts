@@ -1,0 +1,73 @@
+import { mutationOptions, useMutation, useQueryClient, type Query } from '@tanstack/react-query'
+import type { SyncRunRequest } from '#common/git/branch-sync.ts'
+import type { BranchRenameRequest } from '#common/git/merge-targets.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+
+/** A write to a checkout; `useIsMutating` finds those under way by their key. The back end announces what it changed. */
+export const gitWriteOptions = <Input, Answer>(repoPath: string, write: (input: Input) => Promise<Answer>) =>
+  mutationOptions({ mutationKey: gitWriteKey(repoPath), mutationFn: write })
+
+export const gitWriteKey = (repoPath: string) => ['gitWrite', repoPath] as const
+
+export interface DeleteRequest {
+  paths: readonly string[]
+  permanent: boolean
+}
+
+export function useDeleteWorktreeFiles(repoPath: string) {
+  const { git } = useBackendClient()
+  return useMutation(
+    gitWriteOptions(repoPath, async ({ paths, permanent }: DeleteRequest) => {
+      if (paths.length === 0) return { trashed: false }
+      return git.deleteWorktreeFiles(repoPath, paths, ...(permanent ? [{ permanent: true }] : []))
+    }),
+  )
+}
+
+/** `worktreeListPath`: the repository whose list names the worktree's branch. */
+export function useBranchRename(repoPath: string, worktreeListPath: string) {
+  const { git } = useBackendClient()
+  const queryClient = useQueryClient()
+  return useMutation({
+    ...gitWriteOptions(repoPath, (request: BranchRenameRequest) => git.branchRename(repoPath, request)),
+    onSuccess: () =>
+      Promise.all([
+        queryClient.invalidateQueries({ queryKey: queryKeys.gitRoot(repoPath) }),
+        queryClient.invalidateQueries({ queryKey: queryKeys.gitWorktrees(worktreeListPath) }),
+      ]),
+  })
+}
+
+export function useSyncRun(repoPath: string) {
+  const { sync } = useBackendClient()
+  const queryClient = useQueryClient()
+  return useMutation({
+    ...gitWriteOptions(repoPath, (request: SyncRunRequest) => sync.run(repoPath, request)),
+    onSettled: () => queryClient.invalidateQueries({ queryKey: queryKeys.syncStatusRoot(repoPath) }),
+  })
+}
+
+const diffRoots = {
+  staged: queryKeys.gitDiffStaged,
+  unstaged: queryKeys.gitDiffUnstaged,
+  working: queryKeys.gitDiffWorking,
+  base: queryKeys.gitDiffBaseRoot,
+}
+
+export type DiffKind = keyof typeof diffRoots
+
+/** Reads the shown diffs of a kind again; of one file, where files are read one by one. */
+export function useRefetchDiff() {
+  const queryClient = useQueryClient()
+  return (repoPath: string, kind: DiffKind, path?: string): Promise<void> => {
+    const queryKey = diffRoots[kind](repoPath)
+    const isOfFile = ({ queryKey: key }: Query) =>
+      key[queryKey.length] === 'file' && String(key.at(-1)).split('\0')[0] === path
+    const isPerFile = path !== undefined && (kind === 'working' || kind === 'base')
+    return queryClient.refetchQueries(
+      { queryKey, type: 'active', ...(isPerFile && { predicate: isOfFile }) },
+      { cancelRefetch: false },
+    )
+  }
+}

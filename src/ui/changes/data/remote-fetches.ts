@@ -1,0 +1,81 @@
+import { useEffect, useEffectEvent } from 'react'
+import type { RepoFetchOutcome } from '#common/git/network.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
+
+/** A repository's last fetch. */
+interface FetchRecord {
+  /** When it started or ended, in milliseconds. */
+  at: number
+  failure?: string
+  pending?: Promise<void>
+}
+
+export interface FetchFailure {
+  repoId: string
+  reason: string
+}
+
+const minUnattendedPauseMs = 5 * 60_000
+type FetchRecords = ReadonlyMap<string, FetchRecord>
+
+/** The page's one memory, so that two views never fetch the same repository at once. */
+const fetchRecords = createPageValue<FetchRecords>(new Map())
+const remember = (changed: readonly (readonly [repoId: string, record: FetchRecord])[]) =>
+  fetchRecords.set(new Map([...fetchRecords.read(), ...changed]))
+
+/** Fetches what is due, and answers everything there is to wait for. */
+export function fetchDueRemotes(
+  git: Pick<BackendClient['git'], 'fetchRepoRemotes'>,
+  repoIds: readonly string[],
+  isAskedFor: boolean,
+): Promise<void>[] {
+  const now = Date.now()
+  const records = fetchRecords.read()
+  const running = new Set(repoIds.flatMap((repoId) => records.get(repoId)?.pending ?? []))
+  const due = [...new Set(repoIds)].filter((repoId) => {
+    const record = records.get(repoId)
+    return !record || (!record.pending && (isAskedFor || now - record.at >= minUnattendedPauseMs))
+  })
+  if (due.length > 0) {
+    const pending = (async () => {
+      let outcomes: readonly RepoFetchOutcome[]
+      try {
+        outcomes = await git.fetchRepoRemotes(due, isAskedFor ? 'user' : 'unattended')
+      } catch (err) {
+        const reason = err instanceof Error ? err.message : String(err)
+        outcomes = due.map((repoId) => ({ repoId, ok: false, reason }))
+      }
+      const failures = new Map(outcomes.flatMap(({ repoId, ok, reason = '' }) => (ok ? [] : [[repoId, reason]])))
+      remember(due.map((repoId) => [repoId, { at: Date.now(), failure: failures.get(repoId) }]))
+    })()
+    remember(due.map((repoId) => [repoId, { at: now, pending }]))
+    running.add(pending)
+  }
+  return [...running]
+}
+
+/** Keeps the remote branches of some repositories current while a view shows them. */
+export function useRepositoryRemoteFetch(repoIds: readonly string[], onDone: () => void) {
+  const { git } = useBackendClient()
+  const records = usePageValue(fetchRecords)
+
+  const fetch = async (isAskedFor: boolean): Promise<void> => {
+    const running = fetchDueRemotes(git, repoIds, isAskedFor)
+    await Promise.all(running)
+    if (isAskedFor || running.length > 0) onDone()
+  }
+
+  const fetchUnattended = useEffectEvent(() => void fetch(false))
+  const names = JSON.stringify(repoIds)
+  useEffect(() => fetchUnattended(), [names])
+
+  return {
+    fetching: repoIds.some((repoId) => records.get(repoId)?.pending !== undefined),
+    failures: repoIds.flatMap((repoId): FetchFailure[] => {
+      const reason = records.get(repoId)?.failure
+      return reason === undefined ? [] : [{ repoId, reason }]
+    }),
+    fetch,
+  }
+}
