@@ -1,0 +1,201 @@
+import { i18n } from '@pierre/diffs'
+import { CodeView, type CodeViewHandle, type ControlledCodeViewProps } from '@pierre/diffs/react'
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import type { Translator } from '#contract/messages/translator.ts'
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { DiffRenderProvider } from '#ui/shell/theme/diffs/diff-render-provider.tsx'
+import { holdRender } from '#ui/shell/theme/diffs/render-caches.ts'
+import { showToast } from '#ui/components/toasts/toast-options.ts'
+import type { EditController } from '../../edits/edit-controller.ts'
+import type { FullTexts } from '../patch/full-texts.ts'
+import { codeHighlightStyles } from '../selection/code-highlights.ts'
+import type { CodeSelectionController, CopyFailure } from '../selection/code-selection.ts'
+import type { SelectionSurface } from '../selection-surface.ts'
+import type { ViewerAnnotation, ViewerItem } from '../viewer-item.ts'
+import styles from './code-stack.module.css'
+import { createCodeSurface } from './code-surface.ts'
+
+type ViewProps = ControlledCodeViewProps<ViewerAnnotation, undefined>
+
+export interface RenderedItemsReport {
+  itemIds: readonly string[]
+  scrollTop: number
+  height: number
+  /** Of these items, those that lie outside of the visible part. */
+  findOutside: (itemIds: readonly string[]) => string[]
+}
+
+export interface CodeStackProps extends Pick<
+  ViewProps,
+  | 'renderCustomHeader'
+  | 'renderAnnotation'
+  | 'renderGutterUtility'
+  | 'renderCodeViewHeader'
+  | 'renderCodeViewFooter'
+  | 'selectedLines'
+  | 'onSelectedLinesChange'
+  | 'onItemEditChange'
+  | 'onItemEditComplete'
+  | 'getEditStateKey'
+  | 'editorOptions'
+> {
+  label: string
+  items: readonly ViewerItem[]
+  split: boolean
+  wrap: boolean
+  texts: FullTexts
+  selection: CodeSelectionController
+  armedEditor: EditController['armedEditor']
+  /** More options of the renderer, such as what a click on a line number does. */
+  options?: ViewProps['options']
+  onSurface: (surface: SelectionSurface | undefined) => void
+  onRendered: (report: RenderedItemsReport) => void
+}
+
+const headerHeightPx = 36
+
+/** All files below each other, of which only what is visible is in the page. */
+export function DrawnCodeStack(props: CodeStackProps) {
+  return (
+    <DiffRenderProvider>
+      <Stack {...props} />
+    </DiffRenderProvider>
+  )
+}
+
+function Stack({
+  label,
+  items,
+  split,
+  wrap,
+  texts,
+  selection,
+  armedEditor,
+  options,
+  onSurface,
+  onRendered,
+  ...view
+}: CodeStackProps) {
+  const t = useTranslation()
+  const root = useRef<HTMLDivElement>(null)
+  const [handle, setHandle] = useState<CodeViewHandle<ViewerAnnotation, undefined> | null>(null)
+  const viewer = handle?.getInstance()
+  const [rows] = useState(() => new ListenerSet<void>())
+  useLayoutEffect(() => i18n.set({ locale: t.locale, messages: rendererMessages(t) }), [t])
+
+  const readItems = useEffectEvent(() => items)
+  const findEditor = useEffectEvent(armedEditor)
+  const reportSurface = useEffectEvent(onSurface)
+  const reportRendered = useEffectEvent(onRendered)
+  const reportCopyFailure = useEffectEvent((reason: CopyFailure) => {
+    const title = t(reason === 'load' ? 'codeView.copy.failed' : 'codeView.copy.clipboardFailed')
+    showToast({ id: `code-view-copy-failed-${reason}`, variant: 'error', title })
+  })
+
+  useEffect(() => {
+    if (!viewer || !root.current) return
+    const surface = createCodeSurface({
+      root: root.current,
+      viewer,
+      items: () => readItems(),
+      texts,
+      armedEditor: (itemId) => findEditor(itemId),
+      onRowsChanged: (listener) => rows.add(listener),
+    })
+    reportSurface(surface)
+    const detach = selection.attach(surface, (reason) => reportCopyFailure(reason))
+    return () => {
+      detach()
+      reportSurface(undefined)
+    }
+  }, [viewer, texts, selection, rows])
+
+  useEffect(() => {
+    if (!viewer) return
+    let frame = 0
+    let releases: (() => void)[] = []
+    const report = () => {
+      frame = 0
+      const rendered = viewer.getRenderedItems()
+      const held = rendered.flatMap(({ item }) => (item.type === 'diff' ? item.fileDiff : item.file).cacheKey ?? [])
+      const before = releases
+      releases = held.map(holdRender)
+      for (const release of before) release()
+      const [scrollTop, height] = [viewer.getScrollTop(), viewer.getHeight()]
+      reportRendered({
+        itemIds: rendered.map(({ id }) => id),
+        scrollTop,
+        height,
+        findOutside: (itemIds) =>
+          itemIds.filter((id) => {
+            const top = viewer.getTopForItem(id)
+            const next = readItems()[readItems().findIndex((item) => item.id === id) + 1]
+            const bottom = next ? viewer.getTopForItem(next.id) : Infinity
+            return top === undefined || top >= scrollTop + height || (bottom ?? Infinity) <= scrollTop
+          }),
+      })
+    }
+    const schedule = () => {
+      frame ||= requestAnimationFrame(report)
+    }
+    const stops = [viewer.subscribeToScroll(schedule), rows.add(schedule)]
+    schedule()
+    return () => {
+      for (const stop of [...stops, ...releases]) stop()
+      cancelAnimationFrame(frame)
+    }
+  }, [viewer, rows])
+
+  const viewOptions = useMemo((): ViewProps['options'] => {
+    let isNoticed = false
+    return {
+      stickyHeaders: true,
+      hunkSeparators: 'line-info',
+      itemMetrics: { diffHeaderHeight: headerHeightPx },
+      layout: { paddingTop: 0, paddingBottom: 0, gap: 8 },
+      ...options,
+      diffStyle: split ? 'split' : 'unified',
+      overflow: wrap ? 'wrap' : 'scroll',
+      searchOptions: { disableShortcuts: true },
+      unsafeCSS: `${codeHighlightStyles}\n${options?.unsafeCSS ?? ''}`,
+      loadDiffFiles: async (diff) => {
+        const { files } = await texts.load(diff)
+        return files.oldFile ? { oldFile: files.oldFile, newFile: files.newFile } : { ...files, oldFile: null }
+      },
+      // Once for all the items of a frame.
+      onPostRender() {
+        if (isNoticed) return
+        isNoticed = true
+        queueMicrotask(() => {
+          isNoticed = false
+          rows.call()
+        })
+      },
+    }
+  }, [options, split, wrap, texts, rows])
+
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- code is selected and copied with the keys
+    <div ref={root} role="group" aria-label={label} tabIndex={0} className={styles.stack}>
+      <CodeView<ViewerAnnotation>
+        {...view}
+        ref={setHandle}
+        items={items}
+        options={viewOptions}
+        className={styles.scroller}
+      />
+    </div>
+  )
+}
+
+function rendererMessages(t: Translator) {
+  const [one, other] = [1, '#'].map((count) => t('codeView.unchangedLines', { count }))
+  return {
+    unmodifiedLines: `{count, plural, one {${one}} other {${other}}}`,
+    unknownUnmodifiedLines: t('codeView.unreadLines'),
+    expandAll: t('codeView.expandAll'),
+    expandLine: t('codeView.expandLine'),
+    noNewlineAtEndOfFile: t('codeView.noFinalLineBreak'),
+  }
+}

@@ -1,0 +1,61 @@
+import { Suspense, useEffect, useState } from 'react'
+import type { PassphraseRequestedEvent } from '#common/git/signing.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { HostSlot } from '#ui/foundation/slots/slots.ts'
+import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+import { withoutPrompt, withPrompt } from '#ui/shell/hosts/prompt-queue.ts'
+
+const GpgPassphraseModal = trackLazyResidency(() => import('./gpg-passphrase-modal.tsx'), 'GpgPassphraseModal')
+
+type Prompt = PassphraseRequestedEvent & { id: string }
+
+/** Asks for the passphrase of a signing key, in the page whose request is to be signed and in no other. */
+function GpgPassphraseHost() {
+  const t = useTranslation()
+  const client = useBackendClient()
+  const [queue, setQueue] = useState<readonly Prompt[]>([])
+
+  useEffect(() => {
+    const callerId = client.getCallerId()
+    const whenMeant = (originatorId: string, act: () => void) =>
+      logFailure(
+        'GpgPassphraseHost.getCallerId',
+        callerId.then((id) => void (id === originatorId && act())),
+      )
+    const { events } = client
+    const stops = [
+      events.onGpgPassphraseRequested((request) =>
+        whenMeant(request.originatorId, () => setQueue(withPrompt({ ...request, id: request.sessionId }))),
+      ),
+      events.onGpgPassphraseCancelled(({ sessionId, originatorId }) =>
+        whenMeant(originatorId, () => setQueue(withoutPrompt(sessionId))),
+      ),
+    ]
+    return () => stops.forEach((stop) => stop())
+  }, [client])
+
+  const [prompt] = queue
+  if (!prompt) return null
+  // Not a mutation: those stay in a cache, with what they were given.
+  const answer = async (passphrase: string | null) => {
+    setQueue(withoutPrompt(prompt.id))
+    try {
+      await client.git.provideGpgPassphrase(prompt.sessionId, passphrase)
+    } catch {
+      // Git still waits. The failure itself isn't shown or logged: it may hold what was sent.
+      toast.error({ title: t('gpgPassphrase.sendFailed') })
+      setQueue(withPrompt(prompt))
+    }
+  }
+  return (
+    <Suspense>
+      {/* What was typed for one prompt must not stand in the next. */}
+      <GpgPassphraseModal key={prompt.id} request={prompt} onAnswer={(passphrase) => void answer(passphrase)} />
+    </Suspense>
+  )
+}
+
+export default { windows: ['main', 'overlay'], gates: 'inside', Component: GpgPassphraseHost } satisfies HostSlot
