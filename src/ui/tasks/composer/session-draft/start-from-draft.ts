@@ -40,7 +40,8 @@ type StartClient = Pick<BackendClient, 'agent' | 'app'>
 export const worktreeKeyOf = (taskId: string, worktreeId: string): string => `${taskId}:${worktreeId}`
 
 /** A random UUID, also where the browser makes none: in pages that came over an unsafe connection. */
-export const createSessionId = (): string => createId().replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12})$/, '$1-$2-4$3-a$4-$5')
+export const createSessionId = (): string =>
+  createId().replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12})$/, '$1-$2-4$3-a$4-$5')
 
 const readDraft = (ref: DraftRef): ComposerDraft => taskDrafts.local.read(keyOf(ref)) ?? emptyDraft
 
