@@ -51,10 +51,10 @@ export function createCodeSelection(): CodeSelectionController {
 
   function paint() {
     const ranges: StaticRange[] = []
-    const { doc, ...ends } = selection ?? {}
-    const host = doc && attached?.surface.hosts().find(({ itemId }) => itemId === doc.itemId)
-    if (host && comparePositions(ends.anchor!, ends.active!) !== 0) {
-      const { start, end } = orderSelection(selection!)
+    const host = selection && attached?.surface.hosts().find(({ itemId }) => itemId === selection?.doc.itemId)
+    if (selection && host && comparePositions(selection.anchor, selection.active) !== 0) {
+      const { doc } = selection
+      const { start, end } = orderSelection(selection)
       const model = modelOf(doc)
       for (const drawn of drawnLinesOf(host)) {
         const line = lineOn(drawn, doc)

@@ -26,7 +26,10 @@ const diffDocuments = new WeakMap<readonly string[], ItemDocuments>()
 export function documentsOf(item: ViewerItem, texts: FullTexts): ItemDocuments | undefined {
   if (item.type === 'file') {
     const { file } = item
-    return fileDocuments.getOrInsertComputed(file, () => ({ kind: 'file', file: wholeDocument(splitLines(file.contents)) }))
+    return fileDocuments.getOrInsertComputed(file, () => ({
+      kind: 'file',
+      file: wholeDocument(splitLines(file.contents)),
+    }))
   }
   const { fileDiff } = item
   if (isPlaceholderDiff(fileDiff)) return undefined
@@ -35,7 +38,14 @@ export function documentsOf(item: ViewerItem, texts: FullTexts): ItemDocuments |
   return diffDocuments.getOrInsertComputed(lines, () => diffItemModel(whole, diffNotesOf(fileDiff)?.foldedLines))
 }
 
-export function createCodeSurface({ root, viewer, items, texts, armedEditor, onRowsChanged }: SurfaceParts): SelectionSurface {
+export function createCodeSurface({
+  root,
+  viewer,
+  items,
+  texts,
+  armedEditor,
+  onRowsChanged,
+}: SurfaceParts): SelectionSurface {
   const find = (itemId: string) => items().find(({ id }) => id === itemId)
   return {
     root,
@@ -72,4 +82,3 @@ type Unfolding = Extract<ReturnType<Viewer['getRenderedItems']>[number], { type:
 function unfold(instance: Unfolding, line: number, side: 'deletions' | 'additions') {
   if (instance.isLineInCollapsedContext(line, side)) instance.revealLine(line, side)
 }
-

@@ -2,11 +2,11 @@ import { i18n } from '@pierre/diffs'
 import { CodeView, type CodeViewHandle, type ControlledCodeViewProps } from '@pierre/diffs/react'
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { Translator } from '#contract/messages/translator.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { DiffRenderProvider } from '#ui/shell/theme/diffs/diff-render-provider.tsx'
 import { holdRender } from '#ui/shell/theme/diffs/render-caches.ts'
-import { showToast } from '#ui/components/toasts/toast-options.ts'
 import type { EditController } from '../../edits/edit-controller.ts'
 import type { FullTexts } from '../patch/full-texts.ts'
 import { codeHighlightStyles } from '../selection/code-highlights.ts'
@@ -90,7 +90,7 @@ function Stack({
   const reportRendered = useEffectEvent(onRendered)
   const reportCopyFailure = useEffectEvent((reason: CopyFailure) => {
     const title = t(reason === 'load' ? 'codeView.copy.failed' : 'codeView.copy.clipboardFailed')
-    showToast({ id: `code-view-copy-failed-${reason}`, variant: 'error', title })
+    toast.error({ id: `code-view-copy-failed-${reason}`, title })
   })
 
   useEffect(() => {

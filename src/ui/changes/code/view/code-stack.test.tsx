@@ -1,0 +1,129 @@
+import { Suspense } from 'react'
+import { expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import type { ChangedFileDiff } from '#common/git/diffs.ts'
+import '#ui/shell/theme/base.css'
+import { buildFileDiff } from '../patch/file-diffs.ts'
+import { createFullTexts } from '../patch/full-texts.ts'
+import type { SelectionSurface } from '../selection-surface.ts'
+import { createCodeSelection } from '../selection/code-selection.ts'
+import type { ViewerItem } from '../viewer-item.ts'
+import { CodeStack, type RenderedItemsReport } from './code-stack.tsx'
+
+const lineCount = 6000
+const textOf = (eleven: string, eol = '\n') =>
+  Array.from({ length: lineCount }, (_, at) => (at === 10 ? eleven : `const line${at + 1} = ${at + 1}`) + eol).join('')
+
+const fileAt = (index: number): ChangedFileDiff => ({
+  path: `src/file-${index}.ts`,
+  status: 'modified',
+  additions: 1,
+  deletions: 1,
+  hunks: [
+    {
+      header: '@@ -10,3 +10,3 @@',
+      body: ' const line10 = 10\n-const old = 1\n+const fresh = 1\n const line12 = 12',
+    },
+  ],
+})
+
+async function openStack(count: number) {
+  const files = Array.from({ length: count }, (_, index) => fileAt(index))
+  const readContents = vi.fn<(file: { path: string }) => Promise<never>>(
+    async ({ path }) =>
+      ({
+        path,
+        oldContent: { kind: 'text', text: textOf('const old = 1') },
+        newContent: { kind: 'text', text: textOf('const fresh = 1') },
+      }) as never,
+  )
+  const texts = createFullTexts({
+    findFile: (name) => files.find(({ path }) => path === name),
+    readContents,
+    onStaleDiff: () => {},
+    onNewText: () => {},
+  })
+  const items: ViewerItem[] = files.map((file) => ({
+    id: file.path,
+    type: 'diff',
+    version: 1,
+    fileDiff: buildFileDiff(file, 'working')!,
+  }))
+  const selection = createCodeSelection()
+  let surface: SelectionSurface | undefined
+  let report: RenderedItemsReport | undefined
+  const screen = await render(
+    <div style={{ height: 600, width: 900 }}>
+      <Suspense>
+        <CodeStack
+          label="Changes"
+          items={items}
+          split={false}
+          wrap={false}
+          texts={texts}
+          selection={selection}
+          armedEditor={() => undefined}
+          onSurface={(next) => (surface = next)}
+          onRendered={(next) => (report = next)}
+        />
+      </Suspense>
+    </div>,
+  )
+  await expect.poll(() => report?.itemIds.length ?? 0).toBeGreaterThan(0)
+  const rowOf = (itemId: string, text: string) =>
+    [
+      ...(surface!
+        .hosts()
+        .find((host) => host.itemId === itemId)
+        ?.element.shadowRoot?.querySelectorAll<HTMLElement>('[data-content] > [data-line]') ?? []),
+    ].find(({ textContent }) => textContent.includes(text))
+  return { screen, surface: surface!, selection, items, readContents, rowOf, report: () => report! }
+}
+
+/** What a copy by the keys puts on the clipboard at once. */
+async function copy(root: HTMLElement): Promise<string | undefined> {
+  root.focus()
+  const data = new DataTransfer()
+  const event = new ClipboardEvent('copy', { clipboardData: data, bubbles: true, cancelable: true })
+  root.dispatchEvent(event)
+  return event.defaultPrevented ? data.getData('text/plain') : undefined
+}
+
+test('of thousands of files only the visible ones are drawn, and a jump leads to any of them', async () => {
+  const { surface, report, rowOf } = await openStack(3000)
+  expect(report().itemIds.length).toBeLessThan(30)
+  const last = 'src/file-2999.ts'
+  surface.revealPosition({ itemId: last, side: 'new' }, { line: 11, column: 0 }, { align: 'center', focus: true })
+  await expect.poll(() => rowOf(last, 'fresh')).toBeTruthy()
+  await expect.poll(() => report().findOutside([last, 'src/file-0.ts'])).toEqual(['src/file-0.ts'])
+})
+
+test('a drag selects code across rows, and a copy has the lines of that side alone', async () => {
+  const { surface, selection, rowOf } = await openStack(3)
+  const id = 'src/file-0.ts'
+  await expect.poll(() => rowOf(id, 'fresh')).toBeTruthy()
+  const [first, last] = [rowOf(id, 'line10')!, rowOf(id, 'line12')!].map((row) => row.getBoundingClientRect())
+  const at = (box: DOMRect, x: number) => ({ clientX: x, clientY: box.top + box.height / 2 })
+  const press = { bubbles: true, composed: true, cancelable: true, isPrimary: true, pointerId: 1, button: 0 }
+  vi.spyOn(surface.root, 'setPointerCapture').mockImplementation(() => {})
+  rowOf(id, 'line10')!.dispatchEvent(new PointerEvent('pointerdown', { ...press, ...at(first!, first!.left) }))
+  surface.root.dispatchEvent(new PointerEvent('pointermove', { ...press, ...at(last!, last!.right - 2) }))
+  surface.root.dispatchEvent(new PointerEvent('pointerup', press))
+  expect(selection.current()).toMatchObject({ doc: { itemId: id, side: 'new' }, anchor: { line: 10, column: 0 } })
+  expect(CSS.highlights.get('orvane-code-selection')?.size).toBe(3)
+  expect(await copy(surface.root)).toBe('const line10 = 10\nconst fresh = 1\nconst line12 = 12')
+})
+
+test('lines that are not loaded are read for the copy', async () => {
+  const { surface, selection, readContents } = await openStack(2)
+  const written: string[] = []
+  vi.spyOn(navigator.clipboard, 'write').mockImplementation(async ([item]) => {
+    written.push(await (await item!.getType('text/plain')).text())
+  })
+  const doc = { itemId: 'src/file-1.ts', side: 'new' } as const
+  selection.set({ doc, anchor: { line: 1, column: 0 }, active: { line: Infinity, column: Infinity } })
+  expect(await copy(surface.root)).toBe('')
+  await expect.poll(() => written).toEqual([textOf('const fresh = 1')])
+  expect(readContents).toHaveBeenCalledOnce()
+  expect(await copy(surface.root)).toBe(textOf('const fresh = 1'))
+})
