@@ -26,8 +26,6 @@ export const waiting = [
   'src/common/git/batch-update.ts',
   // For onboarding.
   'src/backend/repos/catalog/default-roots.ts',
-  // For tasks and tools.
-  'src/backend/repos/signing/signing-guard.ts',
   // For the composer of new tasks, automations and the onboarding.
   'src/backend/agents/launch/selection/option-overrides.ts',
   'src/common/agents/selection/launch-options.ts',
@@ -38,8 +36,9 @@ export const waiting = [
   'src/ui/session/view/accounts/continue-as-request.tsx',
   'src/ui/session/view/actions/turns.ts',
   'src/ui/session/view/cards/discard-import.tsx',
-  // For branch sync and commit composition.
-  'src/backend/repos/{facade/landed-branch,facade/pull-request-groups,facade/sync-ports,network/sync-lock}.ts',
+  // For commit composition, and for resolving conflicts.
+  'src/backend/repos/facade/sync-ports.ts',
+  'src/backend/sync/engine/{apply-undo-manifest,workspace-capture}.ts',
   // Of the providers, without a caller.
   'src/backend/providers/integrations/credentials/path-divergence.ts',
   'src/backend/foundation/utilities/observe-fetch.ts',
@@ -84,8 +83,6 @@ export const waiting = [
   'src/common/insights/query-request.ts',
   'src/common/orbiter/spawn-frames.ts',
   'src/common/records/{connection-target,speech-model,workspace-target}.ts',
-  // For the clipboard, the field for a branch's name, and the answers of branch sync.
-  'src/backend/server/handlers/git/sync-answers.ts',
   // For the desktop and its settings.
   'src/backend/contract/voice-models/kokoro.ts',
   'src/main/native/{element-box,ssh-prompt-reply,wsl-path}.ts',

@@ -32,12 +32,7 @@ export const noHostServers = null
 /** Only the account service knows of organisations, and it sends no rules for agents. */
 export const noOrgPolicy = (): null => null
 
-/** No engine syncs branches or composes commits for agents: those tools say so, and ask nobody for approval. */
-export const noGitEngines: GitEngines = {
-  createSyncService() {
-    throw new Error('Branch sync is not available in this version of Orvane.')
-  },
-  createComposeService() {
-    throw new Error('Composing commits is not available in this version of Orvane.')
-  },
+/** No engine composes commits for agents: those tools say so, and ask nobody for approval. */
+export const noComposeService: GitEngines['createComposeService'] = () => {
+  throw new Error('Composing commits is not available in this version of Orvane.')
 }

@@ -2,6 +2,7 @@ import type { BranchSyncEngine } from '#backend/repos/batch/ports.ts'
 import { unattendedCaller } from '#backend/repos/signing/signing-guard.ts'
 import { createBranchSyncs, type BranchSyncs } from '#backend/sync/engine/branch-sync-service.ts'
 import type { BranchSyncParts } from '#backend/sync/engine/sync-parts.ts'
+import type { GitEngines } from '#backend/tools/git/git-services.ts'
 import type { ServiceContext } from '../services.ts'
 
 /** What brings branches up to date, one working copy at a time. */
@@ -38,4 +39,12 @@ export const createBatchSyncEngine =
       },
       rollback: (branch) => service.rollback(branch),
     }
+  }
+
+/** The same for an agent: nobody is there to unlock a key. */
+export const createSyncServiceForTools =
+  (branchSyncs: BranchSyncs): GitEngines['createSyncService'] =>
+  (path) => {
+    const service = branchSyncs.open(path)
+    return { ...service, run: (request) => service.run({ ...request, caller: unattendedCaller }) }
   }

@@ -21,7 +21,7 @@ test('a branch is changed only while it is what the person was asked about', asy
     lastActiveAt: now,
     worktreePath: path,
   })
-  const prepared = { hasResolved: true, resultSha: 'a', droppedCommits: 2 } as PreparedSync
+  const prepared = { hasResolved: true, resultSha: 'a', conflictedFiles: 0, droppedCommits: 2 } as PreparedSync
   const act = vi.fn<(...args: unknown[]) => Promise<object>>(async () => ({}))
   const request = vi.fn<ApprovalQueue['request']>(() => ({ status: 'awaiting-approval', approvalId: 'a' }) as never)
   const ports = {

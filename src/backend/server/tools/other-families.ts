@@ -26,8 +26,9 @@ import type { ToolFamily } from '#backend/tools/server/tool.ts'
 import { createSettingsTools } from '#backend/tools/settings/settings-tools.ts'
 import { createDashboardViewsPort, createViewTools } from '#backend/tools/views/view-tools.ts'
 import { createWatchTools } from '#backend/tools/watches/watch-tools.ts'
+import { createSyncServiceForTools } from '../git/branch-syncs.ts'
 import type { BackendServices, ServiceContext } from '../services.ts'
-import { noGitEngines } from '../stand-ins.ts'
+import { noComposeService } from '../stand-ins.ts'
 
 /** What a task holds: notes, files, links, review comments, and the watching of its pull requests. */
 export function createContentFamilies(services: BackendServices): ToolFamily[] {
@@ -100,7 +101,11 @@ export function createOutwardFamilies(services: BackendServices): ToolFamily[] {
     db,
     approvals,
     places: createPlacesPort(services),
-    gitServices: { ...noGitEngines, readHead: createHeadReader(services.lib) },
+    gitServices: {
+      createSyncService: createSyncServiceForTools(services.branchSyncs),
+      createComposeService: noComposeService,
+      readHead: createHeadReader(services.lib),
+    },
   }
   return [
     createInsightsTools({

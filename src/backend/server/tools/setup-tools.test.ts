@@ -97,8 +97,10 @@ test('an agent changes settings, actions, repositories, views and automations as
   await expect(text('insights_metric_get', { metric: 'turns', groupBy: ['hat'] })).rejects.toThrow("by 'hat'")
 
   db.setSetting('agents.sync', 'true')
-  await expect(text('sync_run')).rejects.toThrow(
-    'Branch sync is not available in this version of Orvane. Use git yourself.',
+  expect(await record('sync_status')).toMatchObject({ state: 'idle', hasResolved: false })
+  db.setSetting('agents.compose', 'true')
+  await expect(text('compose_run')).rejects.toThrow(
+    'Composing commits is not available in this version of Orvane. Commit with git yourself.',
   )
 })
 

@@ -1,5 +1,6 @@
 import type { SyncRisk } from '#common/approvals/facts.ts'
-import type { SyncOperation, SyncResolution, SyncStatus } from '#common/git/branch-sync.ts'
+import type { SyncOperation, SyncStatus } from '#common/git/branch-sync.ts'
+import { describeApplyRisk } from '#backend/sync/engine/sync-state.ts'
 
 export interface ObservedHead {
   /** Null when detached. */
@@ -10,10 +11,10 @@ export interface ObservedHead {
 }
 
 /** A branch's prepared or applied sync, with what a person must know before it is applied or dropped. */
-export interface PreparedSync extends Omit<SyncStatus, 'review'> {
+export interface PreparedSync extends SyncStatus {
+  conflictedFiles?: number
   droppedCommits?: number
   mergeCommits?: number
-  resolutions?: readonly Pick<SyncResolution, 'file' | 'method' | 'confidence'>[]
 }
 
 /** Its errors say what to run next. Without a branch it is the one that is checked out. */
@@ -65,11 +66,14 @@ export interface GitToolServices extends GitEngines {
 
 /** The worst that applying or dropping the sync would do. Undefined when nothing is prepared. */
 export function syncRiskOf(status: PreparedSync, action: 'apply' | 'abort'): SyncRisk | undefined {
-  const { hasResolved, applied, hasSupersededUndo, droppedCommits, mergeCommits, ai, resolutions } = status
+  const { hasResolved, applied, hasSupersededUndo } = status
   if (!hasResolved) return undefined
-  const files = resolutions && { conflictedFiles: new Set(resolutions.map(({ file }) => file)).size }
-  if (action === 'abort') return { reason: applied || hasSupersededUndo ? 'deletes-undo' : 'prepared-only', ...files }
-  if (droppedCommits) return { reason: 'dropped-commits', droppedCommits, ...files }
-  if (mergeCommits) return { reason: 'merge-commits', mergeCommits, ...files }
-  return { reason: ai ? 'ai-resolved' : 'clean', ...files }
+  if (action === 'abort') return { reason: applied || hasSupersededUndo ? 'deletes-undo' : 'prepared-only' }
+  const { reason, conflictedFiles, droppedCommits, mergeCommits } = describeApplyRisk(status)
+  return {
+    ...(reason !== 'unknown' && { reason }),
+    ...(conflictedFiles && { conflictedFiles }),
+    ...(droppedCommits && { droppedCommits }),
+    ...(mergeCommits && { mergeCommits }),
+  }
 }

@@ -38,7 +38,7 @@ export function createSyncTools(ports: GitPorts): ToolFamily {
   const run = defineTool({
     name: 'sync_run',
     description:
-      'Asks the user to bring your branch up to date with its target, resolving conflicts with a model. The result is only prepared, for sync_apply, unless autoApply.',
+      'Asks the user to bring your branch up to date with its target, resolving conflicts with a model if one is set up. The result is only prepared, for sync_apply, unless autoApply.',
     feature: 'sync',
     inputSchema: {
       place: placeArgument,
