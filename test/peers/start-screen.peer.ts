@@ -29,7 +29,8 @@ async function startFromFirstPage(browser: TestBrowser, name: string, agent: Age
   await using page = await browser.signIn(server)
   page.setDefaultTimeout(90_000)
   try {
-    await page.locator('label', { has: page.getByRole('radio', { name }) }).click()
+    await page.getByRole('button', { name: /^Agent: / }).click()
+    await page.getByRole('option', { name: new RegExp(String.raw`\b${name}\b`) }).click()
     await startTask(page, { folder: repository.path, prompt: 'First question' })
     // Auggie asks whether it may index the folder.
     if (agent === auggie) await page.getByRole('button', { name: 'Always deny' }).click()
