@@ -1,13 +1,17 @@
 import { useNavigate, useSearch } from '@tanstack/react-router'
+import { Suspense } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { launcherComposition } from '#ui/tasks/composer/new-task/composition.ts'
 import { NewTaskComposer } from '#ui/tasks/composer/new-task/new-task-composer.tsx'
 import { useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
-import { HomeLists } from './home/home-lists.tsx'
+import { useShownPreview } from '#ui/tasks/panes/preview-panes.ts'
+import { HomeLists, homeView } from './home/home-lists.tsx'
 import styles from './home/home.module.css'
 import { LooseSession } from './home/loose-session.tsx'
 
@@ -19,21 +23,36 @@ export default function DashboardPage() {
   return search.session ? <ShownSession sessionId={search.session} /> : <Home />
 }
 
+const TaskPreview = trackLazyResidency(() => import('#ui/tasks/panes/task-preview.tsx'), 'TaskPreview')
+
 function Home() {
+  const t = useTranslation()
   const revealTask = useRevealTask()
   const startLaunch = useStartLaunch()
+  const compact = useCompactLayout()
+  const preview = useShownPreview(homeView)
+  const target = preview?.target
   return (
-    <div className={styles.page}>
-      <div className={styles.column}>
-        <NewTaskComposer
-          composition={launcherComposition()}
-          startedFrom={{ surface: 'dashboard' }}
-          offersConversations
-          onLaunch={startLaunch}
-          onLaunched={({ request: { taskId } }) => revealTask({ taskId })}
-        />
-        <HomeLists />
+    <div className={styles.home}>
+      <div className={styles.page} hidden={compact && target != null}>
+        <div className={styles.column}>
+          <NewTaskComposer
+            composition={launcherComposition()}
+            startedFrom={{ surface: 'dashboard' }}
+            offersConversations
+            onLaunch={startLaunch}
+            onLaunched={({ request: { taskId } }) => revealTask({ taskId })}
+          />
+          <HomeLists />
+        </div>
       </div>
+      {target && (
+        <aside className={styles.preview} aria-label={t('taskPreview.resources')}>
+          <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
+            <TaskPreview key={preview.itemId} pane={{ ...preview, target }} narrow={compact} />
+          </Suspense>
+        </aside>
+      )}
     </div>
   )
 }

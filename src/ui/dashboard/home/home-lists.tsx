@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { Link } from '@tanstack/react-router'
-import { ArchiveRestore } from 'lucide-react'
+import { ArchiveRestore, PanelRight } from 'lucide-react'
 import { useMemo, useState, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
@@ -22,9 +22,13 @@ import { relativeAge } from '#ui/shell/hooks/relative-age.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useTasks, useUnarchiveTask } from '#ui/tasks/data/tasks.ts'
 import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
+import { openPreviewTarget } from '#ui/tasks/panes/preview-panes.ts'
 import styles from './home.module.css'
 
 const rowsAtOnce = 50
+
+/** Names this list among those that preview their items. */
+export const homeView = 'home'
 
 /** Everything that a person can go on with. */
 export const HomeLists = () => (
@@ -124,6 +128,13 @@ function TaskRow({ task: { id: taskId, name, notStarted }, sessions, at, childre
       pulse={status?.pulse}
       at={at}
     >
+      <IconButton
+        label={t('taskPreview.open', { name })}
+        className={styles.previewButton}
+        onClick={() => openPreviewTarget({ viewKey: homeView, itemId: taskId }, { kind: 'resources' }, name)}
+      >
+        <PanelRight aria-hidden />
+      </IconButton>
       {children}
     </Row>
   )

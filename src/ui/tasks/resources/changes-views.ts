@@ -55,6 +55,15 @@ export interface NoteCommentsProps {
   body: RefObject<HTMLElement | null>
 }
 
+export type UpdateOperation = 'rebase' | 'merge'
+
+/** Brings a worktree's branch up to date with its target, by the operation that the person prefers. */
+export interface UpdateDialogProps {
+  worktreePath: string
+  operation: UpdateOperation
+  onClose: () => void
+}
+
 /** Each is there once it is built. */
 export interface ChangesViews {
   TaskChanges: ComponentType<TaskChangesViewProps>
@@ -62,4 +71,5 @@ export interface ChangesViews {
   ChangesOverlay: ComponentType<ChangesOverlayViewProps>
   FileOverlay: ComponentType<FileOverlayViewProps>
   NoteComments: ComponentType<NoteCommentsProps>
+  UpdateDialog: ComponentType<UpdateDialogProps>
 }

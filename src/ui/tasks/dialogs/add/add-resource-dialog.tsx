@@ -1,6 +1,5 @@
 import { useMemo, useState, type KeyboardEvent } from 'react'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
-import { folderIdOfWorktreeId } from '#common/terminal/calls.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import {
   Dialog,
@@ -22,11 +21,11 @@ import { useAddDialogSource, useResourceActionSource } from '#ui/providers/add-d
 import { useLiveAnnouncer } from '#ui/providers/add-dialog/use-live-announcer.tsx'
 import { usePendingResourceChanges } from '#ui/providers/add-dialog/use-pending-resource-changes.ts'
 import { useRemovalPlanFor } from '#ui/providers/previews/removal-plan.ts'
-import { useTaskSessions } from '#ui/session/data/roster.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
 import { RepoNamesContext } from '../list/repo-names.ts'
 import { useResourceWrites } from '../list/use-resource-writes.tsx'
+import { useSessionsInFolders } from '../list/sessions-in-folders.ts'
 import { useResourceWriteAnnouncer } from '../list/write-announcer.ts'
 import styles from './add-dialog.module.css'
 import { categoryOf, dialogCategories, firstCategory } from './categories.ts'
@@ -192,20 +191,4 @@ export function AddResourceDialog(props: AddResourceDialogProps) {
       </DialogContent>
     </Dialog>
   )
-}
-
-/** How many sessions work in each folder of a task, by the id of the resource. */
-function useSessionsInFolders(taskId: string | undefined): ReadonlyMap<string, number> {
-  const { data: sessions } = useTaskSessions(taskId)
-  const { data: resources } = useTaskResources(taskId)
-  return useMemo(() => {
-    const counts = new Map<string, number>()
-    for (const { worktreeId, process } of sessions ?? []) {
-      const folderId = folderIdOfWorktreeId(worktreeId)
-      const folder = resources?.find((each) => each.kind === 'folder' && each.resourceId === folderId)
-      // A session that rests has no program that works there.
-      if (folder && process) counts.set(folder.id, (counts.get(folder.id) ?? 0) + 1)
-    }
-    return counts
-  }, [sessions, resources])
 }

@@ -1,0 +1,13 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+/** Saved instructions that are fired on tasks, issues and pull requests, and chats with Ask Orvane. */
+export const itemActions = {
+  'actions.error.clone': 'Unable to clone the repository',
+  'actions.guard.body':
+    'The agent would find nothing of {items} in the task. Link what it needs first, or go on without.',
+  'actions.guard.proceed': 'Go on without',
+  'actions.guard.title': { one: 'This is not linked to the task', other: 'These are not linked to the task' },
+  'askOrvane.startFailed': 'Unable to start the chat',
+  'taskDetail.newSessionFromSource.unreadableMessage': 'Start a new chat, and tell the agent what it needs to know.',
+  'taskDetail.newSessionFromSource.unreadableTitle': 'The earlier conversation could not be read',
+} as const satisfies MessageCatalog

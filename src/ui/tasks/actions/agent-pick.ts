@@ -1,0 +1,66 @@
+import { parseAgentSelection } from '#common/agents/selection/agent-selection.ts'
+import {
+  agentPresetsKey,
+  normalizePresetOptions,
+  parseAgentPresets,
+  toSelectionOverrides,
+} from '#common/agents/selection/launch-options.ts'
+import { resolveAgentSelection, type StartingAgentDefaults } from '#common/agents/selection/resolve-selection.ts'
+import { catalogForAccount } from '#common/agents/catalog-for-account.ts'
+import type { QueryClient } from '@tanstack/react-query'
+import { isStartable } from '#ui/agents/startable-agents.ts'
+import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { findSettingText, parseSettingText, settingsQuery } from '#ui/foundation/settings/app-settings.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { adapterCapabilitiesQuery } from '#ui/session/data/capabilities/adapter-capabilities.ts'
+import type { StoredLaunchChoice } from '#ui/session/data/launch-choice.ts'
+import { readStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
+import { orgCapViolation } from '#ui/session/view/failures/organisation.ts'
+import type { ItemAction, ItemAgentPick } from './item-action.ts'
+
+/** Whatever was last used in this window is what an action inherits. */
+function inheritedDefaults(choice: StoredLaunchChoice | null): StartingAgentDefaults {
+  const used = Object.values(choice?.byAgent ?? {}).filter(({ adapterIdOverride }) => adapterIdOverride !== null)
+  const latest = choice ? [...used, choice] : used
+  return {
+    adapterId: choice?.adapterIdOverride ?? null,
+    defaultPresetId: choice?.presetId ?? null,
+    optionsByAgent: Object.fromEntries(latest.map((each) => [each.adapterIdOverride, normalizePresetOptions(each)])),
+    accountByAgent: Object.fromEntries(
+      latest.map(({ adapterIdOverride, accountId }) => [adapterIdOverride, accountId]),
+    ),
+  }
+}
+
+/** The agent that an action pins, else the one that its person would start with. Nothing when no agent can be had. */
+export async function resolveActionAgent(
+  action: Pick<ItemAction, 'agentConfig'>,
+  client: Pick<BackendClient, 'agent' | 'app'>,
+  queryClient: QueryClient,
+): Promise<ItemAgentPick | undefined> {
+  const [agents, settings] = await Promise.all([
+    queryClient.ensureQueryData(agentsQuery(client)),
+    queryClient.ensureQueryData(settingsQuery(client)),
+  ])
+  const { accountId, adapterId, options, presetId } = resolveAgentSelection(parseAgentSelection(action.agentConfig), {
+    defaults: inheritedDefaults(readStoredLaunchChoice()),
+    available: agents.filter((agent) => agent.enabled && isStartable(agent)).map(({ id }) => id),
+    presets: parseAgentPresets(parseSettingText(agentPresetsKey, findSettingText(settings, agentPresetsKey))),
+    isBeingRemoved: () => false,
+  })
+  if (!adapterId) return undefined
+  const overrides = toSelectionOverrides(options)
+  const record = await queryClient
+    .fetchQuery(adapterCapabilitiesQuery(client, queryClient, adapterId))
+    .catch(() => null)
+  const catalog = record ? catalogForAccount(record, accountId) : undefined
+  const blockedByOrg = catalog && orgCapViolation(translate, catalog, overrides ? { overrides } : {})
+  return {
+    adapterId,
+    accountId,
+    ...(overrides && { overrides }),
+    ...(presetId && { preset: { id: presetId, applied: overrides ?? {} } }),
+    ...(blockedByOrg && { blockedByOrg }),
+  }
+}

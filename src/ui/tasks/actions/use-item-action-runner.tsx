@@ -1,0 +1,272 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useRef, useState, type ReactNode } from 'react'
+import type { AuthMethodDescriptor } from '#common/agents/auth-methods.ts'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import { recordOf, textOf } from '#common/json/read.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { StartSessionRequest } from '#common/session/start-request.ts'
+import type { LaunchTaskInput } from '#common/tasks/launch.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import type { DashboardItem } from '#ui/dashboard/model/items.ts'
+import { AdapterAuthModal } from '#ui/agents/sign-in/adapter-auth-modal.tsx'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { ConnectionLostError, errorCodeOf } from '#ui/foundation/client/errors.ts'
+import { cachedTasks } from '#ui/foundation/helpers/place-context.ts'
+import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { createId } from '#ui/session/composer/attachments/composer-attachment.ts'
+import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
+import { orgBlockedTitles } from '#ui/session/view/failures/organisation.ts'
+import { maybeShowNotificationIntro } from '#ui/shell/notifications/notification-intro.ts'
+import { cloneOrAdoptRepository } from '#ui/providers/data/clone-repository.ts'
+import { createSessionId } from '#ui/tasks/composer/session-draft/start-from-draft.ts'
+import { launchTaskWithRetry, type SentLaunch } from '#ui/tasks/launch/launch-task.ts'
+import { readLaunchRepoState } from '#ui/tasks/launch/links/read-pasted-link.ts'
+import { lookForTask } from '#ui/tasks/launch/look-for-task.ts'
+import { resolveActionAgent } from './agent-pick.ts'
+import { itemActionFiredEvent, type ItemActionRun, type ItemAgentPick } from './item-action.ts'
+import { launchFactsOf, placeOfItem, resolveItemRepository } from './item-place.ts'
+import { whenSessionListed } from './when-session-listed.ts'
+
+/** What one start in a task tells the place that asked for it. */
+export interface SessionRunHandle {
+  /** The person is led to the session, as soon as it is listed. */
+  navigates: boolean
+  fired: (pick: Pick<ItemAgentPick, 'adapterId' | 'overrides'>) => void
+  /** However the start ends. */
+  settle: () => void
+}
+
+export interface ItemStartFailure {
+  reason: 'auth-required' | 'failed'
+  adapterId: string
+  accountId: string | null
+  authMethods?: readonly AuthMethodDescriptor[] | undefined
+  message?: string | undefined
+  taskId?: string | undefined
+  worktreeId?: string | undefined
+}
+
+export interface ItemActionRunner {
+  /** Launches a task for an issue or pull request, with one agent in the right repository. */
+  startTaskFromItem: (item: DashboardItem, run: ItemActionRun, picked?: ItemAgentPick) => Promise<void>
+  /** Starts a session in a task that is there. */
+  startSessionForItem: (
+    request: StartSessionRequest,
+    initialPrompt: string,
+    run: ItemActionRun,
+    originItemId: string,
+    handle: SessionRunHandle,
+  ) => Promise<void>
+  reportStartFailure: (failure: ItemStartFailure, originItemId: string) => void
+  /** The item whose task is being launched. */
+  startingItemId: string | null
+  dialog: ReactNode
+}
+
+interface SignIn {
+  failure: ItemStartFailure
+  originItemId: string
+}
+
+/** Runs the actions that a person fires on tasks, issues and pull requests. */
+export function useItemActionRunner(): ItemActionRunner {
+  const client = useBackendClient()
+  const queryClient = useQueryClient()
+  const [startingItemId, setStarting] = useState<string | null>(null)
+  const [signIn, setSignIn] = useState<SignIn | null>(null)
+  /** Of the last session that was asked for: once the agent is signed in, it is started again. */
+  const lastStart = useRef<{ originItemId: string; again: () => void }>(undefined)
+  const { agent, app, git } = client
+
+  const endStarting = (itemId: string) => setStarting((current) => (current === itemId ? null : current))
+
+  async function startTaskFromItem(item: DashboardItem, run: ItemActionRun, picked?: ItemAgentPick): Promise<void> {
+    const { action, surface } = run.request
+    try {
+      const pick = picked ?? (await resolveActionAgent(action, client, queryClient))
+      if (!pick) return void toast.error({ title: translate('taskDetail.session.noAgents') })
+      if (pick.blockedByOrg) return void toast.error({ title: pick.blockedByOrg })
+      const place = resolveItemRepository(item, await readLaunchRepoState({ ...client, queryClient }))
+      if (place.kind === 'ask') return run.onNeedsResources(item, place.reason)
+
+      setStarting(item.id)
+      const repo = place.kind === 'local' ? place.repo : await clone(place.url)
+      if (!repo) return endStarting(item.id)
+      const { blockedByOrg: _none, ...agentPick } = pick
+      const input: SentLaunch = {
+        // One id for every attempt: when an answer is lost, it tells whether the task is there.
+        taskId: createId(),
+        ...agentPick,
+        ...launchFactsOf(item),
+        prompt: action.content,
+        repos: [placeOfItem(item, repo)],
+        startedFrom: { surface },
+      }
+      await launch(item, run, input, { pick, isPicked: picked !== undefined })
+    } catch (err) {
+      endStarting(item.id)
+      tellLaunchFailure(err)
+    }
+  }
+
+  async function clone(url: string) {
+    try {
+      return await cloneOrAdoptRepository(app, git, queryClient, { url })
+    } catch (err) {
+      toast.error({ title: translate('actions.error.clone'), message: errorMessage(err) || undefined, cause: err })
+      return undefined
+    }
+  }
+
+  async function launch(
+    item: DashboardItem,
+    run: ItemActionRun,
+    input: SentLaunch,
+    agentPick: { pick: ItemAgentPick; isPicked: boolean },
+    isUnsure = false,
+  ): Promise<void> {
+    const { taskId } = input
+    setStarting(item.id)
+    try {
+      const isThere = isUnsure && (await lookForTask(app, taskId)) === 'seeded'
+      const result = isThere ? undefined : await launchTaskWithRetry({ app, queryClient }, input)
+      void maybeShowNotificationIntro(client, queryClient)
+      const { pick, isPicked } = agentPick
+      trackQuietly(app, 'actionFired', itemActionFiredEvent(run, pick, isPicked, taskId, item.kind))
+      if (result && result.errors.length > 0) {
+        toast.warning({
+          title: translate('taskComposer.partialLaunchTitle'),
+          items: result.errors.map(({ error }) => ({ primary: error })),
+        })
+      }
+      run.onStarted({ itemId: taskId, originItemId: item.id, worktreeId: result?.worktrees[0]?.worktreeId })
+    } catch (err) {
+      tellLaunchFailure(err, () => void launch(item, run, input, agentPick, err instanceof ConnectionLostError))
+    } finally {
+      endStarting(item.id)
+    }
+  }
+
+  async function startSessionForItem(
+    request: StartSessionRequest,
+    initialPrompt: string,
+    run: ItemActionRun,
+    originItemId: string,
+    handle: SessionRunHandle,
+  ): Promise<void> {
+    const { adapterId, accountId = null, overrides, taskId, worktreeId } = request
+    const sessionId = request.sessionId ?? createSessionId()
+    const initialPromptId = request.initialPromptId ?? createId()
+    lastStart.current = {
+      originItemId,
+      again: () => void startSessionForItem(request, initialPrompt, run, originItemId, handle),
+    }
+    let isReported = !handle.navigates
+    const report = () => {
+      if (isReported) return
+      isReported = true
+      run.onStarted({ itemId: taskId ?? originItemId, originItemId, sessionId })
+    }
+    const stopWaiting = handle.navigates ? whenSessionListed(queryClient, sessionId, report) : () => {}
+    try {
+      const started = await agent.startSession({
+        ...request,
+        sessionId,
+        initialPrompt,
+        initialPromptId,
+        startedFrom: { surface: run.request.surface },
+      })
+      handle.fired({ adapterId, ...(overrides && { overrides }) })
+      report()
+      if (initialPrompt && !started.promptDelivered && !started.promptRetained) {
+        // The same id: a prompt that did arrive is not sent twice.
+        await agent.sendPrompt(sessionId, initialPrompt, [], initialPromptId).catch(tellPromptFailure)
+      }
+    } catch (err) {
+      if (!isQuiet(err))
+        reportStartFailure(toStartFailure(err, { adapterId, accountId, taskId, worktreeId }), originItemId)
+    } finally {
+      stopWaiting()
+      handle.settle()
+    }
+  }
+
+  function reportStartFailure(failure: ItemStartFailure, originItemId: string): void {
+    if (failure.reason === 'auth-required') return setSignIn({ failure, originItemId })
+    const { message, taskId, worktreeId } = failure
+    const task = cachedTasks(queryClient)?.find(({ id }) => id === taskId)
+    const branch = task?.worktreeEntries.find((entry) => entry.worktreeId === worktreeId)?.branch
+    const context = task && { task: task.name, ...(branch && { branch }) }
+    toast.error({
+      title: translate('agent.error.startSession'),
+      message,
+      ...(context && { context }),
+    })
+  }
+
+  function onAuthenticated(): void {
+    const last = lastStart.current
+    setSignIn(null)
+    if (last && last.originItemId === signIn?.originItemId) last.again()
+  }
+  const agents = queryClient.getQueryData<readonly AgentListEntry[]>(queryKeys.agentAdapters())
+  return {
+    startTaskFromItem,
+    startSessionForItem,
+    reportStartFailure,
+    startingItemId,
+    dialog: signIn && (
+      <AdapterAuthModal
+        open
+        adapterId={signIn.failure.adapterId}
+        adapterName={agents?.find(({ id }) => id === signIn.failure.adapterId)?.name ?? signIn.failure.adapterId}
+        accountId={signIn.failure.accountId}
+        attemptScope={signIn.originItemId}
+        methods={signIn.failure.authMethods?.length ? signIn.failure.authMethods : undefined}
+        onClose={() => setSignIn(null)}
+        onAuthenticated={onAuthenticated}
+      />
+    ),
+  }
+}
+
+function tellLaunchFailure(err: unknown, retry?: () => void): void {
+  const again = retry && { effect: 'in-place' as const, run: retry }
+  toast.error({
+    title: translate('taskComposer.launchError'),
+    message: errorMessage(err) || undefined,
+    cause: err,
+    ...(again && {
+      retry: again,
+      actions: [{ label: translate('taskComposer.retry'), effect: again.effect, onClick: again.run }],
+    }),
+  })
+}
+
+const tellPromptFailure = (err: unknown): void =>
+  void toast.error({ title: translate('chat.sendFailed.title'), message: errorMessage(err) || undefined, cause: err })
+
+function toStartFailure(
+  err: unknown,
+  {
+    adapterId,
+    accountId,
+    taskId,
+    worktreeId,
+  }: Pick<StartSessionRequest, 'adapterId' | 'accountId' | 'taskId' | 'worktreeId'>,
+): ItemStartFailure {
+  const { authMethods } = (err instanceof CodedError && recordOf(err.data)) || {}
+  return {
+    reason: errorCodeOf(err) === 'auth_failed' ? 'auth-required' : 'failed',
+    adapterId,
+    accountId: accountId ?? null,
+    authMethods: Array.isArray(authMethods) ? (authMethods as AuthMethodDescriptor[]) : undefined,
+    message: orgBlockedTitles(translate, err) ?? textOf(errorMessage(err)),
+    taskId: taskId ?? undefined,
+    worktreeId,
+  }
+}

@@ -1,0 +1,163 @@
+import { isRecord, parseJson, textOf } from '#common/json/read.ts'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
+import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { createStoredValue } from '#ui/foundation/stored-value.ts'
+
+/** What a pane beside a list shows of one of the list's items. */
+export type PreviewTarget =
+  /** All that the task holds. */
+  | { kind: 'resources' }
+  | { kind: 'resource'; resourceId: string }
+  /** All links; `linkKey` is the one that the person is led to. */
+  | { kind: 'links'; linkKey?: string }
+  | { kind: 'link'; linkKey: string }
+  | { kind: 'session'; sessionId: string }
+  | { kind: 'changes'; worktreeId: string }
+
+export interface PreviewPaneRecord {
+  /** The list that the pane belongs to. */
+  viewKey: string
+  itemId: string
+  /** Null while the pane is closed. */
+  target: PreviewTarget | null
+  /** Grows with each opening in the page. */
+  openStamp: number
+  /** Grows each time that the person is led to what is shown already. */
+  reveal: number
+  vanished: string | null
+  openedUnderFold: boolean
+  /** The person has closed it. */
+  dismissed: boolean
+  closedOnItsOwn: boolean
+}
+
+export interface PreviewPlace {
+  viewKey: string
+  itemId: string
+}
+
+const keyOf = ({ viewKey, itemId }: PreviewPlace) => `${viewKey}:${itemId}`
+
+const records = createPageValue<ReadonlyMap<string, PreviewPaneRecord>>(new Map())
+/** Panes that the person has closed, and not opened since. */
+const dismissed = new Set<string>()
+/** What had the focus before its pane took it. */
+const openers = new Map<string, Element>()
+let lastStamp = 0
+
+/** What each list showed last, for the next page. */
+const lastShown = createStoredValue('previewPanes', (value) => (isRecord(value) ? value : null))
+
+function parseTarget(value: unknown): PreviewTarget | undefined {
+  if (!isRecord(value)) return undefined
+  const [resourceId, sessionId, linkKey] = [value.resourceId, value.sessionId, value.linkKey].map(textOf)
+  if (value.kind === 'resources') return { kind: 'resources' }
+  if (value.kind === 'links') return { kind: 'links' }
+  if (value.kind === 'resource' && resourceId) return { kind: 'resource', resourceId }
+  if (value.kind === 'link' && linkKey) return { kind: 'link', linkKey }
+  return value.kind === 'session' && sessionId ? { kind: 'session', sessionId } : undefined
+}
+
+const emptyRecord = (place: PreviewPlace): PreviewPaneRecord => ({
+  ...place,
+  target: null,
+  openStamp: 0,
+  reveal: 0,
+  vanished: null,
+  openedUnderFold: false,
+  dismissed: false,
+  closedOnItsOwn: false,
+})
+
+export const readPreviewPane = (place: PreviewPlace): PreviewPaneRecord =>
+  records.read().get(keyOf(place)) ?? emptyRecord(place)
+
+export const isPreviewDismissed = (place: PreviewPlace): boolean => dismissed.has(keyOf(place))
+
+const identityOf = (target: PreviewTarget): string => {
+  switch (target.kind) {
+    case 'resource':
+      return `resource:${target.resourceId}`
+    case 'link':
+      return `link:${target.linkKey}`
+    case 'session':
+      return `session:${target.sessionId}`
+    case 'changes':
+      return `changes:${target.worktreeId}`
+    default:
+      return target.kind
+  }
+}
+
+const isSame = (one: PreviewTarget, other: PreviewTarget) => JSON.stringify(one) === JSON.stringify(other)
+
+function write(record: PreviewPaneRecord): void {
+  records.set(new Map(records.read()).set(keyOf(record), record))
+  const { viewKey, itemId, target } = record
+  lastShown.update((before) => {
+    const { [viewKey]: shown, ...others } = before ?? {}
+    if (target) return { ...others, [viewKey]: { itemId, target } }
+    return isRecord(shown) && shown.itemId !== itemId ? { ...others, [viewKey]: shown } : others
+  })
+}
+
+/** `name` is what people who use a screen reader hear of a target that takes another's place. */
+export function openPreviewTarget(place: PreviewPlace, target: PreviewTarget, name?: string): void {
+  const record = readPreviewPane(place)
+  const { target: shown } = record
+  if (shown && isSame(shown, target)) return
+  dismissed.delete(keyOf(place))
+  const opened = { ...record, target, openStamp: (lastStamp += 1), dismissed: false, closedOnItsOwn: false }
+  if (shown && identityOf(shown) === identityOf(target)) return write({ ...opened, reveal: record.reveal + 1 })
+  const { activeElement } = document
+  if (!shown && activeElement && activeElement !== document.body) openers.set(keyOf(place), activeElement)
+  write({ ...opened, vanished: null })
+  if (name) announceText(translate('dashboard.preview.pane.switchedAnnounce', { name }))
+}
+
+export interface PreviewCloseOptions {
+  restoreFocus: boolean
+  /** The pane's header, for a pane that took the focus from nothing. */
+  header?: HTMLElement | null
+  focusHeaderIfNoSavedFocus?: boolean
+  focusElement?: HTMLElement | null
+  /** The person wants no pane for this item. */
+  dismiss?: boolean
+  /** What closed it was no press of the person. */
+  onItsOwn?: boolean
+  name?: string | undefined
+}
+
+export function closePreviewPane(place: PreviewPlace, options: PreviewCloseOptions): void {
+  const { dismiss = true, focusElement, focusHeaderIfNoSavedFocus = false, header, name, onItsOwn = false } = options
+  const key = keyOf(place)
+  const opener = openers.get(key)
+  openers.delete(key)
+  const record = readPreviewPane(place)
+  if (dismiss) dismissed.add(key)
+  write({
+    ...record,
+    target: null,
+    vanished: null,
+    openedUnderFold: false,
+    dismissed: record.dismissed || dismiss,
+    closedOnItsOwn: dismiss && onItsOwn,
+  })
+  if (record.target && name) announceText(translate('dashboard.preview.pane.closedAnnounce', { name }))
+  if (!options.restoreFocus) return
+  const next = focusElement?.isConnected ? focusElement : !opener && focusHeaderIfNoSavedFocus ? header : opener
+  if (next instanceof HTMLElement && next.isConnected) next.focus({ preventScroll: true })
+}
+
+/** The pane that a list shows: that of the item whose pane was opened last. */
+export function useShownPreview(viewKey: string): PreviewPaneRecord | undefined {
+  const own = [...usePageValue(records).values()].filter((record) => record.viewKey === viewKey)
+  const stored = lastShown.read()?.[viewKey]
+  const restored =
+    own.length === 0 && isRecord(stored) ? { itemId: textOf(stored.itemId), target: parseTarget(stored.target) } : {}
+  if (restored.itemId && restored.target) {
+    return { ...emptyRecord({ viewKey, itemId: restored.itemId }), target: restored.target }
+  }
+  return own.filter(({ target }) => target !== null).toSorted((one, other) => other.openStamp - one.openStamp)[0]
+}

@@ -1,0 +1,117 @@
+import { useId, useEffect } from 'react'
+import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { requestChanges } from '#ui/dashboard/page/open-changes-here.ts'
+import { useShowTask } from '#ui/foundation/routes/show-task.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useTaskSessions } from '#ui/session/data/roster.ts'
+import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
+import { useTask } from '#ui/tasks/data/tasks.ts'
+import { TaskAddResourceDialog, useAddResourceDialog } from '#ui/tasks/dialogs/add/task-add-resource-dialog.tsx'
+import { resourceLabel } from '#ui/tasks/menus/rows/resource-label.ts'
+import type { OpenChanges } from '#ui/tasks/resources/changes-views.ts'
+import { DetailEmptyState } from '#ui/tasks/resources/detail/detail-frame.tsx'
+import { LinksPane } from './bodies/links-pane.tsx'
+import { ResourcePane } from './bodies/resource-pane.tsx'
+import { ResourcesListPane } from './bodies/resources-list-pane.tsx'
+import { SessionPane } from './bodies/session-pane.tsx'
+import { focusIntoPane } from './focus-into-pane.ts'
+import { PreviewPaneRegion, PreviewCloseButton, type PaneControl } from './pane-controls.tsx'
+import styles from './panes.module.css'
+import { closePreviewPane, openPreviewTarget, type PreviewPaneRecord, type PreviewTarget } from './preview-panes.ts'
+import { TaskPromptBlock } from './task-prompt-block.tsx'
+
+interface TaskPreviewProps {
+  pane: PreviewPaneRecord & { target: PreviewTarget }
+  /** The pane takes the place of its list. */
+  narrow: boolean
+}
+
+/** What a task holds, beside the list in which the task stands. */
+export function TaskPreview({ pane, narrow }: TaskPreviewProps) {
+  const t = useTranslation()
+  const showTask = useShowTask()
+  const { itemId: taskId, openStamp, target, reveal } = pane
+  const [id, titleId] = [useId(), useId()]
+  const { data: task } = useTask(taskId)
+  const { data: resources } = useTaskResources(taskId)
+  const { data: sessions } = useTaskSessions(taskId)
+  const adding = useAddResourceDialog()
+
+  // A pane that the last page had open takes the focus from nobody.
+  useEffect(() => (openStamp > 0 ? focusIntoPane({ elementId: id, preferPrimary: false }) : undefined), [id, openStamp])
+  const isList = target.kind === 'resources'
+  const close = () => {
+    // What was opened from the list of resources leads back there.
+    if (isList) closePreviewPane(pane, { restoreFocus: true, name: task?.name })
+    else openPreviewTarget(pane, { kind: 'resources' }, t('taskPreview.resources'))
+  }
+  const control: PaneControl = { narrow: narrow || !isList, shortcutShown: true, onClose: close }
+  const shared = { taskId, id, titleId, control }
+  const open = (resource: TaskResourceRecord) =>
+    openPreviewTarget(pane, { kind: 'resource', resourceId: resource.id }, resourceLabel(t, resource))
+
+  const openChanges: OpenChanges = (origin) => {
+    showTask({ taskId })
+    requestChanges({ taskId, origin })
+  }
+
+  function drawTarget() {
+    if (!resources || !sessions || task === undefined) return <LoadingStatus label={t('common.loading')} />
+    switch (target.kind) {
+      case 'resources':
+        return (
+          <ResourcesListPane {...shared} onAddResource={() => adding.open('kinds')} onOpen={open}>
+            {task?.prompt && <TaskPromptBlock prompt={task.prompt} />}
+          </ResourcesListPane>
+        )
+      case 'links':
+        return <LinksPane {...shared} resources={resources} focusId={target.linkKey} revealRequest={reveal} />
+      case 'session': {
+        const session = sessions.find((each) => each.id === target.sessionId)
+        if (!session) return undefined
+        const onAdopted = (sessionId: string) => openPreviewTarget(pane, { kind: 'session', sessionId })
+        return <SessionPane {...shared} active session={session} onAdopted={onAdopted} />
+      }
+      default: {
+        const resource = resources.find((each) => isShownBy(each, target))
+        return (
+          resource && (
+            <ResourcePane {...shared} resource={resource} taskResources={resources} onOpenChanges={openChanges} />
+          )
+        )
+      }
+    }
+  }
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the keys come from the controls in it
+    <div
+      className={styles.preview}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape' || event.defaultPrevented) return
+        event.preventDefault()
+        close()
+      }}
+    >
+      {drawTarget() ?? (
+        <PreviewPaneRegion id={id} labelledBy={titleId} control={control}>
+          <DetailEmptyState actions={<PreviewCloseButton {...control} />} />
+        </PreviewPaneRegion>
+      )}
+      <TaskAddResourceDialog taskId={taskId} dialog={adding} />
+    </div>
+  )
+}
+
+function isShownBy(resource: TaskResourceRecord, target: PreviewTarget): boolean {
+  switch (target.kind) {
+    case 'resource':
+      return resource.id === target.resourceId
+    case 'link':
+      return resource.id === target.linkKey
+    case 'changes':
+      return resource.kind === 'worktree' && resource.worktreeId === target.worktreeId
+    default:
+      return false
+  }
+}

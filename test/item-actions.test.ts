@@ -1,0 +1,75 @@
+import { fileURLToPath } from 'node:url'
+import react from '@vitejs/plugin-react'
+import { build } from 'vite'
+import { expect, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { startBrowser } from './kit/browser.ts'
+import { temporaryFolder } from './kit/folders.ts'
+import { GitHubStandIn } from './kit/hosts/github/github.ts'
+import { startHosts } from './kit/hosts/hosts.ts'
+import { createRepository } from './kit/repositories.ts'
+import { pageClient } from './kit/requests.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
+import { startServer } from './kit/server.ts'
+
+test('"Review" on a pull request starts one task on its branch, also when the answer is lost', async () => {
+  using repository = await createRepository({ 'README.md': '# Shop\n' })
+  const remote = await repository.addRemote()
+  await repository.git('switch', '-c', 'hold-wheels')
+  await repository.git('commit', '--allow-empty', '-m', 'Hold the wheels')
+  await repository.git('push', 'origin', 'hold-wheels')
+  await repository.git('switch', 'main')
+  await repository.git('branch', '-D', 'hold-wheels')
+  const address = 'https://github.com/ada/shop.git'
+  await repository.git('remote', 'set-url', 'origin', address)
+
+  const github = new GitHubStandIn()
+  github.addToken('token-of-ada', 'ada')
+  const title = 'Hold the wheels '.repeat(8).trim()
+  const pull = github.addPullRequest('ada/shop', { title, author: 'bob', headRef: 'hold-wheels' })
+  using scripted = scriptedAgent({})
+  await using hosts = await startHosts([github])
+  const gitConfig = `[user]\n\tname = Ada\n\temail = ada@example.com\n[url "${remote.replaceAll('\\', '/')}"]\n\tinsteadOf = ${address}\n`
+  await using server = await startServer({ env: hosts.env, homeFiles: { '.gitconfig': gitConfig } })
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const { app, provider } = pageClient(server.origin, token!)
+  await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'A', ...scripted, env: {}, kind: 'acp' }]))
+  const { id: repoId } = await app.addRepo({ path: repository.path })
+  await app.updateRepo(repoId, { trusted: true })
+  const pat = { providerId: 'github', domain: github.origin, pat: 'token-of-ada', expectedAccountId: 'local' } as const
+  await provider.registerSelfHosted(pat)
+
+  using folder = temporaryFolder()
+  await build({
+    root: fileURLToPath(new URL('kit/items-page', import.meta.url)),
+    base: '/items/',
+    configFile: false,
+    logLevel: 'error',
+    plugins: [react()],
+    build: { outDir: folder.path, emptyOutDir: true, target: 'esnext', chunkSizeWarningLimit: 10_000 },
+  })
+  await page.route(`${server.origin}/items/**`, (route) => {
+    const { pathname } = new URL(route.request().url())
+    return route.fulfill({ path: `${folder.path}/${pathname.slice('/items/'.length) || 'index.html'}` })
+  })
+  let launches = 0
+  await page.route('**/task-launch', async (route) => {
+    launches += 1
+    await route.fetch()
+    await route.abort('connectionreset')
+  })
+  const query = new URLSearchParams({ token: token!, pull: `https://github.com/ada/shop/pull/${pull.number}` })
+  await page.goto(`${server.origin}/items/?${query}`)
+  await page.getByRole('button', { name: 'Review' }).click()
+  await expect.poll(() => page.getByRole('status').first().textContent(), { timeout: 60_000 }).not.toBe('')
+  await page.screenshot({ path: '.cache/screenshots/item-actions.png' })
+
+  const tasks = await app.listTasks()
+  expect([tasks.length, launches]).toEqual([1, 1])
+  const [task] = tasks
+  expect(task!.name).toHaveLength(80)
+  expect(task!.worktreeEntries).toMatchObject([{ branch: 'hold-wheels' }])
+  expect(task!.prLinks).toMatchObject([{ identifier: String(pull.number) }])
+}, 300_000)

@@ -1,0 +1,53 @@
+import { useQuery } from '@tanstack/react-query'
+import { useState } from 'react'
+import { promptPresets } from '#contract/prompts/presets.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { dashboardItemFromPullRequest } from '#ui/dashboard/model/items.ts'
+import { createHttpTransport } from '#ui/foundation/client/http-transport.ts'
+import { ToastHost } from '#ui/shell/toasts/toast-host.tsx'
+import { PromptTooltip } from '#ui/tasks/actions/prompt-tooltip.tsx'
+import { useItemActionRunner } from '#ui/tasks/actions/use-item-action-runner.tsx'
+import { drawPage } from '../draw-page.tsx'
+
+// A pull request with the actions that a person fires on it. The address names it: `?token=…&pull=ADDRESS`.
+
+const parameters = new URLSearchParams(location.search)
+const url = parameters.get('pull') ?? ''
+const client = createHttpTransport({ token: parameters.get('token') ?? '' })
+
+function Page() {
+  const { data: row } = useQuery({
+    queryKey: [url],
+    queryFn: () => client.provider.getPullRequest({ providerId: 'github', url }),
+  })
+  const [started, setStarted] = useState('')
+  const runner = useItemActionRunner()
+  if (!row) return null
+  const item = dashboardItemFromPullRequest(row, [])
+  return (
+    <main style={{ padding: 24 }}>
+      <h1>{item.title}</h1>
+      {promptPresets.map((action) => (
+        <PromptTooltip key={action.id} prompt={action.content}>
+          <Button
+            disabled={runner.startingItemId === item.id}
+            onClick={() =>
+              void runner.startTaskFromItem(item, {
+                request: { action, surface: 'dashboard' },
+                onStarted: ({ itemId }) => setStarted(itemId),
+                onNeedsResources: (_item, reason) => setStarted(reason),
+              })
+            }
+          >
+            {action.title}
+          </Button>
+        </PromptTooltip>
+      ))}
+      <output>{started}</output>
+      {runner.dialog}
+      <ToastHost />
+    </main>
+  )
+}
+
+drawPage(client, [], <Page />)
