@@ -29,9 +29,6 @@ export const noConnectSite: ConnectSite | undefined = undefined
 /** No window is bound to another machine yet. */
 export const noRemoteBinding = async (): Promise<undefined> => undefined
 
-/** There is no task page to which the name of a prompt's sender could lead. */
-export const noSenderPage = undefined
-
 /** Pasted links and long texts stay in the prompt: no task takes them as resources. */
 export const noTaskResources = undefined
 

@@ -16,6 +16,8 @@ export interface SessionPane {
   onNewSessionFromSource?: (source: SessionRecord, target?: SessionTarget) => void
   /** Opens a composer for a session that goes on from this one, with everything filled in but the prompt. */
   openContinuationDraft?: (source: SessionRecord, target?: SessionTarget) => void
+  /** Leads to another session, of any task. */
+  openSession?: (session: SessionRecord) => void
 }
 
 export const SessionPaneContext = createContext<SessionPane>({})

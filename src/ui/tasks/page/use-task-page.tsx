@@ -53,17 +53,18 @@ export function useTaskPage({ task, contents, tabs, land, shownSession, openChan
 
   const steady = useMemo(() => {
     const openAdopted = (sessionId: string) => latest.current.land({ sessionId })
+    function openSession({ id: sessionId, taskId: owner }: Pick<SessionRecord, 'id' | 'taskId'>) {
+      if (owner === taskId) tabs.open({ kind: 'session', sessionId }, 'permanent', { focus: true })
+      else void showSession(router, { sessionId, taskId: owner })
+    }
     const sessionPane: Required<SessionPane> = {
+      openSession,
       onNewSessionFromSource: (source, target = source) =>
         latest.current.startFrom(newSessionFromSourceRequest(source, target)),
       openContinuationDraft(source, target) {
         const draft = draftSelection(continuationDraftPreview(taskId, source, target))
         tabs.open(draft, 'permanent', { focus: true })
       },
-    }
-    function openSession({ id: sessionId, taskId: owner }: Pick<SessionRecord, 'id' | 'taskId'>) {
-      if (owner === taskId) tabs.open({ kind: 'session', sessionId }, 'permanent', { focus: true })
-      else void showSession(router, { sessionId, taskId: owner })
     }
     return { openAdopted, sessionPane, openSession }
   }, [latest, taskId, tabs, router])

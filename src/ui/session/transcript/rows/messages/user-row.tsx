@@ -1,6 +1,7 @@
+import { use } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { PromptOriginChip } from '#ui/session/transcript/requests/origins/prompt-origin-chip.tsx'
-import { noSenderPage } from '#ui/stand-ins.ts'
+import { SessionPaneContext } from '#ui/session/view/session-pane.ts'
 import { MessageAttachments } from '../content/message-attachments.tsx'
 import { MessageMarkdown } from '../content/message-markdown.tsx'
 import { Message, MessageContent } from '../elements/message.tsx'
@@ -15,6 +16,7 @@ import styles from './user-row.module.css'
 export function UserRow({ entry, nested }: RowProps<'user'>) {
   const t = useTranslation()
   const { markers } = useTranscriptScope()
+  const { openSession } = use(SessionPaneContext)
   const isInterrupted = useIsInterrupted(entry.id)
   const { content, attachments = [], timestamp } = entry
   return (
@@ -22,7 +24,7 @@ export function UserRow({ entry, nested }: RowProps<'user'>) {
       {markers.dividerIds.has(entry.id) && <MessageDivider timestamp={timestamp} />}
       <MessageContextMenu message={entry}>
         <Message from="user" className={styles.message}>
-          {entry.origin && <PromptOriginChip origin={entry.origin} onOpenSender={noSenderPage} />}
+          {entry.origin && <PromptOriginChip origin={entry.origin} onOpenSender={openSession} />}
           {attachments.length > 0 && <MessageAttachments messageId={entry.id} attachments={attachments} />}
           {content && (
             <MessageContent data-chat-search-segment={entry.id} className={styles.bubble}>
