@@ -2,6 +2,7 @@ import { useId, useState, type FormEvent } from 'react'
 import { Field, type FieldMessage } from '#ui/components/inputs/field.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useRegisterPickChanges } from '#ui/providers/add-dialog/pick-changes.tsx'
 import { TypedIssues } from '#ui/providers/add-dialog/typed-issues.tsx'
@@ -27,16 +28,25 @@ export function LinkForm({ kind, target, announcer }: LinkFormProps) {
   const [message, setMessage] = useState<FieldMessage | null>(null)
   const [adding, setAdding] = useState(0)
   const { mutateAsync: addLink } = useTaskLinkMutation({ failed: null })
-  const { urls } = readTypedLinks(text)
+  const { urls, invalid } = readTypedLinks(text)
 
   async function add(): Promise<void> {
-    const { invalid } = readTypedLinks(text)
-    if (urls.length === 0 || invalid.length > 0) {
-      const problem = invalid[0]
-        ? t('taskDetail.addDialog.link.invalid', { text: invalid[0] })
-        : t('taskDetail.addDialog.link.empty')
-      return setMessage({ tone: 'error', text: problem, focus: true })
+    const problem = invalid[0]
+      ? t('taskDetail.addDialog.link.invalid', { text: invalid[0] })
+      : urls.length === 0 && t('taskDetail.addDialog.link.empty')
+    if (problem) setMessage({ tone: 'error', text: problem, focus: true })
+    else await addAll()
+  }
+
+  /** The dialog closes, and nobody can mend here any more what is no address. */
+  function addOnClose(): void {
+    if (invalid.length > 0) {
+      toast.error({ title: t('taskDetail.addDialog.link.invalid', { text: invalid.join(' ') }) })
     }
+    if (urls.length > 0) void addAll()
+  }
+
+  async function addAll(): Promise<void> {
     setMessage(null)
     if (target.mode === 'collect') {
       target.collect.onAddLinks(urls.map((url) => launchLinkOf(url, kind === 'link' ? 'url' : kind)))
@@ -73,12 +83,7 @@ export function LinkForm({ kind, target, announcer }: LinkFormProps) {
       setMessage({ tone: 'error', text: t('taskDetail.resources.row.addFailed', words), focus: true })
     }
   }
-  useRegisterPickChanges(
-    kind,
-    { adds: urls.length, removes: 0 },
-    () => void add(),
-    () => setText(''),
-  )
+  useRegisterPickChanges(kind, { adds: urls.length, removes: 0 }, addOnClose, () => setText(''))
   return (
     <>
       <form
