@@ -56,7 +56,7 @@ export default function DirectoryPicker({ options, onPick, onUpload, onCancel }:
     if (found === undefined) return
     setTyped(null)
     // A folder is only on the way to a file.
-    if (!withFiles) onPick(found)
+    if (found.isFile === withFiles) onPick(found.path)
   }
   function onKeyDown(event: KeyboardEvent): void {
     if (event.altKey && event.key === 'ArrowUp') up()

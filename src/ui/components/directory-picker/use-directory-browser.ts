@@ -33,6 +33,11 @@ export interface TypedPathError {
   suggestion?: string | undefined
 }
 
+interface FoundPlace {
+  path: string
+  isFile: boolean
+}
+
 /** The folder that a picker shows, and what is highlighted in it. */
 export function useDirectoryBrowser(start: string | undefined, mode: 'directory' | 'file-path') {
   const client = useBackendClient()
@@ -72,7 +77,7 @@ export function useDirectoryBrowser(start: string | undefined, mode: 'directory'
     begin().catch(() => setFolder(''))
   }, [])
 
-  async function goTo(typed: string): Promise<string | undefined> {
+  async function goTo(typed: string): Promise<FoundPlace | undefined> {
     if (typed.trim() === '') return undefined
     const own = ++latest.current
     const found = await read(resolveTyped(typed, data?.path ?? ''))
@@ -80,15 +85,16 @@ export function useDirectoryBrowser(start: string | undefined, mode: 'directory'
     // Something else was opened meanwhile.
     if (latest.current !== own) return undefined
     const name = baseName(found.path)
+    const isFile = found.errorCode === 'ENOTDIR'
     if (found.error === undefined) open(found.path)
-    else if (holder && found.errorCode === 'ENOTDIR' && mode === 'file-path') open(holder.path, name)
+    else if (holder && isFile && mode === 'file-path') open(holder.path, name)
     else {
       const names = found.errorCode === 'ENOENT' ? (holder?.entries ?? []).map((entry) => entry.name) : []
       const closest = closestName(names, name)
       setTypedError({ listing: found, suggestion: closest && holder && joinPath(holder.path, closest) })
       return undefined
     }
-    return found.path
+    return { path: found.path, isFile }
   }
 
   return {
@@ -106,7 +112,7 @@ export function useDirectoryBrowser(start: string | undefined, mode: 'directory'
     typedError,
     clearTypedError: () => setTypedError(null),
     isClosest,
-    /** Answers the path that was found; nothing when the text leads nowhere. */
+    /** Answers what was found; nothing when the text leads nowhere. */
     goTo,
   }
 }

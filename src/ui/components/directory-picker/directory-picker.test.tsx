@@ -1,0 +1,32 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { DirectoryListing } from '#contract/requests/directories.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import DirectoryPicker from './directory-picker.flow.tsx'
+
+const home: DirectoryListing = {
+  path: '/home/ada',
+  parent: null,
+  entries: [{ name: 'plan.md', type: 1 }],
+  truncated: false,
+}
+
+test('the main button takes the file whose path was typed', async () => {
+  const onPick = vi.fn<(path: string) => void>()
+  const listDirectory = async (path: string): Promise<DirectoryListing> =>
+    path.endsWith('plan.md')
+      ? { path, parent: home.path, entries: [], truncated: false, error: 'No folder', errorCode: 'ENOTDIR' }
+      : home
+  await openTestWindow({
+    pages: {
+      dashboard: () => (
+        <DirectoryPicker options={{ mode: 'file-path' }} onPick={onPick} onUpload={() => {}} onCancel={() => {}} />
+      ),
+    },
+    client: { app: { listDirectory } as never },
+  })
+  await page.getByRole('button', { name: 'Edit path' }).click()
+  await userEvent.fill(page.getByRole('combobox', { name: 'Path' }), '/home/ada/plan.md')
+  await page.getByRole('button', { name: 'Select this file' }).click()
+  await vi.waitFor(() => expect(onPick.mock.calls).toEqual([['/home/ada/plan.md']]))
+})
