@@ -35,7 +35,7 @@ interface AddAgentDialogProps {
 export function AddAgentDialog({ open, onClose, onAdded }: AddAgentDialogProps) {
   const t = useTranslation()
   const id = useId()
-  const { value: stored } = useAppSetting(customAgentsKey)
+  const { loaded, value: stored } = useAppSetting(customAgentsKey)
   const [form, setForm] = useState(emptyForm)
   const [badEnvLines, setBadEnvLines] = useState<readonly string[]>([])
   const save = useSetSetting()
@@ -44,7 +44,8 @@ export function AddAgentDialog({ open, onClose, onAdded }: AddAgentDialogProps) 
 
   const submit = (event: FormEvent) => {
     event.preventDefault()
-    if (!isCustomAgentFormReady(form) || save.isPending) return
+    // Saved before the others are known, the new agent would take their place.
+    if (!loaded || !isCustomAgentFormReady(form) || save.isPending) return
     const read = customAgentFromForm(crypto.randomUUID(), form)
     setBadEnvLines('badEnvLines' in read ? read.badEnvLines : [])
     if (!('agent' in read)) return
@@ -119,7 +120,7 @@ export function AddAgentDialog({ open, onClose, onAdded }: AddAgentDialogProps) 
               type="submit"
               variant="primary"
               aria-disabled={!isCustomAgentFormReady(form)}
-              loading={save.isPending}
+              loading={save.isPending || !loaded}
             >
               {t('agentInstall.add.confirm')}
             </Button>

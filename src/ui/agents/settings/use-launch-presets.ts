@@ -13,9 +13,11 @@ export function useLaunchPresets(
   onChange: (value: SessionLaunchOverrides) => void,
 ): Pick<AgentSettings, 'preset' | 'savePreset'> {
   const t = useTranslation()
-  const presets = parseAgentPresets(useAppSetting(agentPresetsKey).value)
+  const { loaded, value: stored } = useAppSetting(agentPresetsKey)
+  const presets = parseAgentPresets(stored)
   const { mutateAsync: store } = useSetSetting()
-  if (!agent) return {}
+  // Saved before the others are known, a new preset would take their place.
+  if (!agent || !loaded) return {}
 
   const { accountId, adapterIdOverride, configOverrides, launchConfigOverrides, mcpServers, modeId, modelId } = value
   const options: LaunchOptions = { modelId, modeId, configOverrides, launchConfigOverrides, mcpServers }
