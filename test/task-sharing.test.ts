@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { startAccountService } from './kit/account-service.ts'
@@ -55,9 +56,9 @@ test('a task is shared by a link, which makes another task of it until it is sto
   await expect.poll(() => page.url()).not.toContain(task.id)
   const copy = (await app.listTasks()).find(({ id }) => id !== task.id)!
   const { items } = await app.getTaskContext(copy.id)
-  const notes = items.flatMap((item) => (item.type === 'markdown' ? item.content : []))
-  expect(notes).toContain('Round once')
-  expect(notes.join('\n')).toContain('## Agent\n\nIt is the rounding')
+  expect(items.flatMap((item) => (item.type === 'markdown' ? item.content : []))).toContain('Round once')
+  const conversation = (await app.listTaskResources(copy.id)).find((held) => held.kind === 'file')
+  expect(readFileSync(conversation!.path, 'utf8')).toContain('## Agent\n\nIt is the rounding')
 
   await page.goto(`${server.origin}/#/task-detail/${task.id}`)
   await openSharing()
