@@ -61,7 +61,7 @@ interface RowMenuProps {
 
 function RowMenu({ taskId, resource, onRemove, children }: RowMenuProps) {
   const opensOutside = useOutsideApps() !== null
-  const { sections } = useResourceMenu(taskId, resource, { onOpenUrl: openExternalAddress, opensOutside }, onRemove)
+  const { sections } = useResourceMenu(taskId, resource, { onOpenUrl: openExternalAddress, opensOutside }, { onRemove })
   return (
     <SectionedContextMenu sections={sections} focusReturn={(element) => element.closest<HTMLElement>('[role=row]')}>
       {() => children}

@@ -27,7 +27,10 @@ export interface ResourceRemoval {
 }
 
 /** Takes one thing out of a task, once the person has agreed. A worktree stays on the disk. */
-export function useResourceRemoval(taskId: string, { links = true }: { links?: boolean } = {}): ResourceRemoval {
+export function useResourceRemoval(
+  taskId: string,
+  { links, closesOnFailure }: { links: boolean; closesOnFailure: boolean },
+): ResourceRemoval {
   const [target, setTarget] = useState<RemovalTarget>()
   const planFor = useRemovalPlanFor(taskId, links)
   const runPlan = useRunRemovalPlan(taskId)
@@ -61,9 +64,11 @@ export function useResourceRemoval(taskId: string, { links = true }: { links?: b
     async run() {
       try {
         if (target) await remove(target)
-      } finally {
-        close()
+      } catch (err) {
+        if (closesOnFailure) close()
+        throw err
       }
+      close()
     },
   }
 }
@@ -93,7 +98,7 @@ export function RemoveResourceConfirm({ resource, archives, onClose, onConfirm }
       onConfirm={() => {
         setRunning(true)
         // The person was told.
-        onConfirm().catch(() => {})
+        onConfirm().catch(() => setRunning(false))
       }}
     />
   )

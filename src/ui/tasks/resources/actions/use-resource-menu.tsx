@@ -19,18 +19,25 @@ export interface ResourceMenu {
   removeDialog: ReactNode
 }
 
+interface RemovalOptions {
+  /** In place of the menu's own question. */
+  onRemove?: () => void
+  /** The question goes when the removal fails; else it stays for another try. */
+  closesOnFailure?: boolean
+}
+
 /** What can be done with a resource of a task. `handlers` adds what the place around it can do. */
 export function useResourceMenu(
   taskId: string,
   resource: TaskResourceRecord,
   handlers: Partial<ResourceMenuHandlers> = {},
-  onRemove?: () => void,
+  { onRemove, closesOnFailure = false }: RemovalOptions = {},
 ): ResourceMenu {
   const t = useTranslation()
   const { data: note } = useTaskNote(resource.kind === 'note' ? taskId : undefined, resource.id)
   const fileActions = useTaskFileActions()
   const opensOutside = useOutsideApps() !== null
-  const removal = useResourceRemoval(taskId, { links: resource.kind === 'link' })
+  const removal = useResourceRemoval(taskId, { links: resource.kind === 'link', closesOnFailure })
 
   // The menu tells of a failure itself.
   const refreshing = useRefreshTaskLinks({ failed: null })

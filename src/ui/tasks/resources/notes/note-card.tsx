@@ -1,8 +1,10 @@
 import { History, Pencil, Trash2 } from 'lucide-react'
 import { useRef, useState } from 'react'
+import type { NoteResource } from '#common/tasks/task-resources.ts'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { Card } from '#ui/components/surfaces/cards.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { RemoveResourceConfirm, useResourceRemoval } from '#ui/tasks/dialogs/resources/use-resource-removal.tsx'
 import { NoteHistoryView } from '../history/note-history-view.tsx'
 import { NoteEditor } from './note-editor.tsx'
 import type { Note } from './note-edits.ts'
@@ -12,14 +14,21 @@ import { NoteToolbar } from './note-toolbar.tsx'
 import styles from './note.module.css'
 import { useNoteCardState } from './use-note-card-state.ts'
 
+interface NoteCardProps {
+  taskId: string
+  note: Note
+  resource: NoteResource
+}
+
 /** A note among others. */
-export function NoteCard({ taskId, note }: { taskId: string; note: Note }) {
+export function NoteCard({ taskId, note, resource }: NoteCardProps) {
   const t = useTranslation()
-  const state = useNoteCardState(taskId, note)
+  const state = useNoteCardState(note)
+  const removal = useResourceRemoval(taskId, { links: false, closesOnFailure: false })
   const [showsHistory, setShowsHistory] = useState(false)
   const body = useRef<HTMLDivElement>(null)
   const title = noteTitleText(t, note)
-  const { editing, setEditing, editRef, onDelete, deleting } = state
+  const { isPrompt, editing, setEditing, editRef } = state
   if (showsHistory) {
     return (
       <Card className={styles.card}>
@@ -50,12 +59,16 @@ export function NoteCard({ taskId, note }: { taskId: string; note: Note }) {
         >
           <Pencil aria-hidden />
         </IconButton>
-        {onDelete && !editing && (
-          <IconButton size="xs" label={t('common.delete')} loading={deleting} onClick={onDelete}>
+        {/* The prompt stays as long as its task. */}
+        {!isPrompt && !editing && (
+          <IconButton size="xs" label={t('common.delete')} onClick={() => removal.request(resource)}>
             <Trash2 aria-hidden />
           </IconButton>
         )}
       </header>
+      {removal.target && (
+        <RemoveResourceConfirm resource={resource} archives={false} onClose={removal.close} onConfirm={removal.run} />
+      )}
       {editing ? (
         <NoteEditor taskId={taskId} note={note} state={state} />
       ) : (

@@ -42,7 +42,7 @@ export const NoteView = ({ taskId, resource, variant = 'card', noteTitle = 'row'
   <NoteLoader taskId={taskId} noteId={resource.id}>
     {(note) =>
       variant === 'card' ? (
-        <NoteCard taskId={taskId} note={note} />
+        <NoteCard taskId={taskId} note={note} resource={resource} />
       ) : (
         <NoteDocument
           taskId={taskId}
@@ -66,7 +66,7 @@ interface NoteDocumentProps {
 
 function NoteDocument({ taskId, note, resource, titleMode, titleRow }: NoteDocumentProps) {
   const t = useTranslation()
-  const state = useNoteCardState(taskId, note)
+  const state = useNoteCardState(note)
   const rename = useResourceRename(taskId, resource)
   const [showsHistory, setShowsHistory] = useState(false)
   const body = useRef<HTMLDivElement>(null)

@@ -1,6 +1,5 @@
 import { useRef, useState, type RefObject } from 'react'
 import { usePageValue } from '#ui/foundation/page-value.ts'
-import { useDeleteTaskNote } from '#ui/tasks/data/notes.ts'
 import { noteEdits, saveProblems, type Note, type NoteEdit, type SaveProblem } from './note-edits.ts'
 
 /** Where the caret stands when the editor opens. */
@@ -20,22 +19,17 @@ export interface NoteCardState {
   opening: NoteOpening | null
   /** The editor takes the focus, for the person asked for it. */
   focusOnOpen: boolean
-  /** Absent for the prompt, which stays as long as its task. */
-  onDelete: (() => void) | undefined
-  deleting: boolean
 }
 
 /** Whether a note is read or edited. With text that is still to be saved it opens as it was left. */
-export function useNoteCardState(taskId: string, note: Note): NoteCardState {
+export function useNoteCardState(note: Note): NoteCardState {
   const edit = usePageValue(noteEdits)[note.id]
   const problem = usePageValue(saveProblems).get(note.id)
   const [opening, setOpening] = useState<NoteOpening | null>(edit ? { at: 'end' } : null)
   const [focusOnOpen, setFocusOnOpen] = useState(false)
   const editRef = useRef<HTMLButtonElement>(null)
-  const deletion = useDeleteTaskNote()
-  const isPrompt = note.origin === 'prompt'
   return {
-    isPrompt,
+    isPrompt: note.origin === 'prompt',
     editing: opening !== null,
     setEditing(editing, at = { at: 'end' }) {
       setOpening(editing ? at : null)
@@ -46,7 +40,5 @@ export function useNoteCardState(taskId: string, note: Note): NoteCardState {
     editRef,
     opening,
     focusOnOpen,
-    onDelete: isPrompt ? undefined : () => deletion.mutate({ taskId, noteId: note.id }),
-    deleting: deletion.isPending,
   }
 }
