@@ -105,14 +105,14 @@ function removeEntry(t: Translator, link: LinkResource, callbacks: LinkCallbacks
   )
 }
 
-/** The menu of a link wherever no task is around it. */
+/** The menu of a link that no task holds. */
 export function linkActionSections(
   t: Translator,
   target: LinkTarget,
-  onOpenUrl: (url: string) => void,
+  callbacks: Pick<LinkCallbacks, 'onOpenUrl' | 'onGoToWorktree'>,
   copyShortcut = false,
 ): MenuSection[] {
-  const { open, copy } = linkMenuEntries(t, target, { onOpenUrl }, { copyShortcut })
+  const { open, copy } = linkMenuEntries(t, target, callbacks, { copyShortcut })
   return [
     { id: 'open', items: open },
     { id: 'copy', items: copy },

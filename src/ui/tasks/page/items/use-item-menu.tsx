@@ -1,5 +1,6 @@
 import { CircleX, TextCursorInput, Trash2 } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
+import { providerIdForUrl } from '#common/providers/addresses/link-keys.ts'
 import type { FolderResource, TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -18,6 +19,7 @@ import { useWorktreeRecreation } from '#ui/tasks/resources/worktrees/recreation.
 import { useRootedSessions } from '#ui/tasks/resources/worktrees/rooted-sessions.ts'
 import type { RailItem } from '../rail/rail-sections.ts'
 import type { TaskPage } from '../task-page.ts'
+import { useBranchPartner } from './use-branch-partner.ts'
 
 /** A menu needs a resource to be made from. Nothing is read for this one. */
 const noResource: FolderResource = {
@@ -50,11 +52,19 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
   const operations = useOperationActions()
   const rooted = useRootedSessions(resource.kind === 'worktree' ? resource.worktreeId : '', task.id)
   const [deleted, setDeleted] = useState<WorktreeResource | null>(null)
-  const resourceMenu = useResourceMenu(task.id, resource, {
-    onOpenUrl: openExternalAddress,
-    opensOutside,
-    onNewSessionInFolder: ({ id }) => itemActions.startSessionIn(id),
-  })
+  const partner = useBranchPartner(page, item)
+  const openPartner = partner && (() => page.tabs.open(partner, 'preview', { focus: true }))
+  const resourceMenu = useResourceMenu(
+    task.id,
+    resource,
+    {
+      onOpenUrl: openExternalAddress,
+      opensOutside,
+      onNewSessionInFolder: ({ id }) => itemActions.startSessionIn(id),
+      onGoToWorktree: openPartner,
+    },
+    { closesOnFailure: true },
+  )
   const leadSection = { id: 'lead', items: lead }
   if (!item) return { sections: [], dialog: null }
   if ('session' in item) return { sections: [leadSection, ...itemActions.sessionMenu(item.session)], dialog: null }
@@ -62,10 +72,19 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
     return { sections: [leadSection, terminalSection(t, item.terminal, itemActions)], dialog: null }
   }
   if ('branchPr' in item) {
-    const { url, title } = item.branchPr
-    const link = { url, title, linkKind: 'pr', identifier: null, headBranch: null, provider: null } as const
+    const { url, title, number, headBranch = null } = item.branchPr
+    const identifier = number > 0 ? String(number) : null
+    const link = {
+      url,
+      title,
+      linkKind: 'pr',
+      identifier,
+      headBranch,
+      provider: providerIdForUrl(url) ?? null,
+    } as const
+    const callbacks = { onOpenUrl: openExternalAddress, onGoToWorktree: openPartner }
     return {
-      sections: [leadSection, ...linkActionSections(t, { kind: 'unbound', ...link }, openExternalAddress)],
+      sections: [leadSection, ...linkActionSections(t, { kind: 'unbound', ...link }, callbacks)],
       dialog: null,
     }
   }
@@ -94,6 +113,7 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
         rootedSessionCount: rooted.count,
         rootedSessionOwnCount: rooted.ownCount,
         onWorktreeStart: ({ id }) => itemActions.startSessionIn(id),
+        onOpenPullRequest: openPartner,
         copyShortcut: true,
         worktreeActions: {
           onDetach: () => removal?.type === 'action' && removal.onSelect(),

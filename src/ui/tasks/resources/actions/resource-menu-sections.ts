@@ -17,6 +17,8 @@ export interface ResourceMenuHandlers {
   onOpenUrl: (url: string) => void
   /** Reads again how a pull request or issue stands. */
   onRefreshLink?: (link: LinkResource) => Promise<unknown>
+  /** Shows the worktree that has the pull request's branch. */
+  onGoToWorktree?: (() => void) | undefined
   onSaveNote?: (note: NoteResource, content: string) => void
   onOpenWithDefaultApp?: (file: FileResource) => void
   onReveal?: (file: FileResource) => void
@@ -53,6 +55,7 @@ export function resourceMenuSections(
       { kind: 'bound', link: resource },
       {
         onOpenUrl: handlers.onOpenUrl,
+        onGoToWorktree: handlers.onGoToWorktree,
         ...(isItem && onRefreshLink && { onRefresh: () => onRefreshLink(resource) }),
         onDetach: onRemove,
         onDeleteLink: onRemove,
