@@ -60,7 +60,14 @@ test('the menu of a worktree goes on with its stopped rebase, or gives it up, an
 
   await expect.poll(() => row.evaluate((element) => element === document.activeElement)).toBe(true)
   await page.keyboard.press('Control+C')
-  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(worktreePath)
+  const copied = () => page.evaluate(() => navigator.clipboard.readText())
+  await expect.poll(copied).toBe(worktreePath)
+  // The next row adds something, and has nothing to copy.
+  await page.evaluate(() => navigator.clipboard.writeText('as before'))
+  await page.keyboard.press('ArrowDown')
+  await rail.getByRole('button', { name: 'New terminal' }).and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('Control+C')
+  expect(await copied()).toBe('as before')
 
   await stopRebase()
   writeFileSync(price, '4\n')

@@ -6,6 +6,7 @@ import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { attachCopyShortcut } from '#ui/tasks/menus/copying/copy-targets.ts'
 import { HeldItemTip } from '#ui/tasks/menus/rows/item-tip.tsx'
 import { ResourceIcon, ResourceKindIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
 import { TerminalStatusIcon } from '#ui/tasks/menus/rows/terminal-rows.tsx'
@@ -33,11 +34,15 @@ interface RailRowViewProps {
   onKeep: () => void
 }
 
+/** A row that adds something has nothing to copy. The rail's menu is still about the row that had the focus before. */
+const copyNothing = (row: HTMLElement | null) => (row ? attachCopyShortcut(row, () => undefined) : undefined)
+
 export function RailRowView(props: RailRowViewProps) {
   const { row, style, isActive, isShown, isTabStop, action, onOpen, onKeep } = props
   const label = useRowLabel(row)
   return (
     <div
+      ref={row.item ? undefined : copyNothing}
       data-rail-row={row.key}
       data-shown={isShown || undefined}
       className={mergeClassNames(styles.row, isActive && styles.active, !row.item && styles.add)}
@@ -60,14 +65,14 @@ export function RailRowView(props: RailRowViewProps) {
       </RowTooltip>
       {action && (
         <Button
-          variant={action.destructive ? 'destructive' : 'ghost'}
+          variant="ghost"
           size="xs"
           iconOnly
           tabIndex={-1}
           title={action.label}
           aria-label={`${action.label}, ${label}`}
           disabled={action.disabled}
-          className={styles.action}
+          className={mergeClassNames(styles.action, action.destructive && styles.destructive)}
           onClick={action.onSelect}
         >
           {action.icon}
