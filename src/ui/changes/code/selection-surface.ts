@@ -1,3 +1,4 @@
+import type { Hunk } from '@pierre/diffs'
 import type { CodePosition, DocumentReference, ItemDocuments } from './code-documents.ts'
 
 /** Where a shown item is drawn, in a shadow root of its own. */
@@ -12,6 +13,8 @@ export interface EditorAdapter {
   eol: string
   version: number
   getLineText: (line: number) => string
+  /** What differs now; nothing for a whole file. */
+  hunks: () => readonly Hunk[] | undefined
   /** Answers false when the editor refuses. */
   setSelection: (start: CodePosition, end: CodePosition) => boolean
   selection: () => { start: CodePosition; end: CodePosition } | undefined

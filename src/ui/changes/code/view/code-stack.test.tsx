@@ -1,9 +1,18 @@
-import { Suspense } from 'react'
+import { QueryClientProvider } from '@tanstack/react-query'
+import { Suspense, useRef, useState } from 'react'
 import { expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { ChangedFileDiff } from '#common/git/diffs.ts'
+import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
+import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
+import { BackendClientProvider } from '#ui/foundation/client/backend-client.ts'
+import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import '#ui/shell/theme/base.css'
-import { buildFileDiff } from '../patch/file-diffs.ts'
+import { CodeFindBar } from '../find/find-bar.tsx'
+import type { UnheldItem } from '../find/find-state.ts'
+import { useCodeFind } from '../find/use-code-find.ts'
+import { buildFileDiff, buildPlaceholderDiff } from '../patch/file-diffs.ts'
 import { createFullTexts } from '../patch/full-texts.ts'
 import type { SelectionSurface } from '../selection-surface.ts'
 import { createCodeSelection } from '../selection/code-selection.ts'
@@ -27,7 +36,7 @@ const fileAt = (index: number): ChangedFileDiff => ({
   ],
 })
 
-async function openStack(count: number) {
+async function openStack(count: number, unheld: UnheldItem[] = []) {
   const files = Array.from({ length: count }, (_, index) => fileAt(index))
   const readContents = vi.fn<(file: { path: string }) => Promise<never>>(
     async ({ path }) =>
@@ -47,27 +56,63 @@ async function openStack(count: number) {
     id: file.path,
     type: 'diff',
     version: 1,
-    fileDiff: buildFileDiff(file, 'working')!,
+    fileDiff: unheld.some(({ itemId }) => itemId === file.path)
+      ? buildPlaceholderDiff(file, 'working')
+      : buildFileDiff(file, 'working')!,
   }))
   const selection = createCodeSelection()
   let surface: SelectionSurface | undefined
   let report: RenderedItemsReport | undefined
+  function View() {
+    const area = useRef<HTMLDivElement>(null)
+    const [shown, setShown] = useState<SelectionSurface>()
+    const controls = useCodeFind({
+      kind: 'stack',
+      offersScope: true,
+      area,
+      surface: shown,
+      selection,
+      items,
+      texts,
+      unheld,
+    })
+    return (
+      <div ref={area} style={{ position: 'relative', height: 600, width: 900 }}>
+        <CodeFindBar controls={controls} />
+        <Suspense>
+          <CodeStack
+            label="Changes"
+            items={items}
+            split={false}
+            wrap={false}
+            texts={texts}
+            selection={selection}
+            armedEditor={() => undefined}
+            onSurface={(next) => {
+              surface = next
+              setShown(next)
+            }}
+            onRendered={(next) => (report = next)}
+          />
+        </Suspense>
+      </div>
+    )
+  }
+  const stored = new Map<string, string>()
+  const client = fakeClient({
+    app: {
+      getSettings: async () => Array.from(stored, ([key, value]) => ({ key, value })),
+      setSetting: async (key: string, value: string) => void stored.set(key, value),
+    },
+  })
   const screen = await render(
-    <div style={{ height: 600, width: 900 }}>
-      <Suspense>
-        <CodeStack
-          label="Changes"
-          items={items}
-          split={false}
-          wrap={false}
-          texts={texts}
-          selection={selection}
-          armedEditor={() => undefined}
-          onSurface={(next) => (surface = next)}
-          onRendered={(next) => (report = next)}
-        />
-      </Suspense>
-    </div>,
+    <QueryClientProvider client={createPageQueryClient()}>
+      <BackendClientProvider value={client}>
+        <TooltipProvider>
+          <View />
+        </TooltipProvider>
+      </BackendClientProvider>
+    </QueryClientProvider>,
   )
   await expect.poll(() => report?.itemIds.length ?? 0).toBeGreaterThan(0)
   const rowOf = (itemId: string, text: string) =>
@@ -126,4 +171,41 @@ test('lines that are not loaded are read for the copy', async () => {
   await expect.poll(() => written).toEqual([textOf('const fresh = 1')])
   expect(readContents).toHaveBeenCalledOnce()
   expect(await copy(surface.root)).toBe(textOf('const fresh = 1'))
+})
+
+test('find counts, leads to each match, and to files that are not read', async () => {
+  const unread = 'src/file-2.ts'
+  const { screen, surface, selection, rowOf } = await openStack(3, [{ itemId: unread, count: 4 }])
+  await expect.poll(() => rowOf('src/file-0.ts', 'fresh')).toBeTruthy()
+  surface.root.focus()
+  await userEvent.keyboard('{Control>}f{/Control}')
+  const field = screen.getByRole('textbox', { name: 'Find in this view' })
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('FRESH')
+  await expect.element(screen.getByText('1 of 6', { exact: true })).toBeVisible()
+  expect(selection.current()).toMatchObject({ doc: { itemId: 'src/file-0.ts' }, anchor: { line: 11, column: 6 } })
+  await expect.poll(() => CSS.highlights.get('orvane-code-current-match')?.size).toBe(1)
+  await userEvent.keyboard('{Enter}')
+  await expect.element(screen.getByText('2 of 6', { exact: true })).toBeVisible()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(screen.getByText('3 of 6', { exact: true })).toBeVisible()
+  await screen.getByRole('button', { name: 'Match case (Alt+C)' }).click()
+  await expect.element(screen.getByText('1 of 4', { exact: true })).toBeVisible()
+  await field.click()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => CSS.highlights.has('orvane-code-match')).toBe(false)
+  await expect.element(field).not.toBeInTheDocument()
+})
+
+test('an expression that takes for ever ends with the next key', async () => {
+  const { screen, surface } = await openStack(2)
+  surface.root.focus()
+  await userEvent.keyboard('{Control>}f{/Control}')
+  await screen.getByRole('button', { name: 'Use regular expression (Alt+R)' }).click()
+  const field = screen.getByRole('textbox', { name: 'Find in this view' })
+  await field.fill('(')
+  await expect.element(screen.getByRole('alert')).toHaveTextContent(/^Invalid regular expression: /)
+  await field.fill('^(\\w+\\s?)+;$')
+  await field.fill('fre.h')
+  await expect.element(screen.getByText('1 of 2', { exact: true })).toBeVisible()
 })

@@ -1,0 +1,98 @@
+import { use, useEffect, useEffectEvent, useState, useSyncExternalStore, type RefObject } from 'react'
+import { HotkeysContext } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
+import { listen } from '#ui/foundation/helpers/dom-elements.ts'
+import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
+import type { FullTexts } from '../patch/full-texts.ts'
+import type { CodeSelectionController } from '../selection/code-selection.ts'
+import type { SelectionSurface } from '../selection-surface.ts'
+import type { ViewerItem } from '../viewer-item.ts'
+import { createCodeFind, type CodeFind, type CodeFindView, type FindSettings } from './code-find.ts'
+import { findActionFor } from './find-keys.ts'
+import type { UnheldItem } from './find-state.ts'
+
+const onOff = ['on', 'off'] as const
+
+export type FindOptionName = 'matchCase' | 'wholeWord' | 'regex'
+
+/** Shared by all views of code, and kept when their bars close. */
+export function useFindOptions(kind: 'stack' | 'file') {
+  const choices = {
+    matchCase: useChoiceSetting('codeFind.matchCase', onOff, 'off'),
+    wholeWord: useChoiceSetting('codeFind.wholeWord', onOff, 'off'),
+    regex: useChoiceSetting('codeFind.regex', onOff, 'off'),
+    onlyInChanges: useChoiceSetting(`codeFind.onlyInChanges.${kind}`, onOff, kind === 'stack' ? 'on' : 'off'),
+  }
+  const isOn = (name: keyof typeof choices) => choices[name][0] === 'on'
+  return {
+    options: { matchCase: isOn('matchCase'), wholeWord: isOn('wholeWord'), regex: isOn('regex') },
+    onlyInChanges: isOn('onlyInChanges'),
+    toggle: (name: keyof typeof choices) => choices[name][1](isOn(name) ? 'off' : 'on'),
+  }
+}
+
+export interface CodeFindOptions {
+  kind: 'stack' | 'file'
+  /** Whether the person may choose between the changes and the whole files. */
+  offersScope: boolean
+  /** What the keys work in: the code, and what stands around it. */
+  area: RefObject<HTMLElement | null>
+  surface: SelectionSurface | undefined
+  selection: CodeSelectionController
+  items: readonly ViewerItem[]
+  texts: FullTexts
+  /** Files that match, and whose lines the view doesn't have. */
+  unheld: readonly UnheldItem[]
+}
+
+export interface CodeFindControls extends FindSettings {
+  find: CodeFind
+  view: CodeFindView
+  offersScope: boolean
+  toggle: (name: FindOptionName | 'onlyInChanges') => void
+}
+
+const refreshDelayMs = 100
+
+export function useCodeFind(given: CodeFindOptions): CodeFindControls {
+  const { kind, offersScope, area, surface, selection, items, texts, unheld } = given
+  const [find] = useState(() => createCodeFind(selection))
+  const view = useSyncExternalStore(find.subscribe, find.view)
+  const { options, onlyInChanges, toggle } = useFindOptions(kind)
+  const { matchCase, wholeWord, regex } = options
+  const scope = offersScope && onlyInChanges ? 'changes' : 'files'
+  const { definitions: bindings } = use(HotkeysContext)
+
+  useEffect(() => surface && find.attach(surface), [find, surface])
+  useEffect(
+    () => find.configure({ options: { matchCase, wholeWord, regex }, scope }),
+    [find, matchCase, wholeWord, regex, scope],
+  )
+  useEffect(() => find.setUnheld(unheld), [find, unheld])
+  useEffect(() => {
+    // While an agent writes, the lines change many times a second.
+    const timer = setTimeout(find.refresh, refreshDelayMs)
+    return () => clearTimeout(timer)
+  }, [find, items])
+  useEffect(() => texts.onLoaded(find.refresh), [find, texts])
+
+  const onKey = useEffectEvent((event: KeyboardEvent) => {
+    const action = findActionFor(event, { isOpen: find.view().isOpen, offersScope, bindings })
+    if (!action) return
+    const [target] = event.composedPath()
+    const isInField = target instanceof HTMLElement && target.matches('input, textarea, [contenteditable]')
+    // Escape in a field belongs to what the field stands in, such as a comment; the bar has its own.
+    if (isInField && (action === 'close' || action === 'swallow')) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (action === 'close') find.close()
+    else if (action === 'open') find.open()
+    else if (action === 'next' || action === 'previous') {
+      const direction = action === 'next' ? 1 : -1
+      if (find.view().isOpen) find.step(direction)
+      else find.open({ focus: false, step: direction })
+    } else if (action !== 'swallow') toggle(action)
+  })
+  useEffect(() => (area.current ? listen(area.current, 'keydown', (event) => onKey(event)) : undefined), [area])
+
+  return { find, view, options, scope, offersScope, toggle }
+}
