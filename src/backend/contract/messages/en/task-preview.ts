@@ -2,6 +2,8 @@ import type { MessageCatalog } from '../catalog.ts'
 
 /** A task beside the list in which it stands. */
 export const taskPreview = {
+  'chat.artifact.copyLink': 'Copy link',
+  'chat.artifact.open': 'Open page',
   'dashboard.preview.actions': 'More actions',
   'dashboard.preview.chip.artifactAria': 'Artifact {title}',
   'dashboard.preview.chip.more': '+{count}',

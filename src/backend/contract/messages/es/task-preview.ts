@@ -2,6 +2,8 @@ import type { TranslationOf } from '../catalog.ts'
 import type { taskPreview as english } from '../en/task-preview.ts'
 
 export const taskPreview: TranslationOf<typeof english> = {
+  'chat.artifact.copyLink': 'Copiar el enlace',
+  'chat.artifact.open': 'Abrir la página',
   'dashboard.preview.actions': 'Más acciones',
   'dashboard.preview.chip.artifactAria': 'Artefacto {title}',
   'dashboard.preview.chip.more': '+{count}',

@@ -1,0 +1,115 @@
+import { Ellipsis, ExternalLink, FileSearch, PanelTop, X } from 'lucide-react'
+import type { ReactElement, ReactNode } from 'react'
+import { providerNames, type ProviderId } from '#common/providers/provider-ids.ts'
+import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '#ui/components/menus/context-menu.tsx'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { openExternalAddress, safeLink } from '#ui/foundation/links/external-address.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { contextMenuParts, dropdownMenuParts, type MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import styles from './panes.module.css'
+
+interface PreviewActionsProps {
+  /** Of the item, where it has a page of its own on a host. */
+  address?: { url: string; provider: ProviderId } | undefined
+  onOpenFullView?: (() => void) | undefined
+  onClose: () => void
+  /** The header has no room for a close button. */
+  compact: boolean
+  /** What can be done with the panel that the item stands in. */
+  panelActions?: ReactNode
+  /** On a phone, where files are found. */
+  onGoToFile?: (() => void) | undefined
+}
+
+const hasOwnActions = ({ address, onOpenFullView }: PreviewActionsProps) =>
+  onOpenFullView !== undefined || safeLink(address?.url) !== undefined
+
+function PreviewActionItems({ parts, ...props }: PreviewActionsProps & { parts: MenuParts }) {
+  const t = useTranslation()
+  const { Item, Separator } = parts
+  const { address, compact, onClose, onGoToFile, onOpenFullView, panelActions } = props
+  return (
+    <>
+      {compact && (
+        <>
+          <Item onSelect={onClose}>
+            <X aria-hidden className={iconClass()} />
+            {t('dashboard.preview.close')}
+          </Item>
+          <Separator />
+        </>
+      )}
+      {onOpenFullView && (
+        <Item handsOffFocus onSelect={onOpenFullView}>
+          <PanelTop aria-hidden className={iconClass()} />
+          {t('dashboard.preview.openTaskPage')}
+        </Item>
+      )}
+      {address && safeLink(address.url) && (
+        <Item onSelect={() => openExternalAddress(address.url)}>
+          <ExternalLink aria-hidden className={iconClass()} />
+          {t('taskPreview.openOn', { provider: providerNames[address.provider] })}
+        </Item>
+      )}
+      {compact && onGoToFile && parts === dropdownMenuParts && <GoToFileMenuItem onOpen={onGoToFile} Item={Item} />}
+      {panelActions && (
+        <>
+          {hasOwnActions(props) && <Separator />}
+          <PanelSubmenu parts={parts}>{panelActions}</PanelSubmenu>
+        </>
+      )}
+    </>
+  )
+}
+
+export function GoToFileMenuItem({ Item, onOpen }: { Item: MenuParts['Item']; onOpen: () => void }) {
+  const t = useTranslation()
+  return (
+    <Item handsOffFocus onSelect={onOpen}>
+      <FileSearch aria-hidden className={iconClass()} />
+      {t('files.phone.goToFileMenuItem')}
+    </Item>
+  )
+}
+
+export function PanelSubmenu({ parts, children }: { parts: MenuParts; children: ReactNode }) {
+  const t = useTranslation()
+  const { Sub, SubContent, SubTrigger } = parts
+  return (
+    <Sub>
+      <SubTrigger>{t('task.actions.panel')}</SubTrigger>
+      <SubContent>{children}</SubContent>
+    </Sub>
+  )
+}
+
+export function PreviewActionsMenu(props: PreviewActionsProps) {
+  const t = useTranslation()
+  return (
+    <DropdownMenu modal={false}>
+      <DropdownMenuTrigger asChild>
+        <IconButton size="xs" label={t('dashboard.preview.actions')}>
+          <Ellipsis aria-hidden />
+        </IconButton>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end" className={styles.menu}>
+        <PreviewActionItems {...props} parts={dropdownMenuParts} />
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
+
+/** The same actions for a secondary click on what stands in it. An item without any has no menu. */
+export function PreviewContextMenu({ children, ...props }: PreviewActionsProps & { children: ReactElement }) {
+  if (!hasOwnActions(props) && !props.panelActions) return children
+  return (
+    <ContextMenu>
+      <ContextMenuTrigger asChild>{children}</ContextMenuTrigger>
+      <ContextMenuContent className={styles.menu}>
+        <PreviewActionItems {...props} parts={contextMenuParts} />
+      </ContextMenuContent>
+    </ContextMenu>
+  )
+}
