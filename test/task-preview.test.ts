@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { startBrowser } from './kit/browser.ts'
+import { createRepository } from './kit/repositories.ts'
+import { pageClient } from './kit/requests.ts'
+import { startServer } from './kit/server.ts'
+
+test('what a task holds is previewed, opened and removed beside the list of tasks', async () => {
+  using repository = await createRepository()
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  await page.setViewportSize({ width: 1280, height: 800 })
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const { app } = pageClient(server.origin, token!)
+  const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
+  await app.updateRepo(repoId, { trusted: true })
+  const { task } = await app.launchTask({
+    taskName: 'Cart',
+    prompt: 'Mend the cart',
+    repos: [{ repoId, repoPath, strategy: 'new-branch', branchName: 'cart' }],
+  })
+  await app.addTaskContextItem(task.id, { title: 'Plan', content: 'It needs *an axle*.' })
+  await app.addTaskLink(task.id, { url: 'https://example.com/wheels' })
+  const screenshot = (name: string) => page.screenshot({ path: `.cache/screenshots/task-preview-${name}.png` })
+
+  await page.getByRole('button', { name: 'Preview Cart' }).click()
+  const region = page.getByRole('region', { name: 'Resources' })
+  await region.getByRole('row', { name: /Plan/ }).waitFor()
+  await screenshot('list')
+  await region.getByRole('row', { name: /Plan/ }).focus()
+  await page.keyboard.press('Enter')
+  await page.getByText('It needs an axle.').waitFor()
+  await screenshot('note')
+
+  // The pane is there again with the next page, and on a phone in the place of the list.
+  await page.reload()
+  await page.getByText('It needs an axle.').waitFor()
+  await page.setViewportSize({ width: 420, height: 800 })
+  await page.emulateMedia({ colorScheme: 'dark' })
+  await screenshot('phone')
+  await page.getByRole('button', { name: 'Back' }).click()
+  await region.getByRole('row', { name: /cart/ }).waitFor()
+  await screenshot('phone-list')
+  await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('button', { name: 'Preview Cart' }).waitFor()
+  expect(await region.count()).toBe(0)
+}, 300_000)
