@@ -39,6 +39,11 @@ test('a note is written, ticked and restored without losing a word, and a lost w
   const press = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).click()
   const editor = page.getByRole('textbox', { name: 'Plan' })
 
+  const editorIsWanted = Promise.withResolvers<void>()
+  await page.route(/markdown-editor/, async (route) => {
+    await editorIsWanted.promise
+    await route.continue()
+  })
   await page.goto(`${server.origin}/#/task-detail/${task.id}`)
   const open = (name: string) => page.getByRole('button', { name }).first().click()
   await open('Plan')
@@ -46,10 +51,13 @@ test('a note is written, ticked and restored without losing a word, and a lost w
   await page.getByRole('checkbox', { name: 'an axle' }).click()
   await expect.poll(async () => (await readNote())?.content).toContain('- [x] an axle')
 
-  // Whoever opens something else in its place has not lost what was typed.
+  // What is typed before the editor has come is in it, and still there for whoever opens something else in its place.
   await press('Edit note')
-  await editor.press('Control+End')
-  await editor.pressSequentially(' of oak')
+  await page.keyboard.type(' of')
+  await page.locator('textarea').and(editor).waitFor()
+  editorIsWanted.resolve()
+  await editor.getByText('an axle of').waitFor()
+  await page.keyboard.type(' oak')
   await open('Prompt')
   await expect.poll(async () => (await readNote())?.content).toMatch(/an axle of oak$/)
 

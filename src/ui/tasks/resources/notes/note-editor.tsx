@@ -1,7 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { Suspense, useEffect, useEffectEvent, useState } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
-import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
@@ -15,11 +14,12 @@ import { NoteConflict } from './note-conflict.tsx'
 import { dropNoteEdit, saveNoteEdit, writeNoteText, type Note } from './note-edits.ts'
 import { noteTitleText } from './note-title.ts'
 import styles from './note.module.css'
+import { PlainEditor } from './plain-editor.tsx'
 import type { NoteCardState } from './use-note-card-state.ts'
 
 const MarkdownEditor = trackLazyResidency(() => import('./markdown-editor.tsx'), 'MarkdownEditor')
 
-/** Whoever reads a note may write in it next: the first key must not be lost while the editor is on its way. */
+/** Whoever reads a note may write in it next. */
 export const preloadNoteEditor = (): void => logFailure('loading the editor of notes', MarkdownEditor.preload())
 
 interface NoteEditorProps {
@@ -61,6 +61,14 @@ export function NoteEditor({ taskId, note, state }: NoteEditorProps) {
     return () => void saveOnExit()
   }, [])
 
+  const writing = {
+    text: edit?.text ?? note.content,
+    label: title,
+    opening: opening ?? ({ at: 'end' } as const),
+    focusOnOpen,
+    onChange: (text: string) => writeNoteText(taskId, note, text),
+  }
+
   async function finish() {
     if (await saveNoteEdit(parts, note.id)) return
     setEditing(false)
@@ -86,16 +94,8 @@ export function NoteEditor({ taskId, note, state }: NoteEditorProps) {
           <NoteChangeRows rows={noteChangeRows(note.content, edit.text)} />
         </div>
       ) : (
-        <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
-          <MarkdownEditor
-            text={edit?.text ?? note.content}
-            label={title}
-            opening={opening ?? { at: 'end' }}
-            focusOnOpen={focusOnOpen}
-            onChange={(text) => writeNoteText(taskId, note, text)}
-            onLeave={() => void saveNoteEdit(parts, note.id)}
-            onDone={() => void finish()}
-          />
+        <Suspense fallback={<PlainEditor {...writing} />}>
+          <MarkdownEditor {...writing} onLeave={() => void saveNoteEdit(parts, note.id)} onDone={() => void finish()} />
         </Suspense>
       )}
     </div>
