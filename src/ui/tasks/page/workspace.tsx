@@ -3,7 +3,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { draftTabMenu, TabActionsMenuButton } from '#ui/session/workspace/strips/tab-menus.tsx'
 import { usePageCommand, usePaneCommands, useSlotCommands } from './commands/use-workspace-commands.ts'
 import { renameItem, RenameKeyScope } from './items/rename-key-scope.tsx'
-import { PaneTabMenu } from './items/tab-menu.tsx'
+import { findArchivedSession, PaneTabMenu } from './items/tab-menu.tsx'
 import type { UsedTaskTabs } from './layout/use-task-tabs.ts'
 import { draftOfTab } from './preview-ids.ts'
 import { selectionOfItem, type RailItem } from './rail/rail-sections.ts'
@@ -47,6 +47,8 @@ export function Workspace({ page, used, items, onCloseTab, onNewTerminal, empty 
     const key = selectionKey(selection)
     if (draftOfTab(key)) return draftTabMenu(t, () => onCloseTab(key))(key).hiddenListActions
     const item = itemOf(key)
+    const archived = findArchivedSession(page, key)
+    if (archived) return <TabActionsMenuButton menu={{ sections: page.itemActions.archivedSessionMenu(archived) }} />
     // What shows a resource has a menu of its own.
     return item && 'session' in item ? (
       <TabActionsMenuButton menu={{ sections: page.itemActions.sessionMenu(item.session) }} />

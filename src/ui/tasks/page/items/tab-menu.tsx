@@ -40,7 +40,7 @@ export function PaneTabMenu({ page, tabs, state, tabKey, item, onCloseTab, child
 }
 
 /** The archived session that a tab previews. */
-function findArchivedSession({ contents }: TaskPage, tabKey: string) {
+export function findArchivedSession({ contents }: TaskPage, tabKey: string) {
   const selection = parseSelectionKey(tabKey)
   const target = selection?.kind === 'session-preview' ? parsePreviewId(selection.previewId) : undefined
   if (target?.kind !== 'archived') return undefined
