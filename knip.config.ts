@@ -198,6 +198,8 @@ export const waiting = [
   // For the voice that reads replies aloud.
   'src/ui/session/status/continuous-read-aloud-toggle.tsx',
   'src/ui/session/read-aloud/{read-from-terminal,speech-text,use-read-aloud}.ts',
+  // For the sheet in which a phone answers what agents ask.
+  'src/ui/tasks/page/phone/answer-parts.tsx',
   // For previews of tasks, and the chips of what belongs to them.
   'src/ui/tasks/menus/{drawing/external-trigger-menu,rows/{session-rows,tone-tile}}.tsx',
   'src/ui/tasks/menus/links/{combined-queries,link-items}.ts',
