@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react'
+import { useRef, useState, type ReactNode } from 'react'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useStartTerminal } from '#ui/session/terminal/list/terminal-actions.ts'
@@ -23,11 +23,30 @@ export function useNewTerminal(
   const [anchor, setAnchor] = useState<DOMRect | null>(null)
   const places = workdirs.filter(({ gone }) => !gone)
 
-  const openIn = (worktreeId: string, repoId: string) =>
-    start({ taskId, worktreeId, repoId }, { onSuccess: ({ terminalId }) => onStarted(terminalId) })
+  /** Until the new terminal has the focus, keys that are meant for it press the button again. */
+  const isOpening = useRef(false)
+  const endOpening = () => {
+    isOpening.current = false
+  }
+  function openIn(worktreeId: string, repoId: string) {
+    isOpening.current = true
+    start(
+      { taskId, worktreeId, repoId },
+      {
+        onSuccess({ terminalId }) {
+          onStarted(terminalId)
+          for (const event of ['focusin', 'pointerdown']) {
+            document.addEventListener(event, endOpening, { once: true, capture: true })
+          }
+        },
+        onError: endOpening,
+      },
+    )
+  }
   return {
     openIn,
     request(beside) {
+      if (isOpening.current) return
       const [first] = places
       if (!first) toast.info({ title: t('taskDetail.rail.emptyTerminals') })
       else if (places.length === 1) openIn(first.worktreeId, first.repoId)

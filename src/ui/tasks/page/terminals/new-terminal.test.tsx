@@ -1,0 +1,47 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { useNewTerminal } from './use-new-terminal.tsx'
+
+const folder = { kind: 'folder', id: 'f', resourceId: 'f', name: 'Plans', path: '/plans', onDisk: true }
+const resources = [{ ...folder, bindingState: 'live' }] as TaskResourceRecord[]
+
+test('keys that are meant for a new terminal open no second one', async () => {
+  const opened = Promise.withResolvers<{ terminalId: string }>()
+  const start = vi.fn<() => Promise<{ terminalId: string }>>(() => opened.promise)
+  const onStarted = vi.fn<(terminalId: string) => void>()
+  function Rail() {
+    const { request } = useNewTerminal('t', undefined, onStarted)
+    return (
+      <>
+        <button type="button" onClick={({ currentTarget }) => request(currentTarget)}>
+          New terminal
+        </button>
+        <textarea aria-label="Terminal" />
+      </>
+    )
+  }
+  await openTestWindow({
+    pages: { dashboard: Rail },
+    client: {
+      app: { listTaskResources: async () => resources, getRepos: async () => [], listTasks: async () => [] } as never,
+      terminal: { start, list: async () => [] } as never,
+    },
+  })
+  const button = page.getByRole('button', { name: 'New terminal' })
+  // The place has to be read first.
+  await vi.waitFor(async () => {
+    await button.click()
+    expect(start).toHaveBeenCalled()
+  })
+  await userEvent.keyboard('{Enter}')
+  opened.resolve({ terminalId: 'one' })
+  await vi.waitFor(() => expect(onStarted).toHaveBeenCalledWith('one'))
+  await userEvent.keyboard('{Enter}')
+  expect(start).toHaveBeenCalledTimes(1)
+
+  await page.getByRole('textbox', { name: 'Terminal' }).click()
+  await button.click()
+  await vi.waitFor(() => expect(start).toHaveBeenCalledTimes(2))
+})
