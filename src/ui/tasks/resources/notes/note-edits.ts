@@ -52,8 +52,9 @@ function setProblem(noteId: string, problem: SaveProblem | undefined): void {
 /** Takes in what the note says with the person's last key. */
 export function writeNoteText(taskId: string, note: Note, text: string): void {
   noteEdits.update(({ [note.id]: edit, ...others }) => {
-    // Whoever takes back all that they typed has nothing to save.
-    if (text === note.content && (!edit || edit.version === note.version)) return others
+    // Whoever takes back all that they typed has nothing to save, unless it is just being written into the note.
+    const isAsRead = text === note.content && (!edit || edit.version === note.version)
+    if (isAsRead && !saves.has(note.id)) return others
     return { ...others, [note.id]: { taskId, version: edit?.version ?? note.version, text } }
   })
 }
