@@ -35,7 +35,7 @@ const cases: Case[] = [
 
 test('the agent works on the branch and in the folder that the composer says', async () => {
   using repository = await createRepository({ 'README.md': '# Shop\n' })
-  const { git } = repository
+  const git = (...args: string[]) => repository.git(...args)
   await repository.addBranch('feature', { 'feature.txt': 'New\n' })
   const feature = await git('rev-parse', 'feature')
   await git('branch', 'free')

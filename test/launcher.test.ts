@@ -7,7 +7,7 @@ import { temporaryFolder } from './kit/folders.ts'
 import { createRepository } from './kit/repositories.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
-import { addAgent, startTask } from './kit/start-screen.ts'
+import { addAgent } from './kit/start-screen.ts'
 
 const toBeDone = { name: 'What is to be done' }
 
@@ -138,7 +138,7 @@ test.skipIf(process.platform === 'win32')(
     await main.getByRole('button', { name: 'Restart' }).click()
     await main.getByText('GitHub Copilot is not signed in').waitFor()
     await main.getByRole('button', { name: 'Sign in' }).first().waitFor()
-    await main.getByText('Hello', { exact: true }).waitFor()
+    await main.getByRole('paragraph').getByText('Hello', { exact: true }).waitFor()
   },
   400_000,
 )

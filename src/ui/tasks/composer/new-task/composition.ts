@@ -120,7 +120,7 @@ class StoredTaskComposition implements TaskComposition {
   }
 
   #warn = (action: string) => (err: unknown) =>
-    void pageLog('drafts', `${action} a new task failed`, { surface: this.#surface, err }, 'warn')
+    pageLog('drafts', `${action} a new task failed`, { surface: this.#surface, err }, 'warn')
 }
 
 function seedOf({ content, prompt }: Pick<TaskComposition, 'content' | 'prompt'>): NewTaskSeed {

@@ -169,7 +169,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
                   disabled={isBusy}
                   onPickWorkdir={({ key }) => places.selectWorkdir(key)}
                   onPickRepo={({ id }) => places.selectRepo(id)}
-                  onAdd={places.chooseFolder}
+                  onAdd={() => void places.chooseFolder()}
                 />
               </ComposerCardTopRow>
               {(targetRepo || source?.include) && (
@@ -232,7 +232,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
             disabled={!agents || !isReady || isBusy || !maySend}
             label={t('taskComposer.startSession')}
             shortcut={menu.sendShortcut}
-            onSend={menu.onSend}
+            onSend={(kind) => menu.onSend(kind)}
             actions={menu.actions}
           />
         </PromptComposer>
@@ -283,7 +283,10 @@ function useDraftPlaces(taskId: string, workdirs: readonly SessionPlaceRow[], ch
       return `${taskId}:${resourceId}`
     }
     const { repo, worktree } = added
-    if (!worktree || worktree.isMainWorktree) return void selectRepo(repo.id)
+    if (!worktree || worktree.isMainWorktree) {
+      selectRepo(repo.id)
+      return undefined
+    }
     const known = workdirs.find(({ worktreeId }) => worktreeId === worktree.id)
     if (known) return known.key
     const repoConfig = {
