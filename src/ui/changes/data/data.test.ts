@@ -10,7 +10,7 @@ import { unpushedCommitHashes } from './unpushed-commits.ts'
 import { parseIdleDays } from './worktree-inventory.ts'
 import { findCoveringPlace } from './worktree-places.ts'
 
-const working = { kind: 'working' }
+const working: DiffSource = { kind: 'working' }
 const emptyDiff = (path: string) => ({
   files: [{ path, status: 'modified' as const, additions: 1, deletions: 0, hunks: [] }],
 })
@@ -99,12 +99,12 @@ test('an expected outcome ends when it is seen, dismissed or overdue, and a fail
 })
 
 test('an unchanged folder keeps its list, and is read whole when the list is gone', async () => {
-  const readLevel = vi.fn<BackendClient['git']['readTrackedLevel']>(async (_path, folder, known) =>
-    known === undefined && readLevel.mock.calls.length > 2
+  let reads = 0
+  const answer: BackendClient['git']['readTrackedLevel'] = async (_path, folder, known) =>
+    ++reads > 3 && known === undefined
       ? { snapshot: '2', folder, files: ['x'], folders: [] }
-      : { snapshot: '2', folder, unchanged: true as const },
-  )
-  const git = { readTrackedLevel: readLevel }
+      : { snapshot: '2', folder, unchanged: true }
+  const git = { readTrackedLevel: answer }
   const known = { snapshot: '1', folder: '', files: ['a'], folders: [] }
   expect(await readTrackedLevel(git, '/a', '', known)).toEqual({ ...known, snapshot: '2' })
   const current = { ...known, snapshot: '2' }

@@ -71,8 +71,7 @@ export const gitDialogs = {
     'GitHub did not confirm the change. Look at the pull request before you try again.',
   'githubPullRequests.failure.forbidden': 'This account may not do that in the repository.',
   'githubPullRequests.failure.noConnection': 'Choose a connected GitHub account.',
-  'githubPullRequests.failure.rateLimit':
-    'GitHub takes no more requests of this account for now. Try again later.',
+  'githubPullRequests.failure.rateLimit': 'GitHub takes no more requests of this account for now. Try again later.',
   'githubPullRequests.failure.unknown': 'GitHub could not be reached. Try again.',
   'githubPullRequests.failure.headChanged': 'New commits were pushed since you looked. Look at them before you merge.',
   'githubPullRequests.failure.unsupported': 'GitHub does not offer that for this pull request.',

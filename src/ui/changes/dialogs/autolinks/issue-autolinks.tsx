@@ -1,11 +1,11 @@
 import { CircleDot } from 'lucide-react'
-import { useEffect, useRef, type RefObject } from 'react'
+import { useLayoutEffect, useRef, type RefObject } from 'react'
 import type { Autolink } from '#common/providers/item-texts.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useIssueAutolinks } from '../../data/autolinks.ts'
+import { useIssueAutolinks } from '#ui/changes/data/autolinks.ts'
 import styles from './issue-autolinks.module.css'
 
 interface AutolinkChipsProps {
@@ -68,16 +68,16 @@ interface AutolinkChipProps extends Pick<AutolinkChipsProps, 'focusFallback'> {
 function AutolinkChip({ link: { url }, label, focusFallback }: AutolinkChipProps) {
   const t = useTranslation()
   const button = useRef<HTMLButtonElement>(null)
-  useEffect(() => {
+  useLayoutEffect(() => {
     const chip = button.current
-    return () => {
-      // The browser takes the focus away with the element, which is still there when the effect ends.
-      if (!chip || document.activeElement !== chip) return
+    const giveFocusOn = () => {
       const fallback = focusFallback.current
-      queueMicrotask(() => {
-        const isLost = document.activeElement === null || document.activeElement === document.body
-        if (isLost && fallback?.isConnected) fallback.focus({ preventScroll: true })
-      })
+      const isLost = document.activeElement === null || document.activeElement === document.body
+      if (isLost && fallback?.isConnected) fallback.focus({ preventScroll: true })
+    }
+    return () => {
+      // The element is still there now, and takes the focus with it when it goes.
+      if (chip && document.activeElement === chip) queueMicrotask(giveFocusOn)
     }
   }, [focusFallback])
   return (

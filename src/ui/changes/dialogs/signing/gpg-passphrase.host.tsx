@@ -20,11 +20,12 @@ function GpgPassphraseHost() {
 
   useEffect(() => {
     const callerId = client.getCallerId()
-    const whenMeant = (originatorId: string, act: () => void) =>
-      logFailure(
-        'GpgPassphraseHost.getCallerId',
-        callerId.then((id) => void (id === originatorId && act())),
-      )
+    const whenMeant = (originatorId: string, act: () => void) => {
+      const actWhenKnown = async () => {
+        if ((await callerId) === originatorId) act()
+      }
+      logFailure('GpgPassphraseHost.getCallerId', actWhenKnown())
+    }
     const { events } = client
     const stops = [
       events.onGpgPassphraseRequested((request) =>

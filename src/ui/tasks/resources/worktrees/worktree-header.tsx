@@ -1,7 +1,8 @@
 import { GitBranch } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { useRef, type ReactNode } from 'react'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { BranchAutolinks } from '#ui/changes/dialogs/autolinks/issue-autolinks.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import detailStyles from '../detail/detail.module.css'
 import { DetailTitle } from '../detail/detail-title.tsx'
@@ -19,10 +20,11 @@ interface WorktreeHeaderProps {
 /** Names a worktree by its branch, and tells in a glance what is in it. */
 export function WorktreeHeader({ worktree, titleRow, switcher }: WorktreeHeaderProps) {
   const t = useTranslation()
-  const { title, repo, signals, disk } = useLiveWorktree(worktree)
+  const { title, branch, repo, signals, disk } = useLiveWorktree(worktree)
+  const header = useRef<HTMLElement>(null)
   const repoName = repo?.customName ?? worktree.repo.name
   return (
-    <header className={detailStyles.header}>
+    <header ref={header} tabIndex={-1} className={detailStyles.header}>
       <DetailTitle
         title={title}
         titleRow={{ glyph: <GitBranch aria-hidden className={iconClass('md')} />, ...titleRow }}
@@ -38,6 +40,7 @@ export function WorktreeHeader({ worktree, titleRow, switcher }: WorktreeHeaderP
           ? repoName
           : `${t('taskDetail.worktree.fromBase', { base: worktree.base })} · ${repoName}`}
       </p>
+      {branch !== null && <BranchAutolinks branch={branch} focusFallback={header} />}
     </header>
   )
 }

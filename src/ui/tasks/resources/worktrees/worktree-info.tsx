@@ -1,10 +1,11 @@
-import { useQuery } from '@tanstack/react-query'
 import { FolderX } from 'lucide-react'
+import { useRef } from 'react'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
+import { useIssueAutolinks } from '#ui/changes/data/autolinks.ts'
+import { useLastCommit } from '#ui/changes/data/git-reads.ts'
+import { useWorktreeWatchInterest } from '#ui/changes/data/worktree-reads.ts'
+import { SeparatedAutolinkChips } from '#ui/changes/dialogs/autolinks/issue-autolinks.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
@@ -18,6 +19,7 @@ import styles from './worktree.module.css'
 export function WorktreeInfo({ worktree, live }: { worktree: WorktreeResource; live: LiveWorktree }) {
   const t = useTranslation()
   const { repo, disk, reviewPath, error } = live
+  useWorktreeWatchInterest(reviewPath === null ? [] : [reviewPath])
   return (
     <div className={styles.info}>
       {disk === 'gone' && <GoneWorktreeNotice worktree={worktree} />}
@@ -47,15 +49,16 @@ export function WorktreeInfo({ worktree, live }: { worktree: WorktreeResource; l
 function LastCommitField({ path }: { path: string }) {
   const t = useTranslation()
   const now = useNow()
-  const { git } = useBackendClient()
-  const { data: commit } = useQuery({
-    queryKey: queryKeys.gitLastCommit(path),
-    queryFn: ({ signal }) => withAbortSignal(git, { signal }).getLastCommit(path),
-  })
+  const summary = useRef<HTMLSpanElement>(null)
+  const { data: commit } = useLastCommit(path)
+  const { data: autolinks } = useIssueAutolinks({ kind: 'message', texts: [commit?.message ?? ''] })
   if (!commit) return null
   return (
     <DetailField wide label={t('taskDetail.worktree.commit')}>
-      {commit.summary}
+      <span ref={summary} tabIndex={-1}>
+        {commit.summary}
+      </span>{' '}
+      <SeparatedAutolinkChips links={autolinks?.links[0]} focusFallback={summary} />
       <p className={styles.author}>
         {commit.author}, {messageAgeText(t, commit.committedAt, now)}
       </p>

@@ -1,0 +1,173 @@
+import { useRef, useState } from 'react'
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { ProviderSummary } from '#common/providers/provider-summary.ts'
+import type { PullRequestWriteRecord } from '#common/providers/pull-request-writes.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { BranchAutolinks } from './autolinks/issue-autolinks.tsx'
+import { openIssueDialog, openPullRequestDialog } from './github/dialog-requests.ts'
+import githubDialogs from './github/github-dialogs.host.tsx'
+
+type Provider = BackendClient['provider']
+
+const connection = (tokenId: string, accountName: string) => ({ tokenId, accountName, primary: true })
+const providers: ProviderSummary[] = [
+  { id: 'github', name: 'GitHub', connected: true, connections: [connection('1', 'ada'), connection('2', 'work')] },
+  { id: 'jira', name: 'Jira', connected: true, connections: [connection('3', 'ada')] },
+]
+const listProviders = async () => providers
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const screenshot = (name: string) => page.screenshot({ path: `../../../../.cache/screenshots/github-${name}.png` })
+
+const Opener = ({ open }: { open: (opener: HTMLElement) => void }) => (
+  <button type="button" onClick={(event) => open(event.currentTarget)}>
+    Open
+  </button>
+)
+
+test('an issue is deleted by the chosen account; a refusal is shown, and the focus goes back', async () => {
+  await page.viewport(1280, 800)
+  const deleteIssue = vi
+    .fn<Provider['deleteIssue']>()
+    .mockResolvedValueOnce({ ok: false, reason: 'forbidden' })
+    .mockResolvedValue({ ok: true, issue: {} as never })
+  const issue = { owner: 'o', repo: 'r', number: 7, expectedNodeId: 'n' }
+  const open = (opener: HTMLElement) => openIssueDialog({ action: 'delete', connectionId: '', issue, opener })
+  await openTestWindow({
+    hosts: [githubDialogs],
+    pages: { dashboard: () => <Opener open={open} /> },
+    client: { provider: { listProviders, deleteIssue } },
+  })
+  await button('Open').click()
+  await expect.element(button('Delete issue')).toHaveAttribute('aria-disabled', 'true')
+  await page.getByRole('combobox', { name: 'Account' }).click()
+  await page.getByRole('option', { name: 'work' }).click()
+  await screenshot('issue')
+  await button('Delete issue').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('may not do that')
+  await button('Delete issue').click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await expect.element(button('Open')).toHaveFocus()
+  expect(deleteIssue).toHaveBeenLastCalledWith({ ...issue, providerId: 'github', connectionId: '2', confirmed: true })
+})
+
+test('a pull request is edited, and merged only as it was looked at', async () => {
+  await page.viewport(420, 800)
+  const target = {
+    providerId: 'github',
+    connectionId: '1',
+    owner: 'o',
+    repo: 'r',
+    number: 7,
+    expectedNodeId: 'n',
+  } as const
+  const pullRequest = { title: 'Old', body: 'Text', headSha: 'new', baseRef: 'main' } as PullRequestWriteRecord
+  const merge = {
+    kind: 'direct' as const,
+    methods: ['merge' as const, 'squash' as const],
+    defaultMethod: 'squash' as const,
+  }
+  const writePullRequest = vi.fn<Provider['writePullRequest']>().mockResolvedValue({ ok: true, status: 'updated' })
+  let visibleHeadSha = 'old'
+  const open = (opener: HTMLElement) =>
+    openPullRequestDialog({ kind: 'manage', target, visibleHeadSha, visibleBaseRef: 'main', opener })
+  await openTestWindow({
+    hosts: [githubDialogs],
+    pages: { dashboard: () => <Opener open={open} /> },
+    client: {
+      provider: {
+        listProviders,
+        writePullRequest,
+        resolvePullRequestWriteTarget: async () => ({
+          ok: true,
+          pullRequest,
+          capabilities: { edit: true, close: true, reopen: false, merge },
+        }),
+      },
+    },
+  })
+  await button('Open').click()
+  await expect.element(button('Merge')).toHaveAttribute('aria-disabled', 'true')
+  await page.getByLabelText('Description').fill('More')
+  await screenshot('manage')
+  await button('Save changes').click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  visibleHeadSha = 'new'
+  await button('Open').click()
+  await button('Merge').click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  const merged = { action: 'merge', mergeMethod: 'squash', expectedHeadSha: 'new', expectedBaseRef: 'main' }
+  expect(writePullRequest.mock.calls).toEqual([
+    [{ ...target, action: 'edit', body: 'More' }],
+    [{ ...target, ...merged }],
+  ])
+})
+
+test('a pull request is created between two branches of a chosen repository', async () => {
+  await page.viewport(1280, 800)
+  const repo = { providerId: 'github', id: '1', owner: 'o', repo: 'r', defaultBranch: 'main' } as never
+  const writePullRequest = vi.fn<Provider['writePullRequest']>().mockResolvedValue({ ok: true, status: 'created' })
+  await openTestWindow({
+    hosts: [githubDialogs],
+    pages: {
+      dashboard: () => (
+        <Opener open={(opener) => openPullRequestDialog({ kind: 'create', connectionId: '1', opener })} />
+      ),
+    },
+    client: {
+      provider: {
+        listProviders,
+        writePullRequest,
+        listIssueWriteRepositories: async () => ({ repos: [repo], warnings: [] }),
+        getPullRequestCreateCapability: async () => ({ ok: true, repositoryId: 'R' }),
+      },
+    },
+  })
+  await button('Open').click()
+  await page.getByRole('combobox', { name: 'Repository' }).click()
+  await page.getByRole('option', { name: 'o/r' }).click()
+  await page.getByLabelText('Title').fill('Wheels')
+  await page.getByLabelText('From branch').fill('main')
+  await expect.element(page.getByText('Choose two different branches.')).toBeVisible()
+  await page.getByLabelText('From branch').fill('wheels')
+  await screenshot('create')
+  await button('Create pull request').click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  const created = { action: 'create', title: 'Wheels', headRef: 'wheels', baseRef: 'main', expectedRepositoryId: 'R' }
+  expect(writePullRequest).toHaveBeenCalledWith({
+    providerId: 'github',
+    connectionId: '1',
+    owner: 'o',
+    repo: 'r',
+    ...created,
+  })
+})
+
+test('a branch leads to its issue, and a chip that goes away hands its focus on', async () => {
+  const url = 'https://jira.test/browse/AB-1'
+  const link = { providerId: 'jira' as const, connectionId: '3', instanceUrl: 'https://jira.test', label: 'AB-1', url }
+  const Branch = () => {
+    const [branch, setBranch] = useState('ab-1-wheels')
+    const row = useRef<HTMLDivElement>(null)
+    return (
+      <div ref={row} tabIndex={-1} data-testid="row" onKeyDown={({ key }) => key === 'x' && setBranch('main')}>
+        <BranchAutolinks branch={branch} focusFallback={row} />
+      </div>
+    )
+  }
+  await openTestWindow({
+    pages: { dashboard: Branch },
+    client: {
+      app: {
+        getAuthState: async () => ({ authenticated: false, credentialRejected: false, serviceConfigured: false }),
+      },
+      provider: { listProviders, resolveProviderAutolinks: async () => ({ links: [[link]] }) },
+    },
+  })
+  const opened = vi.spyOn(window, 'open').mockReturnValue(null)
+  await button('Open issue AB-1').click()
+  expect(opened).toHaveBeenCalledWith(url, '_blank', 'noopener')
+  await userEvent.keyboard('x')
+  await expect.element(page.getByTestId('row')).toHaveFocus()
+})

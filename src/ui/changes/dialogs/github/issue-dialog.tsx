@@ -1,0 +1,107 @@
+import { useMutation } from '@tanstack/react-query'
+import { useState } from 'react'
+import type { IssueWriteAnswer } from '#common/providers/write-requests.ts'
+import { RadioGroup, RadioOption } from '#ui/components/inputs/radio-groups.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { DialogFooter, DialogWarning } from '#ui/components/primitives/dialog/dialog.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import styles from '../dialogs.module.css'
+import { AccountField } from './account-field.tsx'
+import type { IssueDialogRequest } from './dialog-requests.ts'
+import { GitHubDialog, WriteFailure } from './github-dialog.tsx'
+import { issueFailureKey } from './write-feedback.ts'
+
+/** After it, nobody can tell whether GitHub got the change. */
+export const GITHUB_ISSUE_WRITE_WAIT_MS = 30_000
+
+const actionTexts = {
+  close: { title: 'githubIssues.close', done: 'githubIssues.closed' },
+  reopen: { title: 'githubIssues.reopen', done: 'githubIssues.reopened' },
+  delete: { title: 'githubIssues.delete', done: 'githubIssues.deleted' },
+} as const
+
+const closeReasons = [
+  { reason: 'completed', title: 'githubIssues.completed', hint: 'githubIssues.completedHint' },
+  { reason: 'not_planned', title: 'githubIssues.notPlanned', hint: 'githubIssues.notPlannedHint' },
+] as const
+
+/** Closes, reopens or deletes an issue. */
+export function GitHubIssueDialog({ request, onClose }: { request: IssueDialogRequest; onClose: () => void }) {
+  const t = useTranslation()
+  const { provider } = useBackendClient()
+  const { action, issue, opener } = request
+  const [connectionId, setConnectionId] = useState(request.connectionId)
+  const [reason, setReason] = useState<'completed' | 'not_planned'>('completed')
+  const texts = actionTexts[action]
+
+  const write = (): Promise<IssueWriteAnswer> => {
+    const target = { ...issue, providerId: 'github' as const, connectionId }
+    if (action === 'delete') return provider.deleteIssue({ ...target, confirmed: true })
+    return provider.writeIssue({
+      ...target,
+      action: 'set-state',
+      ...(action === 'close' ? { state: 'closed', reason } : { state: 'open' }),
+    })
+  }
+  const { mutate, data, isPending } = useMutation({
+    mutationFn: () => answerInTime(write()),
+    onSuccess(answer) {
+      if (!answer.ok) return
+      toast.success({ title: t(texts.done) })
+      onClose()
+    },
+  })
+
+  return (
+    <GitHubDialog title={t(texts.title)} opener={opener} busy={isPending} onClose={onClose} onSubmit={() => mutate()}>
+      <p className={styles.issue}>
+        {issue.owner}/{issue.repo}#{issue.number}
+      </p>
+      <AccountField connectionId={connectionId} onChange={setConnectionId} disabled={isPending} />
+      {action === 'close' && (
+        <RadioGroup aria-label={t('githubIssues.closeReason')}>
+          {closeReasons.map((each) => (
+            <RadioOption
+              key={each.reason}
+              name="close-reason"
+              title={t(each.title)}
+              description={t(each.hint)}
+              checked={reason === each.reason}
+              onChange={() => setReason(each.reason)}
+            />
+          ))}
+        </RadioGroup>
+      )}
+      {action === 'delete' && <DialogWarning>{t('githubIssues.deleteWarning')}</DialogWarning>}
+      <WriteFailure text={data && !data.ok && !isPending ? t(issueFailureKey(data)) : undefined} />
+      <DialogFooter>
+        <Button onClick={onClose} aria-disabled={isPending}>
+          {t('common.cancel')}
+        </Button>
+        <Button
+          type="submit"
+          variant={action === 'delete' ? 'destructive' : 'primary'}
+          loading={isPending}
+          aria-disabled={connectionId === ''}
+        >
+          {t(texts.title)}
+        </Button>
+      </DialogFooter>
+    </GitHubDialog>
+  )
+}
+
+async function answerInTime(write: Promise<IssueWriteAnswer>): Promise<IssueWriteAnswer> {
+  const { promise: overdue, resolve } = Promise.withResolvers<IssueWriteAnswer>()
+  const giveUp = () => resolve({ ok: false, reason: 'unknown', applied: 'maybe' })
+  const timer = setTimeout(giveUp, GITHUB_ISSUE_WRITE_WAIT_MS)
+  try {
+    return await Promise.race([write, overdue])
+  } catch {
+    return { ok: false, reason: 'unknown' }
+  } finally {
+    clearTimeout(timer)
+  }
+}

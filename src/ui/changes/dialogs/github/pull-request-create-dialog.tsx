@@ -1,0 +1,161 @@
+import { useMutation, useQuery } from '@tanstack/react-query'
+import { useId, useState } from 'react'
+import { isNonBlankText, isValidBranchName } from '#common/providers/write-checks.ts'
+import type { PullRequestWriteAnswer } from '#common/providers/write-requests.ts'
+import { Field } from '#ui/components/inputs/field.tsx'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
+import { Input, TextArea } from '#ui/components/inputs/text-inputs.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { DialogFooter } from '#ui/components/primitives/dialog/dialog.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import styles from '../dialogs.module.css'
+import { AccountField } from './account-field.tsx'
+import type { PullRequestCreateRequest } from './dialog-requests.ts'
+import { GitHubDialog, WriteFailure } from './github-dialog.tsx'
+import { orUnknown, pullRequestDone, pullRequestFailures } from './write-feedback.ts'
+
+interface PullRequestCreateDialogProps {
+  request: PullRequestCreateRequest
+  onClose: () => void
+}
+
+export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestCreateDialogProps) {
+  const t = useTranslation()
+  const id = useId()
+  const { provider } = useBackendClient()
+  const [connectionId, setConnectionId] = useState(request.connectionId)
+  const [repoKey, setRepoKey] = useState('')
+  const [title, setTitle] = useState('')
+  const [body, setBody] = useState('')
+  const [headRef, setHeadRef] = useState('')
+  const [enteredBase, setBaseRef] = useState<string>()
+
+  const listed = useQuery({
+    queryKey: ['issueWriteRepositories', connectionId],
+    queryFn: () => provider.listIssueWriteRepositories(connectionId),
+    enabled: connectionId !== '',
+  })
+  const repos = new Map(listed.data?.repos.map((repo) => [`${repo.owner}/${repo.repo}`, repo]))
+  const repo = repos.get(repoKey)
+  const baseRef = enteredBase ?? repo?.defaultBranch ?? ''
+  const target = repo && { providerId: 'github' as const, connectionId, owner: repo.owner, repo: repo.repo }
+  const { data: capability } = useQuery({
+    queryKey: ['pullRequestCreateCapability', connectionId, repoKey],
+    queryFn: () => provider.getPullRequestCreateCapability(target!),
+    enabled: target !== undefined,
+  })
+  const mayNotCreate = capability?.ok && capability.canCreate === false
+
+  const branchProblem = (name: string) =>
+    name !== '' && !isValidBranchName(name)
+      ? ({ tone: 'error', text: t('githubPullRequests.invalidBranch') } as const)
+      : null
+  const sameBranch =
+    headRef !== '' && headRef === baseRef
+      ? ({ tone: 'error', text: t('githubPullRequests.sameBranch') } as const)
+      : null
+  const canCreate =
+    target !== undefined &&
+    !mayNotCreate &&
+    isNonBlankText(title) &&
+    isValidBranchName(headRef) &&
+    isValidBranchName(baseRef) &&
+    headRef !== baseRef
+
+  const { mutate, data, isPending } = useMutation({
+    mutationFn: (): Promise<PullRequestWriteAnswer> =>
+      orUnknown(
+        provider.writePullRequest({
+          ...target!,
+          action: 'create',
+          title,
+          headRef,
+          baseRef,
+          ...(body !== '' && { body }),
+          ...(capability?.ok && { expectedRepositoryId: capability.repositoryId }),
+        }),
+      ),
+    onSuccess(answer) {
+      if (!answer.ok) return
+      toast.success({ title: t(pullRequestDone[answer.status]) })
+      onClose()
+    },
+  })
+  const chooseRepo = (key: string) => {
+    setRepoKey(key)
+    setBaseRef(undefined)
+  }
+  const chooseAccount = (chosen: string) => {
+    setConnectionId(chosen)
+    chooseRepo('')
+  }
+  const failure = listed.isError ? t('githubPullRequests.repositoriesFailed') : undefined
+  const refusal = data && !data.ok && !isPending ? t(pullRequestFailures[data.reason]) : undefined
+  const isEmpty = listed.isSuccess && repos.size === 0
+
+  return (
+    <GitHubDialog
+      title={t('githubPullRequests.create')}
+      opener={request.opener}
+      busy={isPending}
+      onClose={onClose}
+      onSubmit={() => canCreate && mutate()}
+    >
+      <AccountField connectionId={connectionId} onChange={chooseAccount} disabled={isPending} />
+      <Field
+        label={t('githubPullRequests.repository')}
+        htmlFor={`${id}-repo`}
+        message={
+          mayNotCreate
+            ? { tone: 'error', text: t('githubPullRequests.mayNotCreate') }
+            : isEmpty
+              ? { text: t('githubPullRequests.noRepositories') }
+              : null
+        }
+      >
+        <Select value={repoKey} onValueChange={chooseRepo} disabled={isPending || repos.size === 0}>
+          <SelectTrigger id={`${id}-repo`}>
+            <SelectValue placeholder={t('githubPullRequests.chooseRepository')} />
+          </SelectTrigger>
+          <SelectContent>
+            {[...repos.keys()].map((key) => (
+              <SelectItem key={key} value={key}>
+                {key}
+              </SelectItem>
+            ))}
+          </SelectContent>
+        </Select>
+      </Field>
+      <div className={styles.branches}>
+        <Field label={t('githubPullRequests.head')} htmlFor={`${id}-head`} message={branchProblem(headRef)}>
+          <Input id={`${id}-head`} value={headRef} onChange={(event) => setHeadRef(event.target.value)} />
+        </Field>
+        <Field
+          label={t('githubPullRequests.base')}
+          htmlFor={`${id}-base`}
+          message={branchProblem(baseRef) ?? sameBranch}
+        >
+          <Input id={`${id}-base`} value={baseRef} onChange={(event) => setBaseRef(event.target.value)} />
+        </Field>
+      </div>
+      <Field label={t('githubPullRequests.titleLabel')} htmlFor={`${id}-title`}>
+        <Input id={`${id}-title`} value={title} onChange={(event) => setTitle(event.target.value)} />
+      </Field>
+      <Field label={t('githubPullRequests.bodyLabel')} htmlFor={`${id}-body`} optional>
+        <TextArea id={`${id}-body`} rows={6} value={body} onChange={(event) => setBody(event.target.value)} />
+      </Field>
+      <WriteFailure text={refusal ?? failure} />
+      <DialogFooter>
+        {listed.isError && <Button onClick={() => void listed.refetch()}>{t('changesOverlay.retry')}</Button>}
+        <Button onClick={onClose} aria-disabled={isPending}>
+          {t('common.cancel')}
+        </Button>
+        <Button type="submit" variant="primary" loading={isPending} aria-disabled={!canCreate}>
+          {t('githubPullRequests.create')}
+        </Button>
+      </DialogFooter>
+    </GitHubDialog>
+  )
+}

@@ -1,0 +1,177 @@
+import { useMutation, useQuery } from '@tanstack/react-query'
+import { useId, useState } from 'react'
+import type { MergeMethod, PullRequestWriteTargetResult } from '#common/providers/pull-request-writes.ts'
+import { Field } from '#ui/components/inputs/field.tsx'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
+import { Input, TextArea } from '#ui/components/inputs/text-inputs.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { DialogFooter, DialogWarning } from '#ui/components/primitives/dialog/dialog.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import {
+  toManageRequest,
+  type ManageAction,
+  type PullRequestManageRequest,
+  type ShownPullRequest,
+} from './dialog-requests.ts'
+import { GitHubDialog, WriteFailure } from './github-dialog.tsx'
+import { orUnknown, pullRequestDone, pullRequestFailures } from './write-feedback.ts'
+
+interface PullRequestManageDialogProps {
+  request: PullRequestManageRequest
+  onClose: () => void
+}
+
+const mergeMethodKeys = {
+  merge: 'githubPullRequests.mergeCommit',
+  squash: 'githubPullRequests.squash',
+  rebase: 'githubPullRequests.rebase',
+} as const satisfies Record<MergeMethod, string>
+
+/** Changes a pull request, after a look at how it stands on GitHub now. */
+export function GitHubPullRequestManageDialog({ request, onClose }: PullRequestManageDialogProps) {
+  const t = useTranslation()
+  const { provider } = useBackendClient()
+  const { target, opener } = request
+  const { data, isPending, refetch } = useQuery({
+    queryKey: ['pullRequestWriteTarget', target],
+    queryFn: () =>
+      provider
+        .resolvePullRequestWriteTarget(target)
+        .catch((): PullRequestWriteTargetResult => ({ ok: false, reason: 'unknown' })),
+    staleTime: 0,
+    gcTime: 0,
+    // What the person types must not be replaced.
+    refetchOnWindowFocus: false,
+  })
+  if (data?.ok) return <ManageForm request={request} current={data} onClose={onClose} />
+  return (
+    <GitHubDialog
+      title={t('githubPullRequests.manage')}
+      opener={opener}
+      busy={false}
+      onClose={onClose}
+      onSubmit={() => void refetch()}
+    >
+      {isPending ? (
+        <LoadingStatus label={t('githubPullRequests.loading')} />
+      ) : (
+        <WriteFailure text={data && t(pullRequestFailures[data.reason])} />
+      )}
+      <DialogFooter>
+        <Button onClick={onClose}>{t('common.cancel')}</Button>
+        {!isPending && (
+          <Button type="submit" variant="primary">
+            {t('changesOverlay.retry')}
+          </Button>
+        )}
+      </DialogFooter>
+    </GitHubDialog>
+  )
+}
+
+interface ManageFormProps extends PullRequestManageDialogProps {
+  current: Extract<PullRequestWriteTargetResult, { ok: true }>
+}
+
+function ManageForm({ request, current, onClose }: ManageFormProps) {
+  const t = useTranslation()
+  const id = useId()
+  const { provider } = useBackendClient()
+  const { target, visibleHeadSha, visibleBaseRef, opener } = request
+  const { pullRequest, capabilities } = current
+  const { merge } = capabilities
+  // A merge is about what the person looked at, not about what came since.
+  const shown: ShownPullRequest = {
+    title: pullRequest.title,
+    body: pullRequest.body,
+    headSha: visibleHeadSha,
+    baseRef: visibleBaseRef,
+  }
+  const hasMovedOn = pullRequest.headSha !== visibleHeadSha || pullRequest.baseRef !== visibleBaseRef
+  const [title, setTitle] = useState(shown.title)
+  const [body, setBody] = useState(shown.body)
+  const [mergeMethod, setMergeMethod] = useState(merge.kind === 'direct' ? merge.defaultMethod : undefined)
+
+  const toRequest = (action: ManageAction) => toManageRequest(action, target, shown, { title, body, mergeMethod })
+  const { mutate, data, isPending, variables } = useMutation({
+    mutationFn: (action: ManageAction) => orUnknown(provider.writePullRequest(toRequest(action)!)),
+    onSuccess(answer) {
+      if (!answer.ok) return
+      toast.success({ title: t(pullRequestDone[answer.status]) })
+      onClose()
+    },
+  })
+  const run = (action: ManageAction) => () => {
+    if (!isPending && toRequest(action)) mutate(action)
+  }
+  const stateOf = (action: ManageAction, isAllowed = true) => ({
+    loading: isPending && variables === action,
+    'aria-disabled': isPending || !isAllowed || !toRequest(action),
+    onClick: isAllowed ? run(action) : undefined,
+  })
+  const mergeAction = merge.kind === 'queue' ? 'enqueue' : 'merge'
+  const toggle = capabilities.close ? 'close' : capabilities.reopen ? 'reopen' : undefined
+  const isEdited = toRequest('edit') !== undefined
+
+  return (
+    <GitHubDialog
+      title={t('githubPullRequests.manage')}
+      opener={opener}
+      busy={isPending}
+      onClose={onClose}
+      onSubmit={capabilities.edit ? run('edit') : () => {}}
+    >
+      <Field label={t('githubPullRequests.titleLabel')} htmlFor={`${id}-title`}>
+        <Input
+          id={`${id}-title`}
+          value={title}
+          readOnly={!capabilities.edit}
+          onChange={(event) => setTitle(event.target.value)}
+        />
+      </Field>
+      <Field label={t('githubPullRequests.bodyLabel')} htmlFor={`${id}-body`}>
+        <TextArea
+          id={`${id}-body`}
+          rows={8}
+          value={body}
+          readOnly={!capabilities.edit}
+          onChange={(event) => setBody(event.target.value)}
+        />
+      </Field>
+      {merge.kind === 'direct' && (
+        <Field label={t('githubPullRequests.mergeMethod')} htmlFor={`${id}-method`}>
+          <Select value={mergeMethod ?? ''} onValueChange={(method) => setMergeMethod(method as MergeMethod)}>
+            <SelectTrigger id={`${id}-method`}>
+              <SelectValue />
+            </SelectTrigger>
+            <SelectContent>
+              {merge.methods.map((method) => (
+                <SelectItem key={method} value={method}>
+                  {t(mergeMethodKeys[method])}
+                </SelectItem>
+              ))}
+            </SelectContent>
+          </Select>
+        </Field>
+      )}
+      {merge.kind !== 'unavailable' && hasMovedOn && <DialogWarning>{t('githubPullRequests.movedOn')}</DialogWarning>}
+      <WriteFailure text={data && !data.ok && !isPending ? t(pullRequestFailures[data.reason]) : undefined} />
+      <DialogFooter>
+        {toggle && <Button {...stateOf(toggle)}>{t(`githubPullRequests.${toggle}`)}</Button>}
+        {capabilities.edit && (
+          <Button variant={isEdited ? 'primary' : 'secondary'} {...stateOf('edit')}>
+            {t('githubPullRequests.edit')}
+          </Button>
+        )}
+        {merge.kind !== 'unavailable' && (
+          <Button variant={isEdited ? 'secondary' : 'primary'} {...stateOf(mergeAction, !hasMovedOn)}>
+            {t(`githubPullRequests.${mergeAction}`)}
+          </Button>
+        )}
+      </DialogFooter>
+    </GitHubDialog>
+  )
+}
