@@ -79,4 +79,10 @@ test('the menu of a worktree goes on with its stopped rebase, or gives it up, an
   expect(await inWorktree('status', '--porcelain')).toBe('')
   expect(readFileSync(price, 'utf8')).toBe('4\n')
   expect(await inWorktree('merge-base', 'main', 'HEAD')).toBe(await repository.git('rev-parse', 'main'))
+
+  // The pane that shows the worktree offers the same.
+  const pane = page.locator('[data-slot-id=worktree]')
+  await pane.getByRole('button', { name: 'Actions of this tab' }).click()
+  await menu.getByRole('menuitem', { name: 'Copy path' }).waitFor()
+  await page.screenshot({ path: '.cache/screenshots/menus-pane.png' })
 })

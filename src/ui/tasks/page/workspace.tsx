@@ -2,6 +2,7 @@ import { useState, type ReactNode } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { draftTabMenu, TabActionsMenuButton } from '#ui/session/workspace/strips/tab-menus.tsx'
 import { usePageCommand, usePaneCommands, useSlotCommands } from './commands/use-workspace-commands.ts'
+import { ItemMenuButton } from './items/item-menu-button.tsx'
 import { renameItem, RenameKeyScope } from './items/rename-key-scope.tsx'
 import { findArchivedSession, PaneTabMenu } from './items/tab-menu.tsx'
 import type { UsedTaskTabs } from './layout/use-task-tabs.ts'
@@ -23,6 +24,10 @@ export interface WorkspaceProps {
   /** In place of the conversation while there is none. */
   empty: ReactNode
 }
+
+/** Terminals have their actions in their bar; files, notes and linked items name themselves with a menu. */
+const hasOwnMenu = (item: RailItem): boolean =>
+  'terminal' in item || ('resource' in item && item.resource.kind !== 'worktree' && item.resource.kind !== 'folder')
 
 /** What is open of a task, in one of the two layouts. */
 export function Workspace({ page, used, items, onCloseTab, onNewTerminal, empty }: WorkspaceProps) {
@@ -49,10 +54,10 @@ export function Workspace({ page, used, items, onCloseTab, onNewTerminal, empty 
     const item = itemOf(key)
     const archived = findArchivedSession(page, key)
     if (archived) return <TabActionsMenuButton menu={{ sections: page.itemActions.archivedSessionMenu(archived) }} />
-    // What shows a resource has a menu of its own.
-    return item && 'session' in item ? (
-      <TabActionsMenuButton menu={{ sections: page.itemActions.sessionMenu(item.session) }} />
-    ) : null
+    if (item && 'session' in item) {
+      return <TabActionsMenuButton menu={{ sections: page.itemActions.sessionMenu(item.session) }} />
+    }
+    return item && !hasOwnMenu(item) ? <ItemMenuButton page={page} item={item} /> : null
   }
   const rename = (key: string) => renameItem(itemOf(key), page.itemActions)
   if (!tabsEnabled) {
