@@ -21,7 +21,8 @@ export const taskComposer = {
   'taskComposer.branches.modeBranch': 'Use it',
   'taskComposer.branches.modeCurrent': 'As it is now',
   'taskComposer.branches.modeNew': 'New branch',
-  'taskComposer.branches.untrusted': 'Orvane reads the branches once you trust this repository. Its git hooks run then.',
+  'taskComposer.branches.untrusted':
+    'Orvane reads the branches once you trust this repository. Its git hooks run then.',
   'taskComposer.clone.tip': 'Cloned from {url} when the task starts',
   'taskComposer.draft.remove': 'Remove {name}',
   'taskComposer.lock.body': 'Git has a branch in one folder at a time. The task works there.',

@@ -21,7 +21,8 @@ export const taskComposer: TranslationOf<typeof english> = {
   'taskComposer.branches.modeBranch': 'Usarla',
   'taskComposer.branches.modeCurrent': 'Como está ahora',
   'taskComposer.branches.modeNew': 'Rama nueva',
-  'taskComposer.branches.untrusted': 'Orvane lee las ramas cuando confíes en este repositorio. Entonces se ejecutan sus hooks de git.',
+  'taskComposer.branches.untrusted':
+    'Orvane lee las ramas cuando confíes en este repositorio. Entonces se ejecutan sus hooks de git.',
   'taskComposer.clone.tip': 'Se clona desde {url} cuando empieza la tarea',
   'taskComposer.draft.remove': 'Quitar {name}',
   'taskComposer.lock.body': 'Git tiene cada rama en una sola carpeta. La tarea trabaja allí.',
