@@ -1,7 +1,6 @@
 import { once } from 'node:events'
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 import { fileURLToPath } from 'node:url'
-import react from '@vitejs/plugin-react'
 import { chromium, type Page } from 'playwright-core'
 import { build } from 'vite'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
@@ -23,7 +22,7 @@ export interface TerminalPages extends AsyncDisposable {
   /** A window that shows these terminals; it closes with the scope that holds it. */
   open(
     terminalIds: string[],
-    options?: { width?: number; height?: number; plain?: boolean; task?: string },
+    options?: { width?: number; height?: number; plain?: boolean; task?: string; repository?: string },
   ): Promise<TerminalPage>
 }
 
@@ -42,7 +41,7 @@ export interface TerminalPage extends AsyncDisposable {
 /** A back end in this process, with real terminals, and browser windows that show them as pages do. */
 export async function openTerminalPages(
   /** The folder beside this file that holds the page. */
-  pageName: 'terminal-page' | 'workspace-page' = 'terminal-page',
+  pageName: 'terminal-page' | 'workspace-page' | 'code-page' = 'terminal-page',
 ): Promise<TerminalPages> {
   const executablePath = findBrowser()
   if (!executablePath) throw new Error('This needs a browser.')
@@ -50,9 +49,8 @@ export async function openTerminalPages(
   const outDir = `${folder.path}/pages`
   await build({
     root: fileURLToPath(new URL(pageName, import.meta.url)),
-    configFile: false,
+    configFile: fileURLToPath(new URL('../../vite.config.ts', import.meta.url)),
     logLevel: 'error',
-    plugins: [react()],
     build: { outDir, emptyOutDir: true, target: 'esnext', chunkSizeWarningLimit: 10_000 },
   })
   const root = openScratchBackend(folder.path, createRecordingLogger().logger)
@@ -64,7 +62,7 @@ export async function openTerminalPages(
   return {
     root,
     requests: pageClient(`http://127.0.0.1:${server.port}`, token),
-    async open(terminalIds, { width = 900, height = 600, plain = false, task } = {}) {
+    async open(terminalIds, { width = 900, height = 600, plain = false, task, repository } = {}) {
       const road = await openRoad(server.port)
       roads.push(road)
       const page = await browser.newPage({ viewport: { width, height } })
@@ -72,6 +70,7 @@ export async function openTerminalPages(
       const query = new URLSearchParams([['token', token], ...terminalIds.map((id) => ['terminal', id])])
       if (plain) query.set('plain', '')
       if (task !== undefined) query.set('task', task)
+      if (repository !== undefined) query.set('repository', repository)
       await page.goto(`http://127.0.0.1:${road.port}/?${query}`)
       return {
         page,

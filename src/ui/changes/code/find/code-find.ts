@@ -142,10 +142,10 @@ export function createCodeFind(selection: CodeSelectionController): CodeFind {
     speaks: boolean
     fresh?: boolean
     from?: CodePlace | undefined
-    then?: () => void
+    onDone?: () => void
   }
 
-  function search({ goes, speaks, fresh = false, from, then }: SearchStart) {
+  function search({ goes, speaks, fresh = false, from, onDone }: SearchStart) {
     endSearch()
     if (!surface || !view.isOpen) return
     const { documents, armedEditor, itemOrder } = surface
@@ -171,7 +171,7 @@ export function createCodeFind(selection: CodeSelectionController): CodeFind {
         if (goes || hasArrived) goToCurrent()
         paint()
         if (speaks) announce(state.capped && !before.capped)
-        then?.()
+        onDone?.()
       },
     )
     if (!isDone) update({ isSearching: true })
@@ -250,8 +250,8 @@ export function createCodeFind(selection: CodeSelectionController): CodeFind {
       const focusRequests = view.focusRequests + (focus ? 1 : 0)
       update({ isOpen: true, focusRequests, query: seeded || view.query })
       const from = readSelection()?.start
-      const then = direction && (() => step(direction, true))
-      search({ goes: false, speaks: true, fresh: !wasOpen, from, ...(then && { then }) })
+      const onDone = direction && (() => step(direction, true))
+      search({ goes: false, speaks: true, fresh: !wasOpen, from, ...(onDone && { onDone }) })
     },
     close() {
       endSearch()

@@ -1,4 +1,4 @@
-import { use, useEffect, useEffectEvent, useState, useSyncExternalStore, type RefObject } from 'react'
+import { use, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
 import { HotkeysContext } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { listen } from '#ui/foundation/helpers/dom-elements.ts'
 import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
@@ -34,17 +34,17 @@ export interface CodeFindOptions {
   kind: 'stack' | 'file'
   /** Whether the person may choose between the changes and the whole files. */
   offersScope: boolean
-  /** What the keys work in: the code, and what stands around it. */
-  area: RefObject<HTMLElement | null>
   surface: SelectionSurface | undefined
   selection: CodeSelectionController
   items: readonly ViewerItem[]
   texts: FullTexts
-  /** Files that match, and whose lines the view doesn't have. */
-  unheld: readonly UnheldItem[]
 }
 
 export interface CodeFindControls extends FindSettings {
+  /** For the element around the code and the find bar, in which the keys work. */
+  areaRef: (element: HTMLElement | null) => void
+  /** What to look for in the files whose lines the view doesn't have; see `useUnheldMatches`. */
+  search: (FindSettings & { query: string }) | null
   find: CodeFind
   view: CodeFindView
   offersScope: boolean
@@ -54,7 +54,8 @@ export interface CodeFindControls extends FindSettings {
 const refreshDelayMs = 100
 
 export function useCodeFind(given: CodeFindOptions): CodeFindControls {
-  const { kind, offersScope, area, surface, selection, items, texts, unheld } = given
+  const { kind, offersScope, surface, selection, items, texts } = given
+  const [area, areaRef] = useState<HTMLElement | null>(null)
   const [find] = useState(() => createCodeFind(selection))
   const view = useSyncExternalStore(find.subscribe, find.view)
   const { options, onlyInChanges, toggle } = useFindOptions(kind)
@@ -67,7 +68,6 @@ export function useCodeFind(given: CodeFindOptions): CodeFindControls {
     () => find.configure({ options: { matchCase, wholeWord, regex }, scope }),
     [find, matchCase, wholeWord, regex, scope],
   )
-  useEffect(() => find.setUnheld(unheld), [find, unheld])
   useEffect(() => {
     // While an agent writes, the lines change many times a second.
     const timer = setTimeout(find.refresh, refreshDelayMs)
@@ -92,7 +92,14 @@ export function useCodeFind(given: CodeFindOptions): CodeFindControls {
       else find.open({ focus: false, step: direction })
     } else if (action !== 'swallow') toggle(action)
   })
-  useEffect(() => (area.current ? listen(area.current, 'keydown', (event) => onKey(event)) : undefined), [area])
+  useEffect(() => (area ? listen(area, 'keydown', (event) => onKey(event)) : undefined), [area])
 
-  return { find, view, options, scope, offersScope, toggle }
+  const search =
+    view.isOpen && view.query !== '' && view.error === undefined ? { query: view.query, options, scope } : null
+  return { find, view, search, options, scope, offersScope, toggle, areaRef }
+}
+
+/** Counts files that match, and whose lines the view doesn't have, and lets steps lead to them. */
+export function useUnheldMatches({ find }: CodeFindControls, items: readonly UnheldItem[]): void {
+  useEffect(() => find.setUnheld(items), [find, items])
 }

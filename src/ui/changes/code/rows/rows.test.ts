@@ -11,8 +11,7 @@ test('a whole diff has its rows outside of the hunks too, and a partial one only
     parseDiffFromFile({ name: 'a', contents: lines(20, 0) }, { name: 'a', contents: lines(20, 10) }, { context: 3 }),
   )
   expect(whole.rows.filter((row) => 'gap' in row).map((row) => 'newLine' in row && row.newLine)).toEqual([
-    ...[1, 2, 3, 4, 5, 6],
-    ...[14, 15, 16, 17, 18, 19, 20],
+    1, 2, 3, 4, 5, 6, 14, 15, 16, 17, 18, 19, 20,
   ])
   expect(whole.new).toMatchObject({ lineCount: 20, finalEol: true })
   const hunks = [{ header: '@@ -9,3 +9,2 @@', body: ' line 9\n-line 10\n line 11' }]

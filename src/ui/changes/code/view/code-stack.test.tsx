@@ -1,5 +1,5 @@
 import { QueryClientProvider } from '@tanstack/react-query'
-import { Suspense, useRef, useState } from 'react'
+import { Suspense, useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -11,7 +11,7 @@ import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import '#ui/shell/theme/base.css'
 import { CodeFindBar } from '../find/find-bar.tsx'
 import type { UnheldItem } from '../find/find-state.ts'
-import { useCodeFind } from '../find/use-code-find.ts'
+import { useCodeFind, useUnheldMatches } from '../find/use-code-find.ts'
 import { buildFileDiff, buildPlaceholderDiff } from '../patch/file-diffs.ts'
 import { createFullTexts } from '../patch/full-texts.ts'
 import type { SelectionSurface } from '../selection-surface.ts'
@@ -64,20 +64,11 @@ async function openStack(count: number, unheld: UnheldItem[] = []) {
   let surface: SelectionSurface | undefined
   let report: RenderedItemsReport | undefined
   function View() {
-    const area = useRef<HTMLDivElement>(null)
     const [shown, setShown] = useState<SelectionSurface>()
-    const controls = useCodeFind({
-      kind: 'stack',
-      offersScope: true,
-      area,
-      surface: shown,
-      selection,
-      items,
-      texts,
-      unheld,
-    })
+    const controls = useCodeFind({ kind: 'stack', offersScope: true, surface: shown, selection, items, texts })
+    useUnheldMatches(controls, unheld)
     return (
-      <div ref={area} style={{ position: 'relative', height: 600, width: 900 }}>
+      <div ref={controls.areaRef} style={{ position: 'relative', height: 600, width: 900 }}>
         <CodeFindBar controls={controls} />
         <Suspense>
           <CodeStack

@@ -6,6 +6,7 @@ import { diffItemModel } from '../rows/diff-rows.ts'
 import { wholeDocument } from '../rows/document-model.ts'
 import type { EditorAdapter, SelectionSurface } from '../selection-surface.ts'
 import type { ViewerAnnotation, ViewerItem } from '../viewer-item.ts'
+import { createReveal } from './reveal.ts'
 
 export type Viewer = CodeView<ViewerAnnotation>
 
@@ -47,6 +48,11 @@ export function createCodeSurface({
   onRowsChanged,
 }: SurfaceParts): SelectionSurface {
   const find = (itemId: string) => items().find(({ id }) => id === itemId)
+  const documents = (itemId: string) => {
+    const item = find(itemId)
+    return item && documentsOf(item, texts)
+  }
+  const reveal = createReveal({ viewer, documents, onRowsChanged })
   return {
     root,
     get scroller() {
@@ -54,19 +60,11 @@ export function createCodeSurface({
     },
     hosts: () => viewer.getRenderedItems().map(({ id, element }) => ({ itemId: id, element })),
     itemOrder: () => items().map(({ id }) => id),
-    documents(itemId) {
-      const item = find(itemId)
-      return item && documentsOf(item, texts)
-    },
+    documents,
     armedEditor,
     wholeRange: () => ({ start: { line: 1, column: 0 }, end: { line: Infinity, column: Infinity } }),
-    revealPosition(doc, { line }, { align, focus }) {
-      const { itemId: id } = doc
-      const side = doc.side === 'old' ? 'deletions' : 'additions'
-      const rendered = viewer.getRenderedItems().find((item) => item.id === id)
-      if (rendered?.type === 'diff') unfold(rendered.instance, line, side)
-      const target = doc.side === 'file' ? {} : { side: side as 'deletions' | 'additions' }
-      viewer.scrollTo({ type: 'line', id, lineNumber: line, align, ...target })
+    revealPosition(doc, position, { align, focus }) {
+      reveal(doc, position, align)
       if (focus) root.focus({ preventScroll: true })
     },
     async loadFullText({ itemId }) {
@@ -75,10 +73,4 @@ export function createCodeSurface({
     },
     onRowsChanged,
   }
-}
-
-type Unfolding = Extract<ReturnType<Viewer['getRenderedItems']>[number], { type: 'diff' }>['instance']
-
-function unfold(instance: Unfolding, line: number, side: 'deletions' | 'additions') {
-  if (instance.isLineInCollapsedContext(line, side)) instance.revealLine(line, side)
 }
