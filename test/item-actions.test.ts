@@ -12,16 +12,13 @@ import { pageClient } from './kit/requests.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
 
-test('"Review" on a pull request starts one task on its branch, also when the answer is lost', async () => {
+test('"Review" on a pull request clones its repository and starts one task on its branch, also when the answer is lost', async () => {
   using repository = await createRepository({ 'README.md': '# Shop\n' })
   const remote = await repository.addRemote()
   await repository.git('switch', '-c', 'hold-wheels')
   await repository.git('commit', '--allow-empty', '-m', 'Hold the wheels')
   await repository.git('push', 'origin', 'hold-wheels')
-  await repository.git('switch', 'main')
-  await repository.git('branch', '-D', 'hold-wheels')
   const address = 'https://github.com/ada/shop.git'
-  await repository.git('remote', 'set-url', 'origin', address)
 
   const github = new GitHubStandIn()
   github.addToken('token-of-ada', 'ada')
@@ -36,8 +33,6 @@ test('"Review" on a pull request starts one task on its branch, also when the an
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   const { app, provider } = pageClient(server.origin, token!)
   await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'A', ...scripted, env: {}, kind: 'acp' }]))
-  const { id: repoId } = await app.addRepo({ path: repository.path })
-  await app.updateRepo(repoId, { trusted: true })
   const pat = { providerId: 'github', domain: github.origin, pat: 'token-of-ada', expectedAccountId: 'local' } as const
   await provider.registerSelfHosted(pat)
 
@@ -54,20 +49,23 @@ test('"Review" on a pull request starts one task on its branch, also when the an
     const { pathname } = new URL(route.request().url())
     return route.fulfill({ path: `${folder.path}/${pathname.slice('/items/'.length) || 'index.html'}` })
   })
-  let launches = 0
+  const answers: number[] = []
   await page.route('**/task-launch', async (route) => {
-    launches += 1
-    await route.fetch()
-    await route.abort('connectionreset')
+    const answer = await route.fetch()
+    answers.push(answer.status())
+    if (answer.ok()) await route.abort('connectionreset')
+    else await route.fulfill({ response: answer })
   })
   const query = new URLSearchParams({ token: token!, pull: `https://github.com/ada/shop/pull/${pull.number}` })
   await page.goto(`${server.origin}/items/?${query}`)
   await page.getByRole('button', { name: 'Review' }).click()
+  await page.getByRole('button', { name: 'Trust' }).click()
   await expect.poll(() => page.getByRole('status').first().textContent(), { timeout: 60_000 }).not.toBe('')
   await page.screenshot({ path: '.cache/screenshots/item-actions.png' })
 
   const tasks = await app.listTasks()
-  expect([tasks.length, launches]).toEqual([1, 1])
+  expect(tasks).toHaveLength(1)
+  expect(answers.filter((status) => status === 200)).toHaveLength(1)
   const [task] = tasks
   expect(task!.name).toHaveLength(80)
   expect(task!.worktreeEntries).toMatchObject([{ branch: 'hold-wheels' }])

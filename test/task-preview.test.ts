@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { startBrowser } from './kit/browser.ts'
 import { createRepository } from './kit/repositories.ts'
 import { pageClient } from './kit/requests.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
 
 test('what a task holds is previewed, opened and removed beside the list of tasks', async () => {
   using repository = await createRepository()
+  using scripted = scriptedAgent({})
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
@@ -14,7 +17,9 @@ test('what a task holds is previewed, opened and removed beside the list of task
   const { app } = pageClient(server.origin, token!)
   const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
   await app.updateRepo(repoId, { trusted: true })
+  await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'A', ...scripted, env: {}, kind: 'acp' }]))
   const { task } = await app.launchTask({
+    adapterId: 'custom:a',
     taskName: 'Cart',
     prompt: 'Mend the cart',
     repos: [{ repoId, repoPath, strategy: 'new-branch', branchName: 'cart' }],
@@ -24,9 +29,13 @@ test('what a task holds is previewed, opened and removed beside the list of task
   const screenshot = (name: string) => page.screenshot({ path: `.cache/screenshots/task-preview-${name}.png` })
 
   await page.getByRole('button', { name: 'Preview Cart' }).click()
-  const region = page.getByRole('region', { name: 'Resources' })
+  const region = page.getByRole('region', { name: 'Cart' })
   await region.getByRole('row', { name: /Plan/ }).waitFor()
   await screenshot('list')
+  await region.getByRole('region', { name: 'Sessions' }).getByRole('button').click()
+  await page.getByText('You said: Mend the cart').waitFor()
+  await screenshot('session')
+  await page.getByRole('button', { name: 'Back' }).click()
   await region.getByRole('row', { name: /Plan/ }).focus()
   await page.keyboard.press('Enter')
   await page.getByText('It needs an axle.').waitFor()

@@ -53,7 +53,11 @@ export function PreviewCloseButton({ attach, shortcutShown, onClose, onFocus, on
 }
 
 /** The controls of a pane, as the title row of its content takes them. */
-export const paneTitleParts = ({ narrow, regionFocus: _region, ...button }: PaneControl) =>
+export const paneTitleParts = ({
+  narrow,
+  regionFocus: _region,
+  ...button
+}: PaneControl): { leading?: ReactNode; trailing?: ReactNode } =>
   narrow ? { leading: <PreviewBackButton {...button} /> } : { trailing: <PreviewCloseButton {...button} /> }
 
 interface PreviewPaneRegionProps {

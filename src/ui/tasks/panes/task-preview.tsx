@@ -19,7 +19,9 @@ import { focusIntoPane } from './focus-into-pane.ts'
 import { PreviewPaneRegion, PreviewCloseButton, type PaneControl } from './pane-controls.tsx'
 import styles from './panes.module.css'
 import { closePreviewPane, openPreviewTarget, type PreviewPaneRecord, type PreviewTarget } from './preview-panes.ts'
+import { PreviewActionsMenu } from './preview-actions.tsx'
 import { TaskPromptBlock } from './task-prompt-block.tsx'
+import { TaskSessionList } from './task-session-list.tsx'
 
 interface TaskPreviewProps {
   pane: PreviewPaneRecord & { target: PreviewTarget }
@@ -61,8 +63,18 @@ export function TaskPreview({ pane, narrow }: TaskPreviewProps) {
     switch (target.kind) {
       case 'resources':
         return (
-          <ResourcesListPane {...shared} onAddResource={() => adding.open('kinds')} onOpen={open}>
+          <ResourcesListPane
+            {...shared}
+            title={task?.name ?? t('taskPreview.resources')}
+            menu={<PreviewActionsMenu compact={false} onClose={close} onOpenFullView={() => showTask({ taskId })} />}
+            onAddResource={() => adding.open('kinds')}
+            onOpen={open}
+          >
             {task?.prompt && <TaskPromptBlock prompt={task.prompt} />}
+            <TaskSessionList
+              sessions={sessions}
+              onOpen={({ id: sessionId, label }) => openPreviewTarget(pane, { kind: 'session', sessionId }, label)}
+            />
           </ResourcesListPane>
         )
       case 'links':

@@ -40,7 +40,9 @@ export const taskPreview = {
   'taskPreview.note': { one: '{count} note', other: '{count} notes' },
   'taskPreview.open': 'Preview {name}',
   'taskPreview.openOn': 'Open on {provider}',
+  'taskPreview.otherWorktrees': 'Other worktrees',
   'taskPreview.pr': { one: '{count} pull request', other: '{count} pull requests' },
   'taskPreview.resources': 'Resources',
+  'taskPreview.sessions': 'Sessions',
   'taskPreview.worktree': { one: '{count} worktree', other: '{count} worktrees' },
 } as const satisfies MessageCatalog

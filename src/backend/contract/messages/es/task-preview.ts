@@ -43,7 +43,9 @@ export const taskPreview: TranslationOf<typeof english> = {
   'taskPreview.note': { one: '{count} nota', other: '{count} notas' },
   'taskPreview.open': 'Vista previa de {name}',
   'taskPreview.openOn': 'Abrir en {provider}',
+  'taskPreview.otherWorktrees': 'Otros árboles de trabajo',
   'taskPreview.pr': { one: '{count} pull request', other: '{count} pull requests' },
   'taskPreview.resources': 'Recursos',
+  'taskPreview.sessions': 'Sesiones',
   'taskPreview.worktree': { one: '{count} árbol de trabajo', other: '{count} árboles de trabajo' },
 }

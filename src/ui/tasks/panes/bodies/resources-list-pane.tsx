@@ -17,6 +17,8 @@ import styles from '../panes.module.css'
 import type { PaneProps } from './resource-pane.tsx'
 
 interface ResourcesListPaneProps extends PaneProps {
+  title: string
+  menu: ReactNode
   onAddResource: () => void
   onOpen: (resource: TaskResourceRecord) => void
   /** Above the list. */
@@ -25,7 +27,8 @@ interface ResourcesListPaneProps extends PaneProps {
 
 /** Everything that a task holds. What is removed can be undone for a while. */
 export function ResourcesListPane(props: ResourcesListPaneProps) {
-  const { taskId, id, titleId, control, onAddResource, onOpen, children } = props
+  const { taskId, id, titleId, title, menu, control, onAddResource, onOpen, children } = props
+  const { leading, trailing } = paneTitleParts(control)
   const t = useTranslation()
   const source = useResourceActionSource({ mode: 'task', taskId })
   const changes = usePendingResourceChanges(source)
@@ -39,7 +42,7 @@ export function ResourcesListPane(props: ResourcesListPaneProps) {
     <PreviewPaneRegion id={id} labelledBy={titleId} control={control}>
       <header className={styles.header}>
         <DetailTitle
-          title={t('taskPreview.resources')}
+          title={title}
           titleRow={{
             titleId,
             glyph: <Layers aria-hidden size={14} />,
@@ -48,7 +51,13 @@ export function ResourcesListPane(props: ResourcesListPaneProps) {
                 {t('taskDetail.header.manageResources')}
               </Button>
             ),
-            ...paneTitleParts(control),
+            leading,
+            trailing: (
+              <>
+                {menu}
+                {trailing}
+              </>
+            ),
           }}
         />
       </header>
