@@ -30,7 +30,10 @@ async function startFromFirstPage(browser: TestBrowser, name: string, agent: Age
   page.setDefaultTimeout(90_000)
   try {
     await page.getByRole('button', { name: /^Agent: / }).click()
-    await page.getByRole('option', { name: new RegExp(String.raw`\b${name}\b`) }).click()
+    await page
+      .getByRole('option', { name: new RegExp(`${name}$`) })
+      .first()
+      .click()
     await startTask(page, { folder: repository.path, prompt: 'First question' })
     // Auggie asks whether it may index the folder.
     if (agent === auggie) await page.getByRole('button', { name: 'Always deny' }).click()
