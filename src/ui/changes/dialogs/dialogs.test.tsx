@@ -21,7 +21,7 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const screenshot = (name: string) => page.screenshot({ path: `../../../../.cache/screenshots/github-${name}.png` })
 
 const Opener = ({ open }: { open: (opener: HTMLElement) => void }) => (
-  <button type="button" onClick={(event) => open(event.currentTarget)}>
+  <button type="button" style={{ marginTop: '40vh' }} onClick={(event) => open(event.currentTarget)}>
     Open
   </button>
 )

@@ -15,6 +15,11 @@ test.each([
   expect(queryKeys.gitDiffSearch('/repo', target, 'q', search).join('/')).toBe(start + found)
 })
 
+test('the same files of two commits are two reads', () => {
+  const keyOf = (hash: string) => queryKeys.gitFileContents('/repo', { kind: 'commit', hash, files: [{ path: 'a' }] })
+  expect(keyOf('1')).not.toEqual(keyOf('2'))
+})
+
 test('the start of a family reaches all its keys, and no key of another family', () => {
   const queryClient = createPageQueryClient()
   const keys = {
