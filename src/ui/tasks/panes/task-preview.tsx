@@ -15,6 +15,7 @@ import { LinksPane } from './bodies/links-pane.tsx'
 import { ResourcePane } from './bodies/resource-pane.tsx'
 import { ResourcesListPane } from './bodies/resources-list-pane.tsx'
 import { SessionPane } from './bodies/session-pane.tsx'
+import { TaskSummaryLine } from './chips/task-summary-line.tsx'
 import { focusIntoPane } from './focus-into-pane.ts'
 import { PreviewPaneRegion, PreviewCloseButton, type PaneControl } from './pane-controls.tsx'
 import styles from './panes.module.css'
@@ -71,6 +72,10 @@ export function TaskPreview({ pane, narrow }: TaskPreviewProps) {
             onOpen={open}
           >
             {task?.prompt && <TaskPromptBlock prompt={task.prompt} />}
+            <TaskSummaryLine
+              resources={resources}
+              onOpenLinks={() => openPreviewTarget(pane, { kind: 'links' }, t('taskPreview.links'))}
+            />
             <TaskSessionList
               sessions={sessions}
               onOpen={({ id: sessionId, label }) => openPreviewTarget(pane, { kind: 'session', sessionId }, label)}

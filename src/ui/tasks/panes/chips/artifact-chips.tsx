@@ -7,7 +7,6 @@ import {
   ContextMenuItem,
   ContextMenuTrigger,
 } from '#ui/components/menus/context-menu.tsx'
-import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useCopiedFlag } from '#ui/components/primitives/clipboard/use-copied-flag.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { HoverCard, HoverCardContent, HoverCardTrigger } from '#ui/components/surfaces/hover-cards.tsx'
@@ -24,18 +23,6 @@ export interface ArtifactLink {
 
 /** Cards of artifacts take each other's place. */
 const artifactCards = 'artifacts'
-
-interface OpenLinkButtonProps {
-  label: string
-  url: string
-  isTabStop: boolean
-}
-
-export const OpenLinkButton = ({ label, url, isTabStop }: OpenLinkButtonProps) => (
-  <IconButton size="xs" label={label} tabIndex={isTabStop ? 0 : -1} onClick={() => openExternalAddress(url)}>
-    <ExternalLink aria-hidden />
-  </IconButton>
-)
 
 function ArtifactContextMenu({ link, children }: { link: ArtifactLink; children: ReactElement }) {
   const t = useTranslation()

@@ -1,6 +1,6 @@
 import { createContext, use } from 'react'
 import { ResourceKindIcon, type ResourceIconKind } from '#ui/tasks/menus/rows/resource-icons.tsx'
-import { isMergedEntry, strongestDecision, type SummaryEntry } from './entry-summary.ts'
+import { isMergedEntry, type SummaryEntry } from './entry-summary.ts'
 import styles from './chips.module.css'
 
 type Surface = 'raised' | 'canvas'
@@ -30,21 +30,9 @@ function BadgedIcon({ kind, count, fill }: { kind: ResourceIconKind; count: numb
   )
 }
 
-export const EntryIcon = ({ entry }: { entry: SummaryEntry }) => (
+const EntryIcon = ({ entry }: { entry: SummaryEntry }) => (
   <BadgedIcon kind={entry.kind === 'link' ? 'url' : entry.kind} count={entry.count} fill={fillOf(entry)} />
 )
-
-/** All worktrees of several entries in one icon. */
-export function AggregateWorktreeIcon({ entries }: { entries: readonly SummaryEntry[] }) {
-  const count = entries.reduce((sum, entry) => sum + entry.count, 0)
-  const isMerged = entries.length > 0 && entries.every(isMergedEntry)
-  return (
-    <span className={styles.entry}>
-      <ResourceKindIcon kind="worktree" size={16} />
-      <CountBadge count={count} fill={strongestDecision(entries) ?? (isMerged ? 'merged' : undefined)} />
-    </span>
-  )
-}
 
 interface EntryIconStackProps {
   entries: readonly SummaryEntry[]

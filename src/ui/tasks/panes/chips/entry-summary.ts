@@ -22,11 +22,6 @@ export const decisions = {
   'ready-to-merge': 'dashboard.preview.review.readyToMerge',
 } as const satisfies Record<PullRequestReviewState, PlainMessageKey>
 
-export function strongestDecision(entries: readonly SummaryEntry[]): PullRequestReviewState | undefined {
-  const order = Object.keys(decisions) as PullRequestReviewState[]
-  return order.find((decision) => entries.some((entry) => entry.decision === decision))
-}
-
 export function entrySummaryText(entry: SummaryEntry, t: Translator): string {
   const { count, decision, hasChanges, kind, mergedCount } = entry
   if (isMergedEntry(entry)) return t('dashboard.preview.summary.worktreeMerged', { count: mergedCount })
