@@ -1,6 +1,6 @@
 import { errorMessage } from '#common/text/error-message.ts'
 import { hasGitErrorCode } from '#backend/repos/errors/git-command-error.ts'
-import { readRef, refreshCheckout, resolveRef } from './git-port.ts'
+import { readRef, refreshCheckout, resolveTarget } from './git-port.ts'
 import { applyPublishedSync, recordAppliedSync } from './publish.ts'
 import { shortSha, SyncError, syncRefusal, toActionableSyncError } from './sync-error.ts'
 import { openCheckout, type BranchPlace, type BranchSyncParts } from './sync-parts.ts'
@@ -21,9 +21,9 @@ export async function applyPrepared(
   if (isOther) throw syncRefusal('The prepared sync result changed. Review the latest result before applying.')
   if (!state) throw syncRefusal(`No prepared sync result found for branch '${branch}'; run sync first`)
   const { result, target, targetSha } = state
-  if (state.applied || (await place.readTip()) === result.newSha)
-    throw syncRefusal(`Sync for branch '${branch}' was already applied; run sync_rollback to undo it.`)
-  const currentTarget = target === undefined ? undefined : await resolveRef(port, target).catch(() => undefined)
+  // A branch that has the result was found to be applied above.
+  if (state.applied) throw syncRefusal(`Sync for branch '${branch}' was already applied; run sync_rollback to undo it.`)
+  const currentTarget = target === undefined ? undefined : await resolveTarget(port, target).catch(() => undefined)
   if (currentTarget !== targetSha)
     throw syncRefusal('The sync target changed after preparation. Run the sync again before applying.')
 

@@ -1,6 +1,7 @@
 import { isCancellation } from '#common/async/cancellation.ts'
+import { isFullSha } from '#common/git/revisions.ts'
 import { pathspecBatches, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
-import { headsPrefix, localBranchName } from '#backend/git/records/ref-names.ts'
+import { headsPrefix, localBranchName, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { shortSha, SyncError } from './sync-error.ts'
 
@@ -22,8 +23,17 @@ export const splitNul = (output: string): string[] => output.split('\0').filter(
 
 /** The full sha of a commit; fails when the revision doesn't resolve. */
 export async function resolveRef(port: SyncGitPort, revision: string, { signal }: OpOptions = {}): Promise<string> {
+  if (isFullSha(revision)) return revision
   refuseOptionLike(revision)
   return (await port.exec(['rev-parse', '--verify', `${revision}^{commit}`], { signal })).trim()
+}
+
+/** The commit of a branch, of a remote's branch, or of any other revision. To git, a tag of the same name would come first. */
+export async function resolveTarget(port: SyncGitPort, name: string, options: OpOptions = {}): Promise<string> {
+  const refs = [headsPrefix + name, remotesPrefix + name]
+  const found = await port.exec(['for-each-ref', '--format=%(refname) %(objectname)', ...refs], options)
+  const shas = new Map(found.split('\n').map((line) => line.split(' ', 2) as [string, string]))
+  return shas.get(refs[0]!) ?? shas.get(refs[1]!) ?? resolveRef(port, name, options)
 }
 
 /** What a ref holds, by its full name. */

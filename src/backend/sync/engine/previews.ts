@@ -3,6 +3,7 @@ import { degradeTo } from '#backend/git/providers/degrade.ts'
 import { isCancellation } from '#common/async/cancellation.ts'
 import type { _GitCommit } from '#backend/git/records/commit.ts'
 import type { _GitFileChange } from '#backend/git/records/file-change.ts'
+import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import { statusWords } from '#backend/repos/diffs/changed-files.ts'
 import { groupCommitsByPullRequest } from '#backend/repos/facade/pull-request-groups.ts'
 import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
@@ -36,7 +37,7 @@ export async function detectSync(
 ): Promise<SyncDetection> {
   const target = await resolveSyncTarget(repository, requested, branch)
   if (!target) return { target, conflicts: false, files: [], ahead: 0, behind: 0, diff: null }
-  const head = branch ?? 'HEAD'
+  const head = branch === undefined ? 'HEAD' : headsPrefix + branch
   const range = `${target}...${head}`
   const [counts, changes = [], { conflicts, files }] = await Promise.all([
     repository.commits.getLeftRightCommitCount(range).catch(degradeTo(undefined, 'counting commits')),

@@ -97,18 +97,22 @@ export async function recordAppliedSync(
   newSha: string,
 ): Promise<string> {
   try {
-    const headBranch = await currentBranchOf(port)
     const id = createUndoId()
+    const [headBranch, headSha, workdirClean] = await Promise.all([
+      currentBranchOf(port),
+      resolveRef(port, 'HEAD'),
+      isWorkdirClean(port).catch(() => false),
+    ])
     await new UndoManifestStore(port).save({
       version: 1,
       id,
       createdAt: new Date().toISOString(),
       description: `Update of ${branch}`,
       previousHead: {
-        sha: headBranch === branch ? previousSha : await resolveRef(port, 'HEAD'),
+        sha: headBranch === branch ? previousSha : headSha,
         branch: headBranch,
       },
-      workdirClean: await isWorkdirClean(port).catch(() => false),
+      workdirClean,
       createdRefs: [],
       deletedRefs: [],
       movedRefs: [{ kind: 'branch', name: branch, previousSha, newSha }],

@@ -8,7 +8,7 @@ import { isPushedToUpstream } from '#backend/repos/network/push.ts'
 import type { GitCaller } from '#backend/repos/signing/signing-guard.ts'
 import { applyPrepared } from './apply-sync.ts'
 import type { ConflictHandler } from './conflict-rounds.ts'
-import { countCommits, resolveRef, updateRefGuarded } from './git-port.ts'
+import { countCommits, resolveTarget, updateRefGuarded } from './git-port.ts'
 import { createIsolation } from './isolation.ts'
 import type { SyncResult } from './publish.ts'
 import { removeSyncWorktree, scratchPathOf } from './scratch-worktree.ts'
@@ -89,7 +89,7 @@ export async function runSync(
     await removeLeftover(place)
     const target = await resolveRunTarget(parts, place, params.onto, signal)
     onto = target
-    const targetSha = await resolveRef(place.port, target, { signal })
+    const targetSha = await resolveTarget(place.port, target, { signal })
     let stoppedAt: string | undefined
     const prepare = () =>
       syncBranch(place.port, branch, {
@@ -133,6 +133,7 @@ export async function runSync(
     parts.logger.warn('branch sync failed', { branch, operation, err })
     return fail([{ phase: 'preparation', code, message }])
   } finally {
+    parts.lib.close(scratchPathOf(place.scratchRoot, branch))
     emitProgress({ type: 'operation-complete' })
   }
 }
@@ -153,7 +154,7 @@ async function resolveRunTarget(
   if (target) return target
   if (!requested) throw syncRefusal(`'${branch}' has no target to be updated from. Name one.`)
   // One that the branch is level with is no base to measure against, but still one to be up to date with.
-  await resolveRef(port, requested, { signal }).catch((err: unknown) => {
+  await resolveTarget(port, requested, { signal }).catch((err: unknown) => {
     if (isCancellation(err)) throw err
     throw syncRefusal(`There is no branch or commit named '${requested}'.`)
   })
@@ -198,6 +199,7 @@ async function recordPrepared(
   const [push, counts] = await Promise.all([
     pushAfterUpdate ? captureLease(parts, place, operation, previousSha, newSha) : undefined,
     operation === 'rebase' ? countLost(place, targetSha, previousSha, newSha) : { droppedCommits: 0, mergeCommits: 0 },
+    updateRefGuarded(port, backupRefOf(branch), previousSha, {}),
   ])
   const supersededUndoManifestId = earlier?.undoManifestId ?? earlier?.supersededUndoManifestId
   const state: SyncState = {
@@ -216,7 +218,6 @@ async function recordPrepared(
     ...counts,
     result: { branch, status: 'synced', previousSha, newSha, publishedTo },
   }
-  await updateRefGuarded(port, backupRefOf(branch), previousSha, {})
   await place.writeState(state)
   parts.logger.info(`run: branch=${branch} prepared newSha=${shortSha(newSha)}`)
   // Only the latest of the replaced manifests is still named.

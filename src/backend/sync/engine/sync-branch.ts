@@ -43,16 +43,16 @@ export async function syncBranch(
   if (source !== undefined && !isolation.publishesToCustomTarget)
     throw new SyncError('INVALID_OPTIONS', `Only a sync that leaves '${branch}' alone can replay another revision.`)
   const revision = source ?? headsPrefix + branch
-  const onto = await resolveRef(port, target, { signal })
-  const tip = await resolveRef(port, revision, { signal })
+  const [onto = '', tip = ''] = await Promise.all([target, revision].map((name) => resolveRef(port, name, { signal })))
   if (await port.mergeBaseIsAncestor(onto, tip, { signal })) return { branch, status: 'up-to-date', previousSha: tip }
 
+  // While the worktree is filled. It answers null for any failure but the caller's abort, which the isolation meets too.
+  const landing = operation === 'rebase' ? detectLandedPrefix(port, branch, onto, squashMode, signal, tip) : null
+  landing?.catch(() => {})
   await using context = await isolation(port, branch, { signal })
   const { git, tip: previousSha } = context
   if (source !== undefined) await git.exec([...withoutHooks, 'checkout', '--quiet', '--detach', tip], { signal })
-  const replayed = source === undefined ? previousSha : tip
-  const landed =
-    operation === 'rebase' ? await detectLandedPrefix(port, branch, onto, squashMode, signal, replayed) : null
+  const landed = await landing
   const initialStatus =
     operation === 'rebase'
       ? await rebaseOnto(git, onto, landed?.prefixTip, { signal })

@@ -1,7 +1,7 @@
 import type { SyncStatus } from '#common/git/branch-sync.ts'
 import { isSyncLocked } from '#backend/repos/network/sync-lock.ts'
 import { finishInterruptedApply } from './apply-sync.ts'
-import { countCommits, readRef, resolveRef } from './git-port.ts'
+import { countCommits, readRef, resolveTarget } from './git-port.ts'
 import { whileLocked, type BranchPlace, type BranchSyncParts } from './sync-parts.ts'
 import { backupRefOf, readSyncState, reviewRefOf, type SyncState } from './sync-state.ts'
 import { checkUndoAlreadyDone } from './undo-applied.ts'
@@ -65,10 +65,10 @@ const recover = (parts: BranchSyncParts, place: BranchPlace, stored: SyncState):
   )
 
 async function compareTarget({ port }: BranchPlace, { target, targetSha, result }: SyncState) {
-  const current = target === undefined ? undefined : await resolveRef(port, target).catch(() => undefined)
+  const current = target === undefined ? undefined : await resolveTarget(port, target).catch(() => undefined)
   if (current === targetSha) return { targetStale: false }
-  const targetAhead = current && (await countCommits(port, [`${result.newSha}..${current}`]))
-  return { targetStale: true, ...(targetAhead !== undefined && targetAhead !== '' && { targetAhead }) }
+  if (current === undefined) return { targetStale: true }
+  return { targetStale: true, targetAhead: await countCommits(port, [`${result.newSha}..${current}`]) }
 }
 
 /** Then replacing the upstream by the result takes nobody's commits away. */

@@ -50,13 +50,13 @@ export class UndoManifestStore {
   }
 
   async save(manifest: UndoManifest, { signal }: OpOptions = {}): Promise<void> {
-    // Git collects what only the text of a blob names, so refs hold every commit that an undo needs.
-    for (const held of commitsToHold(manifest))
-      await updateRefGuarded(this.#port, `${heldRefsOf(manifest.id)}${held}`, held, { signal })
-    const blob = await this.#port.exec(['hash-object', '-w', '--stdin'], {
-      stdin: JSON.stringify(manifest, null, 2),
-      signal,
-    })
+    const [blob] = await Promise.all([
+      this.#port.exec(['hash-object', '-w', '--stdin'], { stdin: JSON.stringify(manifest, null, 2), signal }),
+      // Git collects what only the text of a blob names, so refs hold every commit that an undo needs.
+      ...Array.from(commitsToHold(manifest), (held) =>
+        updateRefGuarded(this.#port, heldRefsOf(manifest.id) + held, held, { signal }),
+      ),
+    ])
     await updateRefGuarded(this.#port, undoRefOf(manifest.id), blob.trim(), { signal })
   }
 

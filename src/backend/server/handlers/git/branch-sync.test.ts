@@ -174,10 +174,10 @@ test('a run can be stopped, and a worktree that an apply left behind catches up'
     'a.slow': '',
   })
   const started = join(path, '.git/started')
-  await repository.git('config', 'filter.slow.smudge', `touch '${started}'; exec sleep 60`)
+  await repository.git('config', 'filter.slow.smudge', `touch '${started}'; exec sleep 600`)
   const refs = await tips()
   const running = sync.run(path, { target: 'main' })
-  await vi.waitFor(() => expect(existsSync(started)).toBe(true))
+  await vi.waitFor(() => expect(existsSync(started)).toBe(true), 60_000)
   expect(await sync.status(path)).toMatchObject({ locked: true })
   await expect(sync.abort(path)).rejects.toThrow('Sync operation already in progress')
   await sync.stop(path)
