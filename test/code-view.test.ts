@@ -31,11 +31,15 @@ test('of a change of 3,000 files few are read, all are searched, and a copy has 
   const { id: repoId } = await pages.requests.app.addRepo({ path: repository.path })
   await pages.requests.app.updateRepo(repoId, { trusted: true })
 
-  await using window = await pages.open([], { repository: repository.path, width: 1280, height: 800 })
-  const { page } = window
+  await using shown = await pages.open([], { repository: repository.path, width: 1280, height: 800 })
+  const { page } = shown
   const screenshot = (name: string) => page.screenshot({ path: `.cache/screenshots/code-view-${name}.png` })
   await page.getByText('changed 😀').first().waitFor()
-  await screenshot('light')
+  await screenshot('dark')
+  await page.emulateMedia({ colorScheme: 'light' })
+  await page.setViewportSize({ width: 420, height: 800 })
+  await screenshot('narrow')
+  await page.setViewportSize({ width: 1280, height: 800 })
 
   await page.evaluate(
     (itemId) => {
@@ -64,10 +68,12 @@ test('of a change of 3,000 files few are read, all are searched, and a copy has 
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await page.evaluate(() => {
     const doc = { itemId: 'a-long.txt', side: 'new' } as const
-    const active = { line: Infinity, column: Infinity }
-    window.codePage.selection.set({ doc, anchor: { line: 1, column: 0 }, active })
-    window.codePage.surface!.root.focus()
+    const { selection, surface } = window.codePage
+    selection.set(undefined)
+    surface!.revealPosition(doc, { line: 3001, column: 0 }, { align: 'center', focus: true })
   })
+  await page.getByText('changed 😀').first().waitFor()
+  await page.keyboard.press('Control+a')
   await page.keyboard.press('Control+c')
   const copied = () => page.evaluate(() => navigator.clipboard.readText())
   await expect.poll(copied).toBe(readFileSync(join(repository.path, 'a-long.txt'), 'utf8'))

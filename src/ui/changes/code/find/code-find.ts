@@ -43,7 +43,7 @@ export interface CodeFind {
   setUnheld: (items: readonly UnheldItem[]) => void
   /** The view shows other lines than before. */
   refresh: () => void
-  open: (options?: { focus?: boolean; step?: 1 | -1 }) => void
+  openFind: (options?: { focus?: boolean; step?: 1 | -1 }) => void
   close: () => void
   step: (direction: 1 | -1) => void
   setQuery: (query: string) => void
@@ -242,7 +242,7 @@ export function createCodeFind(selection: CodeSelectionController): CodeFind {
       search({ goes: false, speaks: false })
     },
     refresh: () => search({ goes: false, speaks: false }),
-    open({ focus = true, step: direction } = {}) {
+    openFind({ focus = true, step: direction } = {}) {
       const wasOpen = view.isOpen
       const seed = readSeed()
       const seeded = seed && settings.options.regex ? RegExp.escape(seed) : seed

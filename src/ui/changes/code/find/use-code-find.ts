@@ -60,7 +60,7 @@ export function useCodeFind(given: CodeFindOptions): CodeFindControls {
   const view = useSyncExternalStore(find.subscribe, find.view)
   const { options, onlyInChanges, toggle } = useFindOptions(kind)
   const { matchCase, wholeWord, regex } = options
-  const scope = offersScope && onlyInChanges ? 'changes' : 'files'
+  const scope: FindSettings['scope'] = offersScope && onlyInChanges ? 'changes' : 'files'
   const { definitions: bindings } = use(HotkeysContext)
 
   useEffect(() => surface && find.attach(surface), [find, surface])
@@ -85,11 +85,11 @@ export function useCodeFind(given: CodeFindOptions): CodeFindControls {
     event.preventDefault()
     event.stopPropagation()
     if (action === 'close') find.close()
-    else if (action === 'open') find.open()
+    else if (action === 'open') find.openFind()
     else if (action === 'next' || action === 'previous') {
       const direction = action === 'next' ? 1 : -1
       if (find.view().isOpen) find.step(direction)
-      else find.open({ focus: false, step: direction })
+      else find.openFind({ focus: false, step: direction })
     } else if (action !== 'swallow') toggle(action)
   })
   useEffect(() => (area ? listen(area, 'keydown', (event) => onKey(event)) : undefined), [area])

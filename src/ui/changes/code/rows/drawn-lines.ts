@@ -35,7 +35,7 @@ const wholeNumber = (text: string | undefined) => (text && /^\d+$/.test(text) ? 
 const isContextLine = ({ dataset: { lineType } }: HTMLElement) =>
   lineType === 'context' || lineType === 'context-expanded'
 
-export function lineReferenceOf(element: HTMLElement, itemId: string): LineReference | undefined {
+export function lineRefOfRowElement(element: HTMLElement, itemId: string): LineReference | undefined {
   const line = wholeNumber(element.dataset.line)
   const block = element.closest<HTMLElement>(blockSelector)
   if (line === undefined || !block) return undefined
@@ -53,7 +53,7 @@ export function lineReferenceOf(element: HTMLElement, itemId: string): LineRefer
   return { element, doc: { itemId, side: 'file' }, line, unified: false }
 }
 
-export function lineGeometryOf({ element, doc, unified }: LineReference): LineGeometry | undefined {
+export function rowGeometryOfLine({ element, doc, unified }: LineReference): LineGeometry | undefined {
   const block = element.closest<HTMLElement>(blockSelector)
   if (!block) return undefined
   const column = 'deletions' in block.dataset ? 'left' : 'additions' in block.dataset ? 'right' : 'single'
@@ -66,7 +66,7 @@ export function lineGeometryOf({ element, doc, unified }: LineReference): LineGe
 
 export const drawnLinesOf = ({ element, itemId }: CodeHost): LineReference[] =>
   Array.from(element.shadowRoot?.querySelectorAll<HTMLElement>(lineSelector) ?? []).flatMap(
-    (line) => lineReferenceOf(line, itemId) ?? [],
+    (line) => lineRefOfRowElement(line, itemId) ?? [],
   )
 
 /** The place of a line's column among its texts. */
@@ -107,14 +107,14 @@ function caretAt(x: number, y: number, roots: readonly ShadowRoot[]): { node: No
   return position ? { node: position.offsetNode, offset: position.offset } : undefined
 }
 
-function caretPosition(hosts: readonly CodeHost[], x: number, y: number): PointPosition | undefined {
+function caretPositionAtPoint(hosts: readonly CodeHost[], x: number, y: number): PointPosition | undefined {
   const roots = hosts.flatMap(({ element }) => element.shadowRoot ?? [])
   const caret = roots.length > 0 ? caretAt(x, y, roots) : undefined
   if (!(caret?.node instanceof Text)) return undefined
   const host = hosts.find(({ element }) => element.shadowRoot?.contains(caret.node))
   const line = caret.node.parentElement?.closest<HTMLElement>('[data-line]')
   if (!host || !line?.parentElement || !('content' in line.parentElement.dataset)) return undefined
-  const reference = lineReferenceOf(line, host.itemId)
+  const reference = lineRefOfRowElement(line, host.itemId)
   if (!reference) return undefined
   const column = columnOf(line, caret.node, caret.offset)
   return { doc: reference.doc, position: { line: reference.line, column } }
@@ -139,7 +139,7 @@ const holdsHeight = ({ top, bottom }: DOMRect, y: number) => top <= y && y < bot
 
 /** The place in the code at a point, or the nearest one on its height. */
 export function positionAtPoint(hosts: readonly CodeHost[], x: number, y: number): PointPosition | undefined {
-  const exact = caretPosition(hosts, x, y)
+  const exact = caretPositionAtPoint(hosts, x, y)
   if (exact) return exact
   let nearest: { line: LineReference; distance: number } | undefined
   for (const host of hosts) {
@@ -157,7 +157,7 @@ export function positionAtPoint(hosts: readonly CodeHost[], x: number, y: number
 }
 
 /** The nearest place in one document, for a selection that grows in it. */
-export function positionInDocument(
+export function positionAtPointInDoc(
   hosts: readonly CodeHost[],
   doc: DocumentReference,
   x: number,

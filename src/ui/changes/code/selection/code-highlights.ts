@@ -7,7 +7,9 @@ export const codeHighlights = {
 
 type CodeHighlight = (typeof codeHighlights)[keyof typeof codeHighlights]
 
-export const codeHighlightStyles = `
+/** Code scrolls below the heads of its files and its line numbers, so they need a ground of their own. */
+export const codeViewStyles = `
+  :host, [data-diffs-header], [data-diff], [data-file] { --diffs-bg: oklch(var(--surface-canvas)); }
   ::highlight(${codeHighlights.selection}) { background: color-mix(in oklab, oklch(var(--brand)) 30%, transparent); }
   ::highlight(${codeHighlights.match}) { background: var(--syntax-editor-match); }
   ::highlight(${codeHighlights.currentMatch}) {

@@ -1,3 +1,4 @@
+import { matchesCombo } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { listen } from '#ui/foundation/helpers/dom-elements.ts'
 import {
@@ -9,7 +10,14 @@ import {
   type CodeSelection,
   type DocumentReference,
 } from '../code-documents.ts'
-import { drawnLinesOf, drawnText, lineOn, lineRange, positionAtPoint, positionInDocument } from '../rows/drawn-lines.ts'
+import {
+  drawnLinesOf,
+  drawnText,
+  lineOn,
+  lineRange,
+  positionAtPoint,
+  positionAtPointInDoc,
+} from '../rows/drawn-lines.ts'
 import type { SelectionSurface } from '../selection-surface.ts'
 import { codeHighlights, paintCode } from './code-highlights.ts'
 import { copyTextOf, wordRangeAt } from './copy-text.ts'
@@ -137,8 +145,19 @@ export function createCodeSelection(): CodeSelectionController {
       if (y < top || y > bottom) scroller.scrollBy(0, (y < top ? y - top : y - bottom) / 2)
       y = Math.min(Math.max(y, top + 1), bottom - 1)
     }
-    const position = positionInDocument(surface.hosts(), press.doc, clientX, y)
+    const position = positionAtPointInDoc(surface.hosts(), press.doc, clientX, y)
     if (position) extendTo(position)
+  }
+
+  /** All of the file that the person works in, or reads. */
+  function onKey(event: KeyboardEvent) {
+    if (!matchesCombo(event, 'Mod+A') || event.defaultPrevented || isTyping(event)) return
+    const { surface } = attached!
+    const doc = selection?.doc ?? topmostDocument(surface)
+    const range = doc && !surface.armedEditor(doc.itemId) && surface.wholeRange(doc)
+    if (!range) return
+    event.preventDefault()
+    set({ doc, anchor: range.start, active: range.end })
   }
 
   function endOf(doc: DocumentReference): CodePosition {
@@ -203,6 +222,7 @@ export function createCodeSelection(): CodeSelectionController {
         listen(root, 'pointermove', onDrag),
         listen(root, 'lostpointercapture', endPress),
         ...endings.map((type) => listen(document, type, endPress, true)),
+        listen(root, 'keydown', onKey),
         listen(document, 'copy', onCopy),
         surface.onRowsChanged(paint),
       ]
@@ -215,6 +235,18 @@ export function createCodeSelection(): CodeSelectionController {
       }
     },
   }
+}
+
+export function topmostDocument(surface: SelectionSurface): DocumentReference | undefined {
+  const order = new Set(surface.itemOrder())
+  const top = surface.scroller?.getBoundingClientRect().top
+  const shown = surface.hosts().flatMap(({ itemId, element }) => {
+    const documents = order.has(itemId) && !surface.armedEditor(itemId) ? surface.documents(itemId) : undefined
+    if (!documents) return []
+    const doc: DocumentReference = { itemId, side: documents.kind === 'diff' ? 'new' : 'file' }
+    return [{ doc, bottom: element.getBoundingClientRect().bottom }]
+  })
+  return (shown.find(({ bottom }) => top !== undefined && bottom > top) ?? shown[0])?.doc
 }
 
 const clickUnits = ['character', 'word', 'line'] as const

@@ -9,7 +9,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { DiffRenderProvider } from '#ui/shell/theme/diffs/diff-render-provider.tsx'
 import { holdRender } from '#ui/shell/theme/diffs/render-caches.ts'
 import type { FullTexts } from '../patch/full-texts.ts'
-import { codeHighlightStyles } from '../selection/code-highlights.ts'
+import { codeViewStyles } from '../selection/code-highlights.ts'
 import type { CodeSelectionController, CopyFailure } from '../selection/code-selection.ts'
 import type { SelectionSurface } from '../selection-surface.ts'
 import type { ViewerAnnotation, ViewerItem } from '../viewer-item.ts'
@@ -158,7 +158,7 @@ function Stack({
       diffStyle: split ? 'split' : 'unified',
       overflow: wrap ? 'wrap' : 'scroll',
       searchOptions: { disableShortcuts: true },
-      unsafeCSS: `${codeHighlightStyles}\n${options?.unsafeCSS ?? ''}`,
+      unsafeCSS: `${codeViewStyles}\n${options?.unsafeCSS ?? ''}`,
       loadDiffFiles: async (diff) => {
         const { files } = await texts.load(diff)
         return files.oldFile ? { oldFile: files.oldFile, newFile: files.newFile } : { ...files, oldFile: null }

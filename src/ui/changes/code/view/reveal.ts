@@ -1,5 +1,5 @@
 import { listen } from '#ui/foundation/helpers/dom-elements.ts'
-import { documentOf, type CodePosition, type DocumentReference, type ItemDocuments } from '../code-documents.ts'
+import type { CodePosition, DiffItemModel, DocumentReference, ItemDocuments } from '../code-documents.ts'
 import { drawnLinesOf, lineOn, lineRange } from '../rows/drawn-lines.ts'
 import type { RevealOptions, SelectionSurface } from '../selection-surface.ts'
 import type { Viewer } from './code-surface.ts'
@@ -27,14 +27,10 @@ export function createReveal({ viewer, documents, onRowsChanged }: RevealParts) 
   function tryReveal(doc: DocumentReference, line: number, align: RevealOptions['align']): boolean {
     const model = documents(doc.itemId)
     if (!model) return false
-    const isFolded =
-      model.kind === 'diff' &&
-      doc.side !== 'file' &&
-      (model.partial
-        ? documentOf(model, doc.side)?.lineText(line) === undefined && model.hasUnheldContext
-        : model.rows.some((row) => 'gap' in row && row.kind === 'context' && lineOfRow(row, doc.side) === line))
+    const { side } = doc
+    const isFolded = model.kind === 'diff' && side !== 'file' && isOutsideHunks(model, side, line)
     const rendered = findRendered(doc.itemId)
-    if (isFolded) {
+    if (isFolded && side !== 'file') {
       if (rendered?.type !== 'diff') return false
       const { instance, item } = rendered
       if (item.fileDiff.isPartial) {
@@ -45,8 +41,8 @@ export function createReveal({ viewer, documents, onRowsChanged }: RevealParts) 
         )
         return true
       }
-      const side = rendererSide(doc.side)
-      if (instance.isLineInCollapsedContext(line, side)) instance.revealLine(line, side)
+      const column = rendererSide(side)
+      if (instance.isLineInCollapsedContext(line, column)) instance.revealLine(line, column)
     }
     scrollToLine(doc, line, align)
     return true
@@ -90,5 +86,9 @@ export function createReveal({ viewer, documents, onRowsChanged }: RevealParts) 
 
 const rendererSide = (side: 'old' | 'new') => (side === 'old' ? 'deletions' : 'additions')
 
-const lineOfRow = (row: { oldLine: number; newLine: number }, side: 'old' | 'new') =>
-  side === 'old' ? row.oldLine : row.newLine
+function isOutsideHunks(model: DiffItemModel, side: 'old' | 'new', line: number): boolean {
+  if (model.partial) return model.hasUnheldContext && model[side].lineText(line) === undefined
+  return model.rows.some(
+    (row) => row.kind === 'context' && row.gap === true && (side === 'old' ? row.oldLine : row.newLine) === line,
+  )
+}
