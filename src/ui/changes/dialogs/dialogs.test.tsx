@@ -6,7 +6,7 @@ import type { PullRequestWriteRecord } from '#common/providers/pull-request-writ
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { BranchAutolinks } from './autolinks/issue-autolinks.tsx'
-import { openIssueDialog, openPullRequestDialog } from './github/dialog-requests.ts'
+import { openIssueDialog, openPullRequestDialog } from './github/open-dialogs.ts'
 import githubDialogs from './github/github-dialogs.host.tsx'
 
 type Provider = BackendClient['provider']
@@ -90,7 +90,9 @@ test('a pull request is edited, and merged only as it was looked at', async () =
   await button('Open').click()
   await expect.element(button('Merge')).toHaveAttribute('aria-disabled', 'true')
   await page.getByLabelText('Description').fill('More')
+  await userEvent.keyboard('{Escape}')
   await screenshot('manage')
+  await button('Cancel').click()
   await button('Save changes').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   visibleHeadSha = 'new'

@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { batchAutolinkTexts, createBranchAutolinkBatcher, resolveAutolinks } from '../data/autolinks.ts'
-import { accountLabels, preselectConnection } from './github/account-labels.ts'
+import { accountLabels } from './github/account-labels.ts'
 import { toManageRequest, type ManageAction } from './github/dialog-requests.ts'
+import { preselectConnection } from './github/open-dialogs.ts'
 
 const account = (tokenId: string, facts: { accountName?: string; domain?: string; resourceName?: string } = {}) => ({
   tokenId,

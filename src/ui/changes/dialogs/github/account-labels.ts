@@ -7,12 +7,6 @@ export const githubConnections = (providers: readonly ProviderSummary[]): Provid
     .filter(({ id, connected }) => id === 'github' && connected)
     .flatMap(({ connections }) => connections.filter(({ status }) => status !== 'pending'))
 
-/** The one to begin with: that of the item, or the only one. Empty when the person has to choose. */
-export function preselectConnection(connections: readonly ProviderConnection[], named: string | undefined): string {
-  if (named) return connections.some(({ tokenId }) => tokenId === named) ? named : ''
-  return connections.length === 1 ? connections[0]!.tokenId : ''
-}
-
 type Account = Pick<ProviderConnection, 'tokenId' | 'accountName' | 'domain' | 'installation' | 'resourceName' | 'type'>
 
 /** By token. Each says no more than it takes to tell the accounts apart, and no two are the same. */

@@ -34,9 +34,6 @@ export type PullRequestDialogRequest = PullRequestCreateRequest | PullRequestMan
 export const issueDialogRequest = createPageValue<IssueDialogRequest | null>(null)
 export const pullRequestDialogRequest = createPageValue<PullRequestDialogRequest | null>(null)
 
-export const openIssueDialog = (request: IssueDialogRequest): void => issueDialogRequest.set(request)
-export const openPullRequestDialog = (request: PullRequestDialogRequest): void => pullRequestDialogRequest.set(request)
-
 export type ManageAction = 'edit' | 'close' | 'reopen' | 'merge' | 'enqueue'
 
 export interface ShownPullRequest {

@@ -1,5 +1,8 @@
-import type { ReactNode, SubmitEvent } from 'react'
+import { useEffect, useState, type ReactNode, type SubmitEvent } from 'react'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import styles from '../dialogs.module.css'
 
 interface GitHubDialogProps {
@@ -7,19 +10,29 @@ interface GitHubDialogProps {
   opener: HTMLElement | null
   /** A write that is under way is waited for. */
   busy: boolean
+  /** Something was written that would be lost. */
+  edited?: boolean
   onClose: () => void
   onSubmit: () => void
   children: ReactNode
 }
 
-/** A form whose closing gives the focus back to what opened it. */
-export function GitHubDialog({ title, opener, busy, onClose, onSubmit, children }: GitHubDialogProps) {
+/** A form that gives the focus back to what opened it, and asks before it forgets what was written. */
+export function GitHubDialog({ title, opener, busy, edited = false, onClose, onSubmit, children }: GitHubDialogProps) {
+  const t = useTranslation()
+  const [isAsking, setAsking] = useState(false)
+  useEffect(() => (edited ? holdUnsavedWork() : undefined), [edited])
+  const close = () => {
+    if (busy) return
+    if (edited) setAsking(true)
+    else onClose()
+  }
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
     if (!busy) onSubmit()
   }
   return (
-    <Dialog open onOpenChange={(open) => !open && !busy && onClose()}>
+    <Dialog open onOpenChange={(open) => !open && close()}>
       <DialogContent
         aria-describedby={undefined}
         onCloseAutoFocus={(event) => {
@@ -34,6 +47,15 @@ export function GitHubDialog({ title, opener, busy, onClose, onSubmit, children 
           </DialogHeader>
           {children}
         </form>
+        <ConfirmDialog
+          open={isAsking}
+          destructive
+          title={t('githubPullRequests.discardTitle')}
+          description={t('githubPullRequests.discardBody')}
+          confirmLabel={t('githubPullRequests.discard')}
+          onConfirm={onClose}
+          onClose={() => setAsking(false)}
+        />
       </DialogContent>
     </Dialog>
   )

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { IssueWriteAnswer } from '#common/providers/write-requests.ts'
 import { RadioGroup, RadioOption } from '#ui/components/inputs/radio-groups.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
-import { DialogFooter, DialogWarning } from '#ui/components/primitives/dialog/dialog.tsx'
+import { DialogClose, DialogFooter, DialogWarning } from '#ui/components/primitives/dialog/dialog.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -77,9 +77,9 @@ export function GitHubIssueDialog({ request, onClose }: { request: IssueDialogRe
       {action === 'delete' && <DialogWarning>{t('githubIssues.deleteWarning')}</DialogWarning>}
       <WriteFailure text={data && !data.ok && !isPending ? t(issueFailureKey(data)) : undefined} />
       <DialogFooter>
-        <Button onClick={onClose} aria-disabled={isPending}>
-          {t('common.cancel')}
-        </Button>
+        <DialogClose asChild>
+          <Button aria-disabled={isPending}>{t('common.cancel')}</Button>
+        </DialogClose>
         <Button
           type="submit"
           variant={action === 'delete' ? 'destructive' : 'primary'}

@@ -6,7 +6,7 @@ import { Field } from '#ui/components/inputs/field.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { Input, TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
-import { DialogFooter } from '#ui/components/primitives/dialog/dialog.tsx'
+import { DialogClose, DialogFooter } from '#ui/components/primitives/dialog/dialog.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -100,6 +100,7 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
       title={t('githubPullRequests.create')}
       opener={request.opener}
       busy={isPending}
+      edited={title !== '' || body !== ''}
       onClose={onClose}
       onSubmit={() => canCreate && mutate()}
     >
@@ -149,9 +150,9 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
       <WriteFailure text={refusal ?? failure} />
       <DialogFooter>
         {listed.isError && <Button onClick={() => void listed.refetch()}>{t('changesOverlay.retry')}</Button>}
-        <Button onClick={onClose} aria-disabled={isPending}>
-          {t('common.cancel')}
-        </Button>
+        <DialogClose asChild>
+          <Button aria-disabled={isPending}>{t('common.cancel')}</Button>
+        </DialogClose>
         <Button type="submit" variant="primary" loading={isPending} aria-disabled={!canCreate}>
           {t('githubPullRequests.create')}
         </Button>

@@ -5,7 +5,7 @@ import { Field } from '#ui/components/inputs/field.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { Input, TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
-import { DialogFooter, DialogWarning } from '#ui/components/primitives/dialog/dialog.tsx'
+import { DialogClose, DialogFooter, DialogWarning } from '#ui/components/primitives/dialog/dialog.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -61,7 +61,9 @@ export function GitHubPullRequestManageDialog({ request, onClose }: PullRequestM
         <WriteFailure text={data && t(pullRequestFailures[data.reason])} />
       )}
       <DialogFooter>
-        <Button onClick={onClose}>{t('common.cancel')}</Button>
+        <DialogClose asChild>
+          <Button>{t('common.cancel')}</Button>
+        </DialogClose>
         {!isPending && (
           <Button type="submit" variant="primary">
             {t('changesOverlay.retry')}
@@ -107,6 +109,7 @@ function ManageForm({ request, current, onClose }: ManageFormProps) {
   const run = (action: ManageAction) => () => {
     if (!isPending && toRequest(action)) mutate(action)
   }
+  const isEdited = title !== shown.title || body !== shown.body
   const stateOf = (action: ManageAction, isAllowed = true) => ({
     loading: isPending && variables === action,
     'aria-disabled': isPending || !isAllowed || !toRequest(action),
@@ -114,13 +117,13 @@ function ManageForm({ request, current, onClose }: ManageFormProps) {
   })
   const mergeAction = merge.kind === 'queue' ? 'enqueue' : 'merge'
   const toggle = capabilities.close ? 'close' : capabilities.reopen ? 'reopen' : undefined
-  const isEdited = toRequest('edit') !== undefined
 
   return (
     <GitHubDialog
       title={t('githubPullRequests.manage')}
       opener={opener}
       busy={isPending}
+      edited={isEdited}
       onClose={onClose}
       onSubmit={capabilities.edit ? run('edit') : () => {}}
     >
@@ -158,16 +161,17 @@ function ManageForm({ request, current, onClose }: ManageFormProps) {
         </Field>
       )}
       {merge.kind !== 'unavailable' && hasMovedOn && <DialogWarning>{t('githubPullRequests.movedOn')}</DialogWarning>}
+      {isEdited && (toggle || merge.kind !== 'unavailable') && <p role="status">{t('githubPullRequests.saveFirst')}</p>}
       <WriteFailure text={data && !data.ok && !isPending ? t(pullRequestFailures[data.reason]) : undefined} />
       <DialogFooter>
-        {toggle && <Button {...stateOf(toggle)}>{t(`githubPullRequests.${toggle}`)}</Button>}
+        {toggle && <Button {...stateOf(toggle, !isEdited)}>{t(`githubPullRequests.${toggle}`)}</Button>}
         {capabilities.edit && (
           <Button variant={isEdited ? 'primary' : 'secondary'} {...stateOf('edit')}>
             {t('githubPullRequests.edit')}
           </Button>
         )}
         {merge.kind !== 'unavailable' && (
-          <Button variant={isEdited ? 'secondary' : 'primary'} {...stateOf(mergeAction, !hasMovedOn)}>
+          <Button variant={isEdited ? 'secondary' : 'primary'} {...stateOf(mergeAction, !hasMovedOn && !isEdited)}>
             {t(`githubPullRequests.${mergeAction}`)}
           </Button>
         )}
