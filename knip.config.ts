@@ -98,6 +98,8 @@ export const waiting = [
   'src/common/text/{natural-order,template-tokens}.ts',
   // For the windows that host the tabs of the browser pane.
   'src/main/browser-pane/browser-pane-host.ts',
+  // For the menus and previews of issues and pull requests.
+  'src/ui/changes/dialogs/github/open-dialogs.ts',
   // Shared by the packages of the changes views, which are being built.
   'src/ui/changes/{data,panel,code,files,edits,review}/*.ts',
   // For the task pages and their panes.
