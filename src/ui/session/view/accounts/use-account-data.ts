@@ -65,17 +65,22 @@ export function useAgentAccounts() {
   }
 }
 
-/** The accounts as which a session could go on with its conversation; null when there is nothing to choose. */
-export function useAccountRows(
-  session: SessionRecord,
-  { externalTakeover = false }: { externalTakeover?: boolean | undefined } = {},
-): readonly AccountRow[] | null {
+type AccountRowsOptions = { externalTakeover?: boolean | undefined }
+
+/** For any session, the accounts as which it could go on with its conversation; null when there is nothing to choose. */
+export function useAccountRowsOf() {
   const { accounts, agents, orderOf } = useAgentAccounts()
-  const { adapterId, accountId, external = false } = session
-  return accountSwitchChoices({
-    session: { adapterId, accountId, external: external && !externalTakeover },
-    adapter: agents.find(({ id }) => id === adapterId) ?? {},
-    accounts,
-    order: orderOf(adapterId),
-  })
+  return (
+    { adapterId, accountId, external }: SessionRecord,
+    { externalTakeover = false }: AccountRowsOptions = {},
+  ): readonly AccountRow[] | null =>
+    accountSwitchChoices({
+      session: { adapterId, accountId, external: external === true && !externalTakeover },
+      adapter: agents.find(({ id }) => id === adapterId) ?? {},
+      accounts,
+      order: orderOf(adapterId),
+    })
 }
+
+export const useAccountRows = (session: SessionRecord, options?: AccountRowsOptions) =>
+  useAccountRowsOf()(session, options)

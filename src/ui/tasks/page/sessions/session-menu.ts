@@ -1,6 +1,7 @@
-import { Archive, Copy, Link, MessageSquarePlus, Pencil, Square, Trash2 } from 'lucide-react'
+import { Archive, Copy, Link, MessageSquarePlus, Pencil, Square, Trash2, UserRound } from 'lucide-react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import type { AccountRow } from '#ui/session/view/accounts/use-account-data.ts'
 import { isAtRest } from '#ui/session/view/cards/facts-of-session.ts'
 import { entriesOf, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
 
@@ -8,6 +9,8 @@ export interface SessionMenuCallbacks {
   onRename: (session: SessionRecord) => void
   onCopyConversation: (session: SessionRecord) => void
   onNewFromSource: (session: SessionRecord) => void
+  /** Nothing for a session whose agent has no other account. */
+  onContinueAs: ((row: AccountRow) => void) | undefined
   onStop: (session: SessionRecord) => void
   onArchive: (session: SessionRecord) => void
   onDelete: (session: SessionRecord) => void
@@ -37,6 +40,13 @@ export function sessionMenuSections(t: Translator, session: SessionRecord, on: S
           icon: MessageSquarePlus,
           handsOffFocus: true,
           onSelect: () => on.onNewFromSource(session),
+        },
+        on.onContinueAs && {
+          id: 'continue-as',
+          type: 'submenu',
+          label: t('session.continueAs.title'),
+          icon: UserRound,
+          content: { kind: 'continue-as', session, onPick: on.onContinueAs },
         },
         isOurs &&
           !isAtRest(session) && {

@@ -4,6 +4,8 @@ import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useContinueAsRequest } from '#ui/session/view/accounts/continue-as-request.tsx'
+import { useAccountRowsOf } from '#ui/session/view/accounts/use-account-data.ts'
 import { useArchiveSession, useRestoreArchivedSession, useStopSession } from '#ui/session/view/actions/lifecycle.ts'
 import { useExternalSessionMenu } from '#ui/tasks/dialogs/external/use-external-session-menu.tsx'
 import { SessionDialogs, useSessionDialogs } from '#ui/tasks/dialogs/sessions/session-dialogs.tsx'
@@ -25,6 +27,8 @@ export function useSessionActions(onNewFromSource: (session: SessionRecord) => v
   const t = useTranslation()
   const dialogs = useSessionDialogs()
   const externalMenu = useExternalSessionMenu()
+  const accountRowsOf = useAccountRowsOf()
+  const continueAs = useContinueAsRequest()
   const { mutate: stop } = useStopSession()
   const { mutateAsync: archiveSession } = useArchiveSession()
   const { mutateAsync: restoreSession } = useRestoreArchivedSession()
@@ -51,6 +55,7 @@ export function useSessionActions(onNewFromSource: (session: SessionRecord) => v
         onRename: dialogs.requestRename,
         onCopyConversation: dialogs.requestCopy,
         onNewFromSource,
+        onContinueAs: accountRowsOf(session) ? (row) => continueAs.request(session, row) : undefined,
         onStop: ({ id }) => stop({ sessionId: id }),
         onArchive: archive,
         onDelete: ({ id, label, worktreePath: cwd }) => dialogs.requestDelete({ id, label, cwd }),
@@ -69,6 +74,7 @@ export function useSessionActions(onNewFromSource: (session: SessionRecord) => v
       <>
         <SessionDialogs dialogs={dialogs} />
         {externalMenu.dialog}
+        {continueAs.dialog}
       </>
     ),
   }
