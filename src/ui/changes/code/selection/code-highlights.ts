@@ -7,9 +7,13 @@ export const codeHighlights = {
 
 type CodeHighlight = (typeof codeHighlights)[keyof typeof codeHighlights]
 
+/** On a file whose lines aren't read: it has its height, and no line numbers that would be wrong. */
+export const unreadAttribute = 'data-unread'
+
 /** Code scrolls below the heads of its files and its line numbers, so they need a ground of their own. */
 export const codeViewStyles = `
   :host, [data-diffs-header], [data-diff], [data-file] { --diffs-bg: oklch(var(--surface-canvas)); }
+  :host([${unreadAttribute}]) :is([data-column-number], [data-separator]) { visibility: hidden; }
   ::highlight(${codeHighlights.selection}) { background: color-mix(in oklab, oklch(var(--brand)) 30%, transparent); }
   ::highlight(${codeHighlights.match}) { background: var(--syntax-editor-match); }
   ::highlight(${codeHighlights.currentMatch}) {

@@ -8,8 +8,9 @@ import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { DiffRenderProvider } from '#ui/shell/theme/diffs/diff-render-provider.tsx'
 import { holdRender } from '#ui/shell/theme/diffs/render-caches.ts'
+import { isPlaceholderDiff } from '../patch/file-diffs.ts'
 import type { FullTexts } from '../patch/full-texts.ts'
-import { codeViewStyles } from '../selection/code-highlights.ts'
+import { codeViewStyles, unreadAttribute } from '../selection/code-highlights.ts'
 import type { CodeSelectionController, CopyFailure } from '../selection/code-selection.ts'
 import type { SelectionSurface } from '../selection-surface.ts'
 import type { ViewerAnnotation, ViewerItem } from '../viewer-item.ts'
@@ -164,7 +165,8 @@ function Stack({
         return files.oldFile ? { oldFile: files.oldFile, newFile: files.newFile } : { ...files, oldFile: null }
       },
       // Once for all the items of a frame.
-      onPostRender() {
+      onPostRender(...[node, , , { item }]: [HTMLElement, unknown, unknown, { item: ViewerItem }]) {
+        node.toggleAttribute(unreadAttribute, item.type === 'diff' && isPlaceholderDiff(item.fileDiff))
         if (isNoticed) return
         isNoticed = true
         queueMicrotask(() => {

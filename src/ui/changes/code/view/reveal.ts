@@ -30,7 +30,7 @@ export function createReveal({ viewer, documents, onRowsChanged }: RevealParts) 
     const { side } = doc
     const isFolded = model.kind === 'diff' && side !== 'file' && isOutsideHunks(model, side, line)
     const rendered = findRendered(doc.itemId)
-    if (isFolded && side !== 'file') {
+    if (isFolded) {
       if (rendered?.type !== 'diff') return false
       const { instance, item } = rendered
       if (item.fileDiff.isPartial) {
