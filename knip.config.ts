@@ -167,7 +167,6 @@ export const waiting = [
   'src/ui/components/primitives/toolbar/batch-bar.tsx',
   'src/ui/components/primitives/tooltip/tooltip.tsx',
   'src/ui/components/surfaces/{cards,check-mark,groups}.tsx',
-  'src/ui/components/surfaces/hover-cards.tsx',
   'src/ui/foundation/cache/account-options.ts',
   'src/ui/foundation/providers/{connections,warnings}.ts',
   'src/ui/foundation/settings/locale.tsx',
@@ -202,10 +201,16 @@ export const waiting = [
   'src/ui/session/read-aloud/{read-from-terminal,speech-text,use-read-aloud}.ts',
   // For the sheet in which a phone answers what agents ask.
   'src/ui/tasks/page/phone/answer-parts.tsx',
+  // For the dashboard: its panels, worktree rows and item actions, and the callouts of new profiles.
+  'src/ui/tasks/{actions,guidance}/*.{ts,tsx}',
+  'src/ui/tasks/panes/{panels,worktrees}/*.{ts,tsx}',
+  'src/ui/tasks/panes/{preview-context-menu,preview-header-controls,preview-host}.tsx',
+  'src/ui/tasks/panes/chips/{aggregate-worktree-icon,open-link-button}.tsx',
+  'src/ui/tasks/panes/chips/{collapsed-sections,related-sections}.ts',
   // For previews of tasks, and the chips of what belongs to them.
   'src/ui/tasks/menus/{drawing/external-trigger-menu,rows/{session-rows,tone-tile}}.tsx',
   'src/ui/tasks/menus/links/{combined-queries,link-items}.ts',
-  'src/ui/tasks/resources/{actions/resource-address.ts,links/{link-reveals.ts,task-links-view.tsx}}',
+  'src/ui/tasks/resources/actions/resource-address.ts',
   // For the palette that searches all conversations, and for links that name what to look for in one.
   'src/ui/tasks/search/transcript-pages.ts',
   'src/ui/session/transcript/hits/{hit-groups.ts,transcript-hit-groups.tsx}',

@@ -2,6 +2,7 @@ import { UserRound } from 'lucide-react'
 import { useState } from 'react'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { safeLink } from '#ui/foundation/links/external-address.ts'
+import { initialOf } from './profile-entries.ts'
 import styles from './account-avatar.module.css'
 
 interface AccountAvatarProps {
@@ -16,10 +17,8 @@ interface AccountAvatarProps {
 const iconSizes = { sm: 12, md: 16, lg: 20 }
 
 const initialsOf = (name: string): string => {
-  const words = name.trim().split(/\s+/)
-  return [words[0], words.length > 1 ? words.at(-1) : '']
-    .map((word) => [...(word ?? '')][0]?.toLocaleUpperCase())
-    .join('')
+  const [first = '', ...others] = name.trim().split(/\s+/)
+  return initialOf(first) + initialOf(others.at(-1) ?? '')
 }
 
 export function AccountAvatar({ name, avatarUrl, authenticated, size = 'md', ringClass }: AccountAvatarProps) {

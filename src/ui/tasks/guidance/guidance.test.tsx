@@ -6,8 +6,8 @@ import { hostProfileMatches, profileMenuEntries, profileSwitcherModel } from './
 import { setupChecklist } from './setup-checklist.ts'
 
 test('an anchor that two views have is told once, and stays until both have gone', async () => {
-  const onChange = vi.fn()
-  const onDuplicate = vi.fn()
+  const onChange = vi.fn<(present: ReadonlySet<string>, added: ReadonlySet<string>) => void>()
+  const onDuplicate = vi.fn<(id: string, count: number) => void>()
   const presence = createAnchorPresence({ onChange, onDuplicate })
   const releases = [presence.register('a'), presence.register('a')]
   await Promise.resolve()
@@ -26,7 +26,7 @@ test('the anchor that was attached last is pointed at, and only its end is told'
   const [first, second] = [document.createElement('a'), document.createElement('b')]
   const detachFirst = attach('x', first)
   const detachSecond = attach('x', second)
-  const listener = vi.fn()
+  const listener = vi.fn<() => void>()
   subscribe('x', listener)
   detachFirst()
   expect(listener).not.toHaveBeenCalled()

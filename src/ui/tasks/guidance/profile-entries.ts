@@ -19,7 +19,7 @@ type Profiles = Pick<ProfilesSnapshot, 'current' | 'defaultProfile' | 'entries' 
   paused?: readonly string[]
 }
 
-export const initialOf = (name: string): string => [...name.trim()][0]?.toLocaleUpperCase() ?? ''
+export const initialOf = (name: string): string => /^\S/u.exec(name.trim())?.[0].toLocaleUpperCase() ?? ''
 
 const lookOf = ({ id, name, color }: ProfileRecord): ProfileLook => ({ id, name, color, initial: initialOf(name) })
 const defaultLook = ({ defaultProfile }: Profiles, label: string): ProfileLook => ({

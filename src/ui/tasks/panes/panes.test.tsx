@@ -12,7 +12,7 @@ import {
   type PanelLookup,
 } from './panels/panel-items.ts'
 import { stepPanelSession } from './panels/panel-session.ts'
-import { closePreviewPane, isPreviewDismissed, openPreviewTarget, readPreviewPane } from './preview-panes.ts'
+import { closePreviewPane, openPreviewTarget, readPreviewPane } from './preview-panes.ts'
 import { restoreWorktreeListFocus } from './worktrees/list-focus.ts'
 import { terminalTabLabels } from './worktrees/terminal-labels.ts'
 
@@ -29,10 +29,10 @@ test('a pane is opened, revealed again and dismissed, and gives the focus back',
   opener.blur()
   closePreviewPane(place, { restoreFocus: true })
   expect(document.activeElement).toBe(opener)
-  expect([readPreviewPane(place).dismissed, isPreviewDismissed(place)]).toEqual([true, true])
+  expect(readPreviewPane(place).dismissed).toBe(true)
   openPreviewTarget(place, { kind: 'resources' })
   closePreviewPane(place, { restoreFocus: false, dismiss: false })
-  expect([readPreviewPane(place).dismissed, isPreviewDismissed(place)]).toEqual([false, false])
+  expect(readPreviewPane(place).dismissed).toBe(false)
   opener.remove()
 })
 

@@ -1,16 +1,15 @@
 import { Ellipsis, ExternalLink, FileSearch, PanelTop, X } from 'lucide-react'
-import type { ReactElement, ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { providerNames, type ProviderId } from '#common/providers/provider-ids.ts'
-import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '#ui/components/menus/context-menu.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { openExternalAddress, safeLink } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { contextMenuParts, dropdownMenuParts, type MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import { dropdownMenuParts, type MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 import styles from './panes.module.css'
 
-interface PreviewActionsProps {
+export interface PreviewActionsProps {
   /** Of the item, where it has a page of its own on a host. */
   address?: { url: string; provider: ProviderId } | undefined
   onOpenFullView?: (() => void) | undefined
@@ -23,10 +22,10 @@ interface PreviewActionsProps {
   onGoToFile?: (() => void) | undefined
 }
 
-const hasOwnActions = ({ address, onOpenFullView }: PreviewActionsProps) =>
+export const hasOwnActions = ({ address, onOpenFullView }: PreviewActionsProps) =>
   onOpenFullView !== undefined || safeLink(address?.url) !== undefined
 
-function PreviewActionItems({ parts, ...props }: PreviewActionsProps & { parts: MenuParts }) {
+export function PreviewActionItems({ parts, ...props }: PreviewActionsProps & { parts: MenuParts }) {
   const t = useTranslation()
   const { Item, Separator } = parts
   const { address, compact, onClose, onGoToFile, onOpenFullView, panelActions } = props
@@ -64,7 +63,7 @@ function PreviewActionItems({ parts, ...props }: PreviewActionsProps & { parts: 
   )
 }
 
-export function GoToFileMenuItem({ Item, onOpen }: { Item: MenuParts['Item']; onOpen: () => void }) {
+function GoToFileMenuItem({ Item, onOpen }: { Item: MenuParts['Item']; onOpen: () => void }) {
   const t = useTranslation()
   return (
     <Item handsOffFocus onSelect={onOpen}>
@@ -74,7 +73,7 @@ export function GoToFileMenuItem({ Item, onOpen }: { Item: MenuParts['Item']; on
   )
 }
 
-export function PanelSubmenu({ parts, children }: { parts: MenuParts; children: ReactNode }) {
+function PanelSubmenu({ parts, children }: { parts: MenuParts; children: ReactNode }) {
   const t = useTranslation()
   const { Sub, SubContent, SubTrigger } = parts
   return (
@@ -98,18 +97,5 @@ export function PreviewActionsMenu(props: PreviewActionsProps) {
         <PreviewActionItems {...props} parts={dropdownMenuParts} />
       </DropdownMenuContent>
     </DropdownMenu>
-  )
-}
-
-/** The same actions for a secondary click on what stands in it. An item without any has no menu. */
-export function PreviewContextMenu({ children, ...props }: PreviewActionsProps & { children: ReactElement }) {
-  if (!hasOwnActions(props) && !props.panelActions) return children
-  return (
-    <ContextMenu>
-      <ContextMenuTrigger asChild>{children}</ContextMenuTrigger>
-      <ContextMenuContent className={styles.menu}>
-        <PreviewActionItems {...props} parts={contextMenuParts} />
-      </ContextMenuContent>
-    </ContextMenu>
   )
 }

@@ -1,4 +1,4 @@
-import { isRecord, parseJson, textOf } from '#common/json/read.ts'
+import { isRecord, textOf } from '#common/json/read.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
@@ -40,8 +40,6 @@ export interface PreviewPlace {
 const keyOf = ({ viewKey, itemId }: PreviewPlace) => `${viewKey}:${itemId}`
 
 const records = createPageValue<ReadonlyMap<string, PreviewPaneRecord>>(new Map())
-/** Panes that the person has closed, and not opened since. */
-const dismissed = new Set<string>()
 /** What had the focus before its pane took it. */
 const openers = new Map<string, Element>()
 let lastStamp = 0
@@ -72,8 +70,6 @@ const emptyRecord = (place: PreviewPlace): PreviewPaneRecord => ({
 
 export const readPreviewPane = (place: PreviewPlace): PreviewPaneRecord =>
   records.read().get(keyOf(place)) ?? emptyRecord(place)
-
-export const isPreviewDismissed = (place: PreviewPlace): boolean => dismissed.has(keyOf(place))
 
 const identityOf = (target: PreviewTarget): string => {
   switch (target.kind) {
@@ -107,7 +103,6 @@ export function openPreviewTarget(place: PreviewPlace, target: PreviewTarget, na
   const record = readPreviewPane(place)
   const { target: shown } = record
   if (shown && isSame(shown, target)) return
-  dismissed.delete(keyOf(place))
   const opened = { ...record, target, openStamp: (lastStamp += 1), dismissed: false, closedOnItsOwn: false }
   if (shown && identityOf(shown) === identityOf(target)) return write({ ...opened, reveal: record.reveal + 1 })
   const { activeElement } = document
@@ -135,7 +130,6 @@ export function closePreviewPane(place: PreviewPlace, options: PreviewCloseOptio
   const opener = openers.get(key)
   openers.delete(key)
   const record = readPreviewPane(place)
-  if (dismiss) dismissed.add(key)
   write({
     ...record,
     target: null,

@@ -59,7 +59,7 @@ function useSuppressedCard({ link, open, onOpenChange }: ArtifactProps) {
   const [isSuppressed, suppress] = useState(false)
   return {
     card: { open: open && !isSuppressed, onOpenChange, openDelay: 300, closeDelay: 150, group: artifactCards },
-    press() {
+    press: () => {
       suppress(true)
       onOpenChange(false)
       openExternalAddress(link.url)
