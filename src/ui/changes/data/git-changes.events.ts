@@ -1,5 +1,6 @@
 import type { Query } from '@tanstack/react-query'
 import type { GitChangedEvent } from '#common/git/change-scopes.ts'
+import type { WorktreeInspection, WorktreeInventory } from '#common/git/worktree-inventory.ts'
 import { cancelRead } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { EventSlot } from '#ui/foundation/events/event-bridge.ts'
@@ -24,6 +25,14 @@ const followGitChanges: EventSlot = ({ queryClient, invalidateOrDefer }) => {
       const queryKey = queryKeys.worktreeSignals(worktreePath)
       queryClient.setQueryData(queryKey, signals)
       void cancelRead(queryClient, queryKey)
+    },
+    'worktree-inventory-inspected'(inspection) {
+      queryClient.setQueryData<WorktreeInventory>(queryKeys.worktreeInventory(), (inventory) => {
+        if (!inventory) return undefined
+        const isMeant = ({ worktreeId }: WorktreeInspection) => worktreeId === inspection.worktreeId
+        const entries = inventory.entries.map((entry) => (isMeant(entry) ? { ...entry, ...inspection } : entry))
+        return { ...inventory, entries }
+      })
     },
   }
 }

@@ -1,6 +1,7 @@
 import { QueryObserver, type QueryKey } from '@tanstack/react-query'
 import { expect, test } from 'vitest'
 import type { GitChangeScope, GitChangedEvent } from '#common/git/change-scopes.ts'
+import type { WorktreeInspection } from '#common/git/worktree-inventory.ts'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys, recoveryFamilies } from '#ui/foundation/cache/query-keys.ts'
 import { createEventHub } from '#ui/foundation/client/event-hub.ts'
@@ -78,6 +79,21 @@ test('a slow read is finished while changes go on, and made once more after the 
   await settle()
   expect(page.queryClient.getQueryData(queryKeys.gitStatus('/a'))).toBe('after')
   expect(answers).toHaveLength(2)
+})
+
+test('what an inspection found is merged into the inventory, which is not read again', async () => {
+  const page = startPage()
+  const entries = [
+    { worktreeId: 'a', inspectedAt: null },
+    { worktreeId: 'b', inspectedAt: null },
+  ]
+  const read = async () => ({ entries })
+  await page.show('inventory', queryKeys.worktreeInventory(), { read })
+  const inspection = { worktreeId: 'b', inspectedAt: 'now' } as WorktreeInspection
+  page.emit('worktree-inventory-inspected', inspection)
+  await settle()
+  expect(page.queryClient.getQueryData(queryKeys.worktreeInventory())).toEqual({ entries: [entries[0], inspection] })
+  expect(page.reads).toEqual([])
 })
 
 test("a worktree's new counts take the place of those before", () => {
