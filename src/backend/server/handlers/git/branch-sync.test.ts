@@ -87,7 +87,9 @@ test.each(['rebase', 'merge'] as const)('the conflicts of a %s are named, and no
   expect(run).not.toHaveProperty('resultSha')
   expect(progress.map((event) => event.type)).toEqual([
     'conflict-stop',
-    ...['resolution-start', 'resolution-start', 'operation-complete'],
+    'resolution-start',
+    'resolution-start',
+    'operation-complete',
   ])
   expect([await tips(), await repository.git('status', '--porcelain'), leftovers()]).toEqual([refs, '', []])
   expect(await sync.status(path)).toMatchObject({ state: 'idle', hasResolved: false })
@@ -103,12 +105,11 @@ test('nothing is applied over what changed after the preparation', async () => {
   const before = await head()
   await prepare()
 
-  const inTheWay = { 'an edited file': { base: 'mine\n' }, 'an ignored file': { 'my.local': 'mine\n' } }
-  for (const [name, files] of Object.entries(inTheWay)) {
-    writeFiles(path, files)
-    await expect(sync.apply(path), name).rejects.toThrow("'topic' has uncommitted changes in its worktree.")
-    const [[file, content]] = Object.entries(files) as [[string, string]]
-    expect([await head(), readFileSync(join(path, file), 'utf8')]).toEqual([before, content])
+  // One is edited, the other ignored.
+  for (const file of ['base', 'my.local']) {
+    writeFiles(path, { [file]: 'mine\n' })
+    await expect(sync.apply(path)).rejects.toThrow("'topic' has uncommitted changes in its worktree.")
+    expect([await head(), readFileSync(join(path, file), 'utf8')]).toEqual([before, 'mine\n'])
     await repository.git('checkout', '--', 'base')
   }
   rmSync(join(path, 'my.local'))
