@@ -125,7 +125,8 @@ export const waiting = [
   'src/ui/shell/theme/diffs/{diff-render-provider.tsx,render-caches.ts}',
   // For the dashboard's card that turns notifications of a phone on.
   'src/ui/shell/notifications/web-push.ts',
-  // For the dashboard's rows.
+  // For the dashboard's rows, and its groups in the order that the person drags them into.
+  'src/ui/tasks/dialogs/groups/group-order.ts',
   'src/ui/dashboard/model/*.ts',
   'src/ui/shell/marks/task-resources.ts',
   'src/ui/components/chips/drop-bar.tsx',

@@ -6,12 +6,7 @@ import {
   type PresetSelection,
   type SnapshotSelection,
 } from './agent-selection.ts'
-import {
-  defaultPresetId,
-  normalizePresetOptions,
-  type AgentPreset,
-  type LaunchOptions,
-} from './launch-options.ts'
+import { defaultPresetId, normalizePresetOptions, type AgentPreset, type LaunchOptions } from './launch-options.ts'
 
 /** With what an agent starts when nothing else is picked. */
 export interface StartingAgentDefaults {

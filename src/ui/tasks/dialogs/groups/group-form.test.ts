@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { createDraftKey, groupPatch, groupReorderAnchor, nameRefusal } from './group-form.ts'
+import { createDraftKey, groupPatch, nameRefusal } from './group-form.ts'
+import { groupReorderAnchor } from './group-order.ts'
 
 const groups = [
   { id: 'a', name: 'Release' },

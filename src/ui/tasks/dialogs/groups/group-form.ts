@@ -1,4 +1,4 @@
-import type { OrderAnchor, TaskGroup } from '#common/tasks/organising.ts'
+import type { TaskGroup } from '#common/tasks/organising.ts'
 
 export interface GroupForm {
   name: string
@@ -37,17 +37,3 @@ export const editDraftKey = (groupId: string): string => `edit:${groupId}`
 export const getGroupFormDraft = (key: string): GroupForm | undefined => groupFormDrafts.get(key)
 export const setGroupFormDraft = (key: string, form: GroupForm): void => void groupFormDrafts.set(key, form)
 export const deleteGroupFormDraft = (key: string): void => void groupFormDrafts.delete(key)
-
-/** Next to which group one goes that was dragged to another place in the list. */
-export function groupReorderAnchor(
-  groupIds: readonly string[],
-  movedId: string,
-  targetIndex: number,
-): OrderAnchor | undefined {
-  const from = groupIds.indexOf(movedId)
-  const isPlace = Number.isInteger(targetIndex) && targetIndex >= 0 && targetIndex < groupIds.length
-  if (from < 0 || !isPlace || targetIndex === from) return undefined
-  const others = groupIds.filter((id) => id !== movedId)
-  if (targetIndex < from) return { before: others[targetIndex]! }
-  return { after: others[targetIndex - 1]! }
-}
