@@ -22,7 +22,7 @@ export interface TerminalPages extends AsyncDisposable {
   /** A window that shows these terminals; it closes with the scope that holds it. */
   open(
     terminalIds: string[],
-    options?: { width?: number; height?: number; plain?: boolean; task?: string; repository?: string },
+    options?: { width?: number; height?: number; plain?: boolean; task?: string; repository?: string; bare?: number },
   ): Promise<TerminalPage>
 }
 
@@ -42,6 +42,8 @@ export interface TerminalPage extends AsyncDisposable {
 export async function openTerminalPages(
   /** The folder beside this file that holds the page. */
   pageName: 'terminal-page' | 'workspace-page' | 'code-page' = 'terminal-page',
+  /** Of the browser. */
+  args: string[] = [],
 ): Promise<TerminalPages> {
   const executablePath = findBrowser()
   if (!executablePath) throw new Error('This needs a browser.')
@@ -55,14 +57,14 @@ export async function openTerminalPages(
   })
   const root = openScratchBackend(folder.path, createRecordingLogger().logger)
   const server = await startBackendServer({ root, pagesFolder: outDir, port: 0, version: {} })
-  const browser = await chromium.launch({ executablePath })
+  const browser = await chromium.launch({ executablePath, args })
   const roads: Awaited<ReturnType<typeof openRoad>>[] = []
   const { token } = issueRemoteSessionToken(root.db, { role: 'owner' })
 
   return {
     root,
     requests: pageClient(`http://127.0.0.1:${server.port}`, token),
-    async open(terminalIds, { width = 900, height = 600, plain = false, task, repository } = {}) {
+    async open(terminalIds, { width = 900, height = 600, plain = false, task, repository, bare } = {}) {
       const road = await openRoad(server.port)
       roads.push(road)
       const page = await browser.newPage({ viewport: { width, height } })
@@ -70,6 +72,7 @@ export async function openTerminalPages(
       const query = new URLSearchParams([['token', token], ...terminalIds.map((id) => ['terminal', id])])
       if (plain) query.set('plain', '')
       if (task !== undefined) query.set('task', task)
+      if (bare !== undefined) query.set('bare', String(bare))
       if (repository !== undefined) query.set('repository', repository)
       await page.goto(`http://127.0.0.1:${road.port}/?${query}`)
       return {

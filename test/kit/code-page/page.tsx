@@ -1,3 +1,4 @@
+import { CodeView } from '@pierre/diffs/react'
 import { useQuery } from '@tanstack/react-query'
 import { Suspense, useEffect, useMemo, useState } from 'react'
 import type { DiffSource, DiffSummaryFile } from '#common/git/diffs.ts'
@@ -12,6 +13,8 @@ import { createCodeSelection } from '#ui/changes/code/selection/code-selection.t
 import { CodeStack } from '#ui/changes/code/view/code-stack.tsx'
 import { FilePath } from '#ui/changes/code/view/file-path.tsx'
 import type { ViewerItem } from '#ui/changes/code/viewer-item.ts'
+import type { CommentDraft } from '#ui/changes/review/comment-placement.ts'
+import { DiffRenderProvider } from '#ui/shell/theme/diffs/diff-render-provider.tsx'
 import { ToastHost } from '#ui/shell/toasts/toast-host.tsx'
 import { drawPage } from '../draw-page.tsx'
 
@@ -24,12 +27,69 @@ const source: DiffSource = { kind: 'base', baseSha: 'HEAD' }
 const selection = createCodeSelection()
 const noFiles: readonly DiffSummaryFile[] = []
 
+/** Nothing but the renderer, with a few of the files. */
+const bareFiles = Number(parameters.get('bare') ?? 0)
+const commentCount = 200
+
 export const codePage = {
+  /** Since the page was asked for. */
+  firstColour: () =>
+    new Promise<number>((resolve) => {
+      const look = () => {
+        const isColoured = [...document.querySelectorAll('diffs-container')].some(({ shadowRoot }) =>
+          shadowRoot?.querySelector('[data-line] span[style]'),
+        )
+        if (isColoured) resolve(performance.now())
+        else requestAnimationFrame(look)
+      }
+      look()
+    }),
+  /** Milliseconds of one frame. */
+  async scrollFrames(frames: number): Promise<number> {
+    const [scroller] = [...document.querySelectorAll<HTMLElement>('div')]
+      .filter(({ scrollHeight, clientHeight, children }) => scrollHeight > clientHeight + 1000 && children.length > 0)
+      .slice(-1)
+    const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
+    scroller!.scrollTop = 0
+    for (let warmUp = 0; warmUp < 5; warmUp++) await nextFrame()
+    const start = performance.now()
+    for (let frame = 0; frame < frames; frame++) {
+      scroller!.scrollBy(0, 60)
+      await nextFrame()
+    }
+    return (performance.now() - start) / frames
+  },
   surface: undefined as SelectionSurface | undefined,
   selection,
   readFiles: 0,
 }
 Object.assign(window, { codePage })
+
+const comment = { kind: 'draft', draft: {} as CommentDraft } as const
+
+function BareChanges() {
+  const { data } = useQuery({
+    queryKey: ['bare'],
+    queryFn: async () => {
+      const { files } = await client.git.diffBaseSummary(repoPath, 'HEAD')
+      const wanted = files.slice(1, bareFiles + 1).map(({ path }) => ({ path }))
+      return client.git.diffFiles(repoPath, { source, files: wanted })
+    },
+  })
+  const items = useMemo(
+    () =>
+      (data ?? []).flatMap(({ files: [file] }) => {
+        const fileDiff = file && buildFileDiff(file, 'base')
+        return fileDiff ? [{ id: file.path, type: 'diff' as const, fileDiff }] : []
+      }),
+    [data],
+  )
+  return (
+    <DiffRenderProvider>
+      <CodeView items={items} options={{ diffStyle: 'unified' }} style={{ height: '100vh', overflow: 'auto' }} />
+    </DiffRenderProvider>
+  )
+}
 
 function Changes() {
   const { data } = useQuery({ queryKey: ['summary'], queryFn: () => client.git.diffBaseSummary(repoPath, 'HEAD') })
@@ -57,7 +117,14 @@ function Changes() {
         const before = known.get(file.path)
         if (before?.from === (read ?? file)) return before.item
         const fileDiff = (read && buildFileDiff(read, 'base')) ?? buildPlaceholderDiff(file, 'base')
-        const item: ViewerItem = { id: file.path, type: 'diff', fileDiff, version: (before?.item.version ?? 0) + 1 }
+        const annotations = [{ side: 'additions' as const, lineNumber: 21, metadata: comment }]
+        const item: ViewerItem = {
+          ...(read && files.indexOf(file) < commentCount && parameters.has('plain') && { annotations }),
+          id: file.path,
+          type: 'diff',
+          fileDiff,
+          version: (before?.item.version ?? 0) + 1,
+        }
         known.set(file.path, { from: read ?? file, item })
         return item
       }),
@@ -93,6 +160,7 @@ function Changes() {
               <FilePath path={id} />
             </div>
           )}
+          renderAnnotation={() => <p>A comment</p>}
           onSurface={(next) => {
             codePage.surface = next
             setSurface(next)
@@ -107,4 +175,4 @@ function Changes() {
   )
 }
 
-drawPage(client, [], <Changes />)
+drawPage(client, [], bareFiles > 0 ? <BareChanges /> : <Changes />)
