@@ -102,6 +102,7 @@ export const waiting = [
   'src/ui/changes/dialogs/github/open-dialogs.ts',
   // Shared by the packages of the changes views, which are being built.
   'src/ui/changes/{data,panel,code,files,edits,review}/*.ts',
+  'src/ui/changes/code/*/*.{ts,tsx}',
   // For the task pages and their panes.
   'src/ui/session/workspace/external/{continue-external.tsx,use-available-list-height.ts}',
   'src/ui/session/workspace/launch/{launch-seed,starting-agent}.ts',
