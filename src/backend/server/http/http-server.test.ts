@@ -65,8 +65,8 @@ test.each<{ name: string; send: (page: ServedPage) => Promise<Response>; expecte
   },
   {
     name: 'a method that nobody offers yet',
-    send: (page) => page.request('/sync/abort', { body: {} }),
-    expected: [404, { error: 'This server does not offer sync.abort.', [errorMarker]: true }],
+    send: (page) => page.request('/agent/snippet-runs/stop', { body: {} }),
+    expected: [404, { error: 'This server does not offer agent.stopSessionSnippet.', [errorMarker]: true }],
   },
   {
     name: 'a path of no method',

@@ -35,7 +35,8 @@ async function openBatch(published: string[], unpublished: string[] = []) {
 
   async function runToEnd(ids: string[], options?: BatchUpdateOptions) {
     const { id } = await batch.runBatchUpdate(repoId, ids, options)
-    await vi.waitFor(() => expect(batch.getBatchUpdateRun(id)?.state).toBe('completed'))
+    // Each item runs dozens of git processes.
+    await vi.waitFor(() => expect(batch.getBatchUpdateRun(id)?.state).toBe('completed'), { timeout: 150_000 })
     return batch.getBatchUpdateRun(id)!
   }
   async function addWorktree(branch: string) {
