@@ -43,6 +43,9 @@ describe.skipIf(noDesktop || process.platform !== 'linux')('a question of an age
     onTestFinished(() => panel.end())
     const { windows } = await startTestDesktop(root, folder, { isPainted: true })
     const both = [windows.showMain(), windows.open()]
+    // By default a page remembers the first 250 files that it loaded.
+    const remembersAll = `location.pathname === '/index.html' && !performance.setResourceTimingBufferSize(5000)`
+    await Promise.all(both.map((window) => see(window, remembersAll).toBe(true)))
     for (const window of both) {
       window.setBounds({ x: 0, y: 0, width: 900, height: 600 })
       await interfaceOf(window)
