@@ -92,7 +92,7 @@ test('a person and an agent go on after a reload and a killed back end, in two w
   await page.reload()
   await expectSame(page, all)
 
-  await page.getByRole('button', { name: 'Actions of this tab' }).click()
+  await page.getByRole('button', { name: 'Actions of this tab' }).first().click()
   await page.getByRole('menuitem', { name: 'Archive session' }).click()
   await page.getByRole('button', { name: 'Undo' }).click()
   await page.getByRole('navigation').getByRole('button', { name: 'Add our opening hours' }).first().click()
