@@ -7,7 +7,7 @@ test('a page signs in to a started server, and again after the server was killed
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  await page.locator('h1').waitFor()
+  await page.locator('[data-app-shell]').waitFor()
   expect(existsSync(server.dataDir)).toBe(true)
 
   const { origin } = server
@@ -16,5 +16,5 @@ test('a page signs in to a started server, and again after the server was killed
   await server.restart()
   expect(server.origin).toBe(origin)
   await page.goto(server.signInAddress)
-  await page.locator('h1').waitFor()
+  await page.locator('[data-app-shell]').waitFor()
 }, 180_000)

@@ -55,6 +55,9 @@ export async function openTerminalPages(
     logLevel: 'error',
     build: { outDir, emptyOutDir: true, target: 'esnext', chunkSizeWarningLimit: 10_000 },
   })
+  // Shells read none of the start-up files of whoever runs the tests: some wait there for a lock.
+  const home = process.env.HOME
+  process.env.HOME = folder.path
   const root = openScratchBackend(folder.path, createRecordingLogger().logger)
   const server = await startBackendServer({ root, pagesFolder: outDir, port: 0, version: {} })
   const browser = await chromium.launch({ executablePath, args })
@@ -103,6 +106,8 @@ export async function openTerminalPages(
       await root.shutdown({ endSessions: true })
       endProcessesNaming(folder.path)
       folder.remove()
+      if (home === undefined) delete process.env.HOME
+      else process.env.HOME = home
     },
   }
 }
