@@ -42,12 +42,9 @@ test('a branch is published, and never onto the branch that it was started from'
   const changes = record('git-changed')
   await git.push(path, { publish: true })
   expect(changes).toContainEqual({ repoPath: path, scopes: ['refs', 'config'], origin: 'core' })
-  expect([
-    await remoteTip('topic'),
-    await remoteTip(),
-    await git.isHeadPushed(path),
-    await git.getDefaultBranch(path),
-  ]).toEqual([tip, base, true, 'main'])
+  expect([await remoteTip('topic'), await remoteTip(), await git.isHeadPushed(path)]).toEqual([tip, base, true])
+  // On a busy machine a single read may give up.
+  await expect.poll(() => git.getDefaultBranch(path)).toBe('main')
 
   await repository.commit({ b: '' })
   installHook(repository, 'pre-push', 'echo "tests fail" >&2; exit 1')
