@@ -50,6 +50,17 @@ test('the window in which somebody works sets the size, and the others follow', 
   await shows(narrow, terminalId, `${size.rows} ${size.cols}`)
 })
 
+test('a page that is loaded anew has its terminals to itself, also those that nobody works in', async () => {
+  const terminalId = await startShell()
+  await using tab = await pages.open([terminalId])
+  await tab.type('stty size\n')
+  const { rows, cols } = await tab.call('size', terminalId)
+  await shows(tab, terminalId, `${rows} ${cols}`)
+  await tab.page.goto(`${tab.page.url()}&idle`)
+  await shows(tab, terminalId, `${rows} ${cols}`)
+  await expect.poll(() => tab.page.getByRole('button', { name: 'Use it here' }).count()).toBe(0)
+})
+
 test('a broken connection loses no line of output and doubles none', async () => {
   const terminalId = await startShell()
   await using one = await pages.open([terminalId])

@@ -11,7 +11,8 @@ import type { TerminalViewHandle } from '#ui/session/terminal/terminal-view-prop
 import { countWebglContexts } from '#ui/session/terminal/widget/webgl-renderer.ts'
 import { drawPage } from '../draw-page.tsx'
 
-// Terminals of a real back end, as the address names them: `?token=…&terminal=ID`. With `plain` without their views.
+// Terminals of a real back end, as the address names them: `?token=…&terminal=ID`. With `plain` without their views, with
+// `idle` while the person works elsewhere in the page.
 
 const parameters = new URLSearchParams(location.search)
 const transport = createHttpTransport({ token: parameters.get('token') ?? '' })
@@ -29,7 +30,7 @@ function Page() {
       <TerminalSessionView
         terminalId={terminalId}
         exited={terminals.find(({ id }) => id === terminalId)?.exited ?? false}
-        active
+        active={!parameters.has('idle')}
         autoFocus
         cwd={undefined}
         repoId={undefined}

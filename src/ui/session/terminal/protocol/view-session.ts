@@ -119,6 +119,7 @@ export class TerminalViewSession {
         if (state === 'connected') void this.hydrateTerminalView()
         else this.#disconnected()
       }),
+      this.#closeWithPage(),
     ]
   }
 
@@ -448,6 +449,17 @@ export class TerminalViewSession {
       },
       Math.max(restMs, 50),
     )
+  }
+
+  /** Else the page that is loaded next would find its terminals held by the one before, until the lease is over. */
+  #closeWithPage(): Unsubscribe {
+    const close = ({ persisted }: PageTransitionEvent) => {
+      const { binding } = this.#lease
+      if (!binding || persisted) return
+      logFailure('closing a terminal view with its page', this.#options.client.terminal.closeView(binding))
+    }
+    addEventListener('pagehide', close)
+    return () => removeEventListener('pagehide', close)
   }
 
   async #leave() {
