@@ -33,9 +33,14 @@ let stream = { ...fold([...updates, prompt('And now?')]), epoch: 'log' }
 queryClient.setQueryData(queryKeys.sessionStream(sessionId), stream)
 
 const session = { id: sessionId, worktreePath: '/work' } as SessionRecord
+const noIndex = {
+  available: false,
+  activated: false,
+  backfill: { running: false, sessionsDone: 0, sessionsTotal: 0 },
+}
 const client = fakeClient({
   app: { getSettings: async () => [] },
-  agent: {},
+  agent: { transcriptSearchOpened: async () => noIndex, transcriptSearchStatus: async () => noIndex },
 })
 
 function Session() {
@@ -113,8 +118,7 @@ export const bench = {
   async findKey() {
     if (!findField()) {
       requestTranscriptFind(sessionId, { query: '' })
-      await painted()
-      await painted()
+      while (!findField()) await painted()
     }
     const query = nextQuery()
     const started = performance.now()
