@@ -9,7 +9,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { TerminalSessionView } from '#ui/session/terminal/terminal-session-view.tsx'
 import { useRemoteCodeAuthMessages } from './failure-text.ts'
 import { AuthStepFooter } from './sign-in-parts.tsx'
-import { isOnBackEndsComputer } from './sign-in-methods.ts'
+import { isLocalDesktopWindow } from './sign-in-methods.ts'
 import styles from './sign-in.module.css'
 import type { SignInStepProps } from './step.ts'
 import { useAdapterAuthPoll, watchSignInTerminalExit } from './terminal-watch.ts'
@@ -99,7 +99,7 @@ export function TerminalStep({ target, method, onBack, onSignedIn, terminal, onF
         />
       </div>
       {hasExited && <LoadingStatus label={t('agentSignIn.checking')} />}
-      {!isOnBackEndsComputer() && !hasExited && <CallbackForm terminalId={terminalId} name={adapterName} />}
+      {!isLocalDesktopWindow() && !hasExited && <CallbackForm terminalId={terminalId} name={adapterName} />}
       <AuthStepFooter onBack={onBack} />
     </>
   )
