@@ -7,7 +7,7 @@ import {
 } from '#common/git/tracked-paths.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { useDebouncedValue } from '#ui/tasks/composer/repo/use-debounced-value.ts'
+import { useDebouncedValue } from '#ui/foundation/helpers/use-debounced-value.ts'
 import type { ReadOptions } from './git-reads.ts'
 
 /** They are made anew only once the repository has changed. */

@@ -1,7 +1,7 @@
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useDebouncedValue } from '#ui/tasks/composer/repo/use-debounced-value.ts'
+import { useDebouncedValue } from '#ui/foundation/helpers/use-debounced-value.ts'
 import { useTypedIssueLookup, type TypedIssue } from '../data/use-typed-issue-lookup.ts'
 import styles from './add-dialog.module.css'
 

@@ -6,8 +6,8 @@ import { settings } from '#contract/settings/values.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useDebouncedValue } from '#ui/foundation/helpers/use-debounced-value.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
-import { useDebouncedValue } from './use-debounced-value.ts'
 
 export interface BranchNameFacts {
   edited: string
