@@ -11,9 +11,6 @@ const setupFiles = ['test/patient-waits.ts']
 /** Whole values in messages: a value that was cut off hides why a test failed. */
 const chaiConfig = { truncateThreshold: 2000 }
 
-/** Whoever tests at their desk sees every failure. CI decides on hours of work, so it tries once more and names the test. */
-const retry = process.env.CI ? 1 : 0
-
 /** Tests whose modules Vite has to prepare: pages hold JSX and styles, and the last two replace a module. */
 const transformed = [
   'src/ui/**/*.test.ts',
@@ -31,7 +28,6 @@ const onNode = {
   testTimeout: 3 * patientMs,
   hookTimeout: 3 * patientMs,
   expect: expectations,
-  retry,
 }
 
 export default defineConfig({
@@ -62,7 +58,6 @@ export default defineConfig({
           testTimeout: patientMs,
           hookTimeout: patientMs,
           expect: expectations,
-          retry,
           browser: {
             enabled: true,
             headless: true,

@@ -14,7 +14,16 @@ export async function installWithApt(packages) {
   }
   console.error(`Installing ${packages.join(', ')}…`)
   const aptGet = (/** @type {string[]} */ ...args) => {
-    const command = ['env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-qq', ...args]
+    // Somebody else on this machine may be installing, too.
+    const command = [
+      'env',
+      'DEBIAN_FRONTEND=noninteractive',
+      'apt-get',
+      '-qq',
+      '-o',
+      'DPkg::Lock::Timeout=600',
+      ...args,
+    ]
     const [file = '', ...rest] = isRoot ? command : ['sudo', ...command]
     spawnSync(file, rest, { stdio: ['inherit', 'ignore', 'inherit'] })
   }
