@@ -35,9 +35,15 @@ test.each<[DiffScope, Partial<DiffRows>, boolean, DiffScope | undefined]>([
 })
 
 test('a stored view state loses its bad fields, and is nothing without a scope', () => {
-  const state = { worktreeResourceId: 'w', scope: run('a'), selection: [{ path: 'p', section: 's' }], root: false }
+  const state = {
+    worktreeResourceId: 'w',
+    scope: run('a1b2c3d'),
+    selection: [{ path: 'p', section: 's' }],
+    root: false,
+  }
   expect(parseDiffViewState({ ...state, selection: [...state.selection, {}], line: 2.5, view: 'x' })).toEqual(state)
-  expect(parseDiffViewState({ ...state, scope: { kind: 'commits', pick: { oldest: 'a' } } })).toBeUndefined()
+  expect(parseDiffViewState({ ...state, scope: { kind: 'commits', pick: { oldest: 'a1b2c3d' } } })).toBeUndefined()
+  expect(parseDiffViewState({ ...state, scope: run('--output=x') })).toBeUndefined()
 })
 
 const order = [{ n: 0 }, { n: 1 }, { n: 2 }]

@@ -1,3 +1,4 @@
+import { isSha } from '#common/git/revisions.ts'
 import { recordOf, recordsOf } from '#common/json/read.ts'
 import { pickTexts } from '../routes/page-searches.ts'
 import type { DiffScope } from './diff-scope.ts'
@@ -34,8 +35,10 @@ export function parseDiffScope(raw: unknown): DiffScope | undefined {
   if (kind === 'all' || kind === 'working') return { kind }
   if (kind === 'commits' && pick === null) return { kind, pick }
   const { oldest, newest } = pickTexts(kind === 'commits' ? (recordOf(pick) ?? {}) : stored, 'oldest', 'newest')
-  if (kind === 'working-run' && oldest) return { kind, oldest }
-  return kind === 'commits' && oldest && newest ? { kind, pick: { oldest, newest } } : undefined
+  // They become arguments of git.
+  const isCommit = (name: string | undefined): name is string => name !== undefined && isSha(name)
+  if (kind === 'working-run' && isCommit(oldest)) return { kind, oldest }
+  return kind === 'commits' && isCommit(oldest) && isCommit(newest) ? { kind, pick: { oldest, newest } } : undefined
 }
 
 export function parseDiffViewState(raw: unknown): DiffViewState | undefined {
