@@ -19,5 +19,7 @@ const types: Record<string, string> = {
   '.xml': 'application/xml',
 }
 
-export const mimeTypeOf = (path: string): string =>
-  types[/[^./\\](\.[^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? ''] ?? 'application/octet-stream'
+/** In small letters and with its dot; empty for a name without one. */
+export const extensionOf = (path: string): string => /[^./\\](\.[^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? ''
+
+export const mimeTypeOf = (path: string): string => types[extensionOf(path)] ?? 'application/octet-stream'

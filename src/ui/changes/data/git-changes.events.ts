@@ -5,7 +5,7 @@ import { cancelRead } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { EventSlot } from '#ui/foundation/events/event-bridge.ts'
 import { createReadRefresher } from '#ui/foundation/events/refresh-reads.ts'
-import { queryKeysForGitScope, type WorkingTreeChange } from './git-scopes.ts'
+import { mayConcernPaths, queryKeysForGitScope, type WorkingTreeChange } from './git-scopes.ts'
 
 /** What changes in a checkout, in Orvane or in a terminal, is read again at once. */
 const followGitChanges: EventSlot = ({ queryClient, invalidateOrDefer }) => {
@@ -38,10 +38,7 @@ const followGitChanges: EventSlot = ({ queryClient, invalidateOrDefer }) => {
 }
 
 /** While an agent writes, the reads of single files that it leaves alone stay as they are. */
-function mayConcern({ scopes, paths }: GitChangedEvent, { meta }: Query): boolean {
-  const files = meta?.files as readonly string[] | undefined
-  if (!files || !paths || scopes.some((scope) => scope !== 'working-tree')) return true
-  return paths.some((path) => files.some((file) => file === path || file.startsWith(`${path}/`)))
-}
+const mayConcern = ({ scopes, paths }: GitChangedEvent, query: Query): boolean =>
+  !paths || scopes.some((scope) => scope !== 'working-tree') || mayConcernPaths(query, paths)
 
 export default followGitChanges

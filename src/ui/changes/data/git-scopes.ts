@@ -1,3 +1,4 @@
+import type { Query } from '@tanstack/react-query'
 import type { GitChangeScope } from '#common/git/change-scopes.ts'
 import type { CacheKey } from '#ui/foundation/cache/key-family.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -153,4 +154,10 @@ const keysOfScope: Record<Exclude<GitChangeScope, 'working-tree'>, KeysOf> = {
   config: configScopeKeys,
   'merge-target': mergeTargetKeys,
   all: (path) => unique([...worktreeStateKeys(path), ...refsScopeKeys(path), ...configScopeKeys(path)]),
+}
+
+/** Whether a read may tell of these files of the working tree. Those of single files name them in their `meta`. */
+export function mayConcernPaths({ meta }: Pick<Query, 'meta'>, paths: readonly string[]): boolean {
+  const files = meta?.files as readonly string[] | undefined
+  return !files || paths.some((path) => files.some((file) => file === path || file.startsWith(`${path}/`)))
 }

@@ -1,5 +1,13 @@
+import type { FileContents, FileDiffMetadata } from '@pierre/diffs'
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
+import { editHash, type WriteFileRequest } from '#common/git/file-contents.ts'
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
+import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
+import { createEditorAdapter, type InlineEditor } from '../code/selection/editor-adapter.ts'
 import type { EditorAdapter } from '../code/selection-surface.ts'
 import type { ViewerItem } from '../code/viewer-item.ts'
+import { withoutByteOrderMark } from './editable-text.ts'
+import type { KeptEdit, KeptEdits } from './kept-edits.ts'
 
 /** `refused`: the file changed on disk since the edit began. The edit stays, as it does after `failed`. */
 export type SaveOutcome = 'saved' | 'refused' | 'failed'
@@ -7,24 +15,324 @@ export type SaveOutcome = 'saved' | 'refused' | 'failed'
 export interface UnsavedEdit {
   itemId: string
   path: string
+  isSaving: boolean
+}
+
+export interface EditPlace {
+  /** From 1. */
+  line: number
+  /** From 0. */
+  character: number
+  anchor?: { line: number; character: number }
 }
 
 /** Edits of the working copy, where its files are shown. */
 export interface EditController {
-  /** The file that an edit of this item writes; nothing when it can't be edited. */
-  editTarget: (item: ViewerItem) => string | undefined
+  /** Rises with each change of what the methods below answer. */
+  version: () => number
+  /** The items with unsaved edits. */
   editedItems: () => readonly UnsavedEdit[]
   /** Answers the function that ends it. */
   onEditsChanged: (listener: () => void) => () => void
+  isArmed: (itemId: string) => boolean
+  /** Lets the person type into the item, which writes that file. */
+  arm: (itemId: string, path: string, place?: EditPlace) => void
+  /** Ends the editing of an item without unsaved edits. */
+  disarm: (itemId: string) => void
   /** Saves the text as it stands, and goes on editing. */
   saveItem: (itemId: string) => Promise<SaveOutcome>
-  /** Ends the edits of these files, or all. */
+  /** Ends the edits of these files, or all. Those that can't be saved stay. */
   finishAll: (action: 'accept' | 'reject', paths?: readonly string[]) => Promise<readonly SaveOutcome[]>
-  /** The item as the renderer gets it. `awaiting`: its colours are still being prepared. */
-  handItem: (item: ViewerItem, target: string | undefined, awaiting: boolean) => ViewerItem
-  /** Edits of items that are no longer shown are set aside. */
-  retainItems: (ids: ReadonlySet<string>) => void
+  /** The item as the renderer gets it. */
+  handItem: (item: ViewerItem) => ViewerItem
   /** The person took them away (discarded, deleted, took a side of a conflict), so their edits go without a warning. */
   dropPaths: (paths: readonly string[]) => void
+  /** The next view that shows the file goes on with its edit, also when this one closes. */
+  carry: (path: string) => void
+  /** Goes on with an edit that was kept. */
+  resume: (itemId: string, edit: KeptEdit) => void
   armedEditor: (itemId: string) => EditorAdapter | undefined
+
+  // The renderer calls these.
+  onEditorAttached: (itemId: string, editor: InlineEditor) => void
+  onDocumentChange: (itemId: string, editor: InlineEditor) => void
+  /** `accepted`: the item with the text that the editor had. */
+  onEditorFinish: (itemId: string, editor: InlineEditor, accepted: ViewerItem) => 'accept' | 'reject'
+}
+
+export interface EditPorts {
+  save: (request: WriteFileRequest) => Promise<{ hash: string }>
+  kept: KeptEdits
+  /** Tells the person how a save went that didn't succeed. */
+  onSaveFailed: (path: string, outcome: 'refused' | 'failed', error?: unknown) => void
+  onSetAside: (path: string) => void
+  isRefusal: (error: unknown) => boolean
+}
+
+type Content = FileContents | FileDiffMetadata
+
+interface ItemEdit {
+  path: string
+  editor?: InlineEditor
+  /** The state of the document that the disk has. */
+  clean?: { version: number; text: string }
+  /** The hash of the text on disk on which the edit stands. */
+  baseHash?: string
+  isEdited: boolean
+  saves: number
+  /** The text that was handed to the editor and that it hasn't shown yet. */
+  incoming?: string
+  place?: { at: EditPlace; focused: Element | null }
+  resumed?: KeptEdit
+  /** Until then, what the view has read may be older than what was saved. */
+  settlesAt: number
+  ending?: 'saved' | 'discarded' | 'carried'
+}
+
+interface HandedItem {
+  source: ViewerItem
+  content: Content
+  isArmed: boolean
+  item: ViewerItem
+}
+
+/** A read that began before a save is over by then. */
+const settleMs = 1500
+
+const contentOf = (item: ViewerItem): Content => (item.type === 'file' ? item.file : item.fileDiff)
+const withContent = (item: ViewerItem, content: Content): ViewerItem =>
+  item.type === 'file' ? { ...item, file: content as FileContents } : { ...item, fileDiff: content as FileDiffMetadata }
+
+const textOf = (content: Content): string => ('contents' in content ? content.contents : content.additionLines.join(''))
+
+export function createEditController({ save, kept, onSaveFailed, onSetAside, isRefusal }: EditPorts): EditController {
+  const edits = new Map<string, ItemEdit>()
+  const handed = new Map<string, HandedItem>()
+  const saves = createKeyedQueue()
+  const changes = new ListenerSet<void>()
+  let version = 0
+  let listed: readonly UnsavedEdit[] = []
+  let releaseHold: (() => void) | undefined
+
+  function announce() {
+    version++
+    listed = [...edits]
+      .filter(([, { isEdited }]) => isEdited)
+      .map(([itemId, { path, saves }]) => ({ itemId, path, isSaving: saves > 0 }))
+    if (listed.length > 0) releaseHold ??= holdUnsavedWork()
+    else {
+      releaseHold?.()
+      releaseHold = undefined
+    }
+    changes.call()
+  }
+
+  const documentOf = ({ editor }: ItemEdit) => editor?.getEditState()?.document
+  const readText = (edit: ItemEdit) => withoutByteOrderMark(edit.editor?.getText() ?? '')
+
+  function noteEdited(edit: ItemEdit) {
+    const isEdited = edit.clean !== undefined && documentOf(edit)?.version !== edit.clean.version
+    if (isEdited === edit.isEdited) return
+    edit.isEdited = isEdited
+    announce()
+  }
+
+  /** What the disk has is what the editor shows. */
+  function setClean(edit: ItemEdit, text: string) {
+    edit.clean = { version: documentOf(edit)?.version ?? 0, text }
+    edit.baseHash = editHash(text)
+  }
+
+  async function saveText(edit: ItemEdit): Promise<SaveOutcome> {
+    edit.saves++
+    announce()
+    try {
+      // In turn: the next save of the file expects what this one leaves behind.
+      return await saves.run(edit.path, async () => {
+        const [text, atVersion] = [readText(edit), documentOf(edit)?.version]
+        if (edit.baseHash === undefined || atVersion === undefined) {
+          onSaveFailed(edit.path, 'failed')
+          return 'failed'
+        }
+        const { hash } = await save({ path: edit.path, text, expectedHash: edit.baseHash })
+        edit.baseHash = hash
+        edit.clean = { version: atVersion, text }
+        edit.settlesAt = Date.now() + settleMs
+        setTimeout(announce, settleMs)
+        return 'saved'
+      })
+    } catch (err) {
+      const outcome = isRefusal(err) ? 'refused' : 'failed'
+      onSaveFailed(edit.path, outcome, err)
+      return outcome
+    } finally {
+      edit.saves--
+      edit.isEdited = edit.clean !== undefined && documentOf(edit)?.version !== edit.clean.version
+      announce()
+    }
+  }
+
+  function end(itemId: string, edit: ItemEdit, ending: NonNullable<ItemEdit['ending']>) {
+    edit.ending = ending
+    edit.isEdited = false
+    // An item that was never drawn has no editor that could report its end.
+    if (!edit.editor) edits.delete(itemId)
+    announce()
+  }
+
+  /** What the person typed stands, whatever else became of the file meanwhile. */
+  function keepsContent(edit: ItemEdit, next: Content): boolean {
+    if (edit.isEdited || edit.saves > 0) return true
+    // A partial text would be completed later, when the person may be typing.
+    if ('isPartial' in next && next.isPartial) return edit.clean !== undefined
+    return Date.now() < edit.settlesAt && editHash(textOf(next)) !== edit.baseHash
+  }
+
+  function restoreKept(edit: ItemEdit, { text, baseHash, caret }: KeptEdit) {
+    const { editor } = edit
+    const text_ = documentOf(edit)
+    if (!editor || !text_) return
+    const last = text_.lineCount - 1
+    const range = { start: { line: 0, character: 0 }, end: { line: last, character: text_.getLineLength(last) } }
+    editor.applyEdits([{ range, newText: text }])
+    // The file may be another by now: then the save is refused, as it would have been.
+    edit.baseHash = baseHash
+    if (caret) editor.focus({ lineNumber: caret.line, character: caret.character })
+    noteEdited(edit)
+  }
+
+  return {
+    version: () => version,
+    editedItems: () => listed,
+    onEditsChanged: (listener) => changes.add(listener),
+    isArmed: (itemId) => edits.has(itemId) && edits.get(itemId)?.ending === undefined,
+
+    arm(itemId, path, at) {
+      const place = at && { at, focused: document.activeElement }
+      const known = edits.get(itemId)
+      if (known && !known.ending) {
+        if (at) known.editor?.focus({ lineNumber: at.line, character: at.character })
+        return
+      }
+      edits.set(itemId, { path, isEdited: false, saves: 0, settlesAt: 0, ...(place && { place }) })
+      announce()
+    },
+    disarm(itemId) {
+      const edit = edits.get(itemId)
+      if (edit && !edit.isEdited && edit.saves === 0) end(itemId, edit, 'discarded')
+    },
+
+    async saveItem(itemId) {
+      const edit = edits.get(itemId)
+      return edit ? saveText(edit) : 'failed'
+    },
+    async finishAll(action, paths) {
+      const chosen = [...edits].filter(([, { path, isEdited }]) => isEdited && (!paths || paths.includes(path)))
+      return Promise.all(
+        chosen.map(async ([itemId, edit]) => {
+          const outcome = action === 'accept' ? await saveText(edit) : 'saved'
+          if (outcome === 'saved' && (action === 'reject' || !edit.isEdited)) {
+            end(itemId, edit, action === 'accept' ? 'saved' : 'discarded')
+          }
+          return outcome
+        }),
+      )
+    },
+    dropPaths(paths) {
+      for (const path of paths) kept.take(path)
+      for (const [itemId, edit] of edits) if (paths.includes(edit.path)) end(itemId, edit, 'discarded')
+    },
+    carry(path) {
+      for (const edit of edits.values()) if (edit.path === path && edit.isEdited) edit.ending = 'carried'
+    },
+    resume(itemId, keptEdit) {
+      const edit = edits.get(itemId)
+      if (edit?.editor && !edit.ending) return restoreKept(edit, keptEdit)
+      const { path } = keptEdit
+      edits.set(itemId, { path, isEdited: false, saves: 0, settlesAt: 0, resumed: keptEdit })
+      announce()
+    },
+
+    handItem(item) {
+      const edit = edits.get(item.id)
+      const before = handed.get(item.id)
+      if (!edit && !before) return item
+      const isArmed = edit !== undefined && (edit.ending === undefined || edit.ending === 'carried')
+      const next = contentOf(item)
+      const keeps = before?.isArmed && isArmed && next !== before.content && keepsContent(edit, next)
+      const content = keeps ? before.content : next
+      if (before?.source === item && before.content === content && before.isArmed === isArmed) return before.item
+      if (isArmed && edit.clean && content !== before?.content) edit.incoming = withoutByteOrderMark(textOf(content))
+      const handedItem: ViewerItem = {
+        ...withContent(item, content),
+        edit: isArmed,
+        version: Math.max(item.version ?? 0, before?.item.version ?? 0) + 1,
+      }
+      handed.set(item.id, { source: item, content, isArmed, item: handedItem })
+      return handedItem
+    },
+
+    armedEditor(itemId) {
+      const editor = edits.get(itemId)?.editor
+      return editor && createEditorAdapter(editor)
+    },
+
+    onEditorAttached(itemId, editor) {
+      const edit = edits.get(itemId)
+      if (!edit || edit.editor === editor) return
+      edit.editor = editor
+      setClean(edit, readText(edit))
+      const { place, resumed } = edit
+      delete edit.place
+      delete edit.resumed
+      // The editor isn't ready for calls while it tells of itself.
+      queueMicrotask(() => {
+        if (resumed) restoreKept(edit, resumed)
+        const focused = document.activeElement
+        if (place && (focused === place.focused || focused === document.body || !focused)) {
+          editor.focus({ lineNumber: Math.max(place.at.line, 1), character: place.at.character, preventScroll: true })
+        }
+        announce()
+      })
+    },
+
+    onDocumentChange(itemId, editor) {
+      const edit = edits.get(itemId)
+      if (!edit?.clean) return
+      edit.editor = editor
+      if (!edit.isEdited && edit.incoming !== undefined && readText(edit) === edit.incoming) {
+        setClean(edit, edit.incoming)
+        delete edit.incoming
+      }
+      noteEdited(edit)
+    },
+
+    onEditorFinish(itemId, editor, accepted) {
+      const edit = edits.get(itemId)
+      if (!edit) return 'reject'
+      const { path, ending, baseHash } = edit
+      edits.delete(itemId)
+      if (ending === 'saved') {
+        // It stays until the view has read the file again.
+        const last = handed.get(itemId)
+        if (last) handed.set(itemId, { ...last, isArmed: false, item: accepted })
+        return 'accept'
+      }
+      const isEdited = edit.isEdited || ending === 'carried'
+      if (ending !== 'discarded' && isEdited && baseHash !== undefined) {
+        const caret = editor.getViewState().selections?.at(-1)?.start
+        kept.keep({
+          path,
+          text: withoutByteOrderMark(editor.getText()),
+          baseHash,
+          ...(caret && { caret: { line: caret.line + 1, character: caret.character } }),
+          ...(ending === 'carried' && { isCarried: true }),
+        })
+        if (ending !== 'carried') onSetAside(path)
+      }
+      // Within the renderer's own update, which this would begin anew.
+      queueMicrotask(announce)
+      return 'reject'
+    },
+  }
 }

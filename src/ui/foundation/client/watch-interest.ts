@@ -7,6 +7,7 @@ import type { BackendClient } from './backend-client.ts'
 export interface InterestRegistry {
   /** Answers the release. */
   acquire(worktreePath: string): () => void
+  isHeld(worktreePath: string): boolean
 }
 
 /** More than anybody looks at; a longer list would be refused whole. */
@@ -48,6 +49,7 @@ export function createInterestRegistry(
   events.onReconnect?.(declareAgain)
 
   return {
+    isHeld: (worktreePath) => holders.has(worktreePath),
     acquire(worktreePath) {
       holders.set(worktreePath, (holders.get(worktreePath) ?? 0) + 1)
       schedule()

@@ -1,0 +1,100 @@
+import { Editor } from '@pierre/diffs/edit'
+import { EditProvider, type EditorFactory } from '@pierre/diffs/react'
+import { useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore } from 'react'
+import { comparePositions } from '../code/code-documents.ts'
+import { positionAtPoint } from '../code/rows/drawn-lines.ts'
+import type { InlineEditor } from '../code/selection/editor-adapter.ts'
+import type { SelectionSurface } from '../code/selection-surface.ts'
+import { DrawnCodeStack, type CodeStackProps } from '../code/view/drawn-code-stack.tsx'
+import type { ViewerAnnotation, ViewerItem } from '../code/viewer-item.ts'
+import { listen } from '#ui/foundation/helpers/dom-elements.ts'
+import type { EditController } from './edit-controller.ts'
+import { whyUneditable } from './editable-text.ts'
+
+export interface EditableCodeStackProps extends Omit<
+  CodeStackProps,
+  'armedEditor' | 'getEditStateKey' | 'onItemEditChange' | 'onItemEditComplete' | 'editorOptions'
+> {
+  edits: EditController
+  /** The file that an edit of the item writes; nothing for an item that is only read. */
+  editTarget: (item: ViewerItem) => string | undefined
+}
+
+const interactive = 'a, button, input, select, textarea, label, summary, [role="button"], [contenteditable]'
+
+/** Code that is edited in place: a click into a line begins it. */
+export function DrawnEditableStack({ edits, editTarget, ...props }: EditableCodeStackProps) {
+  const { items, texts, selection, onSurface } = props
+  const [surface, setSurface] = useState<SelectionSurface>()
+  // Also what is typed while the page is being drawn anew counts before that reaches the screen.
+  const version = useSyncExternalStore(edits.onEditsChanged, edits.version)
+
+  const shown = useMemo(
+    () =>
+      items.map((item) => {
+        const isPartial = edits.isArmed(item.id) && item.type === 'diff' && item.fileDiff.isPartial
+        const whole = isPartial ? texts.wholeDiff(item.fileDiff) : undefined
+        return edits.handItem(whole && item.type === 'diff' ? { ...item, fileDiff: whole } : item)
+      }),
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the version stands for what the controller answers
+    [items, edits, texts, version],
+  )
+
+  useEffect(() => {
+    for (const item of items) {
+      if (edits.isArmed(item.id) && item.type === 'diff' && item.fileDiff.isPartial) void texts.ensure(item)
+    }
+  }, [items, edits, texts, version])
+
+  const begin = useEffectEvent(async (event: MouseEvent) => {
+    if (!surface || event.button !== 0 || event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return
+    const path = event.composedPath().filter((target) => target instanceof HTMLElement)
+    const isInCode = path.some(({ dataset }) => 'content' in dataset)
+    if (!isInCode || path.some((target) => target.matches(interactive))) return
+    const selected = selection.current()
+    if (selected && comparePositions(selected.anchor, selected.active) !== 0) return
+    const hit = positionAtPoint(surface.hosts(), event.clientX, event.clientY)
+    const item = hit && items.find(({ id }) => id === hit.doc.itemId)
+    if (!hit || !item || edits.isArmed(item.id)) return
+    const target = editTarget(item)
+    if (target === undefined || !(await texts.ensure(item))) return
+    const text = item.type === 'file' ? item.file.contents : texts.textsOf(item.fileDiff)?.newText
+    if (text !== undefined && whyUneditable(text)) return
+    selection.set(undefined)
+    const { line, column: character } = hit.position
+    edits.arm(item.id, target, hit.doc.side === 'old' ? undefined : { line, character })
+  })
+  useEffect(() => surface && listen(surface.root, 'click', (event) => void begin(event)), [surface])
+
+  const createEditor = useMemo((): EditorFactory<ViewerAnnotation, undefined> => {
+    // The key only tells which item the editor is for: its text is kept by the controller.
+    return (type, options, itemId) =>
+      new Editor(type, {
+        ...options,
+        searchPanel: 'host',
+        onAttach(editor, instance) {
+          options.onAttach?.(editor, instance)
+          if (itemId !== undefined) edits.onEditorAttached(itemId, editor as unknown as InlineEditor)
+        },
+      })
+  }, [edits])
+
+  return (
+    <EditProvider createEditor={createEditor}>
+      <DrawnCodeStack
+        {...props}
+        items={shown}
+        armedEditor={edits.armedEditor}
+        getEditStateKey={({ id }) => id}
+        onItemEditChange={({ editor }, { id }) => edits.onDocumentChange(id, editor as InlineEditor)}
+        onItemEditComplete={({ editor }, { id }, nextItem) =>
+          edits.onEditorFinish(id, editor as unknown as InlineEditor, nextItem as ViewerItem)
+        }
+        onSurface={(next) => {
+          setSurface(next)
+          onSurface(next)
+        }}
+      />
+    </EditProvider>
+  )
+}

@@ -1,0 +1,11 @@
+/** Why a text can't be edited: `encoding` isn't UTF-8, and `other` wouldn't come out of the editor as it went in. */
+export function whyUneditable(text: string): 'encoding' | 'other' | undefined {
+  // What stands for bytes that are no UTF-8.
+  if (text.includes('\uFFFD')) return 'encoding'
+  const hasLoneReturn = /\r(?!\n)/.test(text)
+  const hasBothEnds = text.includes('\r\n') && /(?<!\r)\n/.test(text)
+  return hasLoneReturn || hasBothEnds ? 'other' : undefined
+}
+
+/** The back end keeps a file's mark itself. */
+export const withoutByteOrderMark = (text: string): string => (text.startsWith('\uFEFF') ? text.slice(1) : text)

@@ -1,0 +1,60 @@
+import { useSyncExternalStore } from 'react'
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
+import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
+
+/** What somebody typed into a file, and didn't save before the file left its view. */
+export interface KeptEdit {
+  path: string
+  text: string
+  /** The `editHash` of the text that the edit began from. */
+  baseHash: string
+  /** It goes on in the next view that shows the file, without a question. */
+  isCarried?: boolean
+  caret?: { line: number; character: number }
+}
+
+/** The edits of one worktree that wait to be taken up again, until they are saved or discarded. */
+export interface KeptEdits {
+  list: () => readonly KeptEdit[]
+  find: (path: string) => KeptEdit | undefined
+  keep: (edit: KeptEdit) => void
+  /** Answers what it was. */
+  take: (path: string) => KeptEdit | undefined
+  subscribe: (listener: () => void) => () => void
+}
+
+export function createKeptEdits(): KeptEdits {
+  let edits: readonly KeptEdit[] = []
+  let release: (() => void) | undefined
+  const changes = new ListenerSet<void>()
+  const find = (path: string) => edits.find((edit) => edit.path === path)
+  function set(next: readonly KeptEdit[]) {
+    edits = next
+    if (edits.length > 0) release ??= holdUnsavedWork()
+    else {
+      release?.()
+      release = undefined
+    }
+    changes.call()
+  }
+  return {
+    list: () => edits,
+    find,
+    keep: (edit) => set([...edits.filter(({ path }) => path !== edit.path), edit]),
+    take(path) {
+      const edit = find(path)
+      if (edit) set(edits.filter((each) => each !== edit))
+      return edit
+    },
+    subscribe: changes.add,
+  }
+}
+
+const byWorktree = new Map<string, KeptEdits>()
+
+/** All views of a worktree in this page share them. */
+export const keptEditsOf = (worktreePath: string): KeptEdits =>
+  byWorktree.getOrInsertComputed(worktreePath, createKeptEdits)
+
+export const useKeptEdits = ({ subscribe, list }: Pick<KeptEdits, 'subscribe' | 'list'>): readonly KeptEdit[] =>
+  useSyncExternalStore(subscribe, list)
