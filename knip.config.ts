@@ -22,6 +22,8 @@ export const waiting = [
   // For a view of the commit graph, and of a repository's health.
   'src/backend/git/providers/graph/{object-statistics,rows,set-interner}.ts',
   'src/backend/git/providers/maintenance/structure-probes.ts',
+  // For the code blocks of a chat, which run as commands.
+  'src/ui/tasks/data/snippet-runs.ts',
   // For the clean-up view.
   'src/common/git/batch-update.ts',
   // For onboarding.

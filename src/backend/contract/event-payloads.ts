@@ -29,6 +29,7 @@ import type { FsResourceRecord, RepoRecord, TrustedFolder } from '#common/reposi
 import type { CommandsExecutedEvent, StartedCommandRun } from '#common/repositories/commands.ts'
 import type { SessionEventPayloads } from '#common/session/events.ts'
 import type { ShownSubmissionAttempt } from '#common/session/session-requests.ts'
+import type { SnippetRun } from '#common/session/snippet-run.ts'
 import type { CleanupFailure } from '#common/tasks/cleanup.ts'
 import type { TaskLaunchPhaseEvent, TaskSpawnFailedEvent } from '#common/tasks/launch.ts'
 import type { DashboardView, Project, TaskGroup, TaskOrderKeys } from '#common/tasks/organising.ts'
@@ -139,7 +140,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'editor-draft-changed': { scope: string; scopeId: string; field: string }
   'task-draft-changed': { taskId: string; draftId: string }
   'command-started': StartedCommandRun
-  'snippet-run-changed': unknown
+  'snippet-run-changed': SnippetRun
   'command-ready': { runId: string }
   'commands-executed': CommandsExecutedEvent
   'gpg-passphrase-requested': PassphraseRequestedEvent

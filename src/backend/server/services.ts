@@ -5,6 +5,7 @@ import { createApprovalQueue } from '#backend/agents/sessions/approvals/approval
 import { createArtifactPreview } from '#backend/agents/sessions/artifacts/artifact-preview.ts'
 import { createInboxService } from '#backend/agents/sessions/inbox/inbox-service.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
+import { createSnippetRuns } from '#backend/agents/sessions/snippets/snippet-runs.ts'
 import { createTerminalSubmissionRecovery } from '#backend/agents/sessions/submissions/submission-recovery.ts'
 import { listBuiltInAgents } from '#backend/agents/adapters/built-in.ts'
 import { createTrustTest } from '#backend/repos/library/trust.ts'
@@ -35,7 +36,7 @@ import { createSessionAttribution, stopWhatRunsIn } from './git/agents-in-worktr
 import { createBatchSyncEngine, createBranchSyncServices } from './git/branch-syncs.ts'
 import { createCatalogServices } from './git/catalog.ts'
 import { followFileChanges } from './git/file-changes.ts'
-import { openGitLibrary } from './git/git-library.ts'
+import { openGitLibrary, readToolEnvironment } from './git/git-library.ts'
 import { createGitServices } from './git/git-service.ts'
 import { createInventoryServices } from './git/inventories.ts'
 import { createSessionCatchUp } from './git/worktree-catch-up.ts'
@@ -158,6 +159,7 @@ export function createServices(context: ServiceContext) {
     lookupProviderGitCredential: providers.lookupProviderGitCredential,
     async stopWhatRunsIn(worktreePath): Promise<void> {
       await repositories.repoCommands.stopSetupCommands(worktreePath)
+      await snippets.stopRunsIn(worktreePath)
       await stopWhatRunsIn(worktreePath, { agent, terminal })
     },
   })
@@ -245,6 +247,13 @@ export function createServices(context: ServiceContext) {
     approvals,
     workspaceMcp,
   })
+  const snippets = createSnippetRuns({
+    events,
+    findSession: (id): SessionRecord | undefined => agent.findSessionRecord(id),
+    getEnvironment: async () => ({ ...process.env, ...(await readToolEnvironment(launching)) }),
+    aborted: context.background,
+  })
+  onRelease(snippets.dispose)
   const announceSession = (id: string) => {
     const record = agent.findSessionRecord(id)
     if (record) events.emit('state-changed', record)
@@ -387,6 +396,7 @@ export function createServices(context: ServiceContext) {
     agent,
     terminalAgents,
     submissions,
+    snippets,
     terminal,
     attachmentFolders: folders,
     mcpServers: createMcpServers(context, { events, launching, onMcpChanged: agent.reapplyChangedMcp }),

@@ -7,7 +7,7 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { defaultShellPath } from '#backend/terminals/pty/terminal-launch.ts'
 import { canonicalKey } from '../worktrees/worktree-entry.ts'
 import { fillPlaceholders, type PlaceholderValues } from './placeholders.ts'
-import { runInShell } from './shell-run.ts'
+import { keepOutputEnd, runInShell } from './shell-run.ts'
 
 interface SetupParts {
   db: AppDatabase
@@ -35,8 +35,14 @@ export function createSetupCommands({ db, events, getEnvironment, aborted }: Set
       const env = await getEnvironment()
       const shell = defaultShellPath(env)
       const command = fillPlaceholders(stored.command, values, shell)
-      const end = await runInShell(shell, command, { cwd: values.worktree, env, signal })
-      return { commandId, name, command, ...end, durationMs: Date.now() - startedAt }
+      const output = { stdout: '', stderr: '' }
+      const end = await runInShell(shell, command, {
+        cwd: values.worktree,
+        env,
+        signal,
+        onOutput: (stream, text) => void (output[stream] = keepOutputEnd(output[stream] + text)),
+      })
+      return { commandId, name, command, ...end, ...output, durationMs: Date.now() - startedAt }
     } catch (err) {
       const failure = { exitCode: -1, stdout: '', stderr: '', durationMs: 0, error: errorMessage(err) }
       return { commandId, name, command: stored.command, ...failure }

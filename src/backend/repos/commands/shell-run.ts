@@ -8,6 +8,16 @@ import { wrapHostLaunch } from '#backend/foundation/processes/host-launch.ts'
 export type CommandEnd = Pick<CommandResult, 'exitCode' | 'error' | 'stopped' | 'lost'>
 
 const maxOutputLength = 64 * 1024
+export const keepOutputEnd = (text: string): string => text.slice(-maxOutputLength)
+
+interface ShellRunOptions {
+  cwd: string
+  env: NodeJS.ProcessEnv
+  /** Ends the command with all that it has started. */
+  signal: AbortSignal
+  onOutput: (stream: 'stdout' | 'stderr', text: string) => void
+}
+
 /** A server that the command left in the background keeps its output open for ever. */
 const outputGraceMs = 1000
 const killGraceMs = 3000
@@ -18,17 +28,21 @@ export function describeEnd(exitCode: number | null, signal: string | null, stop
   return exitCode === null ? { exitCode: -1, lost: true } : { exitCode }
 }
 
-/** Runs a command line without a terminal and without input, and keeps the end of its output. Never fails. */
+/** Runs a command line without a terminal and without input. Never fails. */
 export function runInShell(
   shell: string,
   line: string,
-  { cwd, env, signal }: { cwd: string; env: NodeJS.ProcessEnv; signal: AbortSignal },
-): Promise<CommandEnd & Pick<CommandResult, 'stdout' | 'stderr'>> {
+  { cwd, env, signal, onOutput }: ShellRunOptions,
+): Promise<CommandEnd> {
   const isCmd = /^cmd(?:\.exe)?$/i.test(win32.basename(shell))
-  const output = { stdout: '', stderr: '' }
   return new Promise<CommandEnd>((resolve) => {
     if (signal.aborted) return resolve(describeEnd(null, null, true))
-    const launch = wrapHostLaunch(shell, isCmd ? ['/d', '/s', '/c', `"${line}"`] : ['-c', line], {
+    // It would run the first of several lines alone.
+    const cmdLine = `"${line
+      .trim()
+      .split(/\s*\r?\n\s*/)
+      .join(' & ')}"`
+    const launch = wrapHostLaunch(shell, isCmd ? ['/d', '/s', '/c', cmdLine] : ['-c', line], {
       forwardEnv: [],
       flatpak: isFlatpakSandbox(),
     })
@@ -41,9 +55,7 @@ export function runInShell(
       windowsVerbatimArguments: isCmd,
     })
     for (const name of ['stdout', 'stderr'] as const) {
-      child[name].setEncoding('utf8').on('data', (text: string) => {
-        output[name] = (output[name] + text).slice(-maxOutputLength)
-      })
+      child[name].setEncoding('utf8').on('data', (text: string) => onOutput(name, text))
     }
     let forcing: NodeJS.Timeout | undefined
     const stop = () => {
@@ -59,7 +71,5 @@ export function runInShell(
       child.once('close', () => resolve(end))
       setTimeout(resolve, outputGraceMs, end).unref()
     })
-  })
-    .catch((err: Error): CommandEnd => ({ exitCode: -1, error: err.message }))
-    .then((end) => ({ ...end, ...output }))
+  }).catch((err: Error): CommandEnd => ({ exitCode: -1, error: err.message }))
 }

@@ -16,6 +16,7 @@ import { createPromptHandlers } from './agent/prompts.ts'
 import { createReviewReplyHandlers } from './agent/review-replies.ts'
 import { createSessionHandlers } from './agent/sessions.ts'
 import { createSessionFileHandlers } from './agent/session-files.ts'
+import { createSnippetHandlers } from './agent/snippets.ts'
 import { createSessionSettingHandlers } from './agent/session-settings.ts'
 import { createStartHandlers } from './agent/starting.ts'
 import { createTerminalInputHandlers } from './agent/terminal-input.ts'
@@ -139,6 +140,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createSessionHandlers,
     createSessionSettingHandlers,
     createSessionFileHandlers,
+    createSnippetHandlers,
     createPromptHandlers,
     createTurnHandlers,
     createTerminalInputHandlers,
@@ -178,4 +180,4 @@ export const handlerSets: HandlerSets['sets'] = {
  * Groups of which some methods have no handler yet: those answer that they are not offered. Take a group off this list
  * once it is whole; from then on the back end doesn't start when one of its methods is missing.
  */
-export const incompleteGroups: ReadonlySet<RequestGroupName> = new Set<RequestGroupName>(['app', 'agent'])
+export const incompleteGroups: ReadonlySet<RequestGroupName> = new Set<RequestGroupName>(['app'])

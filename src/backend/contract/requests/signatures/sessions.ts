@@ -9,6 +9,7 @@ import type {
   RewindRequest,
   ShownSubmissionAttempt,
 } from '#common/session/session-requests.ts'
+import type { SnippetRun } from '#common/session/snippet-run.ts'
 
 /** Steering a session that exists. */
 export interface SessionSignatures {
@@ -16,6 +17,11 @@ export interface SessionSignatures {
   'agent.markSessionRead': (sessionId: string) => void
   'agent.markSessionUnread': (sessionId: string) => void
   'agent.getSessionCommands': (sessionId: string) => { commands: readonly AvailableCommand[] }
+  /** A command that still runs there is not begun a second time. */
+  'agent.runSessionSnippet': (sessionId: string, command: string) => SnippetRun
+  'agent.stopSessionSnippet': (runId: string) => void
+  /** The oldest comes first. */
+  'agent.listSessionSnippetRuns': (sessionId: string) => SnippetRun[]
   'agent.probeSession': (sessionId: string) => 'alive' | 'dead' | 'unknown'
   'agent.stopSession': (sessionId: string, options?: { force?: boolean; confirmHostAgentEnded?: boolean }) => void
   'agent.reconnectSession': (sessionId: string) => ReconnectResult
