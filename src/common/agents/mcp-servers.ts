@@ -12,6 +12,14 @@ export type McpServerSpec =
 
 export type McpTransport = McpServerSpec['transport']
 
+/** What is new about a server. What is left out stays as it is, as far as the transport has it. */
+export type McpServerChange =
+  | ({ transport: 'stdio' } & Partial<Extract<McpServerSpec, { transport: 'stdio' }>>)
+  | ({ transport: 'http' | 'sse' } & Partial<Extract<McpServerSpec, { transport: 'http' | 'sse' }>>)
+
+/** Names come from cloned repositories too, and reach command lines. */
+export const isSafeServerName = (name: string): boolean => /^[\w.][\w.-]{0,63}$/.test(name)
+
 export interface McpServer {
   name: string
   scope: McpScope
@@ -39,6 +47,8 @@ export interface McpListing {
   appliesLive: boolean
   /** Servers can be switched for Orvane's sessions alone. */
   sessionSwitches: boolean
+  /** So can single tools of a server, or the agent's own configuration has a switch for them. */
+  toolSwitches: boolean
   readError?: string
 }
 

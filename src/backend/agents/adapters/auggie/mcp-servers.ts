@@ -137,6 +137,7 @@ export function createAuggieMcp(readVersionClass: () => Promise<VersionClass>): 
   })
   return {
     addScopes: files.addScopes,
+    change: files.change,
     remove: files.remove,
     list: async (context) =>
       [...readServers(context, await readVersionClass())].flatMap(

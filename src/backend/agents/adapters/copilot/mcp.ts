@@ -1,9 +1,10 @@
 import { join } from 'node:path'
+import { isSafeServerName } from '#common/agents/mcp-servers.ts'
 import { isText } from '#common/json/checks.ts'
 import type { JsonRecord } from '#common/json/read.ts'
 import type { Environment } from '../agent-adapter.ts'
 import { createJsonMcpSupport, encodeServer } from '../mcp/json-mcp-support.ts'
-import { isSafeServerName, type McpSupport } from '../mcp/mcp-support.ts'
+import type { McpSupport } from '../mcp/mcp-support.ts'
 import { editJsonFile, readJsonFile } from '../shared/json-settings-file.ts'
 import { copilotHome } from './home.ts'
 

@@ -1,8 +1,10 @@
-import type { McpScope, McpServer, McpServerAuth, McpServerSpec } from '#common/agents/mcp-servers.ts'
+import { isDeepStrictEqual } from 'node:util'
+import type { McpScope, McpServer, McpServerAuth } from '#common/agents/mcp-servers.ts'
+import type { McpServerChange, McpServerRef, McpServerSpec } from '#common/agents/mcp-servers.ts'
 import { isRecord, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import type { Environment } from '../agent-adapter.ts'
-import { editJsonFile, readJsonFile, type JsonFileOptions } from '../shared/json-settings-file.ts'
-import { noSuchServer, serverExists, toggleLevelOf } from './mcp-support.ts'
+import { editJsonFile, readJsonFile, type JsonFileEdit, type JsonFileOptions } from '../shared/json-settings-file.ts'
+import { changedSpec, noSuchServer, serverExists, toggleLevelOf } from './mcp-support.ts'
 import type { McpContext, McpServerRow, McpSupport } from './mcp-support.ts'
 import { refuseUntrustedLink } from './project-links.ts'
 
@@ -36,7 +38,7 @@ export interface ServerDescription {
 /** For agents whose MCP settings are JSON files. */
 export function createJsonMcpSupport(
   definition: JsonMcpDefinition,
-): Omit<JsonMcpDefinition, 'auth'> & Required<Pick<McpSupport, 'addScopes' | 'list' | 'add' | 'remove'>> {
+): Omit<JsonMcpDefinition, 'auth'> & Required<Pick<McpSupport, 'addScopes' | 'list' | 'add' | 'change' | 'remove'>> {
   const { key = 'mcpServers', describe = describeServer, encode = encodeServer } = definition
   // The definition's `auth` is that of its rows; the support's own holds commands.
   const { auth: _auth, ...members } = definition
@@ -78,14 +80,27 @@ export function createJsonMcpSupport(
       await editJsonFile(path, definition, plan, definition.validateEdit)
     },
 
-    async remove(context, { name, scope }) {
-      for (const path of scope === 'project' ? projectFiles(context) : [definition.user(context.env)]) {
-        if (!Object.hasOwn(serversOf(await readJsonFile(path, definition)), name)) continue
-        refuseUntrustedLink(context, scope, path)
-        return editJsonFile(path, definition, () => [{ path: [key, name] }], definition.validateEdit)
-      }
-      throw noSuchServer(name)
-    },
+    change: (context, ref, change) =>
+      editServer(context, ref, (path, server) =>
+        specEdits({ describe, encode }, server, change).map(([member, value]) => ({ path: [...path, member], value })),
+      ),
+
+    remove: (context, ref) => editServer(context, ref, (path) => [{ path }]),
+  }
+
+  /** `plan` gets the place of the server in its file. */
+  async function editServer(
+    context: McpContext,
+    { name, scope }: McpServerRef,
+    plan: (path: string[], server: unknown) => JsonFileEdit[],
+  ): Promise<void> {
+    for (const path of scope === 'project' ? projectFiles(context) : [definition.user(context.env)]) {
+      if (!Object.hasOwn(serversOf(await readJsonFile(path, definition)), name)) continue
+      refuseUntrustedLink(context, scope, path)
+      const planFile = (file: JsonRecord) => plan([key, name], serversOf(file)[name])
+      return editJsonFile(path, definition, planFile, definition.validateEdit)
+    }
+    throw noSuchServer(name)
   }
 
   function toRow(name: string, scope: McpScope, server: unknown, context: McpContext): McpServerRow | undefined {
@@ -106,6 +121,20 @@ export function createJsonMcpSupport(
       ...(spec && { spec }),
     }
   }
+}
+
+/** The members of a server's definition that a change sets, or takes away with an undefined value. */
+export function specEdits(
+  { describe, encode }: Required<Pick<JsonMcpDefinition, 'describe' | 'encode'>>,
+  server: unknown,
+  change: McpServerChange,
+): [member: string, value: unknown][] {
+  const spec = describe(server)?.spec
+  const before = (spec && recordOf(encode(spec))) ?? {}
+  const after = recordOf(encode(changedSpec(spec, change))) ?? {}
+  return Object.keys({ ...before, ...after })
+    .filter((member) => !isDeepStrictEqual(before[member], after[member]))
+    .map((member) => [member, after[member]])
 }
 
 /** The form that most agents share. */

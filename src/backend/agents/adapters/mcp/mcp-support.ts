@@ -2,6 +2,7 @@ import type {
   McpAuthStatus,
   McpScope,
   McpServer,
+  McpServerChange,
   McpServerRef,
   McpServerSpec,
   McpToggleLevel,
@@ -34,6 +35,8 @@ export interface McpSupport {
   list(context: McpContext): Promise<McpServerRow[]>
   /** Fails with `serverExists`. */
   add?: (context: McpContext, ref: McpServerRef, server: McpServerSpec) => Promise<void>
+  /** Leaves all else that the configuration says of the server. Fails with `noSuchServer`. */
+  change?: (context: McpContext, ref: McpServerRef, change: McpServerChange) => Promise<void>
   /** Fails with `noSuchServer`. */
   remove?: (context: McpContext, ref: McpServerRef) => Promise<void>
   /** Which the agent can run; without it, all. */
@@ -90,10 +93,14 @@ export interface McpOverlay {
   settings?: JsonRecord
 }
 
-export const toggleLevelOf = ({ cwd }: McpContext): McpToggleLevel => (cwd === null ? 'global' : 'project')
+/** The server as it is after a change. */
+export function changedSpec(spec: McpServerSpec | undefined, change: McpServerChange): McpServerSpec {
+  const isKept = spec && (spec.transport === 'stdio') === (change.transport === 'stdio')
+  const base = change.transport === 'stdio' ? { command: '', args: [], env: {} } : { url: '', headers: {} }
+  return { ...base, ...(isKept && spec), ...change } as McpServerSpec
+}
 
-/** Names come from cloned repositories too, and reach command lines. */
-export const isSafeServerName = (name: string) => /^[\w.][\w.-]{0,63}$/.test(name)
+export const toggleLevelOf = ({ cwd }: McpContext): McpToggleLevel => (cwd === null ? 'global' : 'project')
 
 export const serverExists = (name: string) =>
   new CodedError('mcp_server_exists', `An MCP server named "${name}" already exists`, { kind: 'conflict' })

@@ -96,6 +96,35 @@ const toml = createTomlMcpSupport({
   headersKey: 'headers',
 })
 
+const inJson = (...members: string[]) =>
+  `{\n  "mcpServers": {\n    // slow\n    "a": {\n      ${members.join(',\n      ')}\n    }\n  }\n}\n`
+
+test.each([
+  {
+    kind: 'JSON',
+    file: 'settings.json',
+    before: inJson('"command": "old"', '"args": []', '"env": { "KEY": "1" }', '"timeout": 9'),
+    local: inJson('"command": "new"', '"args": []', '"timeout": 9'),
+    remote: inJson('"timeout": 9', '"type": "http"', '"url": "https://a"'),
+  },
+  {
+    kind: 'TOML',
+    file: 'config.toml',
+    before: '[mcp_servers.a]\ncommand = "old"\n# slow\ntimeout = 9\n\n[mcp_servers.a.env]\nKEY = "1"\n',
+    local: '[mcp_servers.a]\ncommand = "new"\n# slow\ntimeout = 9\n',
+    remote: '[mcp_servers.a]\n# slow\ntimeout = 9\nurl = "https://a"\n',
+  },
+])('a change of a server in $kind leaves what it does not name', async ({ kind, file, before, local, remote }) => {
+  const { support, context, read } = openSupport({ [file]: before })
+  const { change } = kind === 'JSON' ? support : toml
+  const ref = { name: 'a', scope: 'user' } as const
+  await change(context, ref, { transport: 'stdio', command: 'new', env: {} })
+  expect(read(file)).toBe(local)
+  await change(context, ref, { transport: 'http', url: 'https://a' })
+  expect(read(file)).toBe(remote)
+  await expect(change(context, { ...ref, name: 'b' }, { transport: 'http' })).rejects.toThrow('There is no MCP server')
+})
+
 test("the user's token goes to a project's address only when the folder is trusted", async () => {
   const { context } = openSupport({
     'config.toml': '[mcp_servers.a]\nurl = "https://mine"\nheaders = { Authorization = "secret" }\n',

@@ -2,7 +2,8 @@ import type { McpScope, McpServerRef, McpServerSpec } from '#common/agents/mcp-s
 import type { Environment } from '../agent-adapter.ts'
 import { editTomlFile, readTomlFile } from '../shared/toml/file.ts'
 import { appendTomlLines, formatTomlHeader, isTableUnder, parseTomlTables } from '../shared/toml/tables.ts'
-import { refuseInlineTable, removeTomlTables, setTomlKey, type TomlTable } from '../shared/toml/tables.ts'
+import { refuseInlineTable, removeTomlKey, removeTomlTables, setTomlKey } from '../shared/toml/tables.ts'
+import type { TomlTable } from '../shared/toml/tables.ts'
 import { formatTomlKey, formatTomlString, formatTomlStrings } from '../shared/toml/values.ts'
 import { tomlBoolean, tomlInlineTable, tomlString, tomlStrings } from '../shared/toml/values.ts'
 import { noSuchServer, serverExists, toggleLevelOf } from './mcp-support.ts'
@@ -79,8 +80,8 @@ export function createTomlMcpSupport({ user, project, headersKey, signsIn }: Tom
 
   function linesOf(name: string, server: McpServerSpec): string[] {
     const subTable = (key: string, values: Environment) => {
-      const lines = Object.entries(values).map(([entry, text]) => `${formatTomlKey(entry)} = ${formatTomlString(text)}`)
-      return lines.length > 0 ? ['', formatTomlHeader([root, name, key]), ...lines] : []
+      const lines = linesOfMap([root, name, key], values)
+      return lines.length > 0 ? ['', ...lines] : []
     }
     const header = formatTomlHeader([root, name])
     if (server.transport !== 'stdio') {
@@ -107,6 +108,31 @@ export function createTomlMcpSupport({ user, project, headersKey, signsIn }: Tom
         refuseInlineTable(parseTomlTables(text), [root, ref.name])
         return appendTomlLines(text, linesOf(ref.name, server))
       }),
+    change: async (context, ref, change) =>
+      edit(context, ref, (text) => {
+        const path = [root, ref.name]
+        const without = (rest: string, key: string) => removeTomlTables(removeTomlKey(rest, path, key), [...path, key])
+        const set = (rest: string, key: string, raw: string | undefined) =>
+          raw === undefined ? rest : setTomlKey(rest, path, key, raw)
+        const setMap = (rest: string, key: string, values: Environment | undefined) => {
+          if (!values) return rest
+          const cleared = without(rest, key)
+          refuseInlineTable(parseTomlTables(cleared), [...path, key])
+          const lines = linesOfMap([...path, key], values)
+          return lines.length > 0 ? appendTomlLines(cleared, lines) : cleared
+        }
+        const server = requireServer(text, ref.name)
+        if (change.transport !== 'stdio') {
+          const remote = ['command', 'args', 'env'].reduce(without, server)
+          return setMap(set(remote, 'url', change.url && formatTomlString(change.url)), headersKey, change.headers)
+        }
+        const local = set(
+          ['url', headersKey].reduce(without, server),
+          'command',
+          change.command && formatTomlString(change.command),
+        )
+        return setMap(set(local, 'args', change.args && formatTomlStrings(change.args)), 'env', change.env)
+      }),
     remove: async (context, ref) =>
       edit(context, ref, (text) => removeTomlTables(requireServer(text, ref.name), [root, ref.name])),
     setEnabled: async (context, ref, enabled) =>
@@ -121,6 +147,11 @@ export function createTomlMcpSupport({ user, project, headersKey, signsIn }: Tom
     new Map([...readServers(context)].map(([name, { entries }]) => [name, tomlStrings(entries.get('disabled_tools'))]))
 
   return { ...support, disabledToolsByServer }
+}
+
+function linesOfMap(path: readonly string[], values: Environment): string[] {
+  const lines = Object.entries(values).map(([entry, text]) => `${formatTomlKey(entry)} = ${formatTomlString(text)}`)
+  return lines.length > 0 ? [formatTomlHeader(path), ...lines] : []
 }
 
 const hasServer = (text: string, name: string) => parseTomlTables(text).some((one) => isTableUnder(one, [root, name]))

@@ -1,10 +1,10 @@
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { parse, type ParseError } from 'jsonc-parser'
+import { isSafeServerName } from '#common/agents/mcp-servers.ts'
 import { isRecord } from '#common/json/read.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import type { Environment } from '../agent-adapter.ts'
-import { isSafeServerName } from './mcp-support.ts'
 
 const maxParentFolders = 32
 

@@ -1,6 +1,6 @@
-import type { McpAuthStatus } from '#common/agents/mcp-servers.ts'
+import { isSafeServerName, type McpAuthStatus } from '#common/agents/mcp-servers.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
-import { isSafeServerName, type McpAuthSupport } from '#backend/agents/adapters/mcp/mcp-support.ts'
+import type { McpAuthSupport } from '#backend/agents/adapters/mcp/mcp-support.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { runExecFile, type ExecResult } from '#backend/foundation/processes/run-program.ts'
 import { describeFailure } from './failures.ts'

@@ -1,8 +1,8 @@
-import type { McpServerSpec } from '#common/agents/mcp-servers.ts'
+import { isSafeServerName, type McpServerChange, type McpServerSpec } from '#common/agents/mcp-servers.ts'
 import { isText } from '#common/json/checks.ts'
 import { isRecord } from '#common/json/read.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
-import { isSafeServerName } from '#backend/agents/adapters/mcp/mcp-support.ts'
+import { changedSpec } from '#backend/agents/adapters/mcp/mcp-support.ts'
 
 export function validateServerName(name: unknown): string {
   if (!isText(name) || name === '') throw invalidRequest('MCP server name is required')
@@ -30,6 +30,15 @@ export function validateServerDefinition(definition: unknown): McpServerSpec {
     throw invalidRequest(`An ${transport} MCP server needs an http(s) URL`)
   }
   return { transport, url, headers: textMap(definition.headers, 'headers') }
+}
+
+/** What a definition changes of a server. The result has to be sound; the members that are left out are not sent on. */
+export function validateServerChange(before: McpServerSpec | undefined, definition: unknown): McpServerChange {
+  if (!isRecord(definition)) throw invalidRequest('MCP server definition is required')
+  const given = Object.fromEntries(Object.entries(definition).filter(([, value]) => value !== undefined))
+  const whole = validateServerDefinition(changedSpec(before, given as McpServerChange))
+  const members = Object.entries(whole).filter(([member]) => member in given)
+  return Object.fromEntries(members) as McpServerChange
 }
 
 const trimmed = (value: unknown) => (isText(value) ? value.trim() : '')

@@ -1,12 +1,18 @@
 import type { McpAuthStatus, McpCopy, McpListing, McpLogin, McpScope } from '#common/agents/mcp-servers.ts'
-import type { McpServerAddress, McpTarget, McpToggle, McpToolListing } from '#common/agents/mcp-servers.ts'
+import type {
+  McpServerAddress,
+  McpServerSpec,
+  McpTarget,
+  McpToggle,
+  McpToolListing,
+} from '#common/agents/mcp-servers.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import type { McpServerRow } from '#backend/agents/adapters/mcp/mcp-support.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { McpSwitchStore } from '#backend/storage/tables/mcp-switches.ts'
 import { createMcpAuthStatuses, runAgentCommand } from './auth-status.ts'
-import { validateServerDefinition, validateServerName } from './definitions.ts'
+import { validateServerChange, validateServerDefinition, validateServerName } from './definitions.ts'
 import { describeFailure, findErrorLine } from './failures.ts'
 import type { McpLogins } from './logins.ts'
 import type { ProbeResult } from './probe-tools.ts'
@@ -18,7 +24,10 @@ import { findRow, workingFolderOf, type McpTargets, type OpenTarget } from './ta
 export interface AgentMcpService {
   listMcpServers: (target: McpTarget) => Promise<McpListing | null>
   setMcpEnabled: (toggle: McpToggle) => Promise<void>
-  addMcpServer: (input: McpTarget & { name?: unknown; scope: McpScope; definition?: unknown }) => Promise<void>
+  /** With `replace`, the server is there already, and keeps what the definition leaves out. */
+  addMcpServer: (
+    input: McpTarget & { name?: unknown; scope: McpScope; definition?: unknown; replace?: boolean },
+  ) => Promise<void>
   copyMcpServer: (copy: McpCopy) => Promise<void>
   removeMcpServer: (ref: McpServerAddress) => Promise<void>
   listMcpTools: (ref: McpServerAddress, force: boolean) => Promise<McpToolListing | null>
@@ -67,12 +76,22 @@ export function createAgentMcpService(options: AgentMcpOptions): AgentMcpService
 
   const addMcpServer: AgentMcpService['addMcpServer'] = async ({ scope, ...input }) => {
     const name = validateServerName(input.name)
-    const spec = validateServerDefinition(input.definition)
     const target = await open(input)
     const { support, context } = target
-    if (!(support.transports ?? allTransports).includes(spec.transport)) {
-      throw invalidRequest(`This agent cannot run a ${spec.transport} MCP server`)
+    const requireTransport = ({ transport }: Pick<McpServerSpec, 'transport'>) => {
+      if ((support.transports ?? allTransports).includes(transport)) return
+      throw invalidRequest(`This agent cannot run a ${transport} MCP server`)
     }
+    if (input.replace) {
+      const { server, spec: before } = await findRow(target, name, scope)
+      if (!support.change || server.readOnly) throw invalidRequest(`MCP server "${name}" cannot be changed here`)
+      const change = validateServerChange(before, input.definition)
+      requireTransport(change)
+      await support.change(context, { name, scope }, change)
+      return announce(target, 'changed', scope, { everywhere: scope === 'user' })
+    }
+    const spec = validateServerDefinition(input.definition)
+    requireTransport(spec)
     if (!support.add || !addScopesOf(target).includes(scope)) {
       throw invalidRequest(`MCP servers cannot be added at ${scope} scope here`)
     }
@@ -144,6 +163,7 @@ export function createAgentMcpService(options: AgentMcpOptions): AgentMcpService
         addTransports,
         appliesLive: launchState?.liveApply === true,
         sessionSwitches: Boolean(launchState),
+        toolSwitches: Boolean(launchState?.tools || target.support.setToolEnabled),
       }
       const switches = new Map(launchState ? Object.entries(readStoredSwitches(db, target).servers) : [])
       const show = ({ server, spec }: McpServerRow) => {

@@ -1,4 +1,4 @@
-import type { McpAuthStatus, McpCopy, McpListing, McpLogin, McpScope } from '#common/agents/mcp-servers.ts'
+import type { McpAuthStatus, McpCopy, McpListing, McpLogin, McpServerChange } from '#common/agents/mcp-servers.ts'
 import type { McpServerAddress, McpServerSpec, McpTarget } from '#common/agents/mcp-servers.ts'
 import type { McpToggle, McpToolListing } from '#common/agents/mcp-servers.ts'
 
@@ -6,7 +6,10 @@ import type { McpToggle, McpToolListing } from '#common/agents/mcp-servers.ts'
 export interface McpServerSignatures {
   'agent.listMcpServers': (adapterId: string, cwd?: string | null, accountId?: string | null) => McpListing | null
   'agent.setMcpEnabled': (input: McpToggle) => void
-  'agent.addMcpServer': (input: McpTarget & { name: string; scope: McpScope; definition: McpServerSpec }) => void
+  /** With `replace`, the server is there already, and keeps what the definition leaves out. */
+  'agent.addMcpServer': (
+    input: McpServerAddress & ({ definition: McpServerSpec } | { definition: McpServerChange; replace: true }),
+  ) => void
   'agent.copyMcpServer': (input: McpCopy) => void
   'agent.removeMcpServer': (ref: McpServerAddress) => void
   'agent.listMcpTools': (ref: McpServerAddress, force?: boolean) => McpToolListing | null

@@ -62,9 +62,14 @@ test('a server is added, probed, switched, copied and removed, and the rest of t
   expect(listing).toMatchObject({ servers: [{ name: 'reference', enabled: false }], sessionSwitches: true })
   expect(JSON.stringify(listing) + readFileSync(config(), 'utf8').replace(/KEY.*/, '')).not.toMatch(/secret|enabled =/)
 
-  await agent.copyMcpServer({ from: ref, to: { ...own, adapterId: 'claude-code' } })
-  expect(JSON.parse(readFileSync(join(server.home, '.claude.json'), 'utf8')).mcpServers.reference.env).toEqual(
-    definition.env,
+  const copy = { ...own, adapterId: 'claude-code', name: 'reference' }
+  await agent.copyMcpServer({ from: ref, to: copy })
+  const copied = () => JSON.parse(readFileSync(join(server.home, '.claude.json'), 'utf8')).mcpServers.reference
+  expect(copied().env).toEqual(definition.env)
+  await agent.addMcpServer({ ...copy, definition: { transport: 'stdio', args: ['other.js'] }, replace: true })
+  expect(copied()).toEqual({ command: definition.command, args: ['other.js'], env: definition.env })
+  await expect(agent.addMcpServer({ ...copy, definition: { transport: 'http' }, replace: true })).rejects.toThrow(
+    'needs an http(s) URL',
   )
   await agent.removeMcpServer(ref)
   expect(readFileSync(config(), 'utf8')).toBe(before)

@@ -13,7 +13,12 @@ const toggle = server.extend({
   tool: optional(id),
 })
 // The service words what is wrong with a name or a definition.
-const newServer = target.extend({ scope, name: z.unknown().optional(), definition: z.unknown().optional() })
+const newServer = target.extend({
+  scope,
+  name: z.unknown().optional(),
+  definition: z.unknown().optional(),
+  replace: optional(z.boolean()),
+})
 const copy = z.object({ from: server, to: server.extend({ name: optional(id) }) })
 
 export const createMcpServerHandlers = ({ mcpServers, launching }: Pick<BackendServices, 'mcpServers' | 'launching'>) =>

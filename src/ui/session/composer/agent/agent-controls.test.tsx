@@ -70,6 +70,7 @@ const mcp = {
   addTransports: [],
   appliesLive: true,
   sessionSwitches: true,
+  toolSwitches: true,
 } as McpListing
 
 const drawSession = (session: Partial<SessionRecord>, agent: object = {}, pane: SessionPane = {}) =>

@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import type { McpAuthStatus, McpScope } from '#common/agents/mcp-servers.ts'
+import type { McpAuthStatus, McpScope, McpServerRef } from '#common/agents/mcp-servers.ts'
 import { isText } from '#common/json/checks.ts'
 import { recordOf, type JsonRecord } from '#common/json/read.ts'
-import { createJsonMcpSupport, describeServer, encodeServer } from '#backend/agents/adapters/mcp/json-mcp-support.ts'
+import { createJsonMcpSupport, describeServer } from '#backend/agents/adapters/mcp/json-mcp-support.ts'
+import { encodeServer, specEdits } from '#backend/agents/adapters/mcp/json-mcp-support.ts'
 import { noSuchServer, serverExists, toggleLevelOf } from '#backend/agents/adapters/mcp/mcp-support.ts'
 import type { McpContext, McpServerRow, McpSupport } from '#backend/agents/adapters/mcp/mcp-support.ts'
 import { readJsonFile } from '#backend/agents/adapters/shared/json-settings-file.ts'
@@ -79,6 +80,25 @@ async function editConfig({ env }: McpContext, edit: (config: JsonRecord) => Jso
   if (outcome !== 'written') throw new Error(`${path} could not be ${outcome === 'unreadable' ? 'read' : 'written'}.`)
 }
 
+/** False for a server of the project's own file. */
+async function editOwnServers(
+  context: McpContext,
+  { name, scope }: McpServerRef,
+  edit: (servers: JsonRecord) => JsonRecord,
+): Promise<boolean> {
+  const cwd = scope === 'project' ? context.cwd : null
+  const holderOf = (config: JsonRecord) => (scope === 'user' ? config : entryOf(config, cwd))
+  if (!Object.hasOwn(serversOf(holderOf(await readJsonFile(claudeConfigPath(context.env), {}))), name)) {
+    if (scope === 'user') throw noSuchServer(name)
+    return false
+  }
+  await editConfig(context, (config) => {
+    const change = { mcpServers: edit(serversOf(holderOf(config))) }
+    return cwd === null ? { ...config, ...change } : withEntry(config, cwd, change)
+  })
+  return true
+}
+
 const without = (servers: JsonRecord, name: string) =>
   Object.fromEntries(Object.entries(servers).filter(([other]) => other !== name))
 
@@ -99,17 +119,18 @@ export const claudeMcp: McpSupport = {
         : { ...config, mcpServers: { ...serversOf(config), [ref.name]: encodeServer(server) } },
     )
   },
-  async remove(context, { name, scope }) {
-    const cwd = scope === 'project' ? context.cwd : null
-    const holderOf = (config: JsonRecord) => (scope === 'user' ? config : entryOf(config, cwd))
-    if (!Object.hasOwn(serversOf(holderOf(await readJsonFile(claudeConfigPath(context.env), {}))), name)) {
-      if (scope === 'user') throw noSuchServer(name)
-      return projectFile.remove(context, { name, scope })
-    }
-    await editConfig(context, (config) => {
-      const change = { mcpServers: without(serversOf(holderOf(config)), name) }
-      return cwd === null ? { ...config, ...change } : withEntry(config, cwd, change)
+  async change(context, ref, change) {
+    const isOwn = await editOwnServers(context, ref, (servers) => {
+      const edits = specEdits({ describe: describeServer, encode: encodeServer }, servers[ref.name], change)
+      const changed = Object.entries({ ...recordOf(servers[ref.name]), ...Object.fromEntries(edits) })
+      return { ...servers, [ref.name]: Object.fromEntries(changed.filter(([, value]) => value !== undefined)) }
     })
+    if (!isOwn) await projectFile.change(context, ref, change)
+  },
+  async remove(context, ref) {
+    if (!(await editOwnServers(context, ref, (servers) => without(servers, ref.name)))) {
+      await projectFile.remove(context, ref)
+    }
   },
   // The program turns servers off for one project only, so without a folder all are on.
   async setEnabled(context, { name }, enabled) {

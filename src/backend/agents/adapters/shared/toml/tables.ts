@@ -90,6 +90,11 @@ export function setTomlKey(text: string, path: readonly string[], key: string, r
   return text.slice(0, start) + (start > 0 && text[start - 1] !== '\n' ? eol : '') + line + eol + text.slice(end)
 }
 
+export function removeTomlKey(text: string, path: readonly string[], key: string): string {
+  const span = findTomlTable(parseTomlTables(text), path)?.spans.get(key)
+  return span ? text.slice(0, span.start) + text.slice(span.end) : text
+}
+
 /** Fails when a key, not a header, defines the table or one that holds it. */
 export function refuseInlineTable(tables: readonly TomlTable[], path: readonly string[]): void {
   const wanted = `${path.join('.')}.`

@@ -14,6 +14,7 @@ import type { TranscriptFiles } from '#backend/agents/sessions/manager/ports/tra
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
+import { createPromptTitles } from './prompt-titles.ts'
 import { selectRecentFairly } from './select-recent.ts'
 
 export type DiscoveryLookup =
@@ -69,6 +70,7 @@ const standardResumableLimit = 50
 
 export function createConversationDiscovery(options: DiscoveryOptions): ConversationDiscovery {
   const { db, logger, getAdapterMap, storesOf, files, isFollowed } = options
+  const nameByPrompt = createPromptTitles(files)
   const isDetectionOn = () => db.getSetting('externalSessions.enabled') === 'true'
 
   async function readStores(
@@ -177,7 +179,7 @@ export function createConversationDiscovery(options: DiscoveryOptions): Conversa
     async listDiscoveredSessions(folder, includeSpawnScanners, forSessionId) {
       if (forSessionId) return (await listCopies(forSessionId)).toSorted(newestFirst)
       const all = folder ? await listFolderConversations(folder, { includeSpawnScanners }) : []
-      return all.length > 0 ? all.filter(unownedTest()).toSorted(newestFirst) : []
+      return all.length > 0 ? nameByPrompt(all.filter(unownedTest()).toSorted(newestFirst)) : []
     },
 
     async listResumableSessions({ sinceMs = Date.now() - resumableWindowMs, limit = standardResumableLimit } = {}) {
@@ -199,7 +201,7 @@ export function createConversationDiscovery(options: DiscoveryOptions): Conversa
         const whole = await findStoredConversation(entry.adapterId, entry.sessionId, where).catch(() => undefined)
         return { ...entry, title: whole?.title ?? null }
       })
-      return { sessions, truncated }
+      return { sessions: await nameByPrompt(sessions), truncated }
     },
 
     async findDiscoveredSession(adapterId, conversationId, folder) {

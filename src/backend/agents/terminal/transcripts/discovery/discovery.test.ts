@@ -87,6 +87,16 @@ test('a stored conversation is listed and previewed until it is resumed, which t
   expect(await discovery.findDiscoveredSession(adapterId, older)).toMatchObject({ status: 'found' })
 })
 
+test('a conversation that its program has not named goes by its first prompt', async () => {
+  const { discovery, folder } = await open()
+  const unnamed = '3'.repeat(8) + '-0000-4000-8000-000000000000'
+  const lines = toLines({ ...prompt('Sort the\n goods'), cwd: '/work' }, answer('Sorted'), prompt('Thanks'))
+  writeFiles(folder, { [`projects/-work/${unnamed}.jsonl`]: lines })
+  const expected = expect.arrayContaining([expect.objectContaining({ sessionId: unnamed, title: 'Sort the goods' })])
+  expect(await discovery.listDiscoveredSessions('/work')).toEqual(expected)
+  expect((await discovery.listResumableSessions()).sessions).toEqual(expected)
+})
+
 test.each(['false', '1', 'TRUE'])('with the setting at %s nothing is found', async (value) => {
   const { discovery, db } = await open()
   db.setSetting('externalSessions.enabled', value)
