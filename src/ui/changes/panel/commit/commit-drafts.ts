@@ -1,0 +1,43 @@
+import type { LastCommit } from '#common/git/status.ts'
+import { isRecord } from '#common/json/read.ts'
+import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
+import { createStoredValue } from '#ui/foundation/stored-value.ts'
+import type { CommitFailure } from './commit-failure.ts'
+
+export interface CommitDraft {
+  isOpen: boolean
+  /** The commit that the person chose to amend. */
+  amend: LastCommit | null
+  /** Of the last attempt. */
+  failure: CommitFailure | null
+}
+
+const closed: CommitDraft = { isOpen: false, amend: null, failure: null }
+const drafts = new Map<string, PageValue<CommitDraft>>()
+
+/** The commit that is being written for a worktree, by its resource id. Its views share it. */
+export const commitDraftOf = (resourceId: string): PageValue<CommitDraft> =>
+  drafts.getOrInsertComputed(resourceId, () => createPageValue(closed))
+
+export function changeCommitDraft(resourceId: string, change: Partial<CommitDraft>): void {
+  const draft = commitDraftOf(resourceId)
+  draft.set({ ...draft.read(), ...change })
+}
+
+const mostMessages = 100
+
+/** What was written for each worktree, newest last. The browser keeps it until it is committed. */
+export const commitMessages = createStoredValue<Readonly<Record<string, string>>>('changes.commit-messages', (stored) =>
+  isRecord(stored)
+    ? Object.fromEntries(
+        Object.entries(stored).filter((entry): entry is [string, string] => typeof entry[1] === 'string'),
+      )
+    : {},
+)
+
+export function writeCommitMessage(resourceId: string, message: string): void {
+  commitMessages.update((stored) => {
+    const others = Object.entries(stored).filter(([id]) => id !== resourceId)
+    return Object.fromEntries([...others, ...(message === '' ? [] : [[resourceId, message]])].slice(-mostMessages))
+  })
+}

@@ -1,0 +1,59 @@
+import type { CommitOptions } from '#common/git/status.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import type { StagingModel } from '../staging/staging-model.ts'
+import { commitFailureText, isDismissedPrompt, readCommitFailure, type CommitFailure } from './commit-failure.ts'
+import { changeCommitDraft, commitDraftOf, writeCommitMessage } from './commit-drafts.ts'
+
+export interface CommitPorts {
+  git: Pick<BackendClient['git'], 'commit'>
+  t: Translator
+  worktree: { resourceId: string; path: string }
+  message: string
+  /** As it is on screen. */
+  staging: StagingModel
+  /** Undefined when git doesn't say. */
+  isHeadPushed: () => Promise<boolean | undefined>
+  confirmAmendPushed: () => Promise<boolean>
+  setCommitInFlight: (inFlight: boolean) => void
+  say: (text: string) => void
+  onCommitted: (fileCount: number) => void
+  /** Told of each failure that is shown. */
+  onFailed: (failure: CommitFailure) => void
+}
+
+/** Commits what the person saw, or says why not. The message stays until it is committed. */
+export async function commitChanges(ports: CommitPorts): Promise<void> {
+  const { git, t, worktree, message, staging, say, setCommitInFlight } = ports
+  const { resourceId, path } = worktree
+  const { amend } = commitDraftOf(resourceId).read()
+  const { stagedCount, byPath } = staging
+  const options: CommitOptions = {
+    expected: {
+      stagedPaths: [...byPath].flatMap(([file, state]) => (state === false ? [] : [file])),
+      ...(amend && { headSha: amend.sha }),
+    },
+    ...(amend && { amend: true }),
+  }
+  if (amend && (await ports.isHeadPushed()) !== false && !(await ports.confirmAmendPushed())) return
+
+  setCommitInFlight(true)
+  changeCommitDraft(resourceId, { failure: null })
+  try {
+    await git.commit(path, message.trim(), options)
+    writeCommitMessage(resourceId, '')
+    changeCommitDraft(resourceId, { amend: null, failure: null })
+    ports.onCommitted(stagedCount)
+    say(amend ? t('changesOverlay.amended') : t('changesOverlay.committed', { count: stagedCount }))
+  } catch (error) {
+    if (isDismissedPrompt(error)) return
+    const failure = readCommitFailure(t, error)
+    if (failure.kind === 'cancelled') return say(t('changesOverlay.commitCancelled'))
+    changeCommitDraft(resourceId, { failure, ...(failure.kind === 'head-changed' && { amend: null }) })
+    const reason = commitFailureText(t, failure)
+    say(failure.kind === 'hook-failed' ? reason : t('changesOverlay.commitFailed', { reason }))
+    ports.onFailed(failure)
+  } finally {
+    setCommitInFlight(false)
+  }
+}

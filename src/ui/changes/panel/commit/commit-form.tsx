@@ -1,0 +1,183 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useRouter } from '@tanstack/react-router'
+import { useEffect, useRef, type KeyboardEvent } from 'react'
+import type { LastCommit, StatusAnswer } from '#common/git/status.ts'
+import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { requestChanges } from '#ui/dashboard/page/open-changes-here.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
+import { showTask } from '#ui/foundation/routes/show-task.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { ChangesWorktree } from '../../data/changes-worktree.ts'
+import { gitErrorText } from '../../data/git-error-text.ts'
+import { useLastCommit } from '../../data/git-reads.ts'
+import type { WorkingTreeActions } from '../working-tree-actions.ts'
+import styles from './commit.module.css'
+import { changeCommitDraft, commitDraftOf, commitMessages, writeCommitMessage } from './commit-drafts.ts'
+import { commitBlockText, commitFailureText, findCommitBlock } from './commit-failure.ts'
+import { commitChanges } from './commit-flow.ts'
+import { noteShownForm, raiseFailureNotice } from './failure-notice.ts'
+import { HookOutput } from './hook-output.tsx'
+
+export interface CommitFormProps {
+  taskId: string | null
+  worktree: ChangesWorktree
+  branch: string
+  status: StatusAnswer | undefined
+  actions: WorkingTreeActions
+  hasUnsavedEdits: boolean
+  onClose: () => void
+}
+
+/** What fits into a line of a log. */
+const subjectLimit = 72
+
+/** Where a commit is written. What was written stays until it is committed, also when the form closes. */
+export function CommitForm(props: CommitFormProps) {
+  const { taskId, worktree, branch, status, actions, hasUnsavedEdits, onClose } = props
+  const { resourceId, path } = worktree
+  const t = useTranslation()
+  const { git } = useBackendClient()
+  const queryClient = useQueryClient()
+  const router = useRouter()
+  const { amend, failure } = usePageValue(commitDraftOf(resourceId))
+  const message = usePageValue(commitMessages)[resourceId] ?? ''
+  const { data: lastCommit } = useLastCommit(path)
+  const { staging, stagingBusy, commitInFlight } = actions
+  useEffect(() => noteShownForm(resourceId), [resourceId])
+  const area = useRef<HTMLTextAreaElement>(null)
+  useEffect(() => area.current?.focus(), [])
+  function showForm(ofTask: string) {
+    const origin = { worktreeResourceId: resourceId, scope: { kind: 'working' }, commitMode: true } as const
+    requestChanges({ taskId: ofTask, origin: { ...origin, selection: [] } })
+    void showTask(router, { taskId: ofTask })
+  }
+
+  const block = findCommitBlock({
+    staging,
+    isStaging: stagingBusy.size > 0,
+    operation: status?.operation,
+    hasUnsavedEdits,
+    message,
+    amends: amend !== null,
+  })
+  const subject = message.split('\n', 1)[0]!.length
+
+  function chooseAmend(commit: LastCommit | null) {
+    changeCommitDraft(resourceId, { amend: commit, failure: null })
+    // The old message comes and goes with the choice, unless the person wrote one.
+    if (commit && message.trim() === '') writeCommitMessage(resourceId, commit.message.trimEnd())
+    else if (!commit && amend && message.trim() === amend.message.trim()) writeCommitMessage(resourceId, '')
+  }
+
+  async function commit() {
+    if (block || commitInFlight) return
+    await commitChanges({
+      git,
+      t,
+      worktree,
+      message,
+      staging,
+      isHeadPushed: () =>
+        queryClient
+          .fetchQuery({ queryKey: queryKeys.gitHeadPushed(path), queryFn: () => git.isHeadPushed(path) })
+          .catch(() => undefined),
+      confirmAmendPushed: actions.confirmAmendPushed,
+      setCommitInFlight: actions.setCommitInFlight,
+      say: announceText,
+      onCommitted: () => changeCommitDraft(resourceId, { isOpen: false }),
+      onFailed: (failed) =>
+        raiseFailureNotice({
+          worktreeResourceId: resourceId,
+          branch,
+          failure: failed,
+          showForm: taskId === null ? null : () => showForm(taskId),
+        }),
+    })
+  }
+  async function cancelCommit() {
+    try {
+      await git.cancelCommit(path)
+    } catch (error) {
+      toast.error({ title: gitErrorText(t, error), cause: error })
+    }
+  }
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    if (!event.repeat) void commit()
+  }
+
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keys of the field and its buttons
+    <section aria-label={t('changesOverlay.commitModeRegion')} className={styles.form} onKeyDown={onKeyDown}>
+      <header>
+        <h3>{t('changesOverlay.commitModeTitle', { branch })}</h3>
+        <Button size="xs" variant="ghost" disabled={commitInFlight} onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
+      </header>
+      <TextArea
+        ref={area}
+        aria-label={t('changesOverlay.commitMessagePlaceholder')}
+        placeholder={t('changesOverlay.commitMessagePlaceholder')}
+        rows={4}
+        readOnly={commitInFlight}
+        value={message}
+        onChange={({ target }) => writeCommitMessage(resourceId, target.value)}
+      />
+      <div className={styles.choices}>
+        <OptionalTooltip content={lastCommit === null && t('changesOverlay.amendNeedsCommit')}>
+          <label className={styles.amend}>
+            <Checkbox
+              size="sm"
+              checked={amend !== null}
+              disabled={!lastCommit || commitInFlight}
+              onCheckedChange={(checked) => chooseAmend(checked === true && lastCommit ? lastCommit : null)}
+            />
+            {t('changesOverlay.amend')}
+          </label>
+        </OptionalTooltip>
+        {subject > 0 && (
+          <OptionalTooltip content={t('changesOverlay.subjectLengthTip', { limit: subjectLimit })}>
+            <span className={mergeClassNames(styles.length, subject > subjectLimit && styles.tooLong)}>
+              {t('changesOverlay.subjectLength', { count: subject, limit: subjectLimit })}
+            </span>
+          </OptionalTooltip>
+        )}
+      </div>
+      {failure?.kind === 'hook-failed' && (
+        <HookOutput title={t('changesOverlay.commitHookFailed')} output={failure.output} />
+      )}
+      {failure && failure.kind !== 'hook-failed' && (
+        <p role="alert" className={styles.failure}>
+          {commitFailureText(t, failure)}
+        </p>
+      )}
+      <footer>
+        {block && !commitInFlight && <span className={styles.block}>{commitBlockText(t, block)}</span>}
+        {commitInFlight && (
+          <Button size="sm" variant="ghost" onClick={() => void cancelCommit()}>
+            {t('changesOverlay.cancelCommit')}
+          </Button>
+        )}
+        <Button
+          size="sm"
+          variant="primary"
+          disabled={block !== null}
+          loading={commitInFlight}
+          onClick={() => void commit()}
+        >
+          {t(commitInFlight ? 'changesOverlay.committing' : amend ? 'changesOverlay.amendCommit' : 'git.commit')}
+        </Button>
+      </footer>
+    </section>
+  )
+}

@@ -1,0 +1,219 @@
+import type { ConflictSide, StatusAnswer } from '#common/git/status.ts'
+import { recordOf } from '#common/json/read.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import type { PageValue } from '#ui/foundation/page-value.ts'
+import { gitErrorText } from '../../data/git-error-text.ts'
+import type { EditController } from '../../edits/edit-controller.ts'
+import { readDiscardFacts, splitDiscard, type DiscardKind, type DiscardStep } from './discard-plan.ts'
+import { binName, deleteText, discardText, sideText, stageText } from './result-texts.ts'
+import { buildStagingModel, countFiles, uncountedAmong, type StagingModel } from './staging-model.ts'
+import { whileBusy, type QuestionName, type Questions, type WorkingTreeState } from './working-tree-state.ts'
+
+export interface StagingPorts {
+  git: BackendClient['git']
+  repoPath: string
+  /** Of the panel that asks. */
+  owner: string
+  state: PageValue<WorkingTreeState>
+  readStatus: () => StatusAnswer | undefined
+  /** Null where files aren't edited in place. */
+  edits: Pick<EditController, 'editedItems' | 'dropPaths'> | null
+  t: Translator
+  say: (text: string) => void
+  warn: (text: string) => void
+  /** The one notice of a failed action. */
+  fail: (text: string, error: unknown) => void
+}
+
+/** The paths that the bin has not taken. */
+function remainingOf(error: unknown): string[] | undefined {
+  if (!(error instanceof CodedError) || error.code !== 'TRASH_FAILED') return undefined
+  const remaining = recordOf(error.data)?.remaining
+  return Array.isArray(remaining) ? remaining.filter((path) => typeof path === 'string') : []
+}
+
+/** What a person does to the files of one worktree, up to the message that says how it went. */
+export function createStagingService(ports: StagingPorts) {
+  const { git, repoPath, owner, state, readStatus, edits, t, say, warn, fail } = ports
+  const readModel = (): StagingModel => buildStagingModel(readStatus())
+  const hasBin = () => readStatus()?.canTrash ?? false
+  const reportError = (error: unknown) => fail(gitErrorText(t, error), error)
+
+  function ask<Name extends QuestionName>(name: Name, data: Questions[Name] | null): void {
+    const { pending } = state.read()
+    state.set({ ...state.read(), pending: { ...pending, [name]: data && { owner, data } } })
+  }
+
+  /** An edit that isn't saved is not on the disk, so git would take the file without it. */
+  function mayStage(paths: readonly string[] | undefined): boolean {
+    const unsaved = new Set(edits?.editedItems().map(({ path }) => path))
+    const isMeant = (path: string) =>
+      !paths || paths.some((each) => each === path || (each.endsWith('/') && path.startsWith(each)))
+    const [path, ...others] = [...unsaved].filter(isMeant)
+    if (path === undefined) return true
+    warn(
+      others.length === 0
+        ? t('changesOverlay.stageNeedsSave', { path })
+        : t('changesOverlay.stageNeedsSaveMany', { count: others.length + 1 }),
+    )
+    return false
+  }
+
+  /** Gives up the edits of files that the action is done with. */
+  function dropEdits(paths: readonly string[]): void {
+    const isDone = (path: string) =>
+      paths.some((each) => each === path || (each.endsWith('/') && path.startsWith(each)))
+    const edited = edits?.editedItems().map(({ path }) => path) ?? []
+    edits?.dropPaths([...new Set([...paths.filter((path) => !path.endsWith('/')), ...edited.filter(isDone)])])
+  }
+
+  async function setStaged(verb: 'stage' | 'unstage', paths: readonly string[] | undefined): Promise<void> {
+    if (paths?.length === 0 || !mayStage(paths)) return
+    const model = readModel()
+    const acted = paths ?? [...model.byPath.keys()]
+    await whileBusy(state, acted, async () => {
+      try {
+        await (verb === 'stage' ? git.stage(repoPath, paths) : git.unstage(repoPath, paths))
+      } catch (error) {
+        return reportError(error)
+      }
+      const resolves = verb === 'stage' && acted.length > 0 && acted.every((path) => model.conflicted.has(path))
+      if (resolves) {
+        const { length: count, 0: path = '' } = acted
+        return say(
+          count === 1
+            ? t('changesOverlay.markedResolved', { path })
+            : t('changesOverlay.markedResolvedMany', { count }),
+        )
+      }
+      const everything = !paths
+      const unstagesAll = everything && verb === 'unstage'
+      const firstStaged = [...model.byPath].find(([, staged]) => staged !== false)?.[0]
+      say(
+        stageText(t, {
+          verb,
+          everything,
+          count: unstagesAll ? model.stagedCount : countFiles(model, paths),
+          path: (unstagesAll ? firstStaged : undefined) ?? acted[0] ?? '',
+          uncounted: unstagesAll ? [] : uncountedAmong(model, paths),
+        }),
+      )
+    })
+  }
+
+  async function markResolved(paths?: readonly string[]): Promise<void> {
+    if (paths?.length === 0 || !mayStage(paths)) return
+    const { conflicted, byPath } = readModel()
+    const chosen = paths ?? [...byPath.keys()]
+    const unresolved = chosen.filter((path) => conflicted.has(path))
+    if (unresolved.length === 0) return setStaged('stage', paths)
+    try {
+      const checks = await whileBusy(state, unresolved, () => git.conflictMarkers(repoPath, unresolved))
+      const marked = checks.filter((check) => check.state !== 'clean')
+      if (marked.length > 0) return ask('resolve', { paths: chosen, marked })
+    } catch (error) {
+      return reportError(error)
+    }
+    await setStaged('stage', paths)
+  }
+
+  async function takeSide(paths: readonly string[], side: ConflictSide, permanent: boolean): Promise<void> {
+    if (paths.length === 0) return
+    await whileBusy(state, paths, async () => {
+      try {
+        const { trashed } = await git.resolveConflicts(repoPath, paths, side, { permanent })
+        dropEdits(paths)
+        say(sideText(t, { side, paths, trashed, bin: binName(t) }))
+      } catch (error) {
+        const remaining = permanent ? undefined : remainingOf(error)
+        if (!remaining) return reportError(error)
+        dropEdits(paths.filter((path) => !remaining.includes(path)))
+        ask('trashFailed', { verb: 'resolve', side, paths: remaining })
+      }
+    })
+  }
+
+  async function deleteFiles(paths: readonly string[], permanent: boolean): Promise<void> {
+    if (paths.length === 0) return
+    await whileBusy(state, paths, async () => {
+      try {
+        const { trashed } = await git.deleteWorktreeFiles(repoPath, paths, ...(permanent ? [{ permanent }] : []))
+        dropEdits(paths)
+        say(deleteText(t, { paths, trashed, bin: binName(t) }))
+      } catch (error) {
+        const remaining = permanent ? undefined : remainingOf(error)
+        if (!remaining) return reportError(error)
+        dropEdits(paths.filter((path) => !remaining.includes(path)))
+        ask('trashFailed', { verb: 'delete', paths: remaining })
+      }
+    })
+  }
+
+  async function runDiscard(steps: readonly DiscardStep[], kind: DiscardKind, permanent: boolean): Promise<void> {
+    const paths = steps.flatMap((step) => step.paths)
+    if (paths.length === 0) return
+    const model = readModel()
+    await whileBusy(state, paths, async () => {
+      for (const [at, step] of steps.entries()) {
+        try {
+          await git.discard(repoPath, step.paths, { kind: step.kind, ...(permanent && { permanent }) })
+          dropEdits(step.paths)
+        } catch (error) {
+          const remaining = permanent ? undefined : remainingOf(error)
+          if (!remaining) return reportError(error)
+          dropEdits(step.paths.filter((path) => !remaining.includes(path)))
+          const left = [{ ...step, paths: remaining }, ...steps.slice(at + 1)]
+          return ask('trashFailed', { verb: 'discard', kind, steps: left, paths: left.flatMap((each) => each.paths) })
+        }
+      }
+      say(
+        discardText(t, kind, {
+          count: countFiles(model, paths),
+          path: paths[0]!,
+          uncounted: uncountedAmong(model, paths),
+        }),
+      )
+    })
+  }
+
+  return {
+    ask,
+    hasBin,
+    readModel,
+    stage: (paths?: readonly string[]) => setStaged('stage', paths),
+    unstage: (paths?: readonly string[]) => setStaged('unstage', paths),
+    markResolved,
+    async toggle(paths: readonly string[]): Promise<void> {
+      const { byPath, conflicted } = readModel()
+      if (paths.some((path) => conflicted.has(path))) return markResolved(paths)
+      return setStaged(
+        paths.length > 0 && paths.every((path) => byPath.get(path) === true) ? 'unstage' : 'stage',
+        paths,
+      )
+    },
+    takeSide,
+    deleteFiles,
+    /** What the person is told is settled here: changes that come before the answer are not part of it. */
+    askToDiscard(paths: readonly string[], folder?: string): void {
+      if (paths.length === 0) return
+      const model = readModel()
+      ask('discard', {
+        steps: splitDiscard(model, paths),
+        facts: readDiscardFacts(model, paths),
+        ...(folder !== undefined && { folder }),
+      })
+    },
+    discard: ({ steps, facts }: Questions['discard'], permanent: boolean) => runDiscard(steps, facts.kind, permanent),
+    /** Finishes for good what the bin has refused. */
+    async finishWithoutBin(failed: Questions['trashFailed']): Promise<void> {
+      ask('trashFailed', null)
+      if (failed.verb === 'delete') await deleteFiles(failed.paths, true)
+      else if (failed.verb === 'resolve') await takeSide(failed.paths, failed.side, true)
+      else await runDiscard(failed.steps, failed.kind, true)
+    },
+  }
+}
+
+export type StagingService = ReturnType<typeof createStagingService>
