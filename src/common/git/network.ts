@@ -16,8 +16,11 @@ export interface PushOptions {
   force?: boolean
   /** `localSha` is pushed in place of the branch's tip. */
   lease?: PushLease & { localSha?: string }
-  /** A branch without a live upstream goes to its publish target, which becomes its upstream. */
-  publish?: boolean
+  /**
+   * A branch without a live upstream goes to its publish target, which becomes its upstream. A target that is named here
+   * must not exist yet.
+   */
+  publish?: boolean | PublishTarget
 }
 
 export interface PublishTarget {

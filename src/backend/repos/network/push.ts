@@ -2,6 +2,7 @@ import type { PublishTarget, PushOptions } from '#common/git/network.ts'
 import { isFullSha } from '#common/git/revisions.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { PushError } from '#backend/git/errors/network-errors.ts'
+import { isValidRefName } from '#backend/git/process/classify.ts'
 import type { PushTarget } from '#backend/git/providers/operations/types.ts'
 import type { _GitBranch } from '#backend/git/records/branch.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
@@ -116,6 +117,14 @@ export function createPush({ lib, remoteAccess }: { lib: GitLibrary; remoteAcces
     if (name && (!branch || branch.remote)) throw commandFailed(`Ref not found: ${name}`)
     if (!branch?.sha || branch.detached || branch.rebasing)
       throw commandFailed('There is no branch to push: HEAD is detached or has no commits')
+
+    if (typeof publish === 'object') {
+      const { remote, branch: remoteBranch } = publish
+      if (!(await repo.remotes.getRemote(remote))) throw commandFailed(`Unknown remote: "${remote}"`)
+      if (!isValidRefName(remoteBranch)) throw commandFailed(`Not a branch name that git accepts: "${remoteBranch}"`)
+      // The empty lease: a branch of that name may be somebody else's.
+      return { branch: branch.name, remote, remoteBranch, setUpstream: true, expectedRemoteSha: '' }
+    }
 
     const destination = await findPushDestination(repo, branch)
     if (!destination) {

@@ -70,7 +70,13 @@ export function useRepositoryRemoteFetch(repoIds: readonly string[], onDone: () 
   const names = JSON.stringify(repoIds)
   useEffect(() => fetchUnattended(), [names])
 
+  const times = repoIds.flatMap((repoId) => {
+    const { at, pending, failure } = records.get(repoId) ?? {}
+    return at === undefined || pending || failure !== undefined ? [] : [at]
+  })
   return {
+    /** When all of them were last known to be current, in milliseconds. */
+    checkedAt: times.length === repoIds.length && times.length > 0 ? Math.min(...times) : undefined,
     fetching: repoIds.some((repoId) => records.get(repoId)?.pending !== undefined),
     failures: repoIds.flatMap((repoId): FetchFailure[] => {
       const reason = records.get(repoId)?.failure

@@ -10,7 +10,7 @@ export function useUndoPushRetry<Retry extends object>(repoPath: string, branch:
   const { data } = useQuery<Retry | null>({ queryKey, queryFn: skipToken, staleTime: Infinity, gcTime: Infinity })
   return {
     retry: data ?? undefined,
-    setRetry(retry: Retry | undefined) {
+    setRetry: (retry: Retry | undefined): void => {
       queryClient.setQueryDefaults(queryKey, { gcTime: Infinity })
       queryClient.setQueryData(queryKey, retry ?? null)
     },

@@ -4,11 +4,13 @@ import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useWorktreeWatchInterest } from './worktree-reads.ts'
 
 /** How a worktree stands to git, for places that show one fact of it. */
 
 export function useWorktreeStatus(path: string): StatusAnswer | undefined {
   const { git } = useBackendClient()
+  useWorktreeWatchInterest([path])
   return useQuery({ queryKey: queryKeys.gitStatus(path), queryFn: () => git.status(path), enabled: path !== '' }).data
 }
 

@@ -3,6 +3,7 @@ import type { MessageCatalog } from '../catalog.ts'
 /** The frame of the dialog in which resources are picked. */
 export const addDialog = {
   'taskDetail.addDialog.phone.backToKinds': 'All kinds',
+  'taskDetail.addDialog.provider.noMatches': 'No matches',
   'taskDetail.addDialog.provider.preview': 'Preview',
   'taskDetail.addDialog.provider.previewHide': 'Hide the preview',
   'taskDetail.addDialog.provider.previewShow': 'Show the preview',

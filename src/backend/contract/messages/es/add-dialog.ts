@@ -3,6 +3,7 @@ import type { addDialog as english } from '../en/add-dialog.ts'
 
 export const addDialog: TranslationOf<typeof english> = {
   'taskDetail.addDialog.phone.backToKinds': 'Todos los tipos',
+  'taskDetail.addDialog.provider.noMatches': 'Sin resultados',
   'taskDetail.addDialog.provider.preview': 'Vista previa',
   'taskDetail.addDialog.provider.previewHide': 'Ocultar la vista previa',
   'taskDetail.addDialog.provider.previewShow': 'Mostrar la vista previa',

@@ -46,6 +46,17 @@ test('a branch is published, and never onto the branch that it was started from'
   // On a busy machine a single read may give up.
   await expect.poll(() => git.getDefaultBranch(path)).toBe('main')
 
+  await expect(git.push(path, { publish: { remote: 'origin', branch: 'main' } })).rejects.toMatchObject({
+    code: 'PUSH_LEASE_REJECTED',
+  })
+  await git.push(path, { publish: { remote: 'origin', branch: 'mine/topic' } })
+  expect([await remoteTip('mine/topic'), await remoteTip(), (await git.status(path)).upstream]).toEqual([
+    tip,
+    base,
+    'origin/mine/topic',
+  ])
+  await git.setUpstream(path, 'topic', 'origin/topic')
+
   await repository.commit({ b: '' })
   installHook(repository, 'pre-push', 'echo "tests fail" >&2; exit 1')
   await expect(git.push(path)).rejects.toMatchObject({

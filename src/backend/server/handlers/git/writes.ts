@@ -20,7 +20,8 @@ function parseCommitOptions(given: unknown) {
 
 const discardOptions = z.object({ kind: z.enum(['unstaged', 'staged', 'all']).optional(), permanent: flag })
 const lease = z.object({ branch: id, remote: id, remoteBranch: id, expectedUpstreamSha: id, localSha: id.optional() })
-const pushOptions = z.object({ branch: id.optional(), force: flag, publish: flag, lease: lease.optional() })
+const publish = z.union([z.boolean(), z.object({ remote: id, branch: id })]).optional()
+const pushOptions = z.object({ branch: id.optional(), force: flag, publish, lease: lease.optional() })
 
 /** Committing, discarding, merging, and the traffic with remotes. */
 export const createGitWriteHandlers = ({ git }: Pick<BackendServices, 'git'>) =>

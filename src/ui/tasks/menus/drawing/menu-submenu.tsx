@@ -8,6 +8,8 @@ import type { MenuParts } from './menu-kinds.ts'
 interface MenuSubmenuProps {
   label: string
   icon?: IconComponent | undefined
+  /** Stands at the end of the trigger, such as what is chosen now. */
+  hint?: ReactNode
   parts: MenuParts
   children: ReactNode
 }
@@ -15,7 +17,7 @@ interface MenuSubmenuProps {
 const widestCover = `calc(100vw - ${2 * layerCollisionPadding}px)`
 
 /** Where there is no room beside the menu, as on a phone, the submenu covers it and leads back. */
-export function MenuSubmenu({ label, icon: Icon, parts, children }: MenuSubmenuProps) {
+export function MenuSubmenu({ label, icon: Icon, hint, parts, children }: MenuSubmenuProps) {
   const { sub, trigger, content, close } = useDeferredMenuOpen()
   const [coversMenu, setCoversMenu] = useState(false)
   return (
@@ -23,6 +25,7 @@ export function MenuSubmenu({ label, icon: Icon, parts, children }: MenuSubmenuP
       <parts.SubTrigger {...trigger}>
         {Icon && <Icon aria-hidden className={iconClass()} />}
         {label}
+        {hint}
       </parts.SubTrigger>
       <parts.SubContent {...content} style={coversMenu ? { maxWidth: widestCover } : undefined}>
         <SubmenuRoomProbe triggerRef={trigger.ref} onNoRoom={() => setCoversMenu(true)} />

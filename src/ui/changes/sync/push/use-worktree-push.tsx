@@ -1,0 +1,126 @@
+import { useMutation } from '@tanstack/react-query'
+import { useState, type ReactNode } from 'react'
+import type { PushForceRequiredData } from '#common/git/error-codes.ts'
+import type { PublishTarget, PushOptions } from '#common/git/network.ts'
+import { finiteNumberOf, recordOf, textOf } from '#common/json/read.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { errorCodeOf } from '#ui/foundation/client/errors.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { gitWriteOptions } from '#ui/changes/data/git-writes.ts'
+import { ForcePushDialog } from './force-push-dialog.tsx'
+import { PublishDialog } from './publish-dialog.tsx'
+
+/** Under which name a branch is to be published, and whether that takes the place of the upstream that it has. */
+export interface PublishChoice {
+  branch: string
+  replaceUpstream: boolean
+}
+
+interface WorktreePushOptions {
+  /** Asks at once where the branch is to go. */
+  publish?: PublishChoice
+  /** Without a message, the person has seen already what went wrong. */
+  onError: (message: string | undefined, cause?: unknown) => void
+}
+
+export interface WorktreePush {
+  /** Pushes the branch, and asks for what it needs. Settles once git has answered, or the person is asked. */
+  pushClick: () => Promise<void>
+  /** Asks first, and then replaces the remote branch. */
+  forcePush: (request: ForcePushRequest) => void
+  publishTo: (choice: PublishChoice) => void
+  isPushing: boolean
+  dialog: ReactNode
+}
+
+export type ForcePushRequest = PushForceRequiredData & { rebased?: boolean }
+
+type Question = ({ kind: 'force' } & ForcePushRequest) | ({ kind: 'publish' } & PublishChoice)
+
+const readForceData = (err: unknown): PushForceRequiredData => {
+  const { branch, ahead, behind } = recordOf(err instanceof CodedError ? err.data : undefined) ?? {}
+  return { branch: textOf(branch) ?? '', ahead: finiteNumberOf(ahead) ?? 0, behind: finiteNumberOf(behind) ?? 0 }
+}
+
+/** Pushes a worktree's branch: git's refusals turn into the questions that lead on. */
+export function useWorktreePush(path: string, { publish, onError }: WorktreePushOptions): WorktreePush {
+  const t = useTranslation()
+  const { git } = useBackendClient()
+  const [question, ask] = useState<Question | null>(publish ? { kind: 'publish', ...publish } : null)
+  const [publishFailure, setPublishFailure] = useState<string>()
+  const { mutateAsync, isPending } = useMutation(
+    gitWriteOptions(path, (options: PushOptions | undefined) => git.push(path, ...(options ? [options] : []))),
+  )
+
+  async function publishAnew() {
+    const [status, target] = await Promise.all([git.status(path), git.getPublishTarget(path)])
+    // A branch whose upstream is gone was somewhere: the person says where it goes now.
+    if (status.upstreamMissing || !target) {
+      ask({ kind: 'publish', branch: status.branch, replaceUpstream: status.upstream !== null })
+    } else {
+      await mutateAsync({ publish: true })
+    }
+  }
+  async function pushClick() {
+    try {
+      await mutateAsync(undefined)
+    } catch (err) {
+      const code = errorCodeOf(err)
+      if (code === 'PUSH_FORCE_REQUIRED') return ask({ kind: 'force', ...readForceData(err) })
+      if (code !== 'PUSH_NO_UPSTREAM') return onError(errorMessage(err), err)
+      await publishAnew().catch((failure: unknown) => onError(errorMessage(failure), failure))
+    }
+  }
+  async function replaceRemote() {
+    try {
+      await mutateAsync({ force: true })
+    } catch (err) {
+      onError(errorMessage(err), err)
+    }
+    ask(null)
+  }
+  async function publishAs(target: PublishTarget) {
+    setPublishFailure(undefined)
+    try {
+      await mutateAsync({ publish: target })
+      ask(null)
+    } catch (err) {
+      const isTaken = errorCodeOf(err) === 'PUSH_LEASE_REJECTED'
+      setPublishFailure(isTaken ? t('sync.publishTaken', { ...target }) : errorMessage(err))
+    }
+  }
+
+  return {
+    pushClick,
+    forcePush: (request) => ask({ kind: 'force', ...request }),
+    publishTo(choice) {
+      setPublishFailure(undefined)
+      ask({ kind: 'publish', ...choice })
+    },
+    isPushing: isPending,
+    dialog:
+      question?.kind === 'force' ? (
+        <ForcePushDialog
+          {...question}
+          open
+          pending={isPending}
+          onClose={() => ask(null)}
+          onConfirm={() => void replaceRemote()}
+        />
+      ) : (
+        question && (
+          <PublishDialog
+            path={path}
+            branch={question.branch}
+            replaceUpstream={question.replaceUpstream}
+            pending={isPending}
+            failure={publishFailure}
+            onPublish={(target) => void publishAs(target)}
+            onClose={() => ask(null)}
+          />
+        )
+      ),
+  }
+}

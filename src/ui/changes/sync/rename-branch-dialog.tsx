@@ -1,0 +1,86 @@
+import { useId, useRef, useState, type FormEvent } from 'react'
+import { isValidBranchName } from '#common/providers/write-checks.ts'
+import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { Field } from '#ui/components/inputs/field.tsx'
+import { Input } from '#ui/components/inputs/text-inputs.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import {
+  Dialog,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '#ui/components/primitives/dialog/dialog.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useAutofocusSelect } from '#ui/shell/hooks/use-autofocus-select.ts'
+import { useBranchRename } from '../data/git-writes.ts'
+import styles from './push/push.module.css'
+
+interface RenameBranchDialogProps {
+  path: string
+  /** The repository whose list names the worktree's branch. */
+  repoPath: string
+  branch: string
+  /** The branch's own one on a remote, which may get the new name too. */
+  upstream: string | null
+  onClose: () => void
+}
+
+export function RenameBranchDialog({ path, repoPath, branch, upstream, onClose }: RenameBranchDialogProps) {
+  const t = useTranslation()
+  const [newBranch, setNewBranch] = useState(branch)
+  const [renameRemote, setRenameRemote] = useState(false)
+  const [isSent, setSent] = useState(false)
+  const [id, input] = [useId(), useRef<HTMLInputElement>(null)]
+  useAutofocusSelect(input)
+  const { mutate, isPending, error } = useBranchRename(path, repoPath)
+  const isInvalid = isSent && !isValidBranchName(newBranch)
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    setSent(true)
+    if (isPending || !isValidBranchName(newBranch)) return
+    if (newBranch === branch) return onClose()
+    mutate({ expectedBranch: branch, newBranch, ...(renameRemote && { renameRemote }) }, { onSuccess: onClose })
+  }
+  return (
+    <Dialog open onOpenChange={(next) => !next && !isPending && onClose()}>
+      <DialogContent aria-describedby={undefined} onOpenAutoFocus={(event) => event.preventDefault()}>
+        <form className={styles.form} onSubmit={submit}>
+          <DialogHeader>
+            <DialogTitle>{t('sync.rename.title')}</DialogTitle>
+          </DialogHeader>
+          <Field
+            label={t('sync.rename.name')}
+            htmlFor={id}
+            message={
+              isInvalid
+                ? { tone: 'error', text: t('git.publishBranch.invalidName'), focus: true }
+                : error && { tone: 'error', text: error.message, focus: true }
+            }
+          >
+            <Input
+              id={id}
+              ref={input}
+              value={newBranch}
+              spellCheck={false}
+              onChange={(event) => setNewBranch(event.currentTarget.value)}
+            />
+          </Field>
+          {upstream && (
+            <label className={styles.option}>
+              <Checkbox checked={renameRemote} onCheckedChange={(checked) => setRenameRemote(checked === true)} />
+              {t('sync.rename.remoteToo', { upstream })}
+            </label>
+          )}
+          <DialogFooter>
+            <Button onClick={onClose}>{t('common.cancel')}</Button>
+            <Button type="submit" variant="primary" loading={isPending}>
+              {t('sync.rename.confirm')}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  )
+}

@@ -1,0 +1,52 @@
+import type { SyncStatus } from '#common/git/branch-sync.ts'
+import type { StatusAnswer } from '#common/git/status.ts'
+import { publishedUpstreamOf } from './branch-summary.ts'
+
+export type RemoteAction = 'push' | 'pull' | 'publish' | 'force-push'
+
+/** How a branch stands to its own remote branch, and what comes next. */
+export interface RemoteState {
+  /** Null while the branch isn't on a remote. */
+  upstream: string | null
+  /** Where it was, when that is gone. */
+  goneUpstream: string | null
+  ahead: number
+  behind: number
+  /** The remote has nothing but what the branch held before its last update. */
+  rebased: boolean
+  next: RemoteAction | null
+}
+
+interface RemoteFacts {
+  status: StatusAnswer
+  target: string | null | undefined
+  syncStatus: Pick<SyncStatus, 'operation' | 'state' | 'upstreamInPreSyncHistory'> | undefined
+  /** The repository has a remote. */
+  hasRemote: boolean
+}
+
+export function readRemoteState({ status, target, syncStatus, hasRemote }: RemoteFacts): RemoteState {
+  const upstream = publishedUpstreamOf(status, target)
+  const { ahead, behind } = upstream === null ? { ahead: 0, behind: 0 } : status
+  const rebased =
+    syncStatus?.operation === 'rebase' &&
+    syncStatus.state === 'resolved' &&
+    syncStatus.upstreamInPreSyncHistory === true &&
+    ahead > 0 &&
+    behind > 0
+  function findNext(): RemoteAction | null {
+    if (status.detached || status.head === null) return null
+    if (upstream === null) return hasRemote ? 'publish' : null
+    if (rebased) return 'force-push'
+    if (behind > 0) return 'pull'
+    return ahead > 0 ? 'push' : null
+  }
+  return {
+    upstream,
+    goneUpstream: status.upstreamMissing ? status.upstream : null,
+    ahead,
+    behind,
+    rebased,
+    next: findNext(),
+  }
+}

@@ -1,0 +1,52 @@
+import type { StatusAnswer } from '#common/git/status.ts'
+import type { BranchComparison } from '#ui/changes/data/sync-reads.ts'
+import type { BranchStatusSummary } from './branch-summary.ts'
+
+/** A branch with nothing to do needs one line only. */
+export type SyncLayout = { kind: 'full' } | { kind: 'one-line'; oneLine: 'merged' | 'nothing-yet' }
+
+export interface OwnPullRequest {
+  merged: boolean
+  /** The commit that it was merged at. */
+  headSha?: string | undefined
+}
+
+interface LayoutFacts {
+  status: Pick<StatusAnswer, 'detached' | 'head'>
+  summary: BranchStatusSummary
+  detection: BranchComparison | undefined
+  detectFailed: boolean
+  operationStopped: boolean
+  /** Those whose head is the branch. */
+  ownPullRequests: readonly OwnPullRequest[]
+  /** The repository's own folder, on the branch that all others land on. */
+  mainOnDefaultBranch: boolean
+}
+
+/** The work of a branch is where it was to go. */
+export const hasLanded = ({
+  detection,
+  ownPullRequests,
+  mainOnDefaultBranch,
+}: Pick<LayoutFacts, 'detection' | 'ownPullRequests' | 'mainOnDefaultBranch'>): boolean =>
+  !mainOnDefaultBranch && (Boolean(detection?.landed) || ownPullRequests.some(({ merged }) => merged))
+
+/** What came after the merge, or was never committed. */
+function holdsMore({ status, summary, detection, ownPullRequests }: LayoutFacts): boolean {
+  if (summary.uncommittedFiles > 0 || summary.uncountedFolders) return true
+  if (detection?.landed || (summary.commits?.count ?? 0) === 0) return false
+  return !ownPullRequests.some(({ merged, headSha }) => merged && headSha !== undefined && headSha === status.head)
+}
+
+export function chooseSyncLayout(facts: LayoutFacts): SyncLayout {
+  const { status, summary, detectFailed, operationStopped } = facts
+  if (operationStopped) return { kind: 'full' }
+  if (hasLanded(facts)) return holdsMore(facts) ? { kind: 'full' } : { kind: 'one-line', oneLine: 'merged' }
+  const { mergeTarget, uncommittedFiles, uncountedFolders, commits } = summary
+  const isClean = uncommittedFiles === 0 && !uncountedFolders
+  const isLevel = !mergeTarget || (mergeTarget.behind === 0 && !mergeTarget.conflicts)
+  const hasNothing = isClean && (commits?.count ?? 0) === 0
+  return hasNothing && !status.detached && !detectFailed && isLevel
+    ? { kind: 'one-line', oneLine: 'nothing-yet' }
+    : { kind: 'full' }
+}

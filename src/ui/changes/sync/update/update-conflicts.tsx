@@ -1,0 +1,64 @@
+import { useState } from 'react'
+import type { SyncRunAnswer, UnresolvedFile } from '#common/git/branch-sync.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useConflictPreview } from '#ui/changes/data/sync-reads.ts'
+import { ConflictFileList, ConflictRegionView } from '../conflicts/conflict-files.tsx'
+import { useGitUpdate } from './git-update.ts'
+import type { BranchUpdate } from './use-branch-update.tsx'
+import styles from './update.module.css'
+
+interface UpdateConflictsProps {
+  path: string
+  base: string
+  update: BranchUpdate
+  /** Of the run that they stopped; null before one. */
+  answer: SyncRunAnswer | null
+}
+
+const noFiles: readonly UnresolvedFile[] = []
+
+/** Why an update can't be prepared, or won't be: the conflicts, file by file, and git itself as the way on. */
+export function UpdateConflicts({ path, base, update, answer }: UpdateConflictsProps) {
+  const t = useTranslation()
+  const { operation, base: chosen } = update
+  const { unresolvedFiles = noFiles, errorReason } = answer ?? {}
+  const isConflict = answer === null || unresolvedFiles.length > 0
+  const preview = useConflictPreview(path, chosen, { enabled: isConflict })
+  const git = useGitUpdate(path)
+  const [selected, select] = useState<string | null>(null)
+  if (!isConflict) {
+    return (
+      <p role="alert" className={styles.notice}>
+        {errorReason ?? t('sync.update.failed.run')}
+      </p>
+    )
+  }
+  const previewed = preview.data ?? []
+  // A file that is too long to be shown conflicts all the same.
+  const files = [
+    ...previewed,
+    ...unresolvedFiles
+      .filter(({ file }) => !previewed.some((shown) => shown.file === file))
+      .map(({ file }) => ({ file, regions: [] })),
+  ]
+  const regions = files.find(({ file }) => file === selected)?.regions ?? []
+  return (
+    <div className={styles.conflicts}>
+      <p>{t(answer ? 'sync.update.conflicted' : 'sync.update.willConflict', { base })}</p>
+      <ConflictFileList
+        files={files}
+        pending={preview.isLoading}
+        selected={selected}
+        onSelect={(file) => select(file === selected ? null : file)}
+      />
+      {regions.map((region) => (
+        <ConflictRegionView key={region.startLine} region={region} base={base} />
+      ))}
+      <p className={styles.hint}>{t('sync.update.git.hint')}</p>
+      <Button size="sm" loading={git.isPending} onClick={() => void git.start({ operation, base })}>
+        {t(`sync.update.git.${operation}`)}
+      </Button>
+    </div>
+  )
+}

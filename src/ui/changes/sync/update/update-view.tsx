@@ -1,0 +1,276 @@
+import { ChevronDown, Ellipsis, GitBranch, TriangleAlert } from 'lucide-react'
+import { useEffect, useEffectEvent, useId, useState, type ReactNode } from 'react'
+import type { SyncOperation } from '#common/git/branch-sync.ts'
+import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '#ui/components/menus/dropdown-menu.tsx'
+import { SimpleDropdownPicker } from '#ui/components/menus/simple-dropdown-picker.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useBaseCandidates, useSyncDetect, type BranchComparison } from '#ui/changes/data/sync-reads.ts'
+import { BaseCandidatePopover, RefreshBranchesButton } from '../pickers/base-candidates.tsx'
+import { useWorktreePush } from '../push/use-worktree-push.tsx'
+import { reportPushFailure } from '../push/report-push-failure.ts'
+import type { UpdateAction } from './action-plan.ts'
+import { UpdateConflicts } from './update-conflicts.tsx'
+import { PreparedChanges } from './prepared-changes.tsx'
+import { useBranchUpdate, type BranchUpdate } from './use-branch-update.tsx'
+import styles from './update.module.css'
+
+export interface UpdateViewProps {
+  worktreePath: string
+  branch: string
+  detection: BranchComparison | undefined
+  preferredOperation: SyncOperation
+  /** In a dialog, which has a title of its own. */
+  dialog?: boolean
+  onRunningChange: (running: boolean) => void
+  onClose: () => void
+}
+
+/** Brings a branch up to date: first the result is prepared beside the worktree, and then the person applies it. */
+export function UpdateView(props: UpdateViewProps) {
+  const { worktreePath: path, branch, detection, preferredOperation, dialog = false, onRunningChange, onClose } = props
+  const t = useTranslation()
+  const titleId = useId()
+  const push = useWorktreePush(path, { onError: reportPushFailure(path) })
+  const update = useBranchUpdate({ path, branch, detection, preferredOperation, plainPush: push })
+  const isRunning = update.busy !== null
+  const reportRunning = useEffectEvent(onRunningChange)
+  useEffect(() => reportRunning(isRunning), [isRunning])
+  return (
+    <section aria-labelledby={titleId} aria-busy={isRunning} className={styles.view} data-dialog={dialog || undefined}>
+      <h3 id={titleId} className={styles.title}>
+        {t('sync.update.title', { branch })}
+      </h3>
+      <UpdateChoices path={path} update={update} />
+      <UpdateBody path={path} branch={branch} update={update} />
+      <UpdateFooter update={update} onClose={onClose} />
+      {push.dialog}
+    </section>
+  )
+}
+
+const operations = ['rebase', 'merge'] as const
+
+/** What the branch is updated from, and how. */
+function UpdateChoices({ path, update }: { path: string; update: BranchUpdate }) {
+  const t = useTranslation()
+  const { shownBase, operation, view, busy } = update
+  const base = shownBase ?? t('sync.update.basePicker.none')
+  // A result stands for what it was made from.
+  if (view === 'prepared' || view === 'applied') {
+    return <p className={styles.about}>{t(`sync.update.about.${operation}`, { base })}</p>
+  }
+  return (
+    <div className={styles.choices}>
+      <BasePicker path={path} update={update} />
+      <SimpleDropdownPicker
+        label={t('sync.update.operation')}
+        value={operation}
+        items={operations.map((value) => ({
+          value,
+          name: t(`sync.update.operation.${value}`),
+          description: t(`sync.update.operation.${value}Hint`, { base }),
+        }))}
+        onValueChange={update.chooseOperation}
+      >
+        <Button size="sm" variant="outline" disabled={busy !== null}>
+          {t(`sync.update.operation.${operation}`)}
+          <ChevronDown aria-hidden />
+        </Button>
+      </SimpleDropdownPicker>
+    </div>
+  )
+}
+
+function BasePicker({ path, update: { shownBase, busy, pickBase } }: { path: string; update: BranchUpdate }) {
+  const t = useTranslation()
+  const candidates = useBaseCandidates(path)
+  return (
+    <BaseCandidatePopover
+      modal
+      allowLocal
+      candidates={candidates.data ?? []}
+      selectedRef={shownBase}
+      loading={candidates.isPending}
+      error={candidates.error?.message}
+      ariaLabel={t('sync.update.basePicker.label')}
+      emptyLabel={t('taskDetail.addDialog.provider.noMatches')}
+      searchAccessory={<RefreshBranchesButton repoPath={path} />}
+      onPick={pickBase}
+      trigger={
+        <Button
+          size="sm"
+          variant="outline"
+          disabled={busy !== null}
+          aria-label={`${t('sync.update.basePicker.label')}: ${shownBase ?? t('sync.update.basePicker.none')}`}
+          className={styles.base}
+        >
+          <GitBranch aria-hidden />
+          <span>{shownBase ?? t('sync.update.basePicker.none')}</span>
+          <ChevronDown aria-hidden />
+        </Button>
+      }
+    />
+  )
+}
+
+function UpdateBody({ path, branch, update }: { path: string; branch: string; update: BranchUpdate }) {
+  const t = useTranslation()
+  const { view, busy, isLocked, shownBase, status, lastRun } = update
+  const base = shownBase ?? ''
+  if (busy) return <LoadingStatus label={t(`sync.update.phase.${busy.phase}`, { base, branch })} />
+  if (isLocked) return <LoadingStatus label={t('sync.update.locked', { branch })} />
+  switch (view) {
+    case 'prepared':
+      return (
+        <>
+          {status?.targetStale && <Notice>{t('sync.update.stale', { base })}</Notice>}
+          <PreparedChanges path={path} status={status} />
+        </>
+      )
+    case 'applied':
+      return (
+        <>
+          <p>{t(status?.state === 'modified' ? 'sync.update.movedOn' : 'sync.update.applied', { branch, base })}</p>
+          {status?.pushOutcome === 'pushed' && <p className={styles.hint}>{t('sync.update.pushed')}</p>}
+        </>
+      )
+    case 'failed':
+      return <UpdateConflicts path={path} base={base} update={update} answer={lastRun} />
+    case 'empty':
+      return <p>{t('sync.update.empty', { branch, base })}</p>
+    default:
+      return <Outlook path={path} branch={branch} update={update} />
+  }
+}
+
+const Notice = ({ children }: { children: ReactNode }) => (
+  <p className={styles.notice}>
+    <TriangleAlert aria-hidden className={iconClass()} />
+    {children}
+  </p>
+)
+
+/** What an update would bring, before anything is done. */
+function Outlook({ path, branch, update }: { path: string; branch: string; update: BranchUpdate }) {
+  const t = useTranslation()
+  const { shownBase, base: chosen, published, pushAfterUpdate, choosePushAfterUpdate } = update
+  const { data: detection, isLoading, error } = useSyncDetect(path, chosen)
+  if (shownBase === null) return <p className={styles.hint}>{t('sync.update.chooseBase')}</p>
+  if (isLoading) return <LoadingStatus label={t('sync.update.comparing', { base: shownBase })} />
+  if (error) return <Notice>{error.message}</Notice>
+  const { behind = 0, conflicts = false } = detection ?? {}
+  return (
+    <>
+      <p>
+        {behind === 0
+          ? t('sync.update.empty', { branch, base: shownBase })
+          : t('sync.update.behind', { count: behind, branch, base: shownBase })}
+      </p>
+      {conflicts && <UpdateConflicts path={path} base={shownBase} update={update} answer={null} />}
+      {published && (
+        // oxlint-disable-next-line jsx-a11y/label-has-associated-control -- the checkbox stands in it
+        <label className={styles.option}>
+          <Checkbox checked={pushAfterUpdate} onCheckedChange={(checked) => choosePushAfterUpdate(checked === true)} />
+          {t('sync.update.pushAfterwards')}
+        </label>
+      )}
+    </>
+  )
+}
+
+function UpdateFooter({ update, onClose }: { update: BranchUpdate; onClose: () => void }) {
+  const t = useTranslation()
+  const { view, busy, isLocked, plan, shownBase, status, run, stop, discard } = update
+  const [isStopping, setStopping] = useState(false)
+  if (isStopping && !busy) setStopping(false)
+  if (busy?.action === 'run') {
+    return (
+      <div className={styles.footer}>
+        <Button
+          size="sm"
+          loading={isStopping}
+          onClick={() => {
+            setStopping(true)
+            stop()
+          }}
+        >
+          {t('sync.update.stop')}
+        </Button>
+      </div>
+    )
+  }
+  const isStale = view === 'prepared' && status?.targetStale === true
+  const shownPlan = isStale ? undefined : plan
+  const mayRun = isStale || view === 'idle' || view === 'failed' || view === 'empty'
+  const isOff = busy !== null || isLocked
+  const button = (action: UpdateAction, isMain: boolean) => (
+    <Button
+      key={action}
+      size="sm"
+      variant={isMain ? 'primary' : 'secondary'}
+      disabled={isOff}
+      loading={busy?.action === action}
+      onClick={() => update.perform(action)}
+    >
+      {t(`sync.update.action.${action}`)}
+    </Button>
+  )
+  // Before anything is prepared, that comes first.
+  const isPlanMain = !mayRun
+  return (
+    <div className={styles.footer}>
+      <Button size="sm" variant="ghost" disabled={busy !== null} onClick={onClose}>
+        {t('common.close')}
+      </Button>
+      {view === 'prepared' && (
+        <Button size="sm" variant="ghost" disabled={isOff} loading={busy?.action === 'discard'} onClick={discard}>
+          {t('sync.update.discard')}
+        </Button>
+      )}
+      {shownPlan?.menu && <ActionMenu actions={shownPlan.menu} disabled={isOff} update={update} />}
+      {shownPlan?.secondary?.map((action) => button(action, false))}
+      {shownPlan && button(shownPlan.primary, isPlanMain)}
+      {mayRun && (
+        <Button size="sm" variant="primary" disabled={isOff || shownBase === null} onClick={run}>
+          {t(isStale || view === 'failed' ? 'sync.update.runAgain' : 'sync.update.run')}
+        </Button>
+      )}
+    </div>
+  )
+}
+
+interface ActionMenuProps {
+  actions: readonly UpdateAction[]
+  disabled: boolean
+  update: BranchUpdate
+}
+
+function ActionMenu({ actions, disabled, update }: ActionMenuProps) {
+  const t = useTranslation()
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <IconButton label={t('dashboard.preview.actions')} disabled={disabled}>
+          <Ellipsis aria-hidden />
+        </IconButton>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        {actions.map((action) => (
+          <DropdownMenuItem key={action} onSelect={() => update.perform(action)}>
+            {t(`sync.update.action.${action}`)}
+          </DropdownMenuItem>
+        ))}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}

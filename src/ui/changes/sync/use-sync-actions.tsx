@@ -1,0 +1,84 @@
+import type { StatusAnswer } from '#common/git/status.ts'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useGitPublishTarget } from '../data/git-reads.ts'
+import { useSyncStatus, type BranchComparison } from '../data/sync-reads.ts'
+import { useRemoteNames } from './pickers/upstream-picker.tsx'
+import { useWorktreePush, type WorktreePush } from './push/use-worktree-push.tsx'
+import { readRemoteState, type RemoteAction, type RemoteState } from './status/remote-state.ts'
+import { syncTips, type SyncTips } from './status/sync-tips.ts'
+import { useQuickActions, type QuickActionState } from './status/use-quick-action.ts'
+
+export type SyncAction = RemoteAction | 'fetch'
+
+export interface SyncActions {
+  status: StatusAnswer
+  target: string | null
+  remotes: readonly string[]
+  remote: RemoteState
+  tips: SyncTips
+  push: WorktreePush
+  run: (action: SyncAction) => void
+  stateOf: (action: SyncAction) => QuickActionState
+  busy: boolean
+}
+
+const titleKeys = {
+  fetch: 'sync.failed.fetch',
+  pull: 'sync.failed.pull',
+  push: 'dashboard.preview.worktree.pushFailed',
+  publish: 'dashboard.preview.worktree.pushFailed',
+  'force-push': 'dashboard.preview.worktree.pushFailed',
+} as const satisfies Record<SyncAction, string>
+
+/** The traffic between a worktree's branch and its remotes. */
+export function useSyncActions(
+  path: string,
+  status: StatusAnswer,
+  detection: BranchComparison | undefined,
+): SyncActions {
+  const t = useTranslation()
+  const { git } = useBackendClient()
+  const remotes = useRemoteNames(path) ?? []
+  const { data: publishTarget } = useGitPublishTarget(path)
+  const { data: syncStatus } = useSyncStatus(path, status.detached ? undefined : status.branch, {
+    enabled: !status.detached,
+  })
+  const target = detection?.target ?? null
+  const remote = readRemoteState({ status, target, syncStatus, hasRemote: remotes.length > 0 })
+  const { ahead, behind, rebased } = remote
+
+  const report = (action: SyncAction, message: string, cause: unknown) =>
+    toast.error({
+      title: t(titleKeys[action]),
+      message,
+      cause,
+      context: { branch: status.branch },
+      retry: { run: () => run(action), effect: 'in-place' },
+    })
+  const quick = useQuickActions<SyncAction>(report)
+  const push = useWorktreePush(path, { onError: (message, cause) => message && report('push', message, cause) })
+
+  function run(action: SyncAction): void {
+    if (action === 'force-push') return push.forcePush({ branch: status.branch, ahead, behind, rebased })
+    void quick.run(action, async () => {
+      if (action === 'fetch') await git.fetch(path)
+      else if (action === 'pull') await git.pull(path)
+      else await push.pushClick()
+      if (action !== 'push' && action !== 'publish') announceText(t(`sync.announce.${action}`))
+    })
+  }
+  return {
+    status,
+    target,
+    remotes,
+    remote,
+    tips: syncTips(t, { ...status, upstream: remote.upstream ?? remote.goneUpstream, publishTarget, remotes }),
+    push,
+    run,
+    stateOf: quick.stateOf,
+    busy: quick.busy || push.isPushing,
+  }
+}

@@ -1,0 +1,20 @@
+import type { PausedOperationType } from '#common/git/status.ts'
+import type { MessageKey } from '#contract/messages/english.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import type { PausedOperation } from '../data/worktree-git-state.ts'
+
+const titleKeys = {
+  rebase: ['dashboard.preview.worktree.opPausedRebase', 'dashboard.preview.worktree.opPausedConflictsRebase'],
+  merge: ['dashboard.preview.worktree.opPausedMerge', 'dashboard.preview.worktree.opPausedConflictsMerge'],
+  'cherry-pick': [
+    'dashboard.preview.worktree.opPausedCherryPick',
+    'dashboard.preview.worktree.opPausedConflictsCherryPick',
+  ],
+  revert: ['dashboard.preview.worktree.opPausedRevert', 'dashboard.preview.worktree.opPausedConflictsRevert'],
+} as const satisfies Record<PausedOperationType, readonly [MessageKey, MessageKey]>
+
+/** Names a rebase, merge, cherry-pick or revert that has stopped, and what it waits for. */
+export function pausedOperationTitle(t: Translator, { type, conflicts }: PausedOperation): string {
+  const [plain, conflicting] = titleKeys[type]
+  return conflicts > 0 ? t(conflicting, { count: conflicts }) : t(plain)
+}
