@@ -4,7 +4,11 @@ import type { ChangedFileStatus, DiffFileReference, DiffSource } from './diffs.t
 export type ContentKind = 'text' | 'binary' | 'empty' | 'unavailable'
 
 /** A text comes without its byte-order mark. */
-export type FileContent = { kind: 'text'; text: string } | { kind: 'binary' | 'tooLarge'; byteLength: number }
+export type FileContent =
+  | { kind: 'text'; text: string }
+  /** `base64`: the bytes of a picture. */
+  | { kind: 'binary'; byteLength: number; base64?: string }
+  | { kind: 'tooLarge'; byteLength: number }
 
 /**
  * `unstaged`, the default, sets the working tree against the index, and `staged` the index against the last commit.

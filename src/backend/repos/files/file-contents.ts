@@ -1,5 +1,6 @@
 import { readlink, realpath } from 'node:fs/promises'
 import type { FileContent, FileContents, FileContentsRequest } from '#common/git/file-contents.ts'
+import { mimeTypeOf } from '#common/files/mime-types.ts'
 import { stagedRevision, uncommittedRevision } from '#common/git/revisions.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
@@ -16,10 +17,11 @@ const maxContentBytes = 5 * 1024 * 1024
 /** By path; a file that the side lacks is left out. */
 type Side = Map<string, FileContent | undefined>
 
-const toContent = (bytes: Uint8Array): FileContent =>
-  looksBinary(bytes)
-    ? { kind: 'binary', byteLength: bytes.length }
-    : { kind: 'text', text: new TextDecoder().decode(bytes) }
+function toContent(path: string, bytes: Uint8Array): FileContent {
+  if (!looksBinary(bytes)) return { kind: 'text', text: new TextDecoder().decode(bytes) }
+  const isPicture = mimeTypeOf(path).startsWith('image/')
+  return { kind: 'binary', byteLength: bytes.length, ...(isPicture && { base64: bytes.toBase64() }) }
+}
 
 /** Both sides of each file as they are stored, with no text conversion: an edit starts from this text. */
 export async function readFileContents(
@@ -65,7 +67,7 @@ async function readWorkingFiles(repo: RepositoryHandle, paths: readonly string[]
     if (stats?.isSymbolicLink()) return { kind: 'text', text: await readlink(target) }
     if (!stats?.isFile()) return undefined
     if (stats.size > maxContentBytes) return { kind: 'tooLarge', byteLength: stats.size }
-    return toContent(await readOutsideFile(target, { maxBytes: maxContentBytes }))
+    return toContent(path, await readOutsideFile(target, { maxBytes: maxContentBytes }))
   }
   const side: Side = new Map()
   for (const path of paths) side.set(path, await unlessMissing(read(path)))
@@ -101,7 +103,8 @@ async function readBlobs(lib: GitLibrary, repo: RepositoryHandle, rev: string, p
     }
     // Each blob stands between a line of facts and a line break.
     const start = output.indexOf('\n', at) + 1
-    contents.set(oid, toContent(output.subarray(start, start + byteLength)))
+    const path = paths.find((each) => ids.get(each) === oid) ?? ''
+    contents.set(oid, toContent(path, output.subarray(start, start + byteLength)))
     at = start + byteLength + 1
   }
   return new Map(paths.map((path) => [path, contents.get(ids.get(path))]))

@@ -7,6 +7,7 @@ import type { InlineEditor } from '../code/selection/editor-adapter.ts'
 import type { SelectionSurface } from '../code/selection-surface.ts'
 import { DrawnCodeStack, type CodeStackProps } from '../code/view/drawn-code-stack.tsx'
 import type { ViewerAnnotation, ViewerItem } from '../code/viewer-item.ts'
+import { matchesCombo } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { listen } from '#ui/foundation/helpers/dom-elements.ts'
 import type { EditController } from './edit-controller.ts'
 import { whyUneditable } from './editable-text.ts'
@@ -64,7 +65,22 @@ export function DrawnEditableStack({ edits, editTarget, ...props }: EditableCode
     const { line, column: character } = hit.position
     edits.arm(item.id, target, hit.doc.side === 'old' ? undefined : { line, character })
   })
-  useEffect(() => surface && listen(surface.root, 'click', (event) => void begin(event)), [surface])
+  const save = useEffectEvent((event: KeyboardEvent) => {
+    if (!matchesCombo(event, 'Mod+S')) return
+    // The browser would save the page.
+    event.preventDefault()
+    const path = event.composedPath()
+    const host = surface?.hosts().find(({ element }) => path.includes(element))
+    if (host && edits.editedItems().some(({ itemId }) => itemId === host.itemId)) void edits.saveItem(host.itemId)
+  })
+  useEffect(() => {
+    if (!surface) return
+    const stops = [
+      listen(surface.root, 'click', (event) => void begin(event)),
+      listen(surface.root, 'keydown', (event) => save(event)),
+    ]
+    return () => stops.forEach((stop) => stop())
+  }, [surface])
 
   const createEditor = useMemo((): EditorFactory<ViewerAnnotation, undefined> => {
     // The key only tells which item the editor is for: its text is kept by the controller.

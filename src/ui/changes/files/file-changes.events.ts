@@ -4,6 +4,7 @@ import type { EventSlot } from '#ui/foundation/events/event-bridge.ts'
 import { createReadRefresher } from '#ui/foundation/events/refresh-reads.ts'
 import { mayConcernPaths, queryKeysForGitScope } from '#ui/changes/data/git-scopes.ts'
 import { createFileChangeApplier } from './disk/file-changes.ts'
+import { noteFileWriter } from './disk/file-writers.ts'
 
 /** A file that is shown follows the disk. */
 const followFileChanges: EventSlot = ({ client, queryClient, invalidateOrDefer }) => {
@@ -21,7 +22,10 @@ const followFileChanges: EventSlot = ({ client, queryClient, invalidateOrDefer }
     },
   })
   return {
-    'file-changed': ({ path, exists, gitAnnounced }) => apply(path, exists, gitAnnounced),
+    'file-changed'({ path, exists, changedBySessionId, gitAnnounced }) {
+      noteFileWriter(path, changedBySessionId)
+      apply(path, exists, gitAnnounced)
+    },
   }
 }
 

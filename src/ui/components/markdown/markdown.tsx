@@ -16,19 +16,22 @@ export interface MarkdownProps {
   source: string
   /** Draws elements in another way than usual: `{ code: InlineCode }`. Keep the object the same between renders. */
   components?: MarkdownComponents
+  /** `components` get the images and links that name files beside the text, as `data-local`. */
+  keepsLocal?: boolean
   className?: string
 }
 
 /** `<Markdown source={message.text} />` */
-export const Markdown = memo(function Markdown({ source, components, className }: MarkdownProps) {
+export const Markdown = memo(function Markdown({ source, components, keepsLocal = false, className }: MarkdownProps) {
   const t = useTranslation()
   const content = useMemo(
     () =>
       renderMarkdown(source, components, {
+        keepsLocal,
         footnoteLabel: t('markdown.footnotes'),
         footnoteBackLabel: (number) => t('markdown.footnoteBack', { number }),
       }),
-    [source, components, t],
+    [source, components, keepsLocal, t],
   )
   return (
     <div data-slot="markdown" className={mergeClassNames(styles.markdown, className)}>

@@ -74,10 +74,13 @@ export const fileReadingQuery = (
   })
 
 /** Follows a file of the back end's disk, under its real path. */
-export function useFileReading(path: string | undefined) {
+export function useFileReading(path: string | undefined, enabled: boolean) {
   const client = useBackendClient()
   const queryClient = useQueryClient()
-  const query = useQuery({ ...fileReadingQuery(client, queryClient, path ?? ''), enabled: path !== undefined })
+  const query = useQuery({
+    ...fileReadingQuery(client, queryClient, path ?? ''),
+    enabled: enabled && path !== undefined,
+  })
   const loadRest = () => {
     if (path === undefined) return
     queryClient.setQueryData<FileReading>(readingKey(path), (reading) => reading && { ...reading, wantsRest: true })

@@ -5,6 +5,8 @@ import { autolinkMarker } from './text-links.ts'
 export interface FinalizeOptions {
   /** The ids that the tree's own links may name begin with it. */
   idPrefix: string
+  /** Images and links that lead nowhere keep their address as `data-local`, for whoever knows the files around the text. */
+  keepsLocal: boolean
 }
 
 /** The last step before the page draws a tree: nothing in it runs, and links lead only where links may lead. */
@@ -27,7 +29,7 @@ function finalizeNode(node: Nodes, options: FinalizeOptions): (RootContent | Ele
   return isAutolink && node.properties.href === '' ? node.children : [node]
 }
 
-function rewriteElement(element: Element, { idPrefix }: FinalizeOptions): void {
+function rewriteElement(element: Element, { idPrefix, keepsLocal }: FinalizeOptions): void {
   const { tagName, properties } = element
   if (tagName === 'a') {
     const address = String(properties.href ?? '')
@@ -35,8 +37,13 @@ function rewriteElement(element: Element, { idPrefix }: FinalizeOptions): void {
     properties.href = isOwnLink ? address : rewriteLink(address)
     // Where a refused link wanted to lead is still worth knowing.
     if (properties.href === '') properties.title ??= address
+    if (properties.href === '' && keepsLocal) properties.dataLocal = address
   }
-  if (tagName === 'img' && !isImageAddress(String(properties.src ?? ''))) delete properties.src
+  const source = String(properties.src ?? '')
+  if (tagName === 'img' && !isImageAddress(source)) {
+    delete properties.src
+    if (keepsLocal) properties.dataLocal = source
+  }
 }
 
 const linkProtocols = new Set(['http:', 'https:', 'mailto:', 'orvane:'])

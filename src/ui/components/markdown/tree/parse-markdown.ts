@@ -39,6 +39,8 @@ export interface MarkdownTreeOptions {
   footnoteBackLabel?: (number: number) => string
   /** How many lines of the whole text stand before `source`. */
   linesBefore?: number
+  /** See `finalizeHtmlTree`. */
+  keepsLocal?: boolean
 }
 
 /**
@@ -48,7 +50,7 @@ export interface MarkdownTreeOptions {
 export function parseBudgetedMarkdown(
   source: string,
   budget?: WorkBudget,
-  { idPrefix = 'md-', footnoteLabel, footnoteBackLabel, linesBefore = 0 }: MarkdownTreeOptions = {},
+  { idPrefix = 'md-', footnoteLabel, footnoteBackLabel, linesBefore = 0, keepsLocal = false }: MarkdownTreeOptions = {},
 ): HtmlRoot {
   budget?.spend(source.length)
   const tree = parseMarkdown(source, budget && { orvaneWorkBudget: budget })
@@ -70,7 +72,7 @@ export function parseBudgetedMarkdown(
   }) as HtmlRoot
   markFenceClosure(htmlTree, source)
   markSourceLines(htmlTree, linesBefore)
-  finalizeHtmlTree(htmlTree, { idPrefix })
+  finalizeHtmlTree(htmlTree, { idPrefix, keepsLocal })
   return htmlTree
 }
 

@@ -5,10 +5,12 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { revealLabelKey } from '#ui/foundation/host/shell-capabilities.ts'
 import { entriesOf, type MenuEntry } from '../menu-section.ts'
 
-interface FileCallbacks {
-  onOpenWithDefaultApp?: ((file: FileResource) => void) | undefined
-  onReveal?: ((file: FileResource) => void) | undefined
-  onSave?: ((file: FileResource) => void) | undefined
+type MenuFile = Pick<FileResource, 'path' | 'onDisk'>
+
+interface FileCallbacks<File extends MenuFile> {
+  onOpenWithDefaultApp?: ((file: File) => void) | undefined
+  onReveal?: ((file: File) => void) | undefined
+  onSave?: ((file: File) => void) | undefined
 }
 
 interface FileMenuOptions {
@@ -24,10 +26,10 @@ export interface PathEntries {
   copy: MenuEntry[]
 }
 
-export function fileMenuEntries(
+export function fileMenuEntries<File extends MenuFile>(
   t: Translator,
-  file: FileResource,
-  { onOpenWithDefaultApp, onReveal, onSave }: FileCallbacks,
+  file: File,
+  { onOpenWithDefaultApp, onReveal, onSave }: FileCallbacks<File>,
   { copyShortcut = false, download = false }: FileMenuOptions = {},
 ): PathEntries {
   const { onDisk, path } = file

@@ -1,0 +1,141 @@
+import { useQuery } from '@tanstack/react-query'
+import { Maximize2, Minimize2, PanelLeft, X } from 'lucide-react'
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { baseName } from '#common/text/base-name.ts'
+import { OverlayFrame } from '#ui/changes/overlay/frame/overlay-frame.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { treeVisibility } from '#ui/components/panes/file-tree-state.ts'
+import { OverlayPopOutButton } from '#ui/components/panes/overlay-pop-out.tsx'
+import { useFileViewerLayout } from '#ui/components/panes/use-file-viewer-layout.ts'
+import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useFileOpenedTracker } from '#ui/shell/marks/use-file-opened-tracker.ts'
+import { useLocatePath } from '../disk/use-locate-path.ts'
+import { viewerFormatOf } from '../disk/viewer-format.ts'
+import { FileViewer, type FileViewerHandle } from '../viewer/file-viewer.tsx'
+import { PaneHeader } from '../viewer/pane-header.tsx'
+import { breadcrumbOf } from './breadcrumb.ts'
+import { FolderPath } from './folder-path.tsx'
+import { FolderTree } from './folder-tree.tsx'
+import styles from './overlay.module.css'
+
+export interface FileOverlayRequest {
+  /** Absolute. */
+  path: string
+  line?: number
+  source: 'menu' | 'tab' | 'link' | 'attachment'
+}
+
+export interface FileOverlayProps {
+  request: FileOverlayRequest
+  /** Gives the focus back to where the file was opened from. */
+  restoreFocus?: () => void
+  onClose: () => void
+  /** Absent where the file can't have a window of its own. */
+  onPopOut?: () => void
+}
+
+/** A file over the page, with the folders around it. */
+export function FileOverlay({ request, restoreFocus, onClose, onPopOut }: FileOverlayProps) {
+  const t = useTranslation()
+  const { app } = useBackendClient()
+  const viewer = useRef<FileViewerHandle>(null)
+  const surface = useRef<HTMLDivElement>(null)
+  const [shown, setShown] = useState(request)
+  const leave = (step: () => void) => (viewer.current ? viewer.current.leave(step) : step())
+  // Somebody asks for another file while this one is open.
+  const follow = useEffectEvent(() => {
+    if (request !== shown) leave(() => setShown(request))
+  })
+  useEffect(() => follow(), [request])
+
+  const { path, line, source } = shown
+  const { location } = useLocatePath(path)
+  const { data: home } = useQuery({
+    queryKey: queryKeys.directoryHome(),
+    queryFn: () => app.getHomeDirectory(),
+    staleTime: Infinity,
+  })
+  const track = useFileOpenedTracker(source, 'overlay')
+  const trackPath = useEffectEvent(() => track(viewerFormatOf(path) ?? 'text'))
+  useEffect(() => trackPath(), [path])
+
+  // A folder is shown as what stands in it.
+  const isFolder = location?.kind === 'directory'
+  const segments = useMemo(() => breadcrumbOf(isFolder ? `${path}/` : path, home), [path, home, isFolder])
+  const ownFolder = segments.at(-1)?.folder ?? path
+  const [picked, setPicked] = useState<{ path: string; folder: string }>()
+  const folder = picked?.path === path ? picked.folder : ownFolder
+
+  const [treeWanted, setTreeWanted] = useState(treeVisibility.get)
+  const layout = useFileViewerLayout(treeWanted, setTreeWanted, 'file-overlay')
+  const isCompact = useCompactLayout()
+  const name = baseName(path)
+  const openFile = (next: string) => leave(() => setShown({ path: next, source: 'menu' }))
+
+  return (
+    <OverlayFrame
+      label={name}
+      maximized={layout.maximized}
+      layout={layout}
+      initialFocus={surface}
+      onEscape={() => false}
+      onClose={() => leave(onClose)}
+      {...(restoreFocus && { restoreFocus })}
+    >
+      <div ref={surface} tabIndex={-1} className={styles.overlay}>
+        <div ref={layout.measureBody} className={styles.columns}>
+          {layout.treeShown && (
+            <aside className={styles.tree} style={{ width: `${layout.treeWidthPct}%` }}>
+              <FolderPath segments={segments} folder={folder} onPick={(next) => setPicked({ path, folder: next })} />
+              <FolderTree key={folder} folder={folder} path={path} onOpen={openFile} />
+            </aside>
+          )}
+          <FileViewer
+            ref={viewer}
+            path={path}
+            line={line}
+            opensPage={source === 'link'}
+            renderHeader={(controls) => (
+              <PaneHeader
+                {...controls}
+                path={path}
+                leading={
+                  !layout.tooNarrowForTree && (
+                    <IconButton
+                      size="xs"
+                      label={t(layout.treeShown ? 'fileOverlay.hideTree' : 'fileOverlay.showTree')}
+                      aria-pressed={layout.treeShown}
+                      onClick={layout.toggleTree}
+                    >
+                      <PanelLeft aria-hidden />
+                    </IconButton>
+                  )
+                }
+                trailing={
+                  <>
+                    {onPopOut && <OverlayPopOutButton onPopOut={() => leave(onPopOut)} />}
+                    {!isCompact && (
+                      <IconButton
+                        size="xs"
+                        label={t(layout.maximized ? 'layout.restoreSize' : 'layout.maximize')}
+                        onClick={() => layout.setMaximized(!layout.maximized)}
+                      >
+                        {layout.maximized ? <Minimize2 aria-hidden /> : <Maximize2 aria-hidden />}
+                      </IconButton>
+                    )}
+                    <IconButton size="xs" label={t('common.close')} onClick={() => leave(onClose)}>
+                      <X aria-hidden />
+                    </IconButton>
+                  </>
+                }
+              />
+            )}
+          />
+        </div>
+      </div>
+    </OverlayFrame>
+  )
+}

@@ -1,0 +1,109 @@
+import { parseDiffFromFile } from '@pierre/diffs'
+import { useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { contentHashKey } from '#common/text/content-hash.ts'
+import { CodeFindBar } from '#ui/changes/code/find/find-bar.tsx'
+import { useCodeFind } from '#ui/changes/code/find/use-code-find.ts'
+import { createFullTexts } from '#ui/changes/code/patch/full-texts.ts'
+import { createCodeSelection } from '#ui/changes/code/selection/code-selection.ts'
+import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
+import type { ViewerItem } from '#ui/changes/code/viewer-item.ts'
+import { DrawnEditableStack } from '#ui/changes/edits/drawn-editable-stack.tsx'
+import type { EditController } from '#ui/changes/edits/edit-controller.ts'
+import styles from './viewer.module.css'
+
+export interface FileCodeProps {
+  /** Names the item in `edits`. */
+  itemId: string
+  name: string
+  label: string
+  text: string
+  /** Shows what has changed since this text. */
+  baseline?: string | undefined
+  wrap: boolean
+  /** From 1. */
+  line?: number | undefined
+  edits: EditController
+  /** The file that an edit writes; nothing where the text is only read. */
+  editPath: string | undefined
+  /** The rest of the file isn't loaded, so a search covers only a part. */
+  partial?: { isLoading: boolean; onLoadRest: () => void } | undefined
+  /** Rules for the renderer, such as marks of changed lines. */
+  gutterStyles?: string | undefined
+  onSurface?: ((surface: SelectionSurface | undefined) => void) | undefined
+}
+
+const hiddenHeader = { disableFileHeader: true, stickyHeaders: false } as const
+const nothing = () => {}
+
+let lastVersion = 0
+const nextVersion = () => (lastVersion += 1)
+
+/** A whole text, or what has changed in it. */
+export function DrawnFileCode({
+  itemId,
+  name,
+  label,
+  text,
+  baseline,
+  wrap,
+  line,
+  edits,
+  editPath,
+  partial,
+  gutterStyles = '',
+  onSurface,
+}: FileCodeProps) {
+  const [surface, setSurface] = useState<SelectionSurface>()
+  const [selection] = useState(createCodeSelection)
+  const [texts] = useState(() =>
+    createFullTexts({
+      findFile: () => undefined,
+      readContents: async () => undefined,
+      onStaleDiff: nothing,
+      onNewText: nothing,
+    }),
+  )
+  const items = useMemo((): readonly ViewerItem[] => {
+    const version = nextVersion()
+    const file = { name, contents: text, cacheKey: `file:${itemId}:${contentHashKey(text).key}` }
+    if (baseline === undefined) return [{ id: itemId, type: 'file', file, version }]
+    const fileDiff = parseDiffFromFile({ name, contents: baseline }, { name, contents: text })
+    return [{ id: `${itemId}:changes`, type: 'diff', fileDiff, version }]
+  }, [itemId, name, text, baseline])
+
+  const controls = useCodeFind({ kind: 'file', offersScope: false, surface, selection, items, texts })
+
+  const reveal = useEffectEvent((shown: SelectionSurface, at: number) => {
+    const doc = { itemId, side: 'file' } as const
+    const position = { line: at, column: 0 }
+    shown.revealPosition(doc, position, { align: 'center', focus: false })
+    selection.set({ doc, anchor: position, active: { line: at, column: Infinity } })
+  })
+  const isFile = baseline === undefined
+  useEffect(() => {
+    if (surface && line !== undefined && isFile) reveal(surface, line)
+  }, [surface, line, isFile])
+
+  const options = useMemo(() => ({ ...hiddenHeader, unsafeCSS: gutterStyles }), [gutterStyles])
+  return (
+    <div ref={controls.areaRef} className={styles.code}>
+      <CodeFindBar controls={controls} partial={partial} />
+      <DrawnEditableStack
+        label={label}
+        items={items}
+        split={false}
+        wrap={wrap}
+        texts={texts}
+        selection={selection}
+        edits={edits}
+        editTarget={() => (isFile ? editPath : undefined)}
+        options={options}
+        onSurface={(next) => {
+          setSurface(next)
+          onSurface?.(next)
+        }}
+        onRendered={nothing}
+      />
+    </div>
+  )
+}
