@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
+import { createPageChunks } from './scripts/build/page-chunks.ts'
 
 /** The diff renderer highlights with its own engine, so its imports of Shiki get a module that refuses. */
 const diffsWithoutShiki = (): Plugin => ({
@@ -36,5 +37,24 @@ export default defineConfig({
   root: 'src/ui',
   plugins: [react(), diffsWithoutShiki(), keptBootTheme()],
   worker: { format: 'es', plugins: () => [diffsWithoutShiki()] },
-  build: { target: 'esnext', emptyOutDir: true, chunkSizeWarningLimit: 2_000 },
+  build: {
+    target: 'esnext',
+    emptyOutDir: true,
+    chunkSizeWarningLimit: 2_000,
+    rolldownOptions: {
+      output: {
+        // Modules that are put together must still run in the order of their imports.
+        strictExecutionOrder: true,
+        codeSplitting: {
+          includeDependenciesRecursively: false,
+          groups: [
+            {
+              debugName: 'first pages',
+              name: createPageChunks(fileURLToPath(new URL('src/ui/start.tsx', import.meta.url))),
+            },
+          ],
+        },
+      },
+    },
+  },
 })
