@@ -7,6 +7,8 @@ import type { Bench } from './bench.ts'
 import { median } from './watched-browser.ts'
 
 const fileCount = 3000
+const commentCount = 200
+const taskId = 'review'
 const rounds = 3
 const frames = 100
 
@@ -27,9 +29,27 @@ const bench: Bench = async () => {
   for (const [index, name] of names.entries()) writeFileSync(join(repository.path, name), textOf(index, 'after'))
   const { id } = await pages.requests.app.addRepo({ path: repository.path })
   await pages.requests.app.updateRepo(id, { trusted: true })
+  for (const path of names.slice(0, commentCount)) {
+    await pages.requests.app.createReviewItem({
+      id: `comment:${path}`,
+      taskId,
+      kind: 'comment',
+      homeKey: 'worktree',
+      worktreeId: '',
+      root: repository.path,
+      path,
+      side: 'additions',
+      startLine: 21,
+      endLine: 21,
+      quoted: ["export const value20 = 'after'"],
+      scope: 'working',
+      body: 'Say why this is **after**, and not before.',
+      originSessionId: null,
+    })
+  }
 
   const measure = async (bare?: number) => {
-    const size = { width: 1280, height: 800, repository: repository.path, plain: true }
+    const size = { width: 1280, height: 800, repository: repository.path, task: taskId }
     await using shown = await pages.open([], { ...size, ...(bare && { bare }) })
     const call = <Answer>(name: 'firstColour' | 'scrollFrames', value: number) =>
       shown.page.evaluate(

@@ -13,12 +13,13 @@ import { createCodeSelection } from '#ui/changes/code/selection/code-selection.t
 import { CodeStack } from '#ui/changes/code/view/code-stack.tsx'
 import { FilePath } from '#ui/changes/code/view/file-path.tsx'
 import type { ViewerItem } from '#ui/changes/code/viewer-item.ts'
-import type { CommentDraft } from '#ui/changes/review/comment-placement.ts'
+import { useReviewCommentController } from '#ui/changes/review/use-review-comment-controller.tsx'
 import { DiffRenderProvider } from '#ui/shell/theme/diffs/diff-render-provider.tsx'
 import { ToastHost } from '#ui/shell/toasts/toast-host.tsx'
 import { drawPage } from '../draw-page.tsx'
 
-// The changes of a working tree, as the address names it: `?token=…&repository=PATH`. Only files on screen are read.
+// The changes of a working tree, as the address names it: `?token=…&repository=PATH`. Only files on screen are read. With
+// `&task=ID`, comments on them belong to that task.
 
 const parameters = new URLSearchParams(location.search)
 const repoPath = parameters.get('repository') ?? ''
@@ -29,7 +30,6 @@ const noFiles: readonly DiffSummaryFile[] = []
 
 /** Nothing but the renderer, with a few of the files. */
 const bareFiles = Number(parameters.get('bare') ?? 0)
-const commentCount = 200
 
 export const codePage = {
   /** Since the page was asked for. */
@@ -65,7 +65,17 @@ export const codePage = {
 }
 Object.assign(window, { codePage })
 
-const comment = { kind: 'draft', draft: {} as CommentDraft } as const
+const taskId = parameters.get('task') ?? ''
+const home = taskId
+  ? { kind: 'home' as const, storeKey: 'worktree', path: '', taskId, worktreeId: '', root: repoPath }
+  : { kind: 'no-conversation' as const }
+const fileOf = ({ id: path }: ViewerItem) => ({
+  path,
+  scope: 'working' as const,
+  pinned: false,
+  baseRevision: 'HEAD',
+  partial: false,
+})
 
 function BareChanges() {
   const { data } = useQuery({
@@ -117,9 +127,7 @@ function Changes() {
         const before = known.get(file.path)
         if (before?.from === (read ?? file)) return before.item
         const fileDiff = (read && buildFileDiff(read, 'base')) ?? buildPlaceholderDiff(file, 'base')
-        const annotations = [{ side: 'additions' as const, lineNumber: 21, metadata: comment }]
         const item: ViewerItem = {
-          ...(read && files.indexOf(file) < commentCount && parameters.has('plain') && { annotations }),
           id: file.path,
           type: 'diff',
           fileDiff,
@@ -132,6 +140,17 @@ function Changes() {
   )
 
   const [surface, setSurface] = useState<SelectionSurface>()
+  const split = parameters.has('split')
+  const review = useReviewCommentController({
+    home,
+    items,
+    fileOf,
+    texts,
+    selection,
+    surface,
+    split,
+    viewKey: 'working',
+  })
   const controls = useCodeFind({ kind: 'stack', offersScope: true, surface, selection, items, texts })
   const { data: found } = useDiffSearch(repoPath, source, controls.search)
   const unheld = useMemo(
@@ -149,8 +168,9 @@ function Changes() {
       <Suspense>
         <CodeStack
           label="Changes"
-          items={items}
-          split={parameters.has('split')}
+          {...review.stackProps}
+          items={review.items}
+          split={split}
           wrap={false}
           texts={texts}
           selection={selection}
@@ -160,7 +180,6 @@ function Changes() {
               <FilePath path={id} />
             </div>
           )}
-          renderAnnotation={() => <p>A comment</p>}
           onSurface={(next) => {
             codePage.surface = next
             setSurface(next)

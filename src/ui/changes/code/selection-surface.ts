@@ -30,6 +30,8 @@ export interface SelectionSurface {
   armedEditor: (itemId: string) => EditorAdapter | undefined
   wholeRange: (doc: DocumentReference) => { start: CodePosition; end: CodePosition } | undefined
   revealPosition: (doc: DocumentReference, position: CodePosition, options: RevealOptions) => void
+  /** Opens the fold that hides a line of a drawn file, without leading there. */
+  unfoldLine: (doc: DocumentReference, line: number) => void
   /** Rejects when the rest of the text can't be read. */
   loadFullText: (doc: DocumentReference) => Promise<void>
   /** Answers the function that ends it. */

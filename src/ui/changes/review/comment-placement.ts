@@ -12,3 +12,9 @@ export interface CommentPlacement extends CommentRange {
 /** The one comment that a place's views are writing. */
 export type CommentDraft = CommentRange &
   Pick<ReviewItem, 'path' | 'quoted' | 'excerpt' | 'baseRevision' | 'scope' | 'note'>
+
+/** What stands below one line: the comments on it, from the oldest, and then the one that is being written. */
+export interface CommentThread {
+  comments: { id: string; placement: CommentPlacement }[]
+  draft: boolean
+}

@@ -30,6 +30,12 @@ export interface PointPosition {
 const blockSelector = '[data-code]'
 const lineSelector = '[data-content] > [data-line]'
 
+/** Whether an event's path leads through lines of code, and not through what stands between them. */
+export const isInCodeText = (path: readonly EventTarget[]): boolean => {
+  const has = (name: string) => path.some((target) => target instanceof HTMLElement && name in target.dataset)
+  return has('content') && !has('lineAnnotation')
+}
+
 const wholeNumber = (text: string | undefined) => (text && /^\d+$/.test(text) ? Number(text) : undefined)
 
 const isContextLine = ({ dataset: { lineType } }: HTMLElement) =>

@@ -13,6 +13,7 @@ import {
 import {
   drawnLinesOf,
   drawnText,
+  isInCodeText,
   lineOn,
   lineRange,
   positionAtPoint,
@@ -107,7 +108,7 @@ export function createCodeSelection(): CodeSelectionController {
     if (event.button !== 0 || !event.isPrimary || event.pointerType === 'touch') return
     const hosts = surface.hosts()
     const path = event.composedPath()
-    const inCode = path.some((target) => target instanceof HTMLElement && 'content' in target.dataset)
+    const inCode = isInCodeText(path)
     const host = hosts.find(({ element }) => path.includes(element))
     if (!host || !inCode || surface.armedEditor(host.itemId)) return
     const hit = positionAtPoint([host], event.clientX, event.clientY)

@@ -6,7 +6,7 @@ import { diffItemModel } from '../rows/diff-rows.ts'
 import { wholeDocument } from '../rows/document-model.ts'
 import type { EditorAdapter, SelectionSurface } from '../selection-surface.ts'
 import type { ViewerAnnotation, ViewerItem } from '../viewer-item.ts'
-import { createReveal } from './reveal.ts'
+import { createReveal, rendererSide } from './reveal.ts'
 
 export type Viewer = CodeView<ViewerAnnotation>
 
@@ -66,6 +66,13 @@ export function createCodeSurface({
     revealPosition(doc, position, { align, focus }) {
       reveal(doc, position, align)
       if (focus) root.focus({ preventScroll: true })
+    },
+    unfoldLine({ itemId, side }, line) {
+      const rendered = viewer.getRenderedItems().find(({ id }) => id === itemId)
+      if (rendered?.type !== 'diff' || side === 'file' || rendered.item.fileDiff.isPartial) return
+      const { instance } = rendered
+      const column = rendererSide(side)
+      if (instance.isLineInCollapsedContext(line, column)) instance.revealLine(line, column)
     },
     async loadFullText({ itemId }) {
       const item = find(itemId)

@@ -84,7 +84,7 @@ export function createReveal({ viewer, documents, onRowsChanged }: RevealParts) 
   return reveal
 }
 
-const rendererSide = (side: 'old' | 'new') => (side === 'old' ? 'deletions' : 'additions')
+export const rendererSide = (side: 'old' | 'new') => (side === 'old' ? 'deletions' : 'additions')
 
 function isOutsideHunks(model: DiffItemModel, side: 'old' | 'new', line: number): boolean {
   if (model.partial) return model.hasUnheldContext && model[side].lineText(line) === undefined

@@ -1,0 +1,69 @@
+import { useMemo, useSyncExternalStore } from 'react'
+import { useQuery } from '@tanstack/react-query'
+import type { ReviewItem } from '#common/reviews/review-item.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { createPageValue } from '#ui/foundation/page-value.ts'
+import { reviewItemsQuery } from '#ui/session/transcript/requests/reviews/review-items.ts'
+import type { CommentDraft } from '../comment-placement.ts'
+import { commentTexts } from './comment-texts.ts'
+
+interface PageComments {
+  /** The one comment that each home's views are writing, by the home's key. */
+  drafts: ReadonlyMap<string, CommentDraft>
+  /** Comments on their way to the back end. */
+  unsaved: readonly ReviewItem[]
+}
+
+const page = createPageValue<PageComments>({ drafts: new Map(), unsaved: [] })
+const change = (part: Partial<PageComments>) => page.set({ ...page.read(), ...part })
+
+/** What this page knows of comments ahead of the back end. */
+export const commentHomes = {
+  draftOf: (storeKey: string): CommentDraft | undefined => page.read().drafts.get(storeKey),
+  /** The text that is being written stays. */
+  setDraft(storeKey: string, draft: CommentDraft | undefined): void {
+    const drafts = new Map(page.read().drafts)
+    if (draft) drafts.set(storeKey, draft)
+    else drafts.delete(storeKey)
+    change({ drafts })
+  },
+  discardDraft(storeKey: string): void {
+    commentHomes.setDraft(storeKey, undefined)
+    commentTexts.set(`draft:${storeKey}`, undefined)
+  },
+  isDraftEmpty: (storeKey: string): boolean => !commentTexts.read(`draft:${storeKey}`)?.trim(),
+
+  insert: (item: ReviewItem): void => change({ unsaved: [...page.read().unsaved, item] }),
+  withdraw: (id: string): void => change({ unsaved: page.read().unsaved.filter((item) => item.id !== id) }),
+}
+
+export const useCommentDraft = (storeKey: string | undefined): CommentDraft | undefined =>
+  useSyncExternalStore(page.subscribe, () => (storeKey === undefined ? undefined : page.read().drafts.get(storeKey)))
+
+export interface TaskComments {
+  /** With those that are still being saved. */
+  comments: readonly ReviewItem[]
+  /** What the back end has. */
+  savedIds: ReadonlySet<string>
+  isPending: boolean
+  error: Error | null
+}
+
+const noItems: readonly ReviewItem[] = []
+
+/** A task's comments on lines, without the lines that were only sent along. */
+export function useTaskComments(taskId: string): TaskComments {
+  const {
+    data: saved = noItems,
+    isPending,
+    error,
+    dataUpdatedAt,
+  } = useQuery(reviewItemsQuery(useBackendClient(), taskId))
+  const { unsaved } = useSyncExternalStore(page.subscribe, page.read)
+  return useMemo(() => {
+    const savedIds = new Set(saved.map(({ id }) => id))
+    const added = unsaved.filter((item) => item.taskId === taskId && !savedIds.has(item.id))
+    const comments = [...saved, ...added].filter(({ kind }) => kind === 'comment')
+    return { comments, savedIds, isPending: isPending && taskId !== '', error: dataUpdatedAt === 0 ? error : null }
+  }, [saved, unsaved, taskId, isPending, error, dataUpdatedAt])
+}

@@ -1,0 +1,35 @@
+import { useSyncExternalStore } from 'react'
+import { createPageValue } from '#ui/foundation/page-value.ts'
+import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
+
+/** What is being written: a home's new comment, a reply, or a comment's new words. */
+export type TextKey = `${'draft' | 'reply' | 'edit'}:${string}`
+
+/** Outside of the views: what stands between lines of code goes away with them, and comes back with its text. */
+const texts = createPageValue<ReadonlyMap<TextKey, string>>(new Map())
+let release: (() => void) | undefined
+
+export const commentTexts = {
+  /** Missing where nobody writes. */
+  read: (key: TextKey): string | undefined => texts.read().get(key),
+  keys: (): TextKey[] => [...texts.read().keys()],
+  set(key: TextKey, text: string | undefined): void {
+    const next = new Map(texts.read())
+    if (text === undefined) next.delete(key)
+    else next.set(key, text)
+    texts.set(next)
+    const isWorthKeeping = next.values().some((each) => each.trim() !== '')
+    if (isWorthKeeping) release ??= holdUnsavedWork()
+    else {
+      release?.()
+      release = undefined
+    }
+  },
+}
+
+export const useCommentText = (key: TextKey): string | undefined =>
+  useSyncExternalStore(texts.subscribe, () => texts.read().get(key))
+
+/** The comment whose words are being changed, if there is one among these. */
+export const useEditedComment = (ids: readonly string[]): string | undefined =>
+  useSyncExternalStore(texts.subscribe, () => ids.find((id) => texts.read().has(`edit:${id}`)))

@@ -1,0 +1,123 @@
+import type { CodeViewLineSelection } from '@pierre/diffs'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
+import type { ViewerItem } from '#ui/changes/code/viewer-item.ts'
+import type { CommentPlacement, CommentRange } from '../comment-placement.ts'
+import { drawnCodeRows, rowAcross, rowBeside, type CodeRow } from './code-rows.ts'
+import type { KeyAction, VerticalDirection } from './key-action.ts'
+
+/** Lines that the person has picked, by their numbers or with the keys. */
+export type LinePick = CodeViewLineSelection
+
+interface LinePickOptions {
+  items: readonly ViewerItem[]
+  surface: SelectionSurface | undefined
+  /** Where the picked lines went when the file changed; nothing when they are gone. */
+  follow: (item: ViewerItem, range: CommentRange, quoted: readonly string[]) => CommentPlacement | undefined
+}
+
+const singleLine = ({ itemId, side, line }: CodeRow): LinePick => ({
+  id: itemId,
+  range: { start: line, side, end: line, endSide: side },
+})
+
+export function useLinePick({ items, surface, follow }: LinePickOptions) {
+  const [pick, setPick] = useState<LinePick | null>(null)
+  /** What the picked lines said, and of which state of the file. */
+  const seen = useRef<{ item: ViewerItem; quoted: readonly string[] }>(undefined)
+
+  const readItem = (id: string) => items.find((item) => item.id === id)
+  const documentAt = ({ id, range: { side } }: LinePick) => {
+    const documents = surface?.documents(id)
+    if (documents?.kind === 'file') return documents.file
+    return side === 'deletions' ? documents?.old : documents?.new
+  }
+
+  function choose(next: LinePick | null) {
+    const item = next ? readItem(next.id) : undefined
+    seen.current = undefined
+    if (next && item && next.range.side === (next.range.endSide ?? next.range.side)) {
+      const [first, last] = [next.range.start, next.range.end].toSorted((one, other) => one - other) as [number, number]
+      const document = documentAt(next)
+      const quoted = Array.from({ length: last - first + 1 }, (_, at) => document?.lineText(first + at) ?? '')
+      seen.current = { item, quoted }
+    }
+    setPick(next)
+  }
+
+  const picked = pick && readItem(pick.id)
+  const followPick = useEffectEvent(() => {
+    const before = seen.current
+    if (!pick || !picked || !before || before.item === picked) return
+    const { side = 'additions', start, end } = pick.range
+    const range = { side, startLine: Math.min(start, end), endLine: Math.max(start, end) }
+    const placement = follow(picked, range, before.quoted)
+    seen.current = { ...before, item: picked }
+    if (!placement || placement.state === 'unloaded') return
+    if (placement.state === 'outdated') return choose(null)
+    const { startLine, endLine } = placement
+    if (startLine === range.startLine && endLine === range.endLine) return
+    const isDownward = start <= end
+    setPick({
+      ...pick,
+      range: { ...pick.range, start: isDownward ? startLine : endLine, end: isDownward ? endLine : startLine },
+    })
+  })
+  useEffect(() => followPick(), [picked])
+
+  const isSkipped = (id: string) => readItem(id)?.collapsed === true || !surface?.documents(id)
+
+  /** The row at the moving end of the pick, or the first one on screen. */
+  function currentRow(rows: readonly CodeRow[]): CodeRow | undefined {
+    if (!pick) {
+      const top = surface?.scroller?.getBoundingClientRect().top ?? 0
+      return rows.find((row) => row.top >= top && !isSkipped(row.itemId))
+    }
+    const { end, endSide = pick.range.side } = pick.range
+    return rows.find(
+      (row) =>
+        row.itemId === pick.id &&
+        ((row.side === endSide && row.line === end) ||
+          (row.column === 'single' && row.side !== endSide && row.mirrorLine === end)),
+    )
+  }
+
+  function reveal({ itemId, side, line }: CodeRow) {
+    const isWhole = surface?.documents(itemId)?.kind === 'file'
+    const doc = {
+      itemId,
+      side: isWhole ? ('file' as const) : side === 'deletions' ? ('old' as const) : ('new' as const),
+    }
+    surface?.revealPosition(doc, { line, column: 0 }, { align: 'nearest', focus: false })
+  }
+
+  function step(direction: VerticalDirection, extend: boolean): boolean {
+    const rows = drawnCodeRows(surface?.hosts() ?? [])
+    const current = currentRow(rows)
+    if (!current) return false
+    // The first press picks where the person reads.
+    const next = pick ? rowBeside(rows, current, direction, isSkipped)?.row : current
+    if (!next || (extend && pick && next.itemId !== pick.id)) return false
+    choose(
+      extend && pick ? { ...pick, range: { ...pick.range, end: next.line, endSide: next.side } } : singleLine(next),
+    )
+    reveal(next)
+    return true
+  }
+
+  return {
+    pick,
+    choose,
+    /** Answers whether there was somewhere to go. */
+    run(action: KeyAction): boolean {
+      if (action.kind === 'move' || action.kind === 'extend') return step(action.direction, action.kind === 'extend')
+      if (action.kind !== 'column') return false
+      const rows = drawnCodeRows(surface?.hosts() ?? [])
+      const current = currentRow(rows)
+      const next = current && rowAcross(rows, current, action.column)
+      if (!next) return false
+      choose(singleLine(next))
+      return true
+    },
+  }
+}

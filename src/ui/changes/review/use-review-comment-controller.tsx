@@ -1,0 +1,410 @@
+import type { SelectedLineRange } from '@pierre/diffs'
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState, type ReactNode } from 'react'
+import type { ReviewItem } from '#common/reviews/review-item.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { listen } from '#ui/foundation/helpers/dom-elements.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { documentOf, type DocumentReference } from '../code/code-documents.ts'
+import type { FullTexts } from '../code/patch/full-texts.ts'
+import type { SelectionSurface } from '../code/selection-surface.ts'
+import type { CodeSelectionController } from '../code/selection/code-selection.ts'
+import { documentsOf } from '../code/view/code-surface.ts'
+import type { CodeStackProps } from '../code/view/drawn-code-stack.tsx'
+import type { ViewerItem } from '../code/viewer-item.ts'
+import { createItemAnnotator, type AnnotatedItems, type ReviewedFile } from './anchors/annotate-items.ts'
+import { excerptBetween, oneSidedRange, rangeOfSelection } from './anchors/comment-range.ts'
+import { placeComment } from './anchors/place-comment.ts'
+import type { CommentDraft, CommentPlacement, CommentRange } from './comment-placement.ts'
+import { commentHomes } from './comments/comment-homes.ts'
+import { newestAgentReply } from './comments/comment-status.ts'
+import { setCardOpen } from './comments/open-cards.ts'
+import { tellDraftPending } from './comments/tell-draft-pending.ts'
+import { useAdmittedComments } from './comments/use-admitted-comments.ts'
+import type { DeliveryOptions } from './comments/use-comment-delivery.ts'
+import { keyAction } from './keys/key-action.ts'
+import { useLinePick, type LinePick } from './keys/use-line-pick.ts'
+import {
+  commentAttribute,
+  commentEditAttribute,
+  draftAttribute,
+  type CommentThreads,
+} from './thread/comment-threads.ts'
+import { ThreadView } from './thread/thread-view.tsx'
+import { useCommentThreads } from './thread/use-comment-threads.ts'
+
+export interface ReviewCommentOptions extends DeliveryOptions {
+  items: readonly ViewerItem[]
+  /** Which file an item shows, and of which revision. The same function each time, unless its answers change. */
+  fileOf: (item: ViewerItem) => ReviewedFile | undefined
+  texts: FullTexts
+  selection: CodeSelectionController
+  /** As `CodeStack` reports it. */
+  surface: SelectionSurface | undefined
+  split: boolean
+  /** Another one where the person looks at something else: what they resolved before is hidden then. */
+  viewKey: string
+}
+
+/** What a view of code needs for the comments on it. Its `CodeStack` gets `items` and `stackProps`. */
+export interface ReviewCommentController extends Pick<AnnotatedItems, 'items' | 'notShown'> {
+  stackProps: Pick<CodeStackProps, 'renderAnnotation' | 'selectedLines' | 'onSelectedLinesChange'> & {
+    /** To be merged with those of the view. */
+    options: NonNullable<CodeStackProps['options']>
+  }
+  threads: CommentThreads
+  /** The lines that the person has picked. */
+  pick: LinePick | null
+  /** Opens a comment on what is selected or picked. Answers false when that is nothing. */
+  commentOnSelection: () => boolean
+  /** Leads to a comment, and answers false when the view doesn't have its file. */
+  revealComment: (id: string) => boolean
+  /** For whoever hears of Escape first, such as a dialog. Answers whether it was for a comment or for what is picked. */
+  handleEscape: () => boolean
+}
+
+interface ViewActions {
+  selectLines: (commentId: string) => void
+  openDraft: (itemId: string, picked: SelectedLineRange) => void
+}
+
+const noOptions = { enableGutterUtility: false, enableLineSelection: false }
+
+/** Comments on the lines of a view's files. */
+export function useReviewCommentController(given: ReviewCommentOptions): ReviewCommentController {
+  const { items, fileOf, texts, selection, surface, split, viewKey, ...delivery } = given
+  const { home } = delivery
+  const canComment = home.kind === 'home'
+
+  /** What threads ask of the view, which knows it only further down. */
+  const act = useRef<ViewActions>(undefined)
+  const threads = useCommentThreads({
+    ...delivery,
+    selectLines: useCallback((placement) => act.current?.selectLines(placement), []),
+    leave: useCallback(() => surface?.root.focus({ preventScroll: true }), [surface]),
+  })
+  const { storeKey, comments, draft } = threads
+  const admitted = useAdmittedComments(
+    useMemo(() => [...comments.values()], [comments]),
+    viewKey,
+  )
+
+  const [annotate] = useState(createItemAnnotator)
+  const loads = useTextLoads(texts)
+  const annotated = useMemo(
+    () =>
+      annotate({
+        items,
+        fileOf,
+        documentsOf: (item) => documentsOf(item, texts),
+        wholeDiff: texts.wholeDiff,
+        comments: admitted,
+        draft,
+      }),
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- `loads` stands for the texts that were read
+    [annotate, items, fileOf, texts, loads, admitted, draft],
+  )
+  const { places, draftPlace, notShown, unread } = annotated
+  useUnreadTexts(unread, texts)
+  useDraftFollowing(storeKey, draft, draftPlace?.placement)
+  useReplyNews(threads)
+
+  const lines = useLinePick({
+    items,
+    surface,
+    follow(item, range, quoted) {
+      const file = fileOf(item)
+      const scope = 'working' as const
+      const how = { showsWhole: item.type === 'file', partial: file?.partial ?? false }
+      return placeComment({ ...range, quoted, scope }, documentsOf(item, texts), how)
+    },
+  })
+
+  const sideOf = (itemId: string, side: CommentRange['side']): DocumentReference => ({
+    itemId,
+    side: surface?.documents(itemId)?.kind === 'file' ? 'file' : side === 'deletions' ? 'old' : 'new',
+  })
+
+  function focusDraft() {
+    if (!draftPlace) return
+    const { itemId, placement } = draftPlace
+    const doc = sideOf(itemId, placement.side)
+    surface?.revealPosition(doc, { line: placement.endLine, column: 0 }, { align: 'nearest', focus: false })
+    whenDrawn(surface, `[${draftAttribute}] textarea`, (field) => field.focus())
+  }
+
+  async function openDraft(itemId: string, picked: SelectedLineRange): Promise<void> {
+    const item = items.find(({ id }) => id === itemId)
+    const file = item && fileOf(item)
+    if (!item || !file || !canComment || file.scope === null) return
+    if (commentHomes.draftOf(storeKey) && !commentHomes.isDraftEmpty(storeKey)) {
+      const path = commentHomes.draftOf(storeKey)?.path ?? ''
+      if (!draftPlace) return tellDraftPending(storeKey, path)
+      announceText(translate('changesOverlay.commentDraftPending', { path }))
+      return focusDraft()
+    }
+    const hunks = item.type === 'diff' ? item.fileDiff.hunks : undefined
+    const range =
+      item.type === 'file'
+        ? { ...oneSidedRange(picked, undefined, split), side: 'additions' as const }
+        : oneSidedRange(picked, hunks, split)
+    const quote = await readQuote(item, range, texts)
+    if (!quote) return
+    const { scope } = file
+    commentHomes.setDraft(storeKey, {
+      ...range,
+      path: file.path,
+      quoted: quote,
+      excerpt: excerptOf(item, range, picked, texts),
+      baseRevision: range.side === 'deletions' ? file.baseRevision : null,
+      scope,
+    })
+    lines.choose(null)
+    selection.set(undefined)
+  }
+
+  function commentOnSelection(): boolean {
+    const selected = selection.current()
+    const model = selected && documentOf(surface?.documents(selected.doc.itemId), selected.doc.side)
+    const range = selected && rangeOfSelection(selected, model?.lineCount)
+    if (selected && range) {
+      const { side, startLine: start, endLine: end } = range
+      void openDraft(selected.doc.itemId, { start, end, side, endSide: side })
+      return true
+    }
+    if (!lines.pick) return false
+    void openDraft(lines.pick.id, lines.pick.range)
+    return true
+  }
+
+  useEffect(() => {
+    act.current = {
+      selectLines(id) {
+        const place = places.get(id)
+        if (!place) return
+        const { side, startLine: start, endLine: end } = place.placement
+        lines.choose({ id: place.itemId, range: { start, end, side, endSide: side } })
+      },
+      openDraft: (itemId, range) => void openDraft(itemId, range),
+    }
+  })
+
+  /** An empty comment goes, one with words stays where it is. */
+  function leaveDraft(): boolean {
+    const focused = document.activeElement
+    if (!canComment || !draft || focused?.closest(`[${commentEditAttribute}]`)) return false
+    if (commentHomes.isDraftEmpty(storeKey)) commentHomes.discardDraft(storeKey)
+    else if (!focused?.closest(`[${draftAttribute}]`)) return false
+    threads.leave()
+    return true
+  }
+  const isOnCode = (target: unknown) => target !== null && (target === surface?.root || target === surface?.scroller)
+
+  const contextOf = (target: EventTarget | null | undefined) => ({
+    isEditable:
+      target instanceof HTMLElement && (target.isContentEditable || /^(?:INPUT|TEXTAREA|SELECT)$/.test(target.tagName)),
+    canComment,
+    hasPick: lines.pick !== null,
+    hasSelection: selection.current() !== undefined,
+    inCode: isOnCode(target),
+    canNavigate: isOnCode(target),
+    isSplit: split,
+    hasDraft: draft !== undefined,
+  })
+
+  function clearSelected(): boolean {
+    if (!lines.pick && !selection.current()) return false
+    lines.choose(null)
+    selection.set(undefined)
+    return true
+  }
+
+  function handleEscape(): boolean {
+    if (!surface?.root.contains(document.activeElement)) return false
+    if (leaveDraft()) return true
+    const focused = document.activeElement
+    // The field closes itself, or the reply stays as it is.
+    if (focused?.closest(`[${commentEditAttribute}]`)) return true
+    if (focused !== surface.root && focused?.closest(`[${commentAttribute}]`)) {
+      threads.leave()
+      return true
+    }
+    return isOnCode(focused) && draft === undefined && clearSelected()
+  }
+
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (event.defaultPrevented) return
+    if (event.key === 'Escape') {
+      if (event.shiftKey || !handleEscape()) return
+      event.preventDefault()
+      event.stopPropagation()
+      return
+    }
+    const action = keyAction(event, contextOf(event.composedPath()[0]))
+    if (!action) return
+    const isDone = action.kind === 'comment' ? commentOnSelection() : lines.run(action)
+    if (isDone) event.preventDefault()
+  })
+  useEffect(() => surface && listen(surface.root, 'keydown', (event) => onKeyDown(event)), [surface])
+
+  // A fold that a new state of the file brings must not hide what is being written.
+  const showDraft = useEffectEvent(() => {
+    if (draftPlace)
+      surface?.unfoldLine(sideOf(draftPlace.itemId, draftPlace.placement.side), draftPlace.placement.endLine)
+  })
+  useEffect(() => surface?.onRowsChanged(() => showDraft()), [surface])
+
+  const options = useMemo(
+    (): NonNullable<CodeStackProps['options']> =>
+      canComment
+        ? {
+            enableGutterUtility: true,
+            enableLineSelection: true,
+            onGutterUtilityClick: ((range: SelectedLineRange, { item }: { item: ViewerItem }) =>
+              act.current?.openDraft(item.id, range)) as NonNullable<CodeStackProps['options']>['onGutterUtilityClick'],
+          }
+        : noOptions,
+    [canComment],
+  )
+
+  return {
+    items: annotated.items,
+    notShown,
+    threads,
+    pick: lines.pick,
+    commentOnSelection,
+    handleEscape,
+    revealComment(id) {
+      const place = places.get(id)
+      if (!place || !surface) return false
+      const { itemId, placement } = place
+      setCardOpen(id, true)
+      const doc = sideOf(itemId, placement.side)
+      surface.revealPosition(doc, { line: placement.endLine, column: 0 }, { align: 'center', focus: false })
+      whenDrawn(surface, `[${commentAttribute}="${CSS.escape(id)}"]`, (card) => card.focus())
+      return true
+    },
+    stackProps: {
+      renderAnnotation: useCallback(
+        (...[{ metadata }]: Parameters<NonNullable<CodeStackProps['renderAnnotation']>>): ReactNode => (
+          <ThreadView threads={threads} thread={metadata} />
+        ),
+        [threads],
+      ),
+      selectedLines: lines.pick,
+      onSelectedLinesChange: lines.choose,
+      options,
+    },
+  }
+}
+
+/** Rises with each text that is read whole. */
+function useTextLoads(texts: FullTexts): number {
+  const [loads, setLoads] = useState(0)
+  useEffect(() => texts.onLoaded(() => setLoads((count) => count + 1)), [texts])
+  return loads
+}
+
+/** Comments may have moved to lines that a diff doesn't hold. One file after the other: there may be many. */
+function useUnreadTexts(unread: readonly ViewerItem[], texts: FullTexts): void {
+  const [asked] = useState(() => new WeakSet<object>())
+  const [next] = unread.filter((item) => item.type === 'diff' && !asked.has(item.fileDiff))
+  const [reads, setReads] = useState(0)
+  useEffect(() => {
+    if (next?.type !== 'diff') return
+    asked.add(next.fileDiff)
+    void texts.ensure(next).then(() => setReads((count) => count + 1))
+  }, [next, texts, asked, reads])
+}
+
+/** What is being written stays with its lines, and is stored with their numbers as they are then. */
+function useDraftFollowing(storeKey: string, draft: CommentDraft | undefined, placement: CommentPlacement | undefined) {
+  useEffect(() => {
+    if (!draft || placement?.state !== 'moved') return
+    const { startLine, endLine } = placement
+    commentHomes.setDraft(storeKey, { ...draft, startLine, endLine })
+  }, [storeKey, draft, placement])
+}
+
+/** Says it when an agent has answered. */
+function useReplyNews({ comments, delivery: { candidates } }: CommentThreads): void {
+  const known = useRef<ReadonlyMap<string, number>>(undefined)
+  const announce = useEffectEvent((item: ReviewItem, sessionId: string | null) => {
+    const name = candidates.find(({ id }) => id === sessionId)?.adapterName ?? ''
+    const isResolved = item.resolvedAt !== null
+    const key = isResolved ? 'changesOverlay.agentRepliedResolvedAnnounce' : 'changesOverlay.agentRepliedAnnounce'
+    announceText(translate(key, { name }))
+  })
+  useEffect(() => {
+    const before = known.current
+    known.current = new Map([...comments.values()].map((item) => [item.id, newestAgentReply(item)?.createdAt ?? 0]))
+    if (!before) return
+    for (const item of comments.values()) {
+      const reply = newestAgentReply(item)
+      // One that comes into view with its comment is no news.
+      if (reply && reply.createdAt > (before.get(item.id) ?? Infinity)) announce(item, reply.sessionId)
+    }
+  }, [comments])
+}
+
+/** What stands between the lines is drawn after them. */
+function whenDrawn(surface: SelectionSurface | undefined, selector: string, run: (element: HTMLElement) => void): void {
+  if (!surface) return
+  const find = () => surface.root.querySelector<HTMLElement>(selector)
+  const found = find()
+  if (found) return run(found)
+  const observer = new MutationObserver(() => {
+    const element = find()
+    if (!element) return
+    end()
+    run(element)
+  })
+  const timer = setTimeout(() => end(), drawingLimitMs)
+  const end = () => {
+    observer.disconnect()
+    clearTimeout(timer)
+  }
+  observer.observe(surface.root, { childList: true, subtree: true })
+}
+
+const drawingLimitMs = 3000
+
+/** The lines as they are. Reads the rest of the file when it has to; nothing when that fails. */
+async function readQuote(item: ViewerItem, range: CommentRange, texts: FullTexts): Promise<string[] | undefined> {
+  const read = () => {
+    const documents = documentsOf(item, texts)
+    const side = documents?.kind === 'file' ? 'file' : range.side === 'deletions' ? 'old' : 'new'
+    const model = documentOf(documents, side)
+    const length = range.endLine - range.startLine + 1
+    const lines = Array.from({ length }, (_, at) => model?.lineText(range.startLine + at))
+    return lines.includes(undefined) ? undefined : (lines as string[])
+  }
+  const known = read()
+  if (known || item.type === 'file') return known
+  try {
+    await texts.load(item.fileDiff)
+    return read()
+  } catch (err) {
+    toast.error({ title: translate('changesOverlay.commentLinesNotLoaded'), message: errorMessage(err), cause: err })
+    return undefined
+  }
+}
+
+function excerptOf(item: ViewerItem, range: CommentRange, picked: SelectedLineRange, texts: FullTexts) {
+  const documents = documentsOf(item, texts)
+  if (item.type !== 'diff' || documents?.kind !== 'diff') return null
+  const side = picked.side ?? range.side
+  const endSide = picked.endSide ?? side
+  const isCrossing = side !== endSide
+  const ends = isCrossing
+    ? ([
+        { side, line: picked.start },
+        { side: endSide, line: picked.end },
+      ] as const)
+    : ([
+        { side: range.side, line: range.startLine },
+        { side: range.side, line: range.endLine },
+      ] as const)
+  return excerptBetween(item.fileDiff, documents, ends, isCrossing)
+}
