@@ -15,7 +15,8 @@ type ThemePair = Record<Polarity, string>
 const poolOptions = {
   workerFactory: () => new HighlightWorker(),
   poolSize: 2,
-  workerInitializationTimeout: 20_000,
+  // A pool whose workers failed stays without colours. While many agents work, a worker takes its time to start.
+  workerInitializationTimeout: 120_000,
   mainThreadMaxCharacters: 50_000,
 }
 
