@@ -1,5 +1,6 @@
 import { queryOptions, useQuery } from '@tanstack/react-query'
 import type { FileContents, FileContentsRequest } from '#common/git/file-contents.ts'
+import type { DirectoryListing } from '#contract/requests/directories.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { ReadOptions } from './git-reads.ts'
@@ -30,6 +31,20 @@ export function useFolderHoldsIgnored(
     enabled: enabled && Boolean(repoPath),
     staleTime: ignoredFreshMs,
   })
+}
+
+/** What stands in ignored folders, each by its path in the worktree, with a slash. Git doesn't list their files. */
+export function useIgnoredListings(repoPath: string, folders: readonly string[]): ManyReads<DirectoryListing> {
+  const { app } = useBackendClient()
+  return useManyReads(
+    folders.map((folder) => {
+      const path = `${repoPath.replace(/[\\/]$/, '')}/${folder.slice(0, -1)}`
+      return {
+        key: folder,
+        query: { queryKey: queryKeys.directoryListings(path), queryFn: () => app.listDirectory(path), staleTime: 0 },
+      }
+    }),
+  )
 }
 
 /** The files of untracked folders that the status only counts. */

@@ -9,6 +9,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useDebouncedValue } from '#ui/foundation/helpers/use-debounced-value.ts'
 import type { ReadOptions } from './git-reads.ts'
+import { useManyReads, type ManyReads } from './many-reads.ts'
 
 /** They are made anew only once the repository has changed. */
 const untilChanged = { staleTime: Infinity }
@@ -42,6 +43,22 @@ export function useTrackedLevel(repoPath: string | undefined, folder: string) {
     enabled: Boolean(repoPath),
     ...untilChanged,
   })
+}
+
+/** The levels of several folders, each by its folder. */
+export function useTrackedLevels(repoPath: string, folders: readonly string[]): ManyReads<FolderLevel> {
+  const { git } = useBackendClient()
+  const queryClient = useQueryClient()
+  return useManyReads(
+    folders.map((folder) => {
+      const queryKey = queryKeys.gitTrackedLevel(repoPath, folder)
+      const known = () => queryClient.getQueryData<FolderLevel>(queryKey)
+      return {
+        key: folder,
+        query: { queryKey, queryFn: () => readTrackedLevel(git, repoPath, folder, known()), ...untilChanged },
+      }
+    }),
+  )
 }
 
 export function useTrackedSummary(repoPath: string | undefined, { enabled = true }: ReadOptions = {}) {

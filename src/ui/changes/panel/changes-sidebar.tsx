@@ -1,37 +1,241 @@
-import { useImperativeHandle, useRef } from 'react'
+import { FileDiff, Files, Folder, List, ListTree, Search, X } from 'lucide-react'
+import { useImperativeHandle, useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react'
+import { SegmentedControl, type Segment } from '#ui/components/inputs/segmented-control.tsx'
+import { Input } from '#ui/components/inputs/text-inputs.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { ChangedFilesTree, type ChangedFilesTreeHandle } from '../tree/view/changed-files-tree.tsx'
-import { useFolderExpansion } from '../tree/view/folder-expansion.ts'
+import { BranchLine } from '../branch-line/branch-line.tsx'
+import { countWorkingFiles } from '../branch-line/branch-line-data.ts'
+import { useWorktreeStatus } from '../data/worktree-git-state.ts'
+import type { ChangedFilesTreeHandle } from '../tree/view/changed-files-tree.tsx'
+import { changeCommitDraft, commitDraftOf, openCommitForm } from './commit/commit-drafts.ts'
+import { CommitActionButton } from './commit/commit-button.tsx'
+import { CommitForm } from './commit/commit-form.tsx'
+import { AllFilesList } from './list/all-files-list.tsx'
+import { ChangeList, type FileListProps } from './list/change-list.tsx'
 import { listLayout } from './list-layout.ts'
 import type { ChangesSidebarProps } from './panel-host.ts'
+import type { ChangesPanelMode, ChangesPanelState } from './panel-state.ts'
+import styles from './panel.module.css'
+import { useWorkingTree } from './staging/use-working-tree.tsx'
+import { WorkingTreeActionsContext } from './working-tree-actions.ts'
 
-export function ChangesSidebar({ worktree, files, selection, select, list }: ChangesSidebarProps) {
+interface PanelBodyProps extends ChangesSidebarProps {
+  /** By Enter, Space or a plain click. */
+  onOpen: (key: FileKey) => void
+}
+
+/** The list of a viewer that shows whatever is selected. */
+export const ChangesSidebar = (props: ChangesSidebarProps) => <PanelBody {...props} onOpen={() => {}} />
+
+/** The files of a worktree: what has changed and is to be committed, and all that there is. */
+export function PanelBody(props: PanelBodyProps) {
+  const { taskId, worktree, mode, onModeChange, state, dispatch, files, selection, select, edits, list, onOpen } = props
+  const { path: worktreePath, resourceId } = worktree
   const t = useTranslation()
-  const layout = usePageValue(listLayout)
-  const expansion = useFolderExpansion(worktree.resourceId, true)
+  const status = useWorktreeStatus(worktreePath)
+  const { actions, questions } = useWorkingTree(worktreePath, status, edits ?? null)
+  const { isOpen: isCommitting } = usePageValue(commitDraftOf(resourceId))
   const tree = useRef<ChangedFilesTreeHandle>(null)
+  const filterField = useRef<HTMLInputElement>(null)
+  const shownMode = modeOf(mode, state)
+
   useImperativeHandle(list, () => ({
     revealPath: (path, options) => tree.current?.revealPath(path, options) ?? false,
     focus: () => tree.current?.focus() ?? false,
-    focusFilter() {},
+    focusFilter() {
+      dispatch({ type: 'set-search-open', open: true })
+      requestAnimationFrame(() => filterField.current?.focus())
+    },
     order: () => tree.current?.order() ?? [],
   }))
+
+  function changeMode(next: ChangesPanelMode) {
+    if (next !== 'comments') {
+      dispatch({ type: 'set-tree-mode', treeMode: next === 'files' ? 'all-files' : 'changed' })
+    }
+    onModeChange(next)
+  }
+  function startCommit() {
+    // The staged files are among the uncommitted ones.
+    if (state.scope.kind !== 'working') dispatch({ type: 'set-scope', scope: { kind: 'working' } })
+    openCommitForm(resourceId)
+  }
+
+  const hasWorkingTree = state.scope.kind !== 'commits'
+  const branch = status?.detached ? (status.head?.slice(0, 7) ?? '') : (status?.branch ?? worktree.branch ?? '')
+  const listProps: FileListProps = {
+    ref: tree,
+    worktreePath,
+    storeKey: resourceId,
+    files,
+    status,
+    filter: state.filter,
+    onClearFilter: () => dispatch({ type: 'set-filter', filter: '' }),
+    selection: selection.selection,
+    select,
+    onOpen,
+    comments: undefined,
+    notes: undefined,
+  }
   return (
-    <ChangedFilesTree
-      ref={tree}
-      label={t('git.changedFilesList')}
-      layout={layout}
-      files={(files.summary?.files ?? []).map((file) => ({
-        ...file,
-        key: { path: file.path, section: files.section },
-      }))}
-      expansion={expansion}
-      selection={selection.selection}
-      select={select}
-      onOpen={() => {}}
-      onShowFolder={() => {}}
-      parts={{ renderKey: () => '' }}
-    />
+    <WorkingTreeActionsContext value={actions}>
+      <div className={styles.panel}>
+        <PanelHeader
+          mode={shownMode}
+          changedCount={status && countWorkingFiles(status)}
+          onModeChange={changeMode}
+          isSearching={state.searchOpen}
+          onSearch={(open) => dispatch({ type: 'set-search-open', open })}
+        />
+        {state.searchOpen && (
+          <FilterField
+            ref={filterField}
+            value={state.filter}
+            onChange={(filter) => dispatch({ type: 'set-filter', filter })}
+            onClose={() => {
+              dispatch({ type: 'set-filter', filter: '' })
+              dispatch({ type: 'set-search-open', open: false })
+              requestAnimationFrame(() => tree.current?.focus())
+            }}
+          />
+        )}
+        {shownMode === 'files' ? (
+          <AllFilesList {...listProps} />
+        ) : (
+          <>
+            <div className={styles.line}>
+              <BranchLine
+                worktreePath={worktreePath}
+                scope={state.scope}
+                runAnchor={state.runAnchor}
+                pinned={state.isPinned}
+                onScope={(scope, runAnchor) => dispatch({ type: 'set-scope', scope, runAnchor })}
+              />
+            </div>
+            <ChangeList {...listProps} actions={hasWorkingTree ? actions : null} />
+            {isCommitting ? (
+              <CommitForm
+                taskId={taskId}
+                worktree={worktree}
+                branch={branch}
+                status={status}
+                actions={actions}
+                hasUnsavedEdits={(edits?.editedItems().length ?? 0) > 0}
+                onClose={() => changeCommitDraft(resourceId, { isOpen: false })}
+              />
+            ) : (
+              status && (
+                <footer className={styles.footer}>
+                  <CommitActionButton branch={branch} isMain={actions.staging.total > 0} onClick={startCommit} />
+                </footer>
+              )
+            )}
+          </>
+        )}
+        {questions}
+      </div>
+    </WorkingTreeActionsContext>
+  )
+}
+
+const modeOf = (mode: ChangesPanelMode, { treeMode }: ChangesPanelState): ChangesPanelMode =>
+  mode === 'comments' ? mode : treeMode === 'all-files' ? 'files' : 'changes'
+
+interface PanelHeaderProps {
+  mode: ChangesPanelMode
+  /** Absent until it is known. */
+  changedCount: number | undefined
+  onModeChange: (mode: ChangesPanelMode) => void
+  isSearching: boolean
+  onSearch: (isOpen: boolean) => void
+}
+
+function PanelHeader({ mode, changedCount, onModeChange, isSearching, onSearch }: PanelHeaderProps) {
+  const t = useTranslation()
+  const layout = usePageValue(listLayout)
+  const isFlat = layout === 'flat'
+  const icon = (Icon: typeof Files): ReactNode => <Icon aria-hidden className={iconClass()} />
+  const options: Segment<ChangesPanelMode>[] = [
+    {
+      value: 'changes',
+      label:
+        changedCount === undefined
+          ? t('changesOverlay.modeChanges')
+          : t('changesOverlay.modeChangesCount', { count: changedCount }),
+      title: t('changesOverlay.modeChanges'),
+      icon: icon(FileDiff),
+      short: changedCount ? changedCount.toLocaleString(t.locale) : t('changesOverlay.modeChanges'),
+    },
+    {
+      value: 'files',
+      label: t('changesOverlay.modeFiles'),
+      title: t('changesOverlay.modeFiles'),
+      icon: icon(Folder),
+    },
+  ]
+  return (
+    <header className={styles.header}>
+      <SegmentedControl aria-label={t('git.changes')} value={mode} options={options} onChange={onModeChange} />
+      <span className={styles.tools}>
+        <IconButton
+          size="xs"
+          label={t('changesOverlay.filterPlaceholder')}
+          aria-pressed={isSearching}
+          onClick={() => onSearch(!isSearching)}
+        >
+          <Search />
+        </IconButton>
+        {mode === 'changes' && (
+          <IconButton
+            size="xs"
+            label={t(isFlat ? 'changesOverlay.viewAsTree' : 'changesOverlay.viewAsList')}
+            onClick={() => listLayout.update((stored) => (stored === 'flat' ? 'tree' : 'flat'))}
+          >
+            {isFlat ? <ListTree /> : <List />}
+          </IconButton>
+        )}
+      </span>
+    </header>
+  )
+}
+
+interface FilterFieldProps {
+  ref: RefObject<HTMLInputElement | null>
+  value: string
+  onChange: (value: string) => void
+  onClose: () => void
+}
+
+function FilterField({ ref, value, onChange, onClose }: FilterFieldProps) {
+  const t = useTranslation()
+  return (
+    <div className={styles.filter}>
+      <Input
+        ref={ref}
+        // oxlint-disable-next-line jsx-a11y/no-autofocus -- it shows because somebody wants to type into it
+        autoFocus={value === ''}
+        size="xs"
+        aria-label={t('changesOverlay.filterPlaceholder')}
+        placeholder={t('changesOverlay.filterPlaceholder')}
+        value={value}
+        onChange={({ target }) => onChange(target.value)}
+        onKeyDown={(event: KeyboardEvent) => {
+          if (event.key !== 'Escape') return
+          event.preventDefault()
+          event.stopPropagation()
+          if (value.trim() === '') onClose()
+          else onChange('')
+        }}
+      />
+      {value !== '' && (
+        <IconButton size="xs" label={t('changesOverlay.filterClear')} onClick={() => onChange('')}>
+          <X />
+        </IconButton>
+      )}
+    </div>
   )
 }

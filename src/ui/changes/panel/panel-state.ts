@@ -22,6 +22,8 @@ export interface ChangesPanelState extends HeldPanelState {
   /** As typed. */
   filter: string
   searchOpen: boolean
+  /** Somebody asked for this very scope, so it doesn't follow the branch. */
+  isPinned: boolean
   /** Only while all files are shown. */
   heldChanges: HeldPanelState | null
   /** Only while the changes are shown. */
@@ -51,6 +53,7 @@ export const createPanelState = (scope: DiffScope): ChangesPanelState => ({
   treeMode: 'changed',
   filter: '',
   searchOpen: false,
+  isPinned: false,
   heldChanges: null,
   heldFiles: null,
 })
@@ -60,7 +63,8 @@ export function reducePanelState(state: ChangesPanelState, action: ChangesPanelA
   switch (action.type) {
     case 'apply-origin': {
       const { scope, selection, file, treeMode = 'changed' } = action.origin
-      const shown = { ...createPanelState(scope), activeFile: selection[0]?.path ?? file ?? null }
+      const isPinned = action.origin.pinnedScope === true
+      const shown = { ...createPanelState(scope), isPinned, activeFile: selection[0]?.path ?? file ?? null }
       return treeMode === 'all-files'
         ? { ...reducePanelState(shown, { type: 'set-tree-mode', treeMode }), activeFile: shown.activeFile }
         : shown
@@ -69,7 +73,7 @@ export function reducePanelState(state: ChangesPanelState, action: ChangesPanelA
       // All files go with all changes only.
       const shown =
         action.scope.kind === 'all' ? state : reducePanelState(state, { type: 'set-tree-mode', treeMode: 'changed' })
-      return { ...shown, scope: action.scope, runAnchor: action.runAnchor ?? null }
+      return { ...shown, scope: action.scope, runAnchor: action.runAnchor ?? null, isPinned: false }
     }
     case 'set-tree-mode': {
       if (state.treeMode === action.treeMode) return state
@@ -118,6 +122,7 @@ export function parseChangesPanelState(raw: unknown): ChangesPanelState | undefi
     treeMode,
     filter,
     searchOpen: stored.searchOpen === true || filter !== '',
+    isPinned: false,
     heldChanges: (treeMode === 'all-files' && parseHeldState(stored.heldChanges)) || null,
     heldFiles: (treeMode === 'changed' && parseHeldState(stored.heldFiles)) || null,
   }

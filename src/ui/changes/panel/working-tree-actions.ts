@@ -1,5 +1,6 @@
 import { createContext } from 'react'
 import type { ConflictSide } from '#common/git/status.ts'
+import type { DiscardOrigin } from './staging/discard-plan.ts'
 import type { RowStageState, StagingModel } from './staging/staging-model.ts'
 
 /** What a person can do to the files of a worktree. No paths mean everything; an empty list means nothing. */
@@ -15,8 +16,7 @@ export interface WorkingTreeActions {
   onUnstage: (paths?: readonly string[]) => void
   /** Stages what isn't staged, or else unstages it; conflicted files are marked as resolved. */
   onToggleStage: (paths: readonly string[]) => void
-  /** `folder`: the paths are all that it holds. */
-  onDiscard: (paths: readonly string[], folder?: string) => void
+  onDiscard: (paths: readonly string[], from?: DiscardOrigin) => void
   onDelete: (paths: readonly string[]) => void
   onResolveSide: (paths: readonly string[], side: ConflictSide) => void
   /** Answers whether the person wants to amend a commit that is pushed already. */

@@ -40,16 +40,17 @@ function getBar(size: 'md' | 'sm', hollow: boolean) {
 export interface CheckboxBoxProps {
   checked: Checked
   size?: 'md' | 'sm'
+  hollow?: boolean
   className?: string | undefined
 }
 
 /** What a checkbox looks like. Whoever it belongs to says what it is. */
-export const CheckboxBox = ({ checked, size = 'md', className }: CheckboxBoxProps) => (
+export const CheckboxBox = ({ checked, size = 'md', hollow = false, className }: CheckboxBoxProps) => (
   <span
     aria-hidden
-    className={mergeClassNames(styles.box, styles[`box-${size}`], checked !== false && styles.filled, className)}
+    className={mergeClassNames(styles.box, styles[`box-${size}`], checked !== false && !hollow && styles.filled, className)}
   >
-    <CheckMark checked={checked} size={size} />
+    <CheckMark checked={checked} size={size} hollow={hollow} />
   </span>
 )
 

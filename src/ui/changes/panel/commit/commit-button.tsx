@@ -7,15 +7,22 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { StagingModel } from '../staging/staging-model.ts'
 import styles from './commit-button.module.css'
 
+interface CommitActionButtonProps {
+  branch: string
+  /** There is something to commit. */
+  isMain: boolean
+  onClick: () => void
+}
+
 /** Opens the commit form. In a narrow panel only its icon is left, and the tooltip says the rest. */
-export function CommitActionButton({ branch, onClick }: { branch: string; onClick: () => void }) {
+export function CommitActionButton({ branch, isMain, onClick }: CommitActionButtonProps) {
   const t = useTranslation()
   return (
     <OptionalTooltip content={t('changesOverlay.commitActionOnBranch', { branch })}>
       <Button
         data-commit-action=""
         size="sm"
-        variant="primary"
+        variant={isMain ? 'primary' : 'secondary'}
         aria-label={t('changesOverlay.commitAction')}
         className={styles.action}
         onClick={onClick}

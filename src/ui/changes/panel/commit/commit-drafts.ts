@@ -24,6 +24,9 @@ export function changeCommitDraft(resourceId: string, change: Partial<CommitDraf
   draft.set({ ...draft.read(), ...change })
 }
 
+/** Has the worktree's panels show the form, now or when one comes. */
+export const openCommitForm = (resourceId: string): void => changeCommitDraft(resourceId, { isOpen: true })
+
 const mostMessages = 100
 
 /** What was written for each worktree, newest last. The browser keeps it until it is committed. */

@@ -44,6 +44,14 @@ export function planDiscard({ listed, selected, staging, isBusy }: PlanInput): D
   }
 }
 
+/** Where the person chose to discard. */
+export interface DiscardOrigin {
+  /** A folder, of which the paths are all that can be discarded. */
+  folder?: string | undefined
+  /** Of the list's own button. */
+  scope?: DiscardChoice['scope']
+}
+
 export type DiscardKind = 'unstaged' | 'staged' | 'all'
 
 /** One call of the back end. */
@@ -77,11 +85,16 @@ export interface DiscardFacts {
   untracked: number
 }
 
-export function readDiscardFacts(staging: StagingModel, paths: readonly string[]): DiscardFacts {
+export function readDiscardFacts(
+  staging: StagingModel,
+  paths: readonly string[],
+  scope?: DiscardChoice['scope'],
+): DiscardFacts {
   const { byPath, folderFileCounts } = staging
   const count = (state: unknown) => paths.filter((path) => byPath.get(path) === state).length
   const [keepStaged, onlyStaged] = [count('mixed'), count(true)]
-  const kind = onlyStaged === paths.length ? 'staged' : onlyStaged === 0 && keepStaged > 0 ? 'unstaged' : 'all'
+  const isUnstaged = onlyStaged === 0 && (keepStaged > 0 || scope === 'unstaged')
+  const kind = onlyStaged === paths.length ? 'staged' : isUnstaged ? 'unstaged' : 'all'
   const gone = paths.filter((path) => isUntracked(staging, path))
   return {
     kind,

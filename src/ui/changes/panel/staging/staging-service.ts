@@ -6,7 +6,13 @@ import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { PageValue } from '#ui/foundation/page-value.ts'
 import { gitErrorText } from '../../data/git-error-text.ts'
 import type { EditController } from '../../edits/edit-controller.ts'
-import { readDiscardFacts, splitDiscard, type DiscardKind, type DiscardStep } from './discard-plan.ts'
+import {
+  readDiscardFacts,
+  splitDiscard,
+  type DiscardKind,
+  type DiscardOrigin,
+  type DiscardStep,
+} from './discard-plan.ts'
 import { binName, deleteText, discardText, sideText, stageText } from './result-texts.ts'
 import { buildStagingModel, countFiles, uncountedAmong, type StagingModel } from './staging-model.ts'
 import { whileBusy, type QuestionName, type Questions, type WorkingTreeState } from './working-tree-state.ts'
@@ -196,12 +202,12 @@ export function createStagingService(ports: StagingPorts) {
     takeSide,
     deleteFiles,
     /** What the person is told is settled here: changes that come before the answer are not part of it. */
-    askToDiscard(paths: readonly string[], folder?: string): void {
+    askToDiscard(paths: readonly string[], { folder, scope }: DiscardOrigin = {}): void {
       if (paths.length === 0) return
       const model = readModel()
       ask('discard', {
         steps: splitDiscard(model, paths),
-        facts: readDiscardFacts(model, paths),
+        facts: readDiscardFacts(model, paths, scope),
         ...(folder !== undefined && { folder }),
       })
     },

@@ -202,6 +202,11 @@ export function ChangedFilesTree(props: ChangedFilesTreeProps) {
 
   function onKeyDown(event: KeyboardEvent<HTMLDivElement>) {
     const isRow = event.target instanceof HTMLElement && event.target.dataset.rowIndex !== undefined
+    if (!isRow && event.key === 'Escape') {
+      event.preventDefault()
+      event.stopPropagation()
+      return focusRow(activeIndex)
+    }
     if (!isRow || event.nativeEvent.isComposing) return
     setKeyboard(true)
     const { key, shiftKey: shift, altKey, repeat } = event

@@ -1,0 +1,254 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useDeferredValue, useEffect, useMemo, type KeyboardEvent, type Ref } from 'react'
+import type { DiffSummaryFile } from '#common/git/diffs.ts'
+import type { StatusAnswer } from '#common/git/status.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { matchesCombo } from '#ui/components/primitives/hotkeys/key-combo.ts'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
+import type { ListSelectionAction } from '#ui/foundation/helpers/list-selection.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { diffFileQuery } from '../../data/diff-reads.ts'
+import type { ScopeFiles } from '../../data/scope-files.ts'
+import { comparePaths } from '../../tree/model/path-order.ts'
+import { createPathFilter } from '../../tree/model/tree-rows.ts'
+import { ChangedFilesTree, type ChangedFilesTreeHandle } from '../../tree/view/changed-files-tree.tsx'
+import { useFolderExpansion } from '../../tree/view/folder-expansion.ts'
+import type { CommentCount, RowParts, RowTarget, TreeFile } from '../../tree/view/tree-file.ts'
+import { listLayout } from '../list-layout.ts'
+import type { WorkingTreeActions } from '../working-tree-actions.ts'
+import { foldersText, ListHeader } from './list-header.tsx'
+import styles from './list.module.css'
+import { useOpenTarget } from './open-target.ts'
+import { rowActions, rowMenu } from './row-actions.ts'
+import { RowToolbar } from './row-toolbar.tsx'
+import { StageCheckbox } from './stage-checkbox.tsx'
+import { useShownFiles } from './use-shown-files.ts'
+
+export interface FileListProps {
+  ref: Ref<ChangedFilesTreeHandle>
+  worktreePath: string
+  /** Views of one worktree open and close the same folders. */
+  storeKey: string
+  files: ScopeFiles
+  status: StatusAnswer | undefined
+  filter: string
+  onClearFilter: () => void
+  selection: readonly FileKey[]
+  select: (action: ListSelectionAction<FileKey>) => void
+  onOpen: (key: FileKey) => void
+  comments: ((path: string) => CommentCount | undefined) | undefined
+  notes: ((path: string) => readonly string[]) | undefined
+}
+
+interface ChangeListProps extends FileListProps {
+  /** Null for a scope without the working tree. */
+  actions: WorkingTreeActions | null
+}
+
+const toggleKey = 'Mod+Shift+Enter'
+const discardKeys = ['Delete', 'Mod+Backspace']
+const noFiles: readonly DiffSummaryFile[] = []
+/** How many files next to the open one are read ahead. */
+const neighbours = 2
+
+/** The changed files of a scope, to be read, staged and discarded. */
+export function ChangeList(props: ChangeListProps) {
+  const { worktreePath, storeKey, status, selection, select, actions, onOpen } = props
+  const t = useTranslation()
+  const layout = usePageValue(listLayout)
+  const expansion = useFolderExpansion(storeKey, true)
+  const { files, folders, show, hide } = useShownFiles(worktreePath, props.files, status)
+  const openTarget = useOpenTarget(worktreePath)
+  const passes = useMemo(() => createPathFilter(props.filter), [props.filter])
+  const filter = useDeferredValue(passes)
+  const { section, summary, error, retry, isPending } = files
+  const rows = summary?.files ?? noFiles
+
+  const listed = useMemo(() => {
+    const conflicted = new Set(section === 'commit' ? [] : status?.conflicted.map(({ path }) => path))
+    const shown = rows
+      .filter(({ path }) => filter(path))
+      .map(({ path, status: change, oldPath, additions, deletions }): TreeFile => ({
+        key: { path, section },
+        status: change,
+        oldPath,
+        additions,
+        deletions,
+        isConflicted: conflicted.has(path),
+      }))
+    return layout === 'flat' ? shown.toSorted((one, other) => comparePaths(one.key.path, other.key.path)) : shown
+  }, [rows, section, filter, status?.conflicted, layout])
+  const facts = useMemo(
+    () => folders.filter(({ path }) => filter(path)).map((untracked) => ({ path: untracked.path, untracked })),
+    [folders, filter],
+  )
+  useReadAhead(worktreePath, files, selection[0]?.path)
+
+  const parts = useMemo<RowParts>(
+    () => ({
+      renderKey({ path, kind }) {
+        const open = openTarget?.(path).label
+        if (!actions) return String(open)
+        const { paths, checked, partly, busy } = actions.stageStateOf(path)
+        const isConflicted = kind === 'file' && actions.staging.conflicted.has(path)
+        return [open, paths.length === 0, checked, partly, busy, isConflicted].join('\0')
+      },
+      leading: actions
+        ? (target) => {
+            const state = actions.stageStateOf(target.path)
+            if (state.paths.length === 0) return null
+            const [{ ariaLabel } = { ariaLabel: target.path }] = rowActions(target, { t, actions, openTarget: null })
+            return (
+              <StageCheckbox
+                state={state}
+                isFolder={target.kind === 'folder'}
+                label={ariaLabel}
+                onToggle={() => actions.onToggleStage(state.paths)}
+              />
+            )
+          }
+        : undefined,
+      actions: (target, isTabStop) => (
+        <RowToolbar
+          path={target.path.replace(/\/$/, '')}
+          actions={rowActions(target, { t, actions, openTarget })}
+          isReachable={isTabStop}
+        />
+      ),
+      comments: props.comments,
+      notes: props.notes,
+    }),
+    [t, actions, openTarget, props.comments, props.notes],
+  )
+
+  /** The keys of the list's own actions. */
+  function onRowKey(event: KeyboardEvent, row: RowTarget | undefined): boolean {
+    const toggles = matchesCombo(event, toggleKey)
+    const discards = discardKeys.some((combo) => matchesCombo(event, combo))
+    if (!actions || !row || !(toggles || discards)) return false
+    const chosen = selection.map(({ path }) => path)
+    const targets = row.kind === 'file' && chosen.includes(row.path) ? chosen : [row.path]
+    const paths = [...new Set(targets.flatMap((path) => actions.stageStateOf(path).paths))]
+    if (paths.length === 0 && toggles) return false
+    event.preventDefault()
+    if (event.repeat || paths.length === 0) return true
+    if (toggles) actions.onToggleStage(paths)
+    else actions.onDiscard(paths, row.kind === 'folder' ? { folder: row.path.slice(0, -1) } : {})
+    return true
+  }
+
+  if (error) return <FailedList error={error} onRetry={retry} />
+  const loadingPaths = summary || section !== 'working' ? undefined : status && pathsOfStatus(status)
+  if (isPending && !loadingPaths) return <LoadingStatus label={t('common.loading')} />
+  const hidden = folders.filter(({ isShown }) => !isShown)
+  return (
+    <div className={styles.list}>
+      <ListHeader files={files} folders={folders} selected={selection.map(({ path }) => path)} actions={actions} />
+      {hidden.length > 1 && (
+        <div className={styles.banner}>
+          {hidden.every(({ fileCount }) => fileCount !== null)
+            ? t('changesOverlay.untrackedHidden.banner', {
+                count: hidden.reduce((sum, { fileCount }) => sum + fileCount!, 0),
+                countText: hidden.reduce((sum, { fileCount }) => sum + fileCount!, 0).toLocaleString(t.locale),
+                folders: foldersText(t, hidden),
+              })
+            : t('changesOverlay.untrackedHidden.bannerUncounted', { folders: foldersText(t, hidden) })}
+          <Button size="xs" variant="ghost" onClick={() => show(hidden.map(({ path }) => path))}>
+            {t('changesOverlay.untrackedHidden.show')}
+          </Button>
+        </div>
+      )}
+      {listed.length + facts.length === 0 && !loadingPaths ? (
+        <EmptyList section={section} filter={props.filter} onClearFilter={props.onClearFilter} />
+      ) : (
+        <ChangedFilesTree
+          ref={props.ref}
+          label={t('git.changedFilesList')}
+          layout={layout}
+          files={listed}
+          folders={facts}
+          {...(loadingPaths && { loadingPaths })}
+          expansion={expansion}
+          selection={selection}
+          select={select}
+          onOpen={onOpen}
+          onShowFolder={(path) => show([path])}
+          parts={parts}
+          onRowKey={onRowKey}
+          menuOf={(row) =>
+            rowMenu(row, {
+              t,
+              actions,
+              openTarget,
+              worktreePath,
+              selected: selection.map(({ path }) => path),
+              show,
+              hide,
+            })
+          }
+        />
+      )}
+    </div>
+  )
+}
+
+const pathsOfStatus = ({ staged, unstaged, untracked, conflicted }: StatusAnswer): readonly string[] => [
+  ...new Set([...[...staged, ...unstaged, ...conflicted].map(({ path }) => path), ...untracked]),
+]
+
+/** Whoever reads one file goes on with the next. */
+function useReadAhead(worktreePath: string, { summary, source }: ScopeFiles, openPath: string | undefined): void {
+  const client = useBackendClient()
+  const queryClient = useQueryClient()
+  useEffect(() => {
+    const files = summary?.files ?? noFiles
+    const at = files.findIndex(({ path }) => path === openPath)
+    if (at < 0 || !source) return
+    for (const { path, oldPath } of files.slice(Math.max(0, at - neighbours), at + neighbours + 1)) {
+      const file = { path, ...(oldPath !== undefined && { oldPath }) }
+      void queryClient.prefetchQuery(diffFileQuery(client, worktreePath, source, file))
+    }
+  }, [client, queryClient, worktreePath, summary, source, openPath])
+}
+
+export function FailedList({ error, onRetry }: { error: Error; onRetry: () => void }) {
+  const t = useTranslation()
+  return (
+    <div role="alert" className={styles.notice}>
+      <strong>{t('changesOverlay.loadFailed')}</strong>
+      {error.message || t('changesOverlay.loadFailedUnknown')}
+      <Button size="sm" onClick={onRetry}>
+        {t('changesOverlay.retry')}
+      </Button>
+    </div>
+  )
+}
+
+interface EmptyListProps {
+  section: ScopeFiles['section']
+  filter: string
+  onClearFilter: () => void
+}
+
+export function EmptyList({ section, filter, onClearFilter }: EmptyListProps) {
+  const t = useTranslation()
+  if (filter.trim() !== '') {
+    return (
+      <div className={styles.notice}>
+        {t('changesOverlay.filterNoMatch', { filter: filter.trim() })}
+        <Button size="sm" onClick={onClearFilter}>
+          {t('changesOverlay.filterClear')}
+        </Button>
+      </div>
+    )
+  }
+  const texts = {
+    working: 'changesOverlay.treeEmptyWorking',
+    commit: 'changesOverlay.emptyCommit',
+    all: 'changesOverlay.treeEmptyScope',
+  } as const
+  return <p className={styles.notice}>{t(texts[section])}</p>
+}

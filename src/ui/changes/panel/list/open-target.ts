@@ -1,0 +1,39 @@
+import { useQuery } from '@tanstack/react-query'
+import { useMemo } from 'react'
+import { errorMessage } from '#common/text/error-message.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { openFileRequest, useFileApps, useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
+
+export interface OpenTarget {
+  label: string
+  open: () => void
+}
+
+/** Where a file of the worktree opens outside of Orvane; null where nothing can open it. */
+export function useOpenTarget(worktreePath: string): ((path: string) => OpenTarget) | null {
+  const t = useTranslation()
+  const { app } = useBackendClient()
+  const apps = useOutsideApps()
+  const editorId = useFileApps()?.editorId
+  const { data: editors } = useQuery({
+    queryKey: ['installedEditors', 'named'],
+    queryFn: () => app.getInstalledEditors(),
+    staleTime: Infinity,
+    enabled: apps !== null,
+  })
+  const name = editors?.find(({ id }) => id === editorId)?.name
+  return useMemo(() => {
+    if (!apps) return null
+    return (path) => ({
+      label: name ? t('changesOverlay.openPathIn', { path, name }) : t('changesOverlay.openPathInDefaultApp', { path }),
+      open() {
+        const file = { path: `${worktreePath}/${path}` }
+        openFileRequest({ apps, editorId: name && editorId, viewer: null }, file).catch((error: unknown) =>
+          toast.error({ title: t('fileLink.openFailed'), message: errorMessage(error), cause: error }),
+        )
+      },
+    })
+  }, [apps, editorId, name, t, worktreePath])
+}

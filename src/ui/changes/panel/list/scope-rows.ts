@@ -1,0 +1,35 @@
+import type { DiffSummary, DiffSummaryFile } from '#common/git/diffs.ts'
+import type { ConflictedFile } from '#common/git/status.ts'
+
+const byCode = (one: { path: string }, other: { path: string }) =>
+  one.path < other.path ? -1 : one.path > other.path ? 1 : 0
+
+/** Git's comparison leaves out conflicted files that look unchanged, or are gone. Answers the same rows when none is missing. */
+export function addConflictedFiles(
+  files: readonly DiffSummaryFile[],
+  conflicted: readonly ConflictedFile[],
+): readonly DiffSummaryFile[] {
+  const known = new Set(files.map(({ path }) => path))
+  const missing = conflicted
+    .filter(({ path }) => !known.has(path))
+    .map(({ path, kind }) => ({
+      path,
+      status: kind === 'both-deleted' ? ('deleted' as const) : ('modified' as const),
+      hunks: [],
+    }))
+  return missing.length === 0 ? files : [...files, ...missing].sort(byCode)
+}
+
+/** Adds the files of untracked folders that are shown. Answers the same summary when there are none. */
+export function addListedFiles(summary: DiffSummary, listings: ReadonlyMap<string, readonly string[]>): DiffSummary {
+  const known = new Set(summary.files.map(({ path }) => path))
+  const added: DiffSummaryFile[] = []
+  for (const [folder, paths] of listings) {
+    for (const path of paths) {
+      if (path.endsWith('/') || !path.startsWith(folder) || known.has(path)) continue
+      known.add(path)
+      added.push({ path, status: 'added', hunks: [] })
+    }
+  }
+  return added.length === 0 ? summary : { ...summary, files: [...summary.files, ...added].sort(byCode) }
+}
