@@ -6,19 +6,13 @@ import type { WindowEntry } from '#common/attention/other-windows.ts'
 import type { TargetComparison } from './changes/data/worktree-git-state.ts'
 import type { ConnectSite } from './foundation/client/connect-site.ts'
 import { isCompactLayout } from './foundation/compact-layout.ts'
-import type { ProviderWarningsDisplay } from './foundation/events/providers/follow-warnings.ts'
-import type { IssueCacheSteps } from './foundation/events/providers/issue-caches.ts'
 import type { DashboardPlaces } from './foundation/routes/show-task.ts'
 import type { ReadAloudEngine } from './session/read-aloud/read-aloud-engine.ts'
 import type { VoiceActivity } from './shell/attention/voice-activity.ts'
 import type { ProviderExplorer } from './tasks/dialogs/add/providers/provider-explorer.ts'
-import type { ChangesViews } from './tasks/resources/changes-views.ts'
 
 /** Orvane shows no files itself yet: each press on a file's name opens it outside. */
 export const noFileViewer = null
-
-/** Nothing shows changes or files yet: a worktree's pane tells where it stands, and a file's how to open it. */
-export const noChangesViews: Partial<ChangesViews> = {}
 
 /** Nothing speaks yet, so nothing offers to read a reply aloud. */
 export const noReadAloud: ReadAloudEngine | null = null
@@ -28,9 +22,6 @@ export const noConnectSite: ConnectSite | undefined = undefined
 
 /** No window is bound to another machine yet. */
 export const noRemoteBinding = async (): Promise<undefined> => undefined
-
-/** Pasted links and long texts stay in the prompt: no task takes them as resources. */
-export const noTaskResources = undefined
 
 /** The dashboard has no views and no panel, so every task opens on its own page. */
 export const noDashboardPanel: DashboardPlaces = {
@@ -46,22 +37,6 @@ export const noDashboardPanel: DashboardPlaces = {
 
 /** Nothing holds a send back. */
 export const noSendGate = () => null
-
-/** A question can't lead the focus into its session's composer, so it offers no "Chat about this". */
-export const noQuestionChat = undefined
-
-/** No page lists issues, so nothing is kept beside the cache, and an issue's change only makes its reads stale. */
-export const noIssueLists: IssueCacheSteps & { drop: () => void } = {
-  drop() {},
-  removeStoredRows() {},
-  noteDeletion() {},
-  withoutIssue: (_key, data) => data,
-  resetPaging() {},
-  finishProvider() {},
-}
-
-/** No page shows the providers' warnings. */
-export const noWarningsDisplay: ProviderWarningsDisplay = { start() {}, show() {}, stop() {} }
 
 /** Nothing is dictated or read aloud yet. */
 export const noVoiceActivity: VoiceActivity = { useDictation: () => undefined, useReadAloud: () => undefined }

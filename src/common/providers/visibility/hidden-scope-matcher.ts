@@ -30,10 +30,19 @@ export interface VisibleRepository {
   repo: string
 }
 
+export interface VisibleProject {
+  providerId: ProviderId
+  org: string
+  /** The key on a tracker that has keys, else the name. */
+  project: string
+  id: string
+}
+
 export interface HiddenScopeMatcher {
   hidesOrg(providerId: ProviderId, org: string): boolean
   hidesRepo(providerId: ProviderId, owner: string | undefined, repo: string | undefined): boolean
   hidesProviderRepo(repository: VisibleRepository): boolean
+  hidesProject(project: VisibleProject): boolean
   hidesPullRequest(entry: VisiblePullRequestEntry): boolean
   hidesIssue(entry: VisibleIssueEntry): boolean
   /** Its project can't be told yet, and may be a hidden one. Such an issue is hidden for the time being. */
@@ -122,6 +131,14 @@ export function createHiddenScopeMatcher(
         isProjectScopedProvider(providerId) && !owner.includes('/') ? joinOwnerAndProject(owner, project) : owner,
         repo,
       ),
+    hidesProject({ providerId, org, project, id }) {
+      const keys = (isProjectScopedProvider(providerId) ? [`${org}/${project}`, `${org}/${id}`] : [project, id]).map(
+        lower,
+      )
+      return (
+        hidesOrg(providerId, org) || (scopes.get(providerId)?.projects ?? []).some((each) => keys.includes(each.id))
+      )
+    },
     hidesPullRequest: ({ providerId, pullRequest }) => hidesByAddress(providerId, pullRequest),
     hidesIssue: (entry) => judgeProject(entry) !== 'shown' || hidesByAddress(entry.providerId, entry.issue),
     holdsIssue: (entry) => judgeProject(entry) === 'undecided' && !hidesByAddress(entry.providerId, entry.issue),

@@ -1,7 +1,12 @@
 import { installationKey, type ConnectionAddress } from '../addresses/base-urls.ts'
 import { installationBaseUrlForItem, type ItemLocation } from '../addresses/item-installation.ts'
 import { isSelfHostedProvider, type ProviderId } from '../provider-ids.ts'
-import { createHiddenScopeMatcher, type HiddenScopeMatcher, type VisibleRepository } from './hidden-scope-matcher.ts'
+import {
+  createHiddenScopeMatcher,
+  type HiddenScopeMatcher,
+  type VisibleProject,
+  type VisibleRepository,
+} from './hidden-scope-matcher.ts'
 import type { KnownProject } from './issue-projects.ts'
 import {
   isEmptyVisibilityScope,
@@ -18,6 +23,7 @@ export interface VisibilityMatcher extends Pick<HiddenScopeMatcher, 'hidesPullRe
   hidesOrg(providerId: ProviderId, org: string, item?: ItemLocation): boolean
   hidesRepo(providerId: ProviderId, owner: string | undefined, repo: string | undefined, item?: ItemLocation): boolean
   hidesProviderRepo(repository: VisibleRepository & ItemLocation): boolean
+  hidesProject(project: VisibleProject & ItemLocation): boolean
 }
 
 /** Tells whether the person has hidden an item. Build a new one when any of its arguments changes. */
@@ -64,6 +70,7 @@ export function createVisibilityMatcher(
     hidesOrg: (providerId, org, item) => matcherFor(providerId, item).hidesOrg(providerId, org),
     hidesRepo: (providerId, owner, repo, item) => matcherFor(providerId, item).hidesRepo(providerId, owner, repo),
     hidesProviderRepo: (repository) => matcherFor(repository.providerId, repository).hidesProviderRepo(repository),
+    hidesProject: (project) => matcherFor(project.providerId, project).hidesProject(project),
     hidesPullRequest: (entry) => matcherFor(entry.providerId, entry.pullRequest).hidesPullRequest(entry),
     hidesIssue: (entry) => matcherFor(entry.providerId, entry.issue).hidesIssue(entry),
     holdsIssue: (entry) => matcherFor(entry.providerId, entry.issue).holdsIssue(entry),

@@ -1,44 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { batchAutolinkTexts, createBranchAutolinkBatcher, resolveAutolinks } from '../data/autolinks.ts'
-import { accountLabels } from './github/account-labels.ts'
 import { toManageRequest, type ManageAction } from './github/dialog-requests.ts'
-import { preselectConnection } from './github/open-dialogs.ts'
-
-const account = (tokenId: string, facts: { accountName?: string; domain?: string; resourceName?: string } = {}) => ({
-  tokenId,
-  primary: true,
-  ...facts,
-})
-
-test.each([
-  {
-    name: 'by their names',
-    accounts: [account('1', { accountName: ' ada ' }), account('2', { domain: 'x.org' })],
-    labels: ['ada', 'x.org'],
-  },
-  {
-    name: 'by resource, then token, then number',
-    accounts: [
-      account('t1', { accountName: 'ada', resourceName: 'home' }),
-      account('abcdefgh1', { accountName: 'ada' }),
-      account('abcdefgh2', { accountName: 'ada' }),
-    ],
-    labels: ['ada (home)', 'ada (abcdefgh)', 'ada (abcdefgh) (2)'],
-  },
-])('accounts are told apart $name', ({ accounts, labels }) => {
-  expect([...accountLabels('github', accounts).values()]).toEqual(labels)
-})
-
-test('an account is chosen beforehand only where there is no doubt', () => {
-  const [one, two] = [account('1'), account('2')]
-  expect([
-    preselectConnection([one], undefined),
-    preselectConnection([one, two], undefined),
-    preselectConnection([one, two], '2'),
-    preselectConnection([one], 'gone'),
-  ]).toEqual(['1', '', '2', ''])
-})
 
 const target = {
   providerId: 'github',

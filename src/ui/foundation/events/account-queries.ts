@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query'
 import type { RecoveryFamily } from '#contract/events.ts'
+import { changeCredential } from '../cache/credential.ts'
 import { queryKeys, recoveryFamilies } from '../cache/query-keys.ts'
 
 export const REFRESH_ACCOUNT_MUTATION_KEY = ['refreshAccount']
@@ -35,10 +36,18 @@ const credentialScoped: readonly RecoveryFamily[] = [
   'taskShares',
   'todoReadHealth',
 ]
-const accountKeys = [queryKeys.whoami, queryKeys.qmUser, queryKeys.aiUsageBreakdown]
+const accountKeys = [
+  queryKeys.whoami,
+  queryKeys.qmUser,
+  queryKeys.aiUsageBreakdown,
+  queryKeys.issuesRoot,
+  queryKeys.pullRequestsRoot,
+  queryKeys.issueSearchProvider,
+]
 
 /** Somebody else may have signed in: drops what the one before could see, and reads anew what is on screen. */
 export function applyAuthState(queryClient: QueryClient, authState: unknown): void {
+  changeCredential(queryClient)
   const families = [...credentialScoped.map((family) => recoveryFamilies[family]), ...accountKeys]
   void queryClient.resetQueries({ predicate: ({ queryKey }) => families.some(({ match }) => match(queryKey)) })
   queryClient.setQueryData(queryKeys.authState(), authState)

@@ -103,11 +103,10 @@ test("a deleted issue leaves the lists of its host, and no other host's", () => 
     removeStoredRows() {},
     noteDeletion() {},
     resetPaging() {},
-    finishProvider() {},
     withoutIssue: (_, data, { nodeId }) => (data as string[]).filter((id) => id !== nodeId),
   }
   const scope = { providerId: 'githubEnterprise', domain: 'here' } as const
-  invalidateIssueCaches(queryClient, { deleted: true, nodeId: 'gone' }, () => {}, refresh, { steps, scope })
+  invalidateIssueCaches(queryClient, { deleted: true, nodeId: 'gone' }, refresh, { steps, scope })
   expect(['here', 'there'].map((host) => queryClient.getQueryData(listOn(host)))).toEqual([['kept'], ['gone', 'kept']])
   expect(refresh.mock.calls).toEqual([[queryKeys.allIssues()], [queryKeys.allVisibleIssues()], [listOn('here')]])
 })

@@ -6,3 +6,6 @@ export function useProviderAccess(): boolean | undefined {
   const { data: auth } = useAuthState()
   return auth && hasAccess(auth)
 }
+
+/** For the `enabled` of a read. */
+export const useEnabledWithAccess = (enabled = true): boolean => useProviderAccess() === true && enabled

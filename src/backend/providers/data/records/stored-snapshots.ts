@@ -4,7 +4,7 @@ import { finiteNumberOf, isRecord, recordOf } from '#common/json/read.ts'
 import { isProviderId } from '#common/providers/provider-ids.ts'
 import type { ListAnswer, PullRequestPage } from '#common/providers/read-answers.ts'
 import type { ProviderIssue, ProviderPullRequestRow } from '#common/providers/rows.ts'
-import { parseStoredIssue, parseStoredPullRequestRow } from './stored-rows.ts'
+import { parseStoredIssue, parseStoredPullRequestRow } from '#common/providers/stored-rows.ts'
 
 const issueStateVersion = 2
 const pullRequestVersion = 1

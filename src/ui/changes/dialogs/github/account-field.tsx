@@ -2,8 +2,11 @@ import { useId } from 'react'
 import { Field, type FieldMessage } from '#ui/components/inputs/field.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
-import { accountLabels, githubConnections } from './account-labels.ts'
+import {
+  distinctProviderAccountLabels,
+  listUsableConnections,
+  useGitHubProvider,
+} from '#ui/providers/data/connections/connection-choice.ts'
 
 interface AccountFieldProps {
   /** Empty while none is chosen. */
@@ -17,8 +20,8 @@ interface AccountFieldProps {
 export function AccountField({ connectionId, onChange, disabled, message }: AccountFieldProps) {
   const t = useTranslation()
   const id = useId()
-  const { data: providers = [] } = useProvidersQuery()
-  const labels = accountLabels('github', githubConnections(providers))
+  const github = useGitHubProvider()
+  const labels = distinctProviderAccountLabels(github ? listUsableConnections(github) : [], 'github')
   return (
     <Field label={t('githubIssues.account')} htmlFor={id} message={message}>
       <Select value={labels.has(connectionId) ? connectionId : ''} onValueChange={onChange} disabled={disabled}>

@@ -5,16 +5,13 @@ import type { ProviderWarnings } from '#ui/foundation/providers/warnings.ts'
 
 /** What tells a person that a host can't be read. */
 export interface ProviderWarningsDisplay {
-  start: () => void
   show: (warnings: ProviderWarnings) => void
-  stop: () => void
 }
 
 /** Events only amend these, so they must stay while nothing shows them. */
 const keptKeys = [queryKeys.providerWarnings(), queryKeys.providerReadFaults(), queryKeys.todoReadHealth()]
 
 export function followProviderWarnings(queryClient: QueryClient, display: ProviderWarningsDisplay): () => void {
-  display.start()
   for (const queryKey of keptKeys) {
     queryClient.setQueryDefaults(queryKey, { gcTime: Infinity })
     const query = queryClient.getQueryCache().find({ queryKey })
@@ -28,9 +25,5 @@ export function followProviderWarnings(queryClient: QueryClient, display: Provid
     if (Array.isArray(warnings?.sources)) display.show(warnings)
   }
   show()
-  const stop = onQuerySuccess(queryClient, queryKeys.providerWarnings(), show)
-  return () => {
-    stop()
-    display.stop()
-  }
+  return onQuerySuccess(queryClient, queryKeys.providerWarnings(), show)
 }

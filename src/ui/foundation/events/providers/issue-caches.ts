@@ -17,7 +17,6 @@ export interface IssueCacheSteps {
   /** The data of this key without the deleted issue. */
   withoutIssue: (key: QueryKey, data: unknown, change: IssueChange) => unknown
   resetPaging: (key: QueryKey) => void
-  finishProvider: (providerId: ProviderId) => void
 }
 
 export interface IssueCacheOptions {
@@ -31,7 +30,6 @@ export interface IssueCacheOptions {
 export function invalidateIssueCaches(
   queryClient: QueryClient,
   change: IssueChange,
-  drop: (key: QueryKey) => void,
   refresh: (key: QueryKey) => void,
   { steps, scope: { providerId, domain } = {}, recoverGitHubProviders, recoverAllVisible }: IssueCacheOptions,
 ): void {
@@ -53,7 +51,6 @@ export function invalidateIssueCaches(
   }
   function dropPages(key: QueryKey) {
     prune(key)
-    drop(key)
     steps.resetPaging(key)
   }
   const readsHost = ({ meta }: Query) => !domain || !Array.isArray(meta?.issueHosts) || meta.issueHosts.includes(domain)
@@ -71,5 +68,4 @@ export function invalidateIssueCaches(
   for (const key of cached(queryKeys.repoIssuesRoot())) settle(key, prune)
   for (const key of cached(queryKeys.worktreeCorrelationsRoot())) settle(key, prune)
   for (const key of cached(queryKeys.taskIssueCorrelationsRoot())) settle(key)
-  for (const provider of providers) steps.finishProvider(provider)
 }

@@ -1,8 +1,8 @@
 /** Rows as they come back from the disk. A malformed one counts as absent. */
 import { hasTexts, isListOf, isOptional, isText } from '#common/json/checks.ts'
 import { isRecord, type JsonRecord } from '#common/json/read.ts'
-import { isProviderId } from '#common/providers/provider-ids.ts'
-import type { ProviderIssue, ProviderPullRequestRow } from '#common/providers/rows.ts'
+import { isProviderId } from './provider-ids.ts'
+import type { ProviderIssue, ProviderPullRequestRow } from './rows.ts'
 
 const latestTimeMs = 8_640_000_000_000_000
 

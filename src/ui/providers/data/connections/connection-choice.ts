@@ -1,0 +1,55 @@
+import type { ProviderConnection, ProviderSummary } from '#common/providers/provider-summary.ts'
+import { isSelfHostedProvider } from '#common/providers/provider-ids.ts'
+import { useProvidersQuery } from '../providers-query.ts'
+
+/** Without those that are still being set up. */
+export const listUsableConnections = ({ connections }: Pick<ProviderSummary, 'connections'>): ProviderConnection[] =>
+  connections.filter(({ status }) => status !== 'pending')
+
+export function useGitHubProvider(): ProviderSummary | undefined {
+  const { data: providers } = useProvidersQuery()
+  return providers?.find(({ id, connected }) => id === 'github' && connected)
+}
+
+/** The one to begin with: the wanted one, or the only one. Empty when the person has to choose. */
+export function pickConnectionTokenId(connections: readonly ProviderConnection[], wanted: string | undefined): string {
+  if (wanted) return connections.some(({ tokenId }) => tokenId === wanted) ? wanted : ''
+  return connections.length === 1 ? connections[0]!.tokenId : ''
+}
+
+type Account = Pick<ProviderConnection, 'tokenId' | 'accountName' | 'domain' | 'installation' | 'resourceName' | 'type'>
+
+const shortToken = ({ tokenId }: Account) => tokenId.slice(0, 8)
+
+export function providerAccountLabel(account: Account, providerId: ProviderSummary['id']): string {
+  const name = account.accountName?.trim()
+  const host = isSelfHostedProvider(providerId) ? account.installation?.trim() : undefined
+  if (name) return host ? `${name} (${host})` : name
+  return host || account.domain?.trim() || shortToken(account)
+}
+
+/** By token. Each says no more than it takes to tell the accounts apart, and no two are the same. */
+export function distinctProviderAccountLabels(
+  accounts: readonly Account[],
+  providerId: ProviderSummary['id'],
+): ReadonlyMap<string, string> {
+  let labels = accounts.map((account) => providerAccountLabel(account, providerId))
+  const tellApart = (detailOf: (account: Account) => string) => {
+    const counts = Map.groupBy(labels, (label) => label)
+    labels = labels.map((label, index) => {
+      const detail = counts.get(label)!.length > 1 ? detailOf(accounts[index]!) : ''
+      return detail ? `${label} (${detail})` : label
+    })
+  }
+  tellApart(({ resourceName, type }) => [resourceName?.trim(), type?.trim()].filter(Boolean).join(', '))
+  tellApart(shortToken)
+  const taken = new Set<string>()
+  return new Map(
+    labels.map((label, index) => {
+      let unique = label
+      for (let count = 2; taken.has(unique); count++) unique = `${label} (${count})`
+      taken.add(unique)
+      return [accounts[index]!.tokenId, unique]
+    }),
+  )
+}

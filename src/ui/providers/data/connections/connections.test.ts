@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest'
+import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
+import { distinctProviderAccountLabels, pickConnectionTokenId } from './connection-choice.ts'
+import { cleanupOfDisconnect, forgetSavedScope, savedScopeKey, savedScopesSetting } from './saved-scopes.ts'
+
+const account = (tokenId: string, facts: { accountName?: string; domain?: string; resourceName?: string } = {}) => ({
+  tokenId,
+  primary: true,
+  ...facts,
+})
+
+test.each([
+  {
+    name: 'by their names',
+    accounts: [account('1', { accountName: ' ada ' }), account('2', { domain: 'x.org' })],
+    labels: ['ada', 'x.org'],
+  },
+  {
+    name: 'by resource, then token, then number',
+    accounts: [
+      account('t1', { accountName: 'ada', resourceName: 'home' }),
+      account('abcdefgh1', { accountName: 'ada' }),
+      account('abcdefgh2', { accountName: 'ada' }),
+    ],
+    labels: ['ada (home)', 'ada (abcdefgh)', 'ada (abcdefgh) (2)'],
+  },
+])('accounts are told apart $name', ({ accounts, labels }) => {
+  expect([...distinctProviderAccountLabels(accounts, 'github').values()]).toEqual(labels)
+})
+
+test('an account is chosen beforehand only where there is no doubt', () => {
+  const [one, two] = [account('1'), account('2')]
+  expect([
+    pickConnectionTokenId([one], undefined),
+    pickConnectionTokenId([one, two], undefined),
+    pickConnectionTokenId([one, two], '2'),
+    pickConnectionTokenId([one], 'gone'),
+  ]).toEqual(['1', '', '2', ''])
+})
+
+test('the saved scope goes with the connection that read it, and with no other', async () => {
+  const queryClient = createPageQueryClient()
+  const [first, second] = ['https://one.test', 'https://two.test']
+  const connection = (tokenId: string, installation: string) => ({ tokenId, installation, primary: true })
+  const provider = {
+    id: 'githubEnterprise' as const,
+    name: '',
+    connected: true,
+    connections: [connection('a', first), connection('b', first), connection('c', second)],
+    readTokenIds: ['a', 'c'],
+  }
+  const saved = {
+    github: 1,
+    [savedScopeKey('githubEnterprise', first)]: 2,
+    [savedScopeKey('githubEnterprise', second)]: 3,
+  }
+  queryClient.setQueryData(queryKeys.settings(), [{ key: savedScopesSetting, value: JSON.stringify(saved) }])
+  const written: string[] = []
+  const client = fakeClient({
+    app: {
+      setSetting: async (_key, value) => {
+        written.push(String(value))
+      },
+    },
+  })
+  const disconnect = (tokenId?: string) => {
+    const cleanup = cleanupOfDisconnect([provider], { providerId: provider.id, tokenId })
+    if (cleanup) forgetSavedScope(client, queryClient, cleanup)
+  }
+  disconnect('b')
+  expect(written).toEqual([])
+  disconnect('a')
+  disconnect()
+  expect(written.map((text) => Object.values(JSON.parse(text)))).toEqual([[1, 3], [1]])
+})
