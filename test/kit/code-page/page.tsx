@@ -3,7 +3,9 @@ import { useQuery } from '@tanstack/react-query'
 import { Suspense, useEffect, useMemo, useState } from 'react'
 import type { DiffSource, DiffSummaryFile } from '#common/git/diffs.ts'
 import { createHttpTransport } from '#ui/foundation/client/http-transport.ts'
-import { diffFileKey, useDiffFiles, useDiffSearch } from '#ui/changes/data/diff-reads.ts'
+import gitChanges from '#ui/changes/data/git-changes.events.ts'
+import { useWorktreeWatchInterest } from '#ui/changes/data/worktree-reads.ts'
+import { diffFileKey, useBaseDiffSummary, useDiffFiles, useDiffSearch } from '#ui/changes/data/diff-reads.ts'
 import { CodeFindBar } from '#ui/changes/code/find/find-bar.tsx'
 import { useCodeFind, useUnheldMatches } from '#ui/changes/code/find/use-code-find.ts'
 import { buildFileDiff, buildPlaceholderDiff } from '#ui/changes/code/patch/file-diffs.ts'
@@ -25,6 +27,7 @@ const parameters = new URLSearchParams(location.search)
 const repoPath = parameters.get('repository') ?? ''
 const client = createHttpTransport({ token: parameters.get('token') ?? '' })
 const source: DiffSource = { kind: 'base', baseSha: 'HEAD' }
+const watchedPaths = [repoPath]
 const selection = createCodeSelection()
 const noFiles: readonly DiffSummaryFile[] = []
 
@@ -102,7 +105,8 @@ function BareChanges() {
 }
 
 function Changes() {
-  const { data } = useQuery({ queryKey: ['summary'], queryFn: () => client.git.diffBaseSummary(repoPath, 'HEAD') })
+  useWorktreeWatchInterest(watchedPaths)
+  const { data } = useBaseDiffSummary(repoPath, 'HEAD')
   const files = data?.files ?? noFiles
   const [wanted, setWanted] = useState<ReadonlySet<string>>(new Set())
   const { loaded } = useDiffFiles(
@@ -194,4 +198,4 @@ function Changes() {
   )
 }
 
-drawPage(client, [], bareFiles > 0 ? <BareChanges /> : <Changes />)
+drawPage(client, [gitChanges], bareFiles > 0 ? <BareChanges /> : <Changes />)

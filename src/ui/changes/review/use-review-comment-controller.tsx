@@ -6,7 +6,7 @@ import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { listen } from '#ui/foundation/helpers/dom-elements.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { documentOf, type DocumentReference } from '../code/code-documents.ts'
+import { comparePositions, documentOf, type DocumentReference } from '../code/code-documents.ts'
 import type { FullTexts } from '../code/patch/full-texts.ts'
 import type { SelectionSurface } from '../code/selection-surface.ts'
 import type { CodeSelectionController } from '../code/selection/code-selection.ts'
@@ -113,6 +113,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
   const lines = useLinePick({
     items,
     surface,
+    caret: () => selection.current(),
     follow(item, range, quoted) {
       const file = fileOf(item)
       const scope = 'working' as const
@@ -164,17 +165,23 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     selection.set(undefined)
   }
 
+  /** A click into the code only leaves a caret. */
+  const hasSelectedText = () => {
+    const selected = selection.current()
+    return selected !== undefined && comparePositions(selected.anchor, selected.active) !== 0
+  }
+
   function commentOnSelection(): boolean {
     const selected = selection.current()
-    const model = selected && documentOf(surface?.documents(selected.doc.itemId), selected.doc.side)
-    const range = selected && rangeOfSelection(selected, model?.lineCount)
-    if (selected && range) {
-      const { side, startLine: start, endLine: end } = range
-      void openDraft(selected.doc.itemId, { start, end, side, endSide: side })
+    if (lines.pick && !hasSelectedText()) {
+      void openDraft(lines.pick.id, lines.pick.range)
       return true
     }
-    if (!lines.pick) return false
-    void openDraft(lines.pick.id, lines.pick.range)
+    const model = selected && documentOf(surface?.documents(selected.doc.itemId), selected.doc.side)
+    const range = selected && rangeOfSelection(selected, model?.lineCount)
+    if (!selected || !range) return false
+    const { side, startLine: start, endLine: end } = range
+    void openDraft(selected.doc.itemId, { start, end, side, endSide: side })
     return true
   }
 
@@ -206,7 +213,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
       target instanceof HTMLElement && (target.isContentEditable || /^(?:INPUT|TEXTAREA|SELECT)$/.test(target.tagName)),
     canComment,
     hasPick: lines.pick !== null,
-    hasSelection: selection.current() !== undefined,
+    hasSelection: hasSelectedText(),
     inCode: isOnCode(target),
     canNavigate: isOnCode(target),
     isSplit: split,
@@ -214,7 +221,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
   })
 
   function clearSelected(): boolean {
-    if (!lines.pick && !selection.current()) return false
+    if (!lines.pick && !hasSelectedText()) return false
     lines.choose(null)
     selection.set(undefined)
     return true

@@ -47,7 +47,7 @@ export function statusText(t: Translator, status: CommentStatus, now: number): s
     case 'attached':
       return t(status.sending ? 'changesOverlay.statusSending' : 'changesOverlay.statusAttached', { name })
     case 'sent':
-      return t('changesOverlay.statusSent', { name, time: formatRelativeTime(status.sentAt, false, now, t.locale) })
+      return t('changesOverlay.statusSent', { name, time: formatAge(t, status.sentAt, now) })
     case 'resolved':
       if (!status.byAgent) return t('changesOverlay.statusResolved')
       return status.session
@@ -55,6 +55,10 @@ export function statusText(t: Translator, status: CommentStatus, now: number): s
         : t('changesOverlay.statusResolvedByAgent')
   }
 }
+
+/** The page's clock may be behind what has just happened. */
+export const formatAge = (t: Translator, at: number, now: number): string =>
+  formatRelativeTime(at, false, Math.max(at, now), t.locale)
 
 export type BlockedReason = 'edit-pending' | Exclude<CommentTarget['kind'], 'start' | 'session'>
 

@@ -1,5 +1,6 @@
 import type { CodeViewLineSelection } from '@pierre/diffs'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { CodeSelection } from '#ui/changes/code/code-documents.ts'
 import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
 import type { ViewerItem } from '#ui/changes/code/viewer-item.ts'
 import type { CommentPlacement, CommentRange } from '../comment-placement.ts'
@@ -12,6 +13,7 @@ export type LinePick = CodeViewLineSelection
 interface LinePickOptions {
   items: readonly ViewerItem[]
   surface: SelectionSurface | undefined
+  caret: () => CodeSelection | undefined
   /** Where the picked lines went when the file changed; nothing when they are gone. */
   follow: (item: ViewerItem, range: CommentRange, quoted: readonly string[]) => CommentPlacement | undefined
 }
@@ -21,7 +23,7 @@ const singleLine = ({ itemId, side, line }: CodeRow): LinePick => ({
   range: { start: line, side, end: line, endSide: side },
 })
 
-export function useLinePick({ items, surface, follow }: LinePickOptions) {
+export function useLinePick({ items, surface, caret, follow }: LinePickOptions) {
   const [pick, setPick] = useState<LinePick | null>(null)
   /** What the picked lines said, and of which state of the file. */
   const seen = useRef<{ item: ViewerItem; quoted: readonly string[] }>(undefined)
@@ -67,19 +69,25 @@ export function useLinePick({ items, surface, follow }: LinePickOptions) {
 
   const isSkipped = (id: string) => readItem(id)?.collapsed === true || !surface?.documents(id)
 
-  /** The row at the moving end of the pick, or the first one on screen. */
-  function currentRow(rows: readonly CodeRow[]): CodeRow | undefined {
-    if (!pick) {
-      const top = surface?.scroller?.getBoundingClientRect().top ?? 0
-      return rows.find((row) => row.top >= top && !isSkipped(row.itemId))
-    }
-    const { end, endSide = pick.range.side } = pick.range
-    return rows.find(
+  const findRow = (rows: readonly CodeRow[], itemId: string, side: CommentRange['side'] | undefined, line: number) =>
+    rows.find(
       (row) =>
-        row.itemId === pick.id &&
-        ((row.side === endSide && row.line === end) ||
-          (row.column === 'single' && row.side !== endSide && row.mirrorLine === end)),
+        row.itemId === itemId &&
+        ((row.side === side && row.line === line) ||
+          (row.column === 'single' && row.side !== side && row.mirrorLine === line)),
     )
+
+  /** The row at the moving end of the pick, or where the person has clicked. */
+  function currentRow(rows: readonly CodeRow[]): CodeRow | undefined {
+    if (pick) return findRow(rows, pick.id, pick.range.endSide ?? pick.range.side, pick.range.end)
+    const place = caret()
+    const side = place?.doc.side === 'old' ? 'deletions' : 'additions'
+    return place && findRow(rows, place.doc.itemId, side, place.active.line)
+  }
+
+  function firstVisibleRow(rows: readonly CodeRow[]): CodeRow | undefined {
+    const top = surface?.scroller?.getBoundingClientRect().top ?? 0
+    return rows.find((row) => row.top >= top && !isSkipped(row.itemId))
   }
 
   function reveal({ itemId, side, line }: CodeRow) {
@@ -94,9 +102,8 @@ export function useLinePick({ items, surface, follow }: LinePickOptions) {
   function step(direction: VerticalDirection, extend: boolean): boolean {
     const rows = drawnCodeRows(surface?.hosts() ?? [])
     const current = currentRow(rows)
-    if (!current) return false
     // The first press picks where the person reads.
-    const next = pick ? rowBeside(rows, current, direction, isSkipped)?.row : current
+    const next = current ? rowBeside(rows, current, direction, isSkipped)?.row : !pick && firstVisibleRow(rows)
     if (!next || (extend && pick && next.itemId !== pick.id)) return false
     choose(
       extend && pick ? { ...pick, range: { ...pick.range, end: next.line, endSide: next.side } } : singleLine(next),

@@ -1,7 +1,6 @@
 import { UserRound } from 'lucide-react'
 import { useState, type Ref } from 'react'
 import type { ReviewItem, ReviewReply } from '#common/reviews/review-item.ts'
-import { formatRelativeTime } from '#common/text/format-date.ts'
 import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { InlineTag } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -13,7 +12,7 @@ import { MessageMarkdown } from '#ui/session/transcript/rows/content/message-mar
 import { AgentBotMark } from '#ui/shell/marks/brand-marks.tsx'
 import { AgentMark } from '#ui/shell/marks/agent-mark.tsx'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
-import { replySession, type SessionCandidate } from '../comments/comment-status.ts'
+import { formatAge, replySession, type SessionCandidate } from '../comments/comment-status.ts'
 import { commentTexts, useCommentText } from '../comments/comment-texts.ts'
 import type { CommentDelivery } from '../comments/use-comment-delivery.ts'
 import { BlockableButton } from './blockable-button.tsx'
@@ -37,7 +36,7 @@ export function ReplyRow({ reply, unread, candidates, ref }: ReplyRowProps) {
       <header>
         <ReplyAuthorMark author={author} session={session} />
         <strong>{author === 'user' ? t('changesOverlay.replyYou') : (session?.adapterName ?? '')}</strong>
-        <time dateTime={new Date(createdAt).toISOString()}>{formatRelativeTime(createdAt, false, now, t.locale)}</time>
+        <time dateTime={new Date(createdAt).toISOString()}>{formatAge(t, createdAt, now)}</time>
         {unread && <InlineTag className={styles.new}>{t('changesOverlay.replyNew')}</InlineTag>}
       </header>
       <MessageMarkdown source={body} className={styles.text} />
