@@ -1,0 +1,280 @@
+import { Check, ChevronDown, ChevronRight, RotateCcw, Settings2 } from 'lucide-react'
+import { useCallback, useMemo, type KeyboardEvent, type ReactNode } from 'react'
+import type { ReviewItem } from '#common/reviews/review-item.ts'
+import type { ChangesWorktree } from '#ui/changes/data/changes-worktree.ts'
+import { openFilePreview } from '#ui/changes/files/preview/file-preview.ts'
+import {
+  DropdownMenu,
+  DropdownMenuCheckboxItem,
+  DropdownMenuContent,
+  DropdownMenuLabel,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '#ui/components/menus/dropdown-menu.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { moveFocusByArrow } from '#ui/components/primitives/layers/focusable.ts'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useShowTask } from '#ui/foundation/routes/show-task.ts'
+import { useNoteLabels } from '#ui/session/transcript/requests/reviews/use-note-labels.ts'
+import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { useTaskComments } from '../comments/comment-homes.ts'
+import { commentStatus, formatAge, latestActivity, unreadReply } from '../comments/comment-status.ts'
+import { commentGroupings, commentOrders, useCommentViewOptions } from '../comments/comment-view-options.ts'
+import { setCardOpen, useCardOpen } from '../comments/open-cards.ts'
+import { worktreeCommentHome } from '../comments/worktree-home.ts'
+import { CommentCard, placeLabel } from '../thread/comment-card.tsx'
+import type { CommentThreads } from '../thread/comment-threads.ts'
+import { StatusIcon } from '../thread/status-icon.tsx'
+import { useCommentThreads } from '../thread/use-comment-threads.ts'
+import { groupComments, type CommentGroup } from './comment-groups.ts'
+import { locateComment } from './comment-location.ts'
+import styles from './comments-mode.module.css'
+import { InlineButton } from './inline-button.tsx'
+
+interface CommentsModeProps {
+  taskId: string
+  /** Whose sessions get what is sent from here. */
+  worktree: ChangesWorktree
+  worktrees: readonly ChangesWorktree[]
+  /** For comments on these worktrees; others lead elsewhere by themselves. */
+  onOpenComment: (item: ReviewItem) => void
+}
+
+/** The comments on a task's changes and notes. */
+export function CommentsMode({ taskId, worktree, worktrees, onOpenComment }: CommentsModeProps) {
+  const t = useTranslation()
+  const showTask = useShowTask()
+  const [options] = useCommentViewOptions()
+  const { comments, isPending, error } = useTaskComments(taskId)
+  const noteLabelOf = useNoteLabels(comments)
+  const groups = useMemo(() => groupComments(comments, options, worktrees), [comments, options, worktrees])
+  const count = groups.reduce((sum, { items }) => sum + items.length, 0)
+  const threads = useCommentThreads({
+    home: useMemo(() => worktreeCommentHome(taskId, worktree), [taskId, worktree]),
+    selectLines: useCallback(
+      (id) => {
+        const item = comments.find((comment) => comment.id === id)
+        if (item) onOpenComment(item)
+      },
+      [comments, onOpenComment],
+    ),
+    leave: doNothing,
+  })
+
+  function open(item: ReviewItem) {
+    const location = locateComment(item, worktrees)
+    if (location.kind === 'here') onOpenComment(item)
+    else if (location.kind === 'note') {
+      showTask({ taskId, note: { noteId: location.noteId, comment: item.id }, taskPageOnly: true })
+    } else if (location.kind === 'open-file') {
+      const { path, origin } = location
+      openFilePreview({ path, line: item.startLine, ...(origin && { origin }) })
+    }
+  }
+
+  if (isPending) return <LoadingStatus label={t('common.loading')} />
+  if (error) {
+    return (
+      <p role="alert" className={styles.empty}>
+        {error.message}
+      </p>
+    )
+  }
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- moves the focus among the rows
+    <section
+      aria-label={t('changesOverlay.modeComments')}
+      className={styles.mode}
+      onKeyDown={(event) => {
+        if (!(event.target instanceof HTMLElement) || !('commentRow' in event.target.dataset)) return
+        moveFocusByArrow(event.currentTarget, event, 'y')
+      }}
+    >
+      <header className={styles.header}>
+        <span>{t('changesOverlay.modeCommentsCount', { count })}</span>
+        <ViewMenu />
+      </header>
+      {count === 0 && (
+        <p className={styles.empty}>
+          {t(comments.length === 0 ? 'changesOverlay.commentsEmpty' : 'changesOverlay.commentsAllResolved')}
+        </p>
+      )}
+      {groups.map((group) => (
+        <section key={group.key} className={styles.group}>
+          <GroupTitle group={group} noteLabel={group.items[0] && noteLabelOf(group.items[0])} />
+          <ul>
+            {group.items.map((item) => (
+              <CommentRow
+                key={item.id}
+                item={item}
+                threads={threads}
+                file={group.path === undefined ? (noteLabelOf(item) ?? item.path) : undefined}
+                isGone={locateComment(item, worktrees).kind === 'gone'}
+                onOpen={() => open(item)}
+              />
+            ))}
+          </ul>
+        </section>
+      ))}
+    </section>
+  )
+}
+
+const doNothing = () => {}
+
+const statusTitles = {
+  unread: 'changesOverlay.commentsSectionUnread',
+  unsent: 'changesOverlay.commentsSectionUnsent',
+  queued: 'changesOverlay.commentsSectionQueued',
+  sent: 'changesOverlay.commentsSectionSent',
+  resolved: 'changesOverlay.commentsSectionResolved',
+} as const
+
+function GroupTitle({ group, noteLabel }: { group: CommentGroup; noteLabel: string | undefined }): ReactNode {
+  const t = useTranslation()
+  const { status, path, worktree } = group
+  if (status) return <h3>{t(statusTitles[status])}</h3>
+  if (path === undefined) return null
+  const split = path.lastIndexOf('/')
+  return (
+    <OptionalTooltip content={noteLabel ?? path}>
+      <h3>
+        <span className={styles.name}>{noteLabel ?? path.slice(split + 1)}</span>
+        {!noteLabel && split > 0 && <span className={styles.folder}>{path.slice(0, split)}</span>}
+        {worktree && <span className={styles.folder}>{worktree.branch ?? worktree.repoName}</span>}
+      </h3>
+    </OptionalTooltip>
+  )
+}
+
+interface CommentRowProps {
+  item: ReviewItem
+  threads: CommentThreads
+  /** Where the group doesn't say it. */
+  file: string | undefined
+  isGone: boolean
+  onOpen: () => void
+}
+
+function CommentRow({ item, threads, file, isGone, onOpen }: CommentRowProps) {
+  const t = useTranslation()
+  const now = useNow()
+  const { id, body, startLine, endLine, side, resolvedAt } = item
+  const isOpen = useCardOpen(`list:${id}`) ?? false
+  const setOpen = (open: boolean) => {
+    setCardOpen(`list:${id}`, open)
+    setCardOpen(id, open)
+  }
+  const unread = unreadReply(item) !== undefined
+  const text = body.split('\n', 1)[0] ?? ''
+  const place = file === undefined ? placeLabel(t, item) : `${file}, ${placeLabel(t, item)}`
+  const status = commentStatus(item, threads.delivery.candidates)
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key !== 'ArrowRight' && event.key !== 'ArrowLeft') return
+    event.preventDefault()
+    setOpen(event.key === 'ArrowRight')
+  }
+  return (
+    <li className={styles.row} data-unread={unread || undefined}>
+      <div className={styles.line}>
+        <OptionalTooltip content={isGone ? t('changesOverlay.commentWorktreeGone') : undefined}>
+          <button
+            type="button"
+            data-comment-row=""
+            aria-disabled={isGone || undefined}
+            aria-expanded={isOpen}
+            aria-label={t(unread ? 'changesOverlay.commentRowLabelUnread' : 'changesOverlay.commentRowLabel', {
+              place,
+              text,
+            })}
+            onClick={isGone ? undefined : onOpen}
+            onKeyDown={onKeyDown}
+          >
+            <StatusIcon status={status} />
+            <span className={styles.text}>{text}</span>
+            <span className={styles.place}>
+              {file === undefined ? '' : `${file.slice(file.lastIndexOf('/') + 1)} `}
+              {startLine === endLine ? startLine : `${startLine}–${endLine}`}
+            </span>
+            <time>{formatAge(t, latestActivity(item), now)}</time>
+          </button>
+        </OptionalTooltip>
+        <InlineButton
+          label={t(resolvedAt === null ? 'changesOverlay.resolveComment' : 'changesOverlay.reopenComment')}
+          icon={resolvedAt === null ? Check : RotateCcw}
+          disabled={!threads.savedIds.has(id)}
+          onClick={() => void (resolvedAt === null ? threads.writes.resolve([item]) : threads.writes.reopen([item]))}
+        />
+        <InlineButton
+          label={t(
+            isOpen
+              ? 'changesOverlay.collapseComment'
+              : unread
+                ? 'changesOverlay.expandCommentRowUnread'
+                : 'changesOverlay.expandCommentRow',
+          )}
+          icon={isOpen ? ChevronDown : ChevronRight}
+          onClick={() => setOpen(!isOpen)}
+        />
+      </div>
+      {isOpen && (
+        <div className={styles.card}>
+          <CommentCard threads={threads} item={item} placement={{ state: 'exact', side, startLine, endLine }} />
+        </div>
+      )}
+    </li>
+  )
+}
+
+const groupingTexts = {
+  file: 'changesOverlay.commentsGroupFile',
+  status: 'changesOverlay.commentsGroupStatus',
+  none: 'changesOverlay.commentsGroupNone',
+} as const
+const orderTexts = {
+  line: 'changesOverlay.commentsSortLine',
+  activity: 'changesOverlay.commentsSortActivity',
+} as const
+
+function ViewMenu() {
+  const t = useTranslation()
+  const [{ groupBy, sortBy, showResolved }, change] = useCommentViewOptions()
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button variant="ghost" size="xs" iconOnly aria-label={t('changesOverlay.commentsViewMenu')}>
+          <Settings2 aria-hidden />
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        <DropdownMenuLabel>{t('changesOverlay.commentsGroupBy')}</DropdownMenuLabel>
+        <DropdownMenuRadioGroup aria-label={t('changesOverlay.commentsGroupBy')} value={groupBy}>
+          {commentGroupings.map((value) => (
+            <DropdownMenuRadioItem key={value} value={value} onSelect={() => change({ groupBy: value })}>
+              {t(groupingTexts[value])}
+            </DropdownMenuRadioItem>
+          ))}
+        </DropdownMenuRadioGroup>
+        <DropdownMenuLabel>{t('changesOverlay.commentsSortBy')}</DropdownMenuLabel>
+        <DropdownMenuRadioGroup aria-label={t('changesOverlay.commentsSortBy')} value={sortBy}>
+          {commentOrders.map((value) => (
+            <DropdownMenuRadioItem key={value} value={value} onSelect={() => change({ sortBy: value })}>
+              {t(orderTexts[value])}
+            </DropdownMenuRadioItem>
+          ))}
+        </DropdownMenuRadioGroup>
+        <DropdownMenuSeparator />
+        <DropdownMenuCheckboxItem
+          checked={showResolved}
+          onCheckedChange={(checked) => change({ showResolved: checked })}
+        >
+          {t('changesOverlay.commentsShowResolved')}
+        </DropdownMenuCheckboxItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
