@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
@@ -159,7 +159,11 @@ test('with no account, every kind of host is connected, read, written to, kept o
   const written = [
     server.program.output,
     JSON.stringify(connected),
-    ...files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'latin1')),
+    // The server goes on writing and removing its own.
+    ...files
+      .map(({ parentPath, name }) => join(parentPath, name))
+      .filter((path) => existsSync(path))
+      .map((path) => readFileSync(path, 'latin1')),
   ].join()
   for (const { providerId, standIn, pat } of all) {
     const secret = pat.split(':').at(-1)!

@@ -244,7 +244,8 @@ test('a hidden window is sent nothing, and has everything once it is shown', asy
   await hide(true)
   // What the program asks now is answered all the same.
   const ask = String.raw`stty -echo; printf '\e[6n'; read -rs -d R answer; stty echo; echo "got $(printf %q "$answer")"; seq 1 300; echo the ""last`
-  pages.root.terminal.sendInput(terminalId, `${ask}\r`)
+  // Typed in the page, it can't overtake the word that the page is hidden.
+  await tab.type(`${ask}\n`)
   const printed = { until: 'match', match: 'the last', timeoutMs: 30_000 }
   expect(await pages.root.terminal.waitForTerminal(terminalId, printed)).toBe('matched')
   expect((await tab.call('lines', terminalId)).join('\n')).not.toContain('got')
