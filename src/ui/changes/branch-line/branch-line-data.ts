@@ -27,26 +27,34 @@ export interface BranchLineData {
 const noCommits: readonly LogEntry[] = []
 
 export function useBranchLine(worktreePath: string): BranchLineData {
-  const base = useMergeBase(worktreePath)
-  const log = useBranchCommits(worktreePath)
+  const { data: base, error: baseError, refetch: readBase } = useMergeBase(worktreePath)
+  const {
+    data: log,
+    error: logError,
+    refetch: readLog,
+    isPending: commitsPending,
+    isPlaceholderData,
+  } = useBranchCommits(worktreePath)
   const status = useWorktreeStatus(worktreePath)
   return useMemo(() => {
     // Without a base, the log is the whole history, and none of it the branch's own.
-    const listed = (base.data?.sha && log.data) || noCommits
+    const listed = (base?.sha && log) || noCommits
     const commits = listed.slice(0, branchCommitLimit)
-    const failed = [base, log].filter(({ data, error }) => data === undefined && error)
     return {
-      base: base.data,
+      base,
       commits,
-      commitsPending: log.isPending,
+      commitsPending,
       capped: listed.length > branchCommitLimit,
       unpushed: unpushedCommitHashes(commits, status),
       status,
-      settled: base.data !== undefined && log.data !== undefined && status !== undefined && !log.isPlaceholderData,
-      error: failed[0]?.error ?? null,
-      retry: () => failed.forEach(({ refetch }) => void refetch()),
+      settled: base !== undefined && log !== undefined && status !== undefined && !isPlaceholderData,
+      error: (base ? null : baseError) ?? (log ? null : logError),
+      retry() {
+        if (!base) void readBase()
+        if (!log) void readLog()
+      },
     }
-  }, [base, log, status])
+  }, [base, baseError, readBase, log, logError, readLog, commitsPending, isPlaceholderData, status])
 }
 
 export const countWorkingFiles = ({ staged, unstaged, untracked, untrackedFolders, conflicted }: StatusAnswer) =>

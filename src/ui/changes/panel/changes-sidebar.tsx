@@ -1,15 +1,18 @@
-import { FileDiff, Files, Folder, List, ListTree, Search, X } from 'lucide-react'
+import { FileDiff, Files, Folder, List, ListTree, MessageSquareText, Search, X } from 'lucide-react'
 import { useImperativeHandle, useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react'
 import { SegmentedControl, type Segment } from '#ui/components/inputs/segmented-control.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
+import { StatusDot } from '#ui/components/primitives/badges/badge.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { BranchLine } from '../branch-line/branch-line.tsx'
-import { countWorkingFiles } from '../branch-line/branch-line-data.ts'
+import { countWorkingFiles, useBranchLine } from '../branch-line/branch-line-data.ts'
 import { useWorktreeStatus } from '../data/worktree-git-state.ts'
+import { useCommentCounts, useFileComments } from '../review/list/comment-counts.ts'
+import { CommentsMode } from '../review/list/comments-mode.tsx'
 import type { ChangedFilesTreeHandle } from '../tree/view/changed-files-tree.tsx'
 import { changeCommitDraft, commitDraftOf, openCommitForm } from './commit/commit-drafts.ts'
 import { CommitActionButton } from './commit/commit-button.tsx'
@@ -35,13 +38,14 @@ export const ChangesSidebar = (props: ChangesSidebarProps) => <PanelBody {...pro
 export function PanelBody(props: PanelBodyProps) {
   const { taskId, worktree, mode, onModeChange, state, dispatch, files, selection, select, edits, list, onOpen } = props
   const { path: worktreePath, resourceId } = worktree
-  const t = useTranslation()
   const status = useWorktreeStatus(worktreePath)
   const { actions, questions } = useWorkingTree(worktreePath, status, edits ?? null)
   const { isOpen: isCommitting } = usePageValue(commitDraftOf(resourceId))
   const tree = useRef<ChangedFilesTreeHandle>(null)
   const filterField = useRef<HTMLInputElement>(null)
   const shownMode = modeOf(mode, state)
+  const { commits } = useBranchLine(worktreePath)
+  const { comments, notes } = useFileComments({ taskId, worktree, scope: state.scope, commits, status })
 
   useImperativeHandle(list, () => ({
     revealPath: (path, options) => tree.current?.revealPath(path, options) ?? false,
@@ -78,20 +82,21 @@ export function PanelBody(props: PanelBodyProps) {
     selection: selection.selection,
     select,
     onOpen,
-    comments: undefined,
-    notes: undefined,
+    comments,
+    notes,
   }
   return (
     <WorkingTreeActionsContext value={actions}>
       <div className={styles.panel}>
         <PanelHeader
+          taskId={taskId}
           mode={shownMode}
           changedCount={status && countWorkingFiles(status)}
           onModeChange={changeMode}
           isSearching={state.searchOpen}
           onSearch={(open) => dispatch({ type: 'set-search-open', open })}
         />
-        {state.searchOpen && (
+        {state.searchOpen && shownMode !== 'comments' && (
           <FilterField
             ref={filterField}
             value={state.filter}
@@ -103,7 +108,14 @@ export function PanelBody(props: PanelBodyProps) {
             }}
           />
         )}
-        {shownMode === 'files' ? (
+        {shownMode === 'comments' && taskId !== null ? (
+          <CommentsMode
+            taskId={taskId}
+            worktree={worktree}
+            worktrees={props.worktrees}
+            onOpenComment={props.onOpenComment}
+          />
+        ) : shownMode === 'files' ? (
           <AllFilesList {...listProps} />
         ) : (
           <>
@@ -146,6 +158,7 @@ const modeOf = (mode: ChangesPanelMode, { treeMode }: ChangesPanelState): Change
   mode === 'comments' ? mode : treeMode === 'all-files' ? 'files' : 'changes'
 
 interface PanelHeaderProps {
+  taskId: string | null
   mode: ChangesPanelMode
   /** Absent until it is known. */
   changedCount: number | undefined
@@ -154,11 +167,12 @@ interface PanelHeaderProps {
   onSearch: (isOpen: boolean) => void
 }
 
-function PanelHeader({ mode, changedCount, onModeChange, isSearching, onSearch }: PanelHeaderProps) {
+function PanelHeader({ taskId, mode, changedCount, onModeChange, isSearching, onSearch }: PanelHeaderProps) {
   const t = useTranslation()
   const layout = usePageValue(listLayout)
   const isFlat = layout === 'flat'
   const icon = (Icon: typeof Files): ReactNode => <Icon aria-hidden className={iconClass()} />
+  const { open, unread } = useCommentCounts(taskId)
   const options: Segment<ChangesPanelMode>[] = [
     {
       value: 'changes',
@@ -177,18 +191,42 @@ function PanelHeader({ mode, changedCount, onModeChange, isSearching, onSearch }
       icon: icon(Folder),
     },
   ]
+  if (taskId !== null) {
+    options.push({
+      value: 'comments',
+      label:
+        unread > 0
+          ? t('changesOverlay.modeCommentsCountUnread', { count: open, unread })
+          : open > 0
+            ? t('changesOverlay.modeCommentsCount', { count: open })
+            : t('changesOverlay.modeComments'),
+      title: t('changesOverlay.modeComments'),
+      icon: icon(MessageSquareText),
+      short:
+        open > 0 || unread > 0 ? (
+          <>
+            {open.toLocaleString(t.locale)}
+            {unread > 0 && <StatusDot aria-hidden size="sm" tone="unread" />}
+          </>
+        ) : (
+          t('changesOverlay.modeComments')
+        ),
+    })
+  }
   return (
     <header className={styles.header}>
       <SegmentedControl aria-label={t('git.changes')} value={mode} options={options} onChange={onModeChange} />
       <span className={styles.tools}>
-        <IconButton
-          size="xs"
-          label={t('changesOverlay.filterPlaceholder')}
-          aria-pressed={isSearching}
-          onClick={() => onSearch(!isSearching)}
-        >
-          <Search />
-        </IconButton>
+        {mode !== 'comments' && (
+          <IconButton
+            size="xs"
+            label={t('changesOverlay.filterPlaceholder')}
+            aria-pressed={isSearching}
+            onClick={() => onSearch(!isSearching)}
+          >
+            <Search />
+          </IconButton>
+        )}
         {mode === 'changes' && (
           <IconButton
             size="xs"
