@@ -1,6 +1,6 @@
 import { createContext, use, useMemo, useState, type ReactNode } from 'react'
 import type { LinkResource, WorktreeResource } from '#common/tasks/task-resources.ts'
-import { noChangesViews } from '#ui/stand-ins.ts'
+import { changesViews } from '#ui/changes/changes-views.ts'
 import type { UpdateOperation } from '#ui/tasks/resources/changes-views.ts'
 import type { PreviewTarget } from './preview-panes.ts'
 
@@ -52,7 +52,7 @@ interface PreviewPaneHostProps extends Pick<
 export function PreviewPaneHost({ pane, children, ...passed }: PreviewPaneHostProps) {
   const { paneId, target, toggleChanges, toggleLink } = pane
   const { taskId, revealTerminal, openDraft, sessionLaunchKeys } = passed
-  const { UpdateDialog } = noChangesViews
+  const { UpdateDialog } = changesViews
   const [claims] = useState(() => new Set<UpdateClaim>())
   const [updating, update] = useState<{ path: string; operation: UpdateOperation } | null>(null)
   const host = useMemo<PreviewHost>(() => {

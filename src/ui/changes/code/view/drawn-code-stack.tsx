@@ -15,12 +15,18 @@ import type { CodeSelectionController, CopyFailure } from '../selection/code-sel
 import type { SelectionSurface } from '../selection-surface.ts'
 import type { ViewerAnnotation, ViewerItem } from '../viewer-item.ts'
 import styles from './code-stack.module.css'
-import { createCodeSurface } from './code-surface.ts'
+import { createCodeSurface, type Viewer } from './code-surface.ts'
+import { followSidewaysWheel, followWheel } from './wheel.ts'
 
 type ViewProps = ControlledCodeViewProps<ViewerAnnotation, undefined>
 
 export interface RenderedItemsReport {
+  /** Those in the page; when the view is about to be elsewhere, those that it will show. */
   itemIds: readonly string[]
+  /** `landed`: the view jumped. `aimed`: a turn of the wheel will lead there. */
+  reason: 'moved' | 'rested' | 'landed' | 'aimed'
+  /** 1 goes down. */
+  direction: 1 | -1 | 0
   scrollTop: number
   height: number
   /** Of these items, those that lie outside of the visible part. */
@@ -55,6 +61,7 @@ export interface CodeStackProps extends Pick<
 }
 
 const headerHeightPx = 36
+const restMs = 150
 
 /** All files below each other, of which only what is visible is in the page. */
 export function DrawnCodeStack(props: CodeStackProps) {
@@ -115,7 +122,27 @@ function Stack({
   useEffect(() => {
     if (!viewer) return
     let frame = 0
+    let lastTop = viewer.getScrollTop()
+    let restTimer: ReturnType<typeof setTimeout> | undefined
     let releases: (() => void)[] = []
+    const reportItems = (
+      itemIds: readonly string[],
+      reason: RenderedItemsReport['reason'],
+      direction: RenderedItemsReport['direction'],
+    ) => {
+      const [scrollTop, height] = [viewer.getScrollTop(), viewer.getHeight()]
+      reportRendered({
+        itemIds,
+        reason,
+        direction,
+        scrollTop,
+        height,
+        findOutside: (ids) => {
+          const inside = new Set(findItemsBetween(viewer, readItems(), scrollTop, scrollTop + height))
+          return ids.filter((id) => !inside.has(id))
+        },
+      })
+    }
     const report = () => {
       frame = 0
       const rendered = viewer.getRenderedItems()
@@ -123,30 +150,48 @@ function Stack({
       const before = releases
       releases = held.map(holdRender)
       for (const release of before) release()
-      const [scrollTop, height] = [viewer.getScrollTop(), viewer.getHeight()]
-      reportRendered({
-        itemIds: rendered.map(({ id }) => id),
-        scrollTop,
-        height,
-        findOutside: (itemIds) =>
-          itemIds.filter((id) => {
-            const top = viewer.getTopForItem(id)
-            const next = readItems()[readItems().findIndex((item) => item.id === id) + 1]
-            const bottom = next ? viewer.getTopForItem(next.id) : Infinity
-            return top === undefined || top >= scrollTop + height || (bottom ?? Infinity) <= scrollTop
-          }),
-      })
+      const distance = viewer.getScrollTop() - lastTop
+      lastTop += distance
+      const reason = Math.abs(distance) > viewer.getHeight() ? 'landed' : 'moved'
+      const ids = rendered.map(({ id }) => id)
+      reportItems(ids, reason, Math.sign(distance) as 1 | -1 | 0)
+      clearTimeout(restTimer)
+      restTimer = setTimeout(() => reportItems(ids, 'rested', 0), restMs)
     }
     const schedule = () => {
       frame ||= requestAnimationFrame(report)
     }
+    const list = viewer.getContainerElement()
     const stops = [viewer.subscribeToScroll(schedule), rows.add(schedule)]
+    if (list) {
+      const findActiveBlock = () => {
+        const active = selection.current()?.doc.itemId
+        const hosts = viewer.getRenderedItems()
+        const host = hosts.find(({ id }) => id === active) ?? hosts[0]
+        return host?.element.shadowRoot?.querySelector<HTMLElement>('[data-code]') ?? undefined
+      }
+      stops.push(
+        followSidewaysWheel(list, findActiveBlock),
+        followWheel({
+          list,
+          offset: () => viewer.getScrollTop(),
+          maxOffset: () => viewer.getScrollHeight() - viewer.getHeight(),
+          onSettled: (target, direction) =>
+            reportItems(
+              findItemsBetween(viewer, readItems(), target, target + viewer.getHeight()),
+              'aimed',
+              direction === 'down' ? 1 : -1,
+            ),
+        }),
+      )
+    }
     schedule()
     return () => {
       for (const stop of [...stops, ...releases]) stop()
       cancelAnimationFrame(frame)
+      clearTimeout(restTimer)
     }
-  }, [viewer, rows])
+  }, [viewer, rows, selection])
 
   const viewOptions = useMemo((): ViewProps['options'] => {
     let isNoticed = false
@@ -189,6 +234,27 @@ function Stack({
       />
     </div>
   )
+}
+
+/** The items that lie in a stretch of the list, which may not be drawn. */
+function findItemsBetween(
+  viewer: Pick<Viewer, 'getTopForItem'>,
+  items: readonly ViewerItem[],
+  top: number,
+  bottom: number,
+): string[] {
+  const topOf = (index: number) => viewer.getTopForItem(items[index]!.id) ?? Infinity
+  let [from, to] = [0, items.length]
+  while (to - from > 1) {
+    const middle = (from + to) >> 1
+    if (topOf(middle) <= top) from = middle
+    else to = middle
+  }
+  const found: string[] = []
+  for (let index = from; index < items.length && (index === from || topOf(index) < bottom); index++) {
+    found.push(items[index]!.id)
+  }
+  return found
 }
 
 function rendererMessages(t: Translator) {

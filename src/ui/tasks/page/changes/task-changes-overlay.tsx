@@ -1,5 +1,5 @@
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
-import { noChangesViews } from '#ui/stand-ins.ts'
+import { changesViews } from '#ui/changes/changes-views.ts'
 import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
 import type { ChangesRequest } from './use-task-changes.ts'
 
@@ -17,7 +17,7 @@ export function TaskChangesOverlay({ request, onClose, onPopOut }: TaskChangesOv
   const worktrees = resources.filter(
     (resource): resource is WorktreeResource => resource.kind === 'worktree' && resource.goneAt === null,
   )
-  const { TaskChanges } = noChangesViews
+  const { TaskChanges } = changesViews
   if (!TaskChanges || worktrees.length === 0) return null
   return (
     <TaskChanges

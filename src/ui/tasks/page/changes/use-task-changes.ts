@@ -6,7 +6,8 @@ import { useOpenChangesHere } from '#ui/dashboard/page/open-changes-here.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { DiffScope } from '#ui/foundation/helpers/diff-scope.ts'
 import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
-import { noChangesViews } from '#ui/stand-ins.ts'
+import { changesViews } from '#ui/changes/changes-views.ts'
+import { openCommitForm } from '#ui/changes/panel/commit/commit-drafts.ts'
 
 export interface ChangesRequest {
   taskId: string
@@ -20,8 +21,6 @@ interface TaskChanges {
   close: () => void
   open: (origin: DiffViewState, onClosed?: () => void) => void
   openForWorktree: (worktree: WorktreeResource) => void
-  /** The worktree in whose pane the person is about to commit. */
-  panelCommit: { worktreeResourceId: string } | null
 }
 
 /** The branch's commits where the working tree is known to be clean. Nothing is read for it. */
@@ -36,15 +35,14 @@ function scopeOfWorktree(queryClient: QueryClient, path: string | null): DiffSco
 export function useTaskChanges(taskId: string, showWorktree: (worktreeResourceId: string) => void): TaskChanges {
   const queryClient = useQueryClient()
   const [request, setRequest] = useState<ChangesRequest | null>(null)
-  const [panelCommit, setPanelCommit] = useState<TaskChanges['panelCommit']>(null)
-  const { ChangesPanel, TaskChanges } = noChangesViews
+  const { ChangesPanel, TaskChanges } = changesViews
 
   useOpenChangesHere({
     onOverlay: TaskChanges && setRequest,
     panel: ChangesPanel && {
       taskId,
-      show({ worktreeResourceId }) {
-        setPanelCommit({ worktreeResourceId })
+      show({ worktreeResourceId, commitMode }) {
+        if (commitMode) openCommitForm(worktreeResourceId)
         showWorktree(worktreeResourceId)
       },
     },
@@ -57,6 +55,5 @@ export function useTaskChanges(taskId: string, showWorktree: (worktreeResourceId
     open,
     openForWorktree: ({ id, path }) =>
       open({ worktreeResourceId: id, scope: scopeOfWorktree(queryClient, path), selection: [] }),
-    panelCommit,
   }
 }

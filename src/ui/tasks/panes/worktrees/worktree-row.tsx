@@ -8,7 +8,7 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { noChangesViews } from '#ui/stand-ins.ts'
+import { changesViews } from '#ui/changes/changes-views.ts'
 import { SectionedContextMenu, SectionedDropdownMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
 import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
 import { ResourceIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
@@ -96,7 +96,7 @@ function WorktreeRowControls({
           </DropdownMenuContent>
         </DropdownMenu>
       )}
-      {noChangesViews.ChangesPanel && worktree.path !== null && (
+      {changesViews.ChangesPanel && worktree.path !== null && (
         <IconButton
           size="xs"
           data-roving-key="changes"

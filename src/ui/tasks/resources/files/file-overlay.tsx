@@ -2,7 +2,7 @@ import { createContext, use, useMemo, useState, type ComponentType, type ReactNo
 import type { FileLocation } from '#contract/requests/directories.ts'
 import type { MenuItemProps } from '#ui/components/menus/menu-parts.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { noChangesViews } from '#ui/stand-ins.ts'
+import { changesViews } from '#ui/changes/changes-views.ts'
 import type { FileRequest } from '../changes-views.ts'
 
 /** What the overlay shows. */
@@ -28,7 +28,7 @@ export const isShownInChanges = (location: FileLocation | null): location is Fil
 /** Lets what stands in it open files over the task, and files from there in their place. */
 export function FileOverlayHost({ children }: { children: ReactNode }) {
   const [opened, setOpened] = useState<OpenedFile | null>(null)
-  const { ChangesOverlay, FileOverlay } = noChangesViews
+  const { ChangesOverlay, FileOverlay } = changesViews
   const openFromOverlay = useMemo<OpenFileOverlay>(
     () => (next) => setOpened((shown) => shown && next && { ...shown, request: next.request, location: next.location }),
     [],

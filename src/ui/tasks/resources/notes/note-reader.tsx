@@ -6,7 +6,7 @@ import { TaskToggleContext } from '#ui/components/markdown/task-list.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { InlineCode } from '#ui/session/transcript/rows/content/inline-code.tsx'
 import { MessageLink } from '#ui/session/transcript/rows/content/message-link.tsx'
-import { noChangesViews } from '#ui/stand-ins.ts'
+import { changesViews } from '#ui/changes/changes-views.ts'
 import { preloadNoteEditor } from './note-editor.tsx'
 import type { Note } from './note-edits.ts'
 import { useShownSection } from './note-reveal.ts'
@@ -24,7 +24,7 @@ interface NoteReaderProps {
 /** A note as a document, whose boxes can be ticked. */
 export function NoteReader({ taskId, note, bodyRef }: NoteReaderProps) {
   const t = useTranslation()
-  const { NoteComments } = noChangesViews
+  const { NoteComments } = changesViews
   const ticks = useNoteTicks(taskId, note)
   const headingLink = useMemo(() => (slug: string) => `${entityLink('note', note.id)}?section=${slug}`, [note.id])
   useShownSection(note.id, bodyRef)

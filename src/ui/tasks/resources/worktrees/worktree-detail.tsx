@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { noChangesViews } from '#ui/stand-ins.ts'
+import { changesViews } from '#ui/changes/changes-views.ts'
 import type { WorktreeChangesPanelProps } from '../changes-views.ts'
 import type { DetailTitleRow } from '../detail/title-row.ts'
 import { useLiveWorktree } from './live-worktree.ts'
@@ -34,7 +34,7 @@ export function WorktreeDetailBody({ taskId, worktree, onOpenChanges }: Worktree
   const t = useTranslation()
   const live = useLiveWorktree(worktree)
   const { repo, isLoading, isUntrusted, disk, error, reviewPath, title } = live
-  const { ChangesPanel } = noChangesViews
+  const { ChangesPanel } = changesViews
   if (isLoading) return <LoadingStatus label={t('common.loading')} />
   if (isUntrusted && repo && disk !== 'gone') return <RepositoryTrustNotice repo={repo} error={error} />
   if (reviewPath !== null && ChangesPanel) {

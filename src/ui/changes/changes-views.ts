@@ -1,0 +1,8 @@
+import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+import type { ChangesViews } from '#ui/tasks/resources/changes-views.ts'
+
+/** What task pages mount of the views of changes and files. Each loads when it is first shown; one that is missing isn't built. */
+export const changesViews: Partial<ChangesViews> = {
+  TaskChanges: trackLazyResidency(() => import('./overlay/changes-overlay.tsx'), 'ChangesOverlay'),
+  ChangesPanel: trackLazyResidency(() => import('./panel/worktree-changes-panel.tsx'), 'WorktreeChangesPanel'),
+}

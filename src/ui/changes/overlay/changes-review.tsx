@@ -1,0 +1,86 @@
+import { useRef, useState } from 'react'
+import { treeVisibility } from '#ui/components/panes/file-tree-state.ts'
+import { useFileViewerLayout } from '#ui/components/panes/use-file-viewer-layout.ts'
+import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { ChangesWorktree } from '../data/changes-worktree.ts'
+import type { ChangesPanelMode } from '../panel/panel-state.ts'
+import { OverlayFrame } from './frame/overlay-frame.tsx'
+import styles from './overlay.module.css'
+import { WorktreeReview, type ReviewHandle, type ViewRequest } from './worktree-review.tsx'
+
+export interface ChangesReviewProps {
+  /** Null for a repository that is shown without a task. */
+  taskId: string | null
+  origin: DiffViewState
+  /** At least one. */
+  worktrees: readonly ChangesWorktree[]
+  /** Over the page, or alone in a window. */
+  presentation: 'overlay' | 'window'
+  onClose: () => void
+  onPopOut?: ((origin: DiffViewState, sessionId?: string) => void) | undefined
+  restoreFocus?: () => void
+}
+
+/** Reads, comments, mends, stages and commits the changes of a task's worktrees. */
+export function ChangesReview({
+  taskId,
+  origin,
+  worktrees,
+  presentation,
+  onClose,
+  onPopOut,
+  restoreFocus,
+}: ChangesReviewProps) {
+  const t = useTranslation()
+  const review = useRef<ReviewHandle>(null)
+  const [pushed, setPushed] = useState<{ over: DiffViewState; request: ViewRequest }>()
+  const [given, setGiven] = useState<ViewRequest>({ origin, isPushed: false })
+  if (given.origin !== origin) setGiven({ origin, isPushed: false })
+  const request = pushed?.over === origin ? pushed.request : given
+
+  const [mode, setMode] = useState<ChangesPanelMode>(origin.commitMode ? 'files' : 'changes')
+  const [treeWanted, setTreeWanted] = useState(() => origin.treeVisible ?? treeVisibility.get())
+  const layout = useFileViewerLayout(treeWanted, setTreeWanted, 'changes')
+  const { maximized, setMaximized } = layout
+  const worktree = worktrees.find(({ resourceId }) => resourceId === request.origin.worktreeResourceId) ?? worktrees[0]!
+
+  const close = () => (review.current ? review.current.leave(onClose) : onClose())
+  const isOverlay = presentation === 'overlay'
+  const contents = (
+    <WorktreeReview
+      key={worktree.resourceId}
+      ref={review}
+      taskId={taskId}
+      worktree={worktree}
+      worktrees={worktrees}
+      request={request}
+      onRequest={(next) => setPushed({ over: origin, request: next })}
+      mode={mode}
+      onModeChange={setMode}
+      frame={{
+        treeShown: layout.treeShown,
+        treeWanted,
+        treeWidthPct: layout.treeWidthPct,
+        toggleTree: layout.toggleTree,
+        measureBody: layout.measureBody,
+        maximize: isOverlay ? { isOn: maximized, toggle: () => setMaximized(!maximized) } : undefined,
+        onPopOut: onPopOut && (() => onPopOut(request.origin)),
+        onClose: close,
+      }}
+    />
+  )
+  if (!isOverlay) return <section className={styles.window}>{contents}</section>
+  return (
+    <OverlayFrame
+      label={t('changesOverlay.modeChanges')}
+      maximized={maximized}
+      layout={layout}
+      onEscape={(event) => review.current?.handleEscape(event) ?? false}
+      onClose={close}
+      {...(restoreFocus && { restoreFocus })}
+    >
+      {contents}
+    </OverlayFrame>
+  )
+}

@@ -1,0 +1,68 @@
+import { useParams, useSearch } from '@tanstack/react-router'
+import { FileX } from 'lucide-react'
+import { useEffect, useMemo } from 'react'
+import type { WorktreeResource } from '#common/tasks/task-resources.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { toChangesWorktree } from '../data/changes-worktree.ts'
+import { ChangesReview } from './changes-review.tsx'
+import type { ChangesWindowSearch } from './changes.search.ts'
+import styles from './overlay.module.css'
+
+/** The changes of a task in a window of their own. */
+export default function ChangesPage() {
+  const t = useTranslation()
+  const { taskId = '' } = useParams({ strict: false })
+  const { origin: asked }: ChangesWindowSearch = useSearch({ strict: false })
+  const tasks = useTasks()
+  const resources = useTaskResources(taskId)
+  const task = tasks.data?.find(({ id }) => id === taskId)
+  const worktrees = useMemo(
+    () =>
+      (resources.data ?? [])
+        .filter((resource): resource is WorktreeResource => resource.kind === 'worktree')
+        .flatMap((resource) => toChangesWorktree(resource) ?? []),
+    [resources.data],
+  )
+  const firstId = worktrees[0]?.resourceId
+  const origin = useMemo(
+    (): DiffViewState | undefined =>
+      asked ??
+      (firstId === undefined ? undefined : { worktreeResourceId: firstId, scope: { kind: 'working' }, selection: [] }),
+    [asked, firstId],
+  )
+  const name = task?.name
+  useEffect(() => {
+    if (name) document.title = name
+  }, [name])
+
+  const host = getHostBridge()?.window
+  const failure = tasks.error ?? resources.error
+  const isGone = tasks.data !== undefined && !task
+  if (isGone || (resources.data && !origin) || (failure && !resources.data)) {
+    return (
+      <div className={styles.notice}>
+        <FileX aria-hidden />
+        <p role="alert">
+          {isGone ? t('changesWindow.taskGone') : resources.data ? t('changesWindow.noWorktree') : failure?.message}
+        </p>
+        {host?.close && <Button onClick={() => host.close?.()}>{t('changesWindow.close')}</Button>}
+      </div>
+    )
+  }
+  if (!origin || !task) return <LoadingStatus label={t('changesWindow.loading')} />
+  return (
+    <ChangesReview
+      taskId={taskId}
+      origin={origin}
+      worktrees={worktrees}
+      presentation="window"
+      onClose={() => host?.close?.()}
+    />
+  )
+}

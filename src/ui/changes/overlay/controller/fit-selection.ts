@@ -1,0 +1,47 @@
+import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
+import { untouchedSection } from '#ui/changes/tree/model/tree-rows.ts'
+import { isSameFile } from '../navigation/change-blocks.ts'
+
+export interface FitInput {
+  selection: readonly FileKey[]
+  /** What the scope lists, in its order. */
+  keys: readonly FileKey[]
+  showsAllFiles: boolean
+  /** The view chose it, and follows the first file of the list until the person does something. */
+  autoSelected: FileKey | null
+  /** The person types what files are called, so the first one changes with each letter. */
+  isFiltered: boolean
+  hasUnsavedEdit: (key: FileKey) => boolean
+}
+
+export interface FittedSelection {
+  selection: readonly FileKey[]
+  autoSelected: FileKey | null
+}
+
+/** What is selected once the list holds other files; the same list when nothing changes. */
+export function fitSelection(input: FitInput): FittedSelection {
+  const { selection, keys, showsAllFiles, autoSelected, isFiltered, hasUnsavedEdit } = input
+  const [first] = keys
+  const followed =
+    autoSelected && selection.length === 1 && isSameFile(selection[0]!, autoSelected) ? autoSelected : null
+  if (followed && !hasUnsavedEdit(followed)) {
+    const next = isFiltered ? followed : first
+    if (next && isSameFile(next, followed) && keys.some((key) => isSameFile(key, followed))) {
+      return { selection, autoSelected: followed }
+    }
+    if (next && !isFiltered) return { selection: [next], autoSelected: next }
+  }
+  const listed = new Map(keys.map((key) => [key.path, key]))
+  const kept = selection.flatMap((key) => {
+    // Files that gain changes move to their place among them, and those that lose them are unchanged ones.
+    const changed = listed.get(key.path)
+    if (changed) return [isSameFile(changed, key) ? key : changed]
+    return showsAllFiles ? [key.section === untouchedSection ? key : { path: key.path, section: untouchedSection }] : []
+  })
+  const isSame = kept.length === selection.length && kept.every((key, index) => key === selection[index])
+  if (isSame && kept.length > 0) return { selection, autoSelected: null }
+  if (kept.length > 0) return { selection: kept, autoSelected: null }
+  if (!first) return { selection: selection.length === 0 ? selection : [], autoSelected: null }
+  return { selection: [first], autoSelected: first }
+}

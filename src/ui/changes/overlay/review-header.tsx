@@ -1,0 +1,185 @@
+import {
+  ChevronDown,
+  ChevronLeft,
+  ChevronRight,
+  ChevronsDownUp,
+  ChevronsUpDown,
+  Columns2,
+  Files,
+  Maximize2,
+  Minimize2,
+  PanelLeft,
+  Rows2,
+  X,
+} from 'lucide-react'
+import type { RefCallback } from 'react'
+import type { DiffSummaryFile } from '#common/git/diffs.ts'
+import { SimpleDropdownPicker } from '#ui/components/menus/simple-dropdown-picker.tsx'
+import { OverlayPopOutButton } from '#ui/components/panes/overlay-pop-out.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { RefreshButton, ToolbarIconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { LineDelta } from '#ui/components/primitives/text/line-delta.tsx'
+import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
+import type { DiffScope } from '#ui/foundation/helpers/diff-scope.ts'
+import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { BranchLineData } from '../branch-line/branch-line-data.ts'
+import { scopeLabel } from '../branch-line/scope-texts.ts'
+import { WrapToggle } from '../code/view/wrap-toggle.tsx'
+import type { ChangesWorktree } from '../data/changes-worktree.ts'
+import styles from './overlay.module.css'
+
+/** What the overlay, or the window, offers around its contents. */
+export interface FrameControls {
+  treeShown: boolean
+  treeWanted: boolean
+  treeWidthPct: number
+  toggleTree: () => void
+  measureBody: RefCallback<HTMLDivElement>
+  /** Absent in a window of its own. */
+  maximize: { isOn: boolean; toggle: () => void } | undefined
+  onPopOut: (() => void) | undefined
+  onClose: () => void
+}
+
+interface ReviewHeaderProps {
+  worktree: ChangesWorktree
+  worktrees: readonly ChangesWorktree[]
+  onWorktree: (resourceId: string) => void
+  line: BranchLineData
+  scope: DiffScope
+  onScope: (scope: DiffScope) => void
+  /** The files of the scope, and those that the viewer shows. */
+  rows: readonly DiffSummaryFile[]
+  shown: readonly DiffSummaryFile[]
+  section: string
+  onSelect: (key: FileKey) => void
+  onShowAll: () => void
+  isSplit: boolean
+  onSplit: (split: boolean) => void
+  wrap: boolean
+  onWrap: (wrap: boolean) => void
+  collapsed: ReadonlySet<string>
+  onCollapse: (paths: ReadonlySet<string>) => void
+  onRefresh: () => void
+  frame: FrameControls
+}
+
+const wholeScopes = {
+  working: { kind: 'working' },
+  all: { kind: 'all' },
+  commits: { kind: 'commits', pick: null },
+} as const satisfies Record<string, DiffScope>
+
+export function ReviewHeader(props: ReviewHeaderProps) {
+  const t = useTranslation()
+  const { worktree, worktrees, line, scope, rows, shown, section, isSplit, collapsed, frame } = props
+  const { maximize } = frame
+  const [first] = shown
+  const index = shown.length === 1 ? rows.indexOf(first!) : -1
+  const stepTo = (next: number) => rows[next] && props.onSelect({ path: rows[next].path, section })
+  const isAllShown = shown.length === rows.length
+  const sum = (pick: (row: DiffSummaryFile) => number | undefined) =>
+    shown.reduce((total, row) => total + (pick(row) ?? 0), 0)
+  const isAllCollapsed = shown.length > 0 && shown.every(({ path }) => collapsed.has(path))
+  const picked = scope.kind === 'commits' ? (scope.pick ? undefined : 'commits') : scope.kind
+  return (
+    <PaneToolbar className={styles.header}>
+      <ToolbarIconButton
+        icon={PanelLeft}
+        label={t(frame.treeShown ? 'changesOverlay.hidePanel' : 'changesOverlay.showPanel')}
+        aria-pressed={frame.treeShown}
+        shortcut="changes-toggle-sidebar"
+        onClick={frame.toggleTree}
+      />
+      {worktrees.length > 1 && (
+        <SimpleDropdownPicker
+          label={t('changesOverlay.worktreeLabel')}
+          items={worktrees.map(({ resourceId, branch, repoName }) => ({
+            value: resourceId,
+            name: branch ?? repoName,
+            description: repoName,
+          }))}
+          value={worktree.resourceId}
+          onValueChange={props.onWorktree}
+        >
+          <Button variant="ghost" size="xs" aria-label={t('changesOverlay.worktreeLabel')}>
+            {worktree.branch ?? worktree.repoName}
+            <ChevronDown aria-hidden />
+          </Button>
+        </SimpleDropdownPicker>
+      )}
+      <SimpleDropdownPicker
+        label={t('changesOverlay.scopeLabel')}
+        items={(['working', 'all', 'commits'] as const).map((kind) => ({
+          value: kind,
+          name: scopeLabel(t, wholeScopes[kind], line.commits),
+        }))}
+        value={picked === 'working-run' ? undefined : picked}
+        onValueChange={(kind) => props.onScope(wholeScopes[kind])}
+      >
+        <Button variant="ghost" size="xs" aria-label={t('changesOverlay.scopeLabel')}>
+          {scopeLabel(t, scope, line.commits)}
+          <ChevronDown aria-hidden />
+        </Button>
+      </SimpleDropdownPicker>
+      {line.base?.sha && scope.kind === 'all' && (
+        <span className={styles.quiet}>{t('changesOverlay.fromBase', { branch: line.base.targetBranch })}</span>
+      )}
+      <LineDelta additions={sum(({ additions }) => additions)} deletions={sum(({ deletions }) => deletions)} />
+
+      <span className={styles.middle}>
+        <ToolbarIconButton
+          icon={ChevronLeft}
+          label={t('changesOverlay.previousFileTip')}
+          shortcut="changes-prev-file"
+          disabled={index <= 0}
+          onClick={() => stepTo(index - 1)}
+        />
+        <span className={styles.quiet}>
+          {index >= 0
+            ? t('changesOverlay.kOfN', { index: index + 1, total: rows.length })
+            : t('changesOverlay.filesCount', { count: shown.length })}
+        </span>
+        <ToolbarIconButton
+          icon={ChevronRight}
+          label={t('changesOverlay.nextFileTip')}
+          shortcut="changes-next-file"
+          disabled={rows.length === 0 || index === rows.length - 1}
+          onClick={() => stepTo(index + 1)}
+        />
+        <ToolbarIconButton
+          icon={Files}
+          label={t('changesOverlay.showAll')}
+          tip={t('changesOverlay.showAllTip')}
+          shortcut="changes-show-all"
+          disabled={isAllShown}
+          onClick={props.onShowAll}
+        />
+      </span>
+
+      <ToolbarIconButton
+        icon={isAllCollapsed ? ChevronsUpDown : ChevronsDownUp}
+        label={t(isAllCollapsed ? 'changesOverlay.expandAll' : 'changesOverlay.collapseAll')}
+        disabled={shown.length === 0}
+        onClick={() => props.onCollapse(new Set(isAllCollapsed ? [] : shown.map(({ path }) => path)))}
+      />
+      <ToolbarIconButton
+        icon={isSplit ? Rows2 : Columns2}
+        label={t(isSplit ? 'changesViewer.unified' : 'changesViewer.split')}
+        onClick={() => props.onSplit(!isSplit)}
+      />
+      <WrapToggle wrap={props.wrap} onChange={props.onWrap} />
+      <RefreshButton label={t('changesOverlay.refresh')} onClick={props.onRefresh} />
+      {frame.onPopOut && <OverlayPopOutButton onPopOut={frame.onPopOut} />}
+      {maximize && (
+        <ToolbarIconButton
+          icon={maximize.isOn ? Minimize2 : Maximize2}
+          label={t(maximize.isOn ? 'layout.restoreSize' : 'layout.maximize')}
+          onClick={maximize.toggle}
+        />
+      )}
+      <ToolbarIconButton icon={X} label={t('common.close')} onClick={frame.onClose} />
+    </PaneToolbar>
+  )
+}

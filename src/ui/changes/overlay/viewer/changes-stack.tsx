@@ -1,0 +1,104 @@
+import { Suspense, useCallback, useMemo, useState } from 'react'
+import type { DiffSource, DiffSummaryFile } from '#common/git/diffs.ts'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { CodeFindBar } from '#ui/changes/code/find/find-bar.tsx'
+import { useCodeFind, useUnheldMatches } from '#ui/changes/code/find/use-code-find.ts'
+import { createCodeSelection } from '#ui/changes/code/selection/code-selection.ts'
+import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
+import { useDiffSearch } from '#ui/changes/data/diff-reads.ts'
+import type { EditController } from '#ui/changes/edits/edit-controller.ts'
+import { EditableCodeStack } from '#ui/changes/edits/editable-code-stack.tsx'
+import { useUnsavedEdits } from '#ui/changes/edits/use-edit-controller.ts'
+import { FileHead } from './file-head.tsx'
+import { useReadingWindow } from './use-reading-window.ts'
+import { useStackFiles } from './use-stack-files.ts'
+import styles from './viewer.module.css'
+
+export interface ChangesStackProps {
+  repoPath: string
+  source: DiffSource
+  /** The files to show below each other, in their order. */
+  rows: readonly DiffSummaryFile[]
+  split: boolean
+  wrap: boolean
+  edits: EditController
+  /** The working copy can be edited in what is shown. */
+  isEditable: boolean
+  conflicted: ReadonlySet<string>
+  collapsed: ReadonlySet<string>
+  onToggle: (path: string) => void
+}
+
+export function ChangesStack({
+  repoPath,
+  source,
+  rows,
+  split,
+  wrap,
+  edits,
+  isEditable,
+  conflicted,
+  collapsed,
+  onToggle,
+}: ChangesStackProps) {
+  const t = useTranslation()
+  const [selection] = useState(createCodeSelection)
+  const [surface, setSurface] = useState<SelectionSurface>()
+  const unsaved = useUnsavedEdits(edits)
+  const order = useMemo(() => rows.map(({ path }) => path), [rows])
+  const { reads, onWindow } = useReadingWindow({
+    order,
+    pinned: useMemo(() => unsaved.map(({ path }) => path), [unsaved]),
+  })
+  const partsOf = useCallback((path: string) => (collapsed.has(path) ? { collapsed: true } : {}), [collapsed])
+  const { items, fileOf, texts, retry } = useStackFiles({ repoPath, source, rows, reads, partsOf })
+
+  const controls = useCodeFind({ kind: 'stack', offersScope: true, surface, selection, items, texts })
+  const search = useDiffSearch(repoPath, source, controls.search)
+  const unheld = useMemo(
+    () =>
+      (search.data?.files ?? [])
+        .filter(({ path }) => fileOf(path)?.phase === 'unread')
+        .map(({ path, matches }) => ({ itemId: path, count: matches })),
+    [search.data, fileOf],
+  )
+  useUnheldMatches(controls, unheld)
+
+  return (
+    <div ref={controls.areaRef} className={styles.viewer}>
+      <CodeFindBar controls={controls} />
+      <Suspense fallback={<LoadingStatus label={t('changesWindow.loading')} />}>
+        <div className={styles.stack}>
+          <EditableCodeStack
+            label={t('changesOverlay.modeChanges')}
+            items={items}
+            split={split}
+            wrap={wrap}
+            texts={texts}
+            selection={selection}
+            edits={edits}
+            editTarget={({ id }) => (isEditable && fileOf(id)?.row.status !== 'deleted' ? id : undefined)}
+            renderCustomHeader={({ id }) => {
+              const file = fileOf(id)
+              return (
+                file && (
+                  <FileHead
+                    file={file}
+                    isCollapsed={collapsed.has(id)}
+                    isUnsaved={unsaved.some(({ itemId }) => itemId === id)}
+                    isConflicted={conflicted.has(id)}
+                    onToggle={() => onToggle(id)}
+                    onRetry={retry}
+                  />
+                )
+              )
+            }}
+            onSurface={setSurface}
+            onRendered={({ itemIds, reason, direction }) => onWindow({ paths: itemIds, reason, direction })}
+          />
+        </div>
+      </Suspense>
+    </div>
+  )
+}

@@ -1,0 +1,67 @@
+import { ChevronDown, ChevronRight } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { LineDelta } from '#ui/components/primitives/text/line-delta.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { FilePath } from '#ui/changes/code/view/file-path.tsx'
+import { ConflictedMark, FailedReadMark, LoadingMark, UnsavedMark } from '#ui/changes/files/pane/file-badges.tsx'
+import { StatusGlyph } from '../navigation/status-glyph.tsx'
+import { describeFile } from './file-notes.ts'
+import styles from './viewer.module.css'
+import type { StackFile } from './use-stack-files.ts'
+
+interface FileHeadProps {
+  file: StackFile
+  isCollapsed: boolean
+  isUnsaved: boolean
+  isConflicted: boolean
+  onToggle: () => void
+  onRetry: () => void
+  /** Controls for the file alone. */
+  actions?: ReactNode
+}
+
+/** Stands above each file of the stack, and stays while its lines are scrolled. */
+export function FileHead({ file, isCollapsed, isUnsaved, isConflicted, onToggle, onRetry, actions }: FileHeadProps) {
+  const t = useTranslation()
+  const { row, phase, diff, contents } = file
+  const { path, status } = row
+  const Chevron = isCollapsed ? ChevronRight : ChevronDown
+  const notes = diff ? describeFile(t, diff, contents) : []
+  return (
+    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- the button does the same
+    <div
+      className={styles.head}
+      onClick={({ target }) => {
+        if (target instanceof Element && !target.closest('button, a, [tabindex="0"]')) onToggle()
+      }}
+    >
+      <Button
+        variant="ghost"
+        size="xs"
+        iconOnly
+        aria-expanded={!isCollapsed}
+        aria-label={t(isCollapsed ? 'changesOverlay.expandFile' : 'changesOverlay.collapseFile', { path })}
+        onClick={onToggle}
+      >
+        <Chevron aria-hidden className={iconClass('sm')} />
+      </Button>
+      <StatusGlyph status={status} />
+      <FilePath path={path} />
+      {row.oldPath !== undefined && row.oldPath !== path && <span className={styles.note}>← {row.oldPath}</span>}
+      {notes.length > 0 && <span className={styles.note}>{notes.join(' · ')}</span>}
+      <span className={styles.marks}>
+        {isConflicted && <ConflictedMark />}
+        {isUnsaved && <UnsavedMark />}
+        {phase === 'loading' && <LoadingMark />}
+        {phase === 'failed' && <FailedReadMark path={path} isReading={false} onRetry={onRetry} />}
+        <LineDelta
+          additions={row.additions ?? diff?.additions ?? 0}
+          deletions={row.deletions ?? diff?.deletions ?? 0}
+        />
+        {actions}
+      </span>
+    </div>
+  )
+}
