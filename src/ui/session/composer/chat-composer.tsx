@@ -7,6 +7,7 @@ import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import { cachedStream } from '#ui/session/transcript/stream/history/live-stream.ts'
 import { useSlashCommands } from '#ui/tasks/composer/commands/use-slash-commands.ts'
 import { countAttachments } from './attachments/composer-attachment.ts'
+import { usePastedTaskLinks } from './attachments/pasted-task-links.ts'
 import { useComposerShortcut } from './composer-shortcut.ts'
 import styles from './composer.module.css'
 import { useDictationLedger } from './dictation/use-dictation-ledger.ts'
@@ -100,6 +101,7 @@ export function ChatComposer({
   useComposerShortcut('chat-interrupt-and-send', root, interrupt !== undefined, () => interrupt?.())
 
   const isEmpty = useDraft(draft, ({ text, attachments }) => text.trim() === '' && countAttachments(attachments) === 0)
+  const addPastedText = usePastedTaskLinks(session.taskId, draft)
   const commands = useSlashCommands(session)
   const { id, repoId, worktreePath } = suggestionPlaceOf(session)
   const suggestions = useMemo(
@@ -122,6 +124,7 @@ export function ChatComposer({
           disabled={isRestoring}
           getHistory={getHistory}
           suggestions={suggestions}
+          addPastedText={addPastedText}
           onSend={() => menu.onSend({ kind: 'send' })}
           onInterruptAndSend={interrupt}
           onSendAfterTurn={turnActive ? sendAfterTurn : undefined}

@@ -3,7 +3,6 @@ import { useImperativeHandle, useMemo, useRef, useState, type ReactNode, type Re
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useEffectiveCombo } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { noTaskResources } from '#ui/stand-ins.ts'
 import { ComposerCardFooter, ComposerCardFrame } from '#ui/tasks/composer/composer-card.tsx'
 import { DraftAttachments } from './attachments/draft-attachments.tsx'
 import type { FileAccess } from './attachments/file-access.ts'
@@ -51,7 +50,7 @@ export interface PromptComposerProps {
   /** What somebody has dictated is gone from the text. */
   onTextReplaced?: () => void
   /** Hears of pasted text; answers whether that is attached instead of written. */
-  addPastedText?: ((text: string) => boolean) | undefined
+  addPastedText: (text: string) => boolean
   /** Above the text, inside the frame. */
   header?: ReactNode
   /** The agent is at work. */
@@ -81,7 +80,7 @@ export function PromptComposer({
   suggestions: sources = noSources,
   onQuoteClick,
   onTextReplaced,
-  addPastedText = noTaskResources,
+  addPastedText,
   header,
   working = false,
   options,

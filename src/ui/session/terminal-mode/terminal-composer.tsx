@@ -4,6 +4,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { countAttachments } from '#ui/session/composer/attachments/composer-attachment.ts'
+import { usePastedTaskLinks } from '#ui/session/composer/attachments/pasted-task-links.ts'
 import { ComposerToolButton } from '#ui/session/composer/composer-tool-button.tsx'
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
 import type { PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
@@ -71,6 +72,7 @@ export function TerminalComposer({
       access={uploader.access}
       placeholder={t('composer.placeholder')}
       suggestions={suggestions}
+      addPastedText={usePastedTaskLinks(session.taskId, draft)}
       onSend={send}
       options={
         <>

@@ -16,6 +16,7 @@ export const composer = {
   'composer.attachment.missing': '{name} is no longer there. Remove it or attach it again.',
   'composer.attachment.remove': 'Remove {name}',
   'composer.attachment.show': 'Show {name}',
+  'composer.attachment.taskLink': '{name} joins the task',
   'composer.attachment.uploading': 'Uploading {name}',
   'composer.attachments': 'Attachments',
   'composer.dropToAttach': 'Drop files to attach them',

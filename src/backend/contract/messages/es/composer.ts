@@ -17,6 +17,7 @@ export const composer: TranslationOf<typeof english> = {
   'composer.attachment.missing': '{name} ya no está disponible. Quítalo o adjúntalo de nuevo.',
   'composer.attachment.remove': 'Quitar {name}',
   'composer.attachment.show': 'Mostrar {name}',
+  'composer.attachment.taskLink': '{name} se añade a la tarea',
   'composer.attachment.uploading': 'Subiendo {name}',
   'composer.attachments': 'Archivos adjuntos',
   'composer.dropToAttach': 'Suelta los archivos para adjuntarlos',

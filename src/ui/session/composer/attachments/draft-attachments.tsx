@@ -1,5 +1,6 @@
-import { X } from 'lucide-react'
+import { Link, X } from 'lucide-react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import {
   AttachmentChip,
@@ -32,8 +33,14 @@ export function DraftAttachments({ attachments, onRemove }: DraftAttachmentsProp
             onRemove={() => onRemove(attachment.id)}
             className={styles.chip}
           >
-            <Thumbnail onShow={(image) => openAt([image], 0)} />
-            <AttachmentInfo className={styles.info} />
+            {attachment.pastedLink ? (
+              <TaskLink name={attachment.name} />
+            ) : (
+              <>
+                <Thumbnail onShow={(image) => openAt([image], 0)} />
+                <AttachmentInfo className={styles.info} />
+              </>
+            )}
             <ChipControl {...attachment} />
           </AttachmentChip>
         ))}
@@ -43,6 +50,16 @@ export function DraftAttachments({ attachments, onRemove }: DraftAttachmentsProp
         index={open ? index : null}
         onIndexChange={(next) => (next === null ? close() : openAt(images, next))}
       />
+    </>
+  )
+}
+
+function TaskLink({ name }: { name: string }) {
+  const t = useTranslation()
+  return (
+    <>
+      <Link aria-hidden className={iconClass(undefined, styles.link)} />
+      <span className={styles.info}>{t('composer.attachment.taskLink', { name })}</span>
     </>
   )
 }

@@ -7,7 +7,7 @@ export interface ComposerPaste {
   attachments?: {
     add: (files: File[]) => void
     /** True when the text names things that are attached instead of written, such as paths of files. */
-    addText: ((text: string) => boolean) | undefined
+    addText: (text: string) => boolean
   }
   /** Answers how a pasted link to something of the application's own is written. */
   readLink?: (text: string) => string | null
@@ -27,7 +27,7 @@ export function onComposerPaste(event: ClipboardEvent, view: EditorView, paste: 
   }
   if (isAllSelected(view)) onTextReplaced?.()
   const text = clipboardData.getData('text/plain')
-  if (attachments?.addText?.(text)) return true
+  if (attachments?.addText(text)) return true
 
   const { main } = view.state.selection
   const isInCode = isInside(main.head, view.state.field(composerDecorationState).codeRanges)

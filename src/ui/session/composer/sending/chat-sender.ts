@@ -12,13 +12,13 @@ import {
   createId,
   type ComposerAttachment,
 } from '../attachments/composer-attachment.ts'
+import { linkAttacherOf } from '../attachments/pasted-task-links.ts'
 import type { AttachmentUploader } from '../attachments/uploader.ts'
 import { uploadPromptAttachments, type UploadedAttachments } from '../attachments/upload-attachments.ts'
 import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 import { mergeAttachments } from '../drafts/merge-drafts.ts'
 import type { DraftContent, PromptDraft } from '../drafts/session-drafts.ts'
 import { toast, type ToastContext } from '#ui/components/toasts/toast.tsx'
-import { noTaskResources } from '#ui/stand-ins.ts'
 import { classifyFailedSend, keepWrittenSince, mayInterruptWith, retryOnce, withoutSent } from './send-rules.ts'
 import { promptFingerprint, type PromptContent, type SentPrompts } from './sent-prompts.ts'
 
@@ -85,7 +85,7 @@ export interface SendOptions {
 }
 
 export interface ChatSenderContext {
-  client: Pick<BackendClient, 'agent'>
+  client: Pick<BackendClient, 'agent' | 'app'>
   draft: PromptDraft
   sent: SentPrompts
   uploader: AttachmentUploader
@@ -236,13 +236,14 @@ export class ChatSender {
 
   /** Nothing when it failed; the person was told why. */
   async #upload(attachments: readonly ComposerAttachment[], skipLimit = false): Promise<UploadedAttachments | null> {
-    const { uploader, draft, view } = this.#context
+    const { client, uploader, draft, view } = this.#context
+    const { id: sessionId, taskId } = view().session
     try {
       return await uploadPromptAttachments(
         attachments,
-        { kind: 'session', sessionId: view().session.id },
+        { kind: 'session', sessionId },
         {
-          attachLink: noTaskResources,
+          attachLink: linkAttacherOf(client, taskId),
           upload: uploader.upload,
           onUpdate: (updated) => updateAttachments(draft, updated),
           skipLimit,

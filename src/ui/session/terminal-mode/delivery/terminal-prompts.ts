@@ -11,12 +11,12 @@ import {
   createId,
   type ComposerAttachment,
 } from '#ui/session/composer/attachments/composer-attachment.ts'
+import { linkAttacherOf } from '#ui/session/composer/attachments/pasted-task-links.ts'
 import { uploadPromptAttachments } from '#ui/session/composer/attachments/upload-attachments.ts'
 import type { AttachmentUploader } from '#ui/session/composer/attachments/uploader.ts'
 import { mergeIntoDraft } from '#ui/session/composer/drafts/merge-drafts.ts'
 import type { DraftContent, PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { updateAttachments, type ReviewComments } from '#ui/session/composer/sending/chat-sender.ts'
-import { noTaskResources } from '#ui/stand-ins.ts'
 import type { SubmissionAttempt } from '../submission-attempt.ts'
 import { isComposerOpened, setComposerOpened } from './composer-visibility.ts'
 import { deliverTerminalPrompt } from './deliver-prompt.ts'
@@ -50,7 +50,7 @@ export interface TerminalPromptsView {
 }
 
 interface TerminalPromptsContext {
-  client: Pick<BackendClient, 'agent'>
+  client: Pick<BackendClient, 'agent' | 'app'>
   draft: PromptDraft
   uploader: AttachmentUploader
   /** As the view stands now. */
@@ -130,14 +130,14 @@ export class TerminalPrompts {
 
   /** Nothing when it failed; the person was told why. */
   async #upload(sessionId: string, attachments: readonly ComposerAttachment[]) {
-    const { draft, uploader } = this.#context
+    const { client, draft, uploader, view } = this.#context
     if (attachments.length === 0) return { attachments: [], updated: [] }
     try {
       return await uploadPromptAttachments(
         attachments,
         { kind: 'session', sessionId },
         {
-          attachLink: noTaskResources,
+          attachLink: linkAttacherOf(client, view().session.taskId),
           upload: uploader.upload,
           onUpdate: (updated) => updateAttachments(draft, updated),
         },

@@ -157,6 +157,16 @@ test('own words count in place of an option', async () => {
   expect(answers).toEqual([{ kind: 'question', decision: { kind: 'answer', answers: { 'Colour?': 'Blue' } } }])
 })
 
+test('a question is talked about instead of answered', async () => {
+  const { answers, agent } = listenForAnswers()
+  const onDiscuss = vi.fn<(question: string) => void>()
+  await render(<TestTranscript entries={[form]} agent={agent} onDiscuss={onDiscuss} />)
+  await button('Chat about this').click()
+  // The agent hears nothing else while it waits for its answer.
+  expect(answers).toEqual([{ kind: 'question', decision: { kind: 'decline' } }])
+  expect(onDiscuss.mock.calls).toEqual([['Colour?\nSizes?\nName?']])
+})
+
 test('a question that nobody waits for is answered in the next prompt', async () => {
   const draft = sessionDrafts.draftOf(sessionId)
   draft.setText('Also')

@@ -33,7 +33,7 @@ export interface TranscriptProps
       TranscriptListProps,
       'anchorKey' | 'positionMemory' | 'start' | 'onStartApplied' | 'onVisibleRangeChange' | 'onNearEndChange'
     >,
-    Pick<TranscriptScope, 'onReply' | 'onQuote' | 'editOfferOf' | 'copyTextOf'> {
+    Pick<TranscriptScope, 'onReply' | 'onQuote' | 'onDiscuss' | 'editOfferOf' | 'copyTextOf'> {
   sessionId: string
   transcript: TranscriptViewModel
   rows: TranscriptRows
@@ -82,6 +82,7 @@ export function Transcript({
   anchorKey = sessionId,
   onReply,
   onQuote,
+  onDiscuss,
   editOfferOf,
   copyTextOf,
   header,
@@ -102,6 +103,7 @@ export function Transcript({
       permissions,
       onReply,
       onQuote,
+      onDiscuss,
       editOfferOf,
       copyTextOf,
     }),
@@ -114,6 +116,7 @@ export function Transcript({
       permissions,
       onReply,
       onQuote,
+      onDiscuss,
       editOfferOf,
       copyTextOf,
     ],

@@ -162,6 +162,7 @@ function ChatView({
             footer={status}
             onReply={onReply}
             onQuote={onQuote}
+            onDiscuss={onQuote}
             draft={draft}
             {...jumps}
             {...(editOfferOf && { editOfferOf })}

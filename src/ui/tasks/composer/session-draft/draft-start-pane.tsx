@@ -15,6 +15,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAddFolderAsRepository, type AddedFolder } from '#ui/providers/data/add-folder.ts'
 import { countAttachments } from '#ui/session/composer/attachments/composer-attachment.ts'
 import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
+import { usePastedTaskLinks } from '#ui/session/composer/attachments/pasted-task-links.ts'
 import { ComposerToolButton } from '#ui/session/composer/composer-tool-button.tsx'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
@@ -157,6 +158,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
           label={t('taskComposer.sessionPrompt')}
           placeholder={t('taskComposer.sessionPlaceholder')}
           suggestions={suggestions}
+          addPastedText={usePastedTaskLinks(taskId, prompt)}
           onSend={() => menu.onSend({ kind: 'send' })}
           header={
             <>

@@ -13,6 +13,7 @@ import { keyOf, type DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
+import { linkAttacherOf } from '#ui/session/composer/attachments/pasted-task-links.ts'
 import { uploadPromptAttachments } from '#ui/session/composer/attachments/upload-attachments.ts'
 import { createAttachmentUploader } from '#ui/session/composer/attachments/uploader.ts'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
@@ -68,7 +69,7 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
 
   /** Nothing for files that could not be uploaded; a toast has told why. */
   async function upload(): Promise<PromptAttachment[] | undefined> {
-    const uploader = { ...createAttachmentUploader(client, access), attachLink: undefined }
+    const uploader = { ...createAttachmentUploader(client, access), attachLink: linkAttacherOf(client, ref.taskId) }
     const target = { kind: 'task', taskId: ref.taskId } as const
     const uploaded = await uploadPromptAttachments(prompt.read().attachments, target, uploader).catch(() => undefined)
     // They are not uploaded again when the start fails.

@@ -4,7 +4,7 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import type { RowProps } from '#ui/session/transcript/rows/entry-row.tsx'
-import { noQuestionChat } from '#ui/stand-ins.ts'
+import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope.ts'
 import { useAnswerRequest } from '../permissions/answers.ts'
 import { storedDrafts } from './question-draft.ts'
 import { QuestionEntryBody, questionResolutionOf } from './question-entry-body.tsx'
@@ -14,6 +14,13 @@ import styles from './question-row.module.css'
 export function QuestionRow({ entry }: RowProps<'elicitation_request'>) {
   const { sessionId, requestId, message, questions, resolved } = entry
   const { mutate, isPending, isSuccess } = useAnswerRequest(sessionId, requestId)
+  const { onDiscuss } = useTranscriptScope()
+  const decline = () => mutate({ kind: 'question', decision: { kind: 'decline' } })
+  /** The agent hears nothing else while it waits for its answer. */
+  function discuss(write: NonNullable<typeof onDiscuss>): void {
+    decline()
+    write(questions.map(({ question }) => question).join('\n'))
+  }
   const isRepeated = questions.some(({ question }) => question === message)
   return (
     <section className={mergeClassNames(styles.card, !resolved && styles.open)}>
@@ -31,8 +38,8 @@ export function QuestionRow({ entry }: RowProps<'elicitation_request'>) {
         isPending={isPending || isSuccess}
         showRule={Boolean(message) && !isRepeated}
         onDraftAnswer={(text) => addToDraft(sessionId, text)}
-        onChat={noQuestionChat}
-        onDecline={() => mutate({ kind: 'question', decision: { kind: 'decline' } })}
+        onChat={onDiscuss && (() => discuss(onDiscuss))}
+        onDecline={decline}
         onSubmit={(answers) =>
           mutate(
             { kind: 'question', decision: { kind: 'answer', answers } },

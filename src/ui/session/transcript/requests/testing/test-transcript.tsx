@@ -63,10 +63,11 @@ interface TestTranscriptProps {
   entries: readonly TranscriptEntry[]
   agent?: FakeRequests['agent']
   stream?: Partial<SessionStreamState>
+  onDiscuss?: (question: string) => void
 }
 
 /** A conversation as its view shows it. */
-export function TestTranscript({ entries, agent, stream: more }: TestTranscriptProps) {
+export function TestTranscript({ entries, agent, stream: more, onDiscuss }: TestTranscriptProps) {
   const planToolCallIds = new Set(
     entries.flatMap((entry) => (entry.type === 'tool_call' && entry.kind === 'switch_mode' ? entry.toolCallId : [])),
   )
@@ -87,6 +88,7 @@ export function TestTranscript({ entries, agent, stream: more }: TestTranscriptP
             transcript={transcript}
             rows={buildTranscriptRows(entries, [])}
             turnActive
+            {...(onDiscuss && { onDiscuss })}
           />
         </div>
       </TranscriptView>

@@ -1,0 +1,47 @@
+import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { recognizePastedLink } from '#ui/providers/data/pasted-link.ts'
+import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
+import { useTask } from '#ui/tasks/data/tasks.ts'
+import { itemRefOf } from '#ui/tasks/launch/launch-task.ts'
+import type { PromptDraft } from '../drafts/session-drafts.ts'
+import { createId } from './composer-attachment.ts'
+
+/**
+ * For a composer's `addPastedText`. An issue or a pull request whose address is pasted stands beside the prompt, and
+ * belongs to the task once that is sent.
+ */
+export function usePastedTaskLinks(taskId: string | undefined, draft: PromptDraft): (text: string) => boolean {
+  const { data: task } = useTask(taskId)
+  const { data: providers } = useProvidersQuery(taskId !== undefined)
+  return (text) => {
+    const pasted = taskId === undefined ? undefined : recognizePastedLink(text, providers ?? [])
+    if (pasted) {
+      const { kind, link } = pasted
+      const { url } = link
+      const { attachments } = draft.read()
+      const known = [...(task?.issueLinks ?? []), ...(task?.prLinks ?? [])].map((each) => each.url)
+      const pending = attachments.flatMap(({ pastedLink }) => pastedLink?.link ?? [])
+      if (![...known, ...pending].some((each) => linkUrlKey(each, kind) === linkUrlKey(url, kind))) {
+        const name = itemRefOf(link) ?? url
+        const attachment = { id: createId(), name, mimeType: 'text/uri-list', pastedLink: { link: url } }
+        draft.setAttachments([...attachments, attachment])
+      }
+    }
+    // The agent reads the address too.
+    return false
+  }
+}
+
+/** Ties a pasted link to the task. The prompt doesn't wait until its host has answered. */
+export const linkAttacherOf = ({ app }: Pick<BackendClient, 'app'>, taskId: string | undefined) =>
+  taskId === undefined
+    ? undefined
+    : async (url: string): Promise<void> => {
+        app.addTaskLink(taskId, { url }).catch((err: unknown) => {
+          toast.error({ title: translate('taskAction.failed.add'), message: errorMessage(err), cause: err })
+        })
+      }
