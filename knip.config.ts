@@ -26,7 +26,8 @@ export const waiting = [
   'src/ui/tasks/data/snippet-runs.ts',
   // For the clean-up view.
   'src/common/git/batch-update.ts',
-  // For onboarding.
+  // For onboarding, whose setup panel the top bar and the settings open.
+  'src/ui/foundation/launcher/setup-panel-state.ts',
   'src/backend/repos/catalog/default-roots.ts',
   // For the composer of new tasks, automations and the onboarding.
   'src/backend/agents/launch/selection/option-overrides.ts',

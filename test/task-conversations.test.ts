@@ -13,7 +13,7 @@ import { startServer } from './kit/server.ts'
 const scriptedProgram = fileURLToPath(
   new URL('../src/backend/agents/terminal/testing/scripted-program.ts', import.meta.url),
 )
-const [first, second, third] = ['1', '2', '3'].map((digit) => `${digit.repeat(8)}-0000-4000-8000-000000000000`)
+const [first, second, third, fourth] = ['1', '2', '3', '4'].map((digit) => `${digit.repeat(8)}-0000-4000-8000-000000000000`)
 
 test('conversations that were begun elsewhere are read and go on in a task', async () => {
   using repository = await createRepository({ 'README.md': '# Shop\n' })
@@ -48,6 +48,8 @@ test('conversations that were begun elsewhere are read and go on in a task', asy
       answer('Sorted'),
       title('Sort the goods'),
     ),
+    // Its program has given it no name.
+    [`${storeOf(repoPath)}/${fourth}.jsonl`]: toLines({ ...prompt('Count them'), cwd: repoPath }, answer('Seven')),
   })
   const screenshot = (name: string) => page.screenshot({ path: `.cache/screenshots/conversations-${name}.png` })
 
@@ -79,4 +81,17 @@ test('conversations that were begun elsewhere are read and go on in a task', asy
   await page.getByRole('toolbar', { name: 'Sort the goods' }).waitFor()
   await launcher.waitFor({ state: 'detached' })
   await screenshot('own-task')
+
+  // The launcher's own window hands the task over.
+  const window = await page.context().newPage()
+  await window.addInitScript(
+    'globalThis.launcher = { openTaskAndClose: async (handOff) => (localStorage.handOff = JSON.stringify(handOff)) }',
+  )
+  await window.goto(`${server.origin}/?mode=launcher`)
+  await window.getByRole('button', { name: 'Continue a conversation' }).click()
+  await window.getByRole('option', { name: /Count them/ }).click()
+  const readHandOff = () => window.evaluate<string | undefined>('localStorage.handOff')
+  await expect.poll(readHandOff, { timeout: 60_000 }).toBeDefined()
+  const { taskId } = JSON.parse((await readHandOff())!) as { taskId: string }
+  expect(await app.getTask(taskId)).toMatchObject({ name: 'Count them' })
 }, 300_000)

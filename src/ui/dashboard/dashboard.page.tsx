@@ -39,7 +39,7 @@ function Home() {
           <NewTaskComposer
             composition={launcherComposition()}
             startedFrom={{ surface: 'dashboard' }}
-            offersConversations
+            showTask={revealTask}
             onLaunch={startLaunch}
             onLaunched={({ request: { taskId } }) => revealTask({ taskId })}
           />

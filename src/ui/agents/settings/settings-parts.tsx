@@ -1,5 +1,6 @@
 import { Check, ChevronDown, RotateCw } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
+import { ShrinkingText } from '#ui/components/fit/fit-stage.tsx'
 import { DropdownMenu, DropdownMenuItem, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { PickerItemText, PickerMenuContent } from '#ui/components/menus/picker.tsx'
 import { Button, type ButtonProps } from '#ui/components/primitives/button/button.tsx'
@@ -93,7 +94,9 @@ export function SettingsGroupDropdown({
           aria-disabled={unavailable !== undefined}
           className={styles.trigger}
         >
-          <span className={styles.cut}>{shown}</span>
+          <ShrinkingText from={4} className={styles.cut}>
+            {shown}
+          </ShrinkingText>
           <ChevronDown aria-hidden />
         </Button>
       </DropdownMenuTrigger>

@@ -7,7 +7,8 @@ export type LauncherTab = (typeof launcherTabs)[number]
 /** One per page. */
 export interface LauncherState {
   launcherOpen: boolean
-  launcherTab: LauncherTab | undefined
+  /** The part of the composer that is shown first. */
+  launcherInitialTab: LauncherTab | undefined
   launcherSeed: LauncherSeed | undefined
   /** Raised by every opening, each of which starts from fresh state. */
   launcherGeneration: number
@@ -16,7 +17,7 @@ export interface LauncherState {
 
 const state = createPageValue<LauncherState>({
   launcherOpen: false,
-  launcherTab: undefined,
+  launcherInitialTab: undefined,
   launcherSeed: undefined,
   launcherGeneration: 0,
   phoneDrawerOpen: false,
@@ -30,7 +31,7 @@ export const useLauncherState = (): LauncherState => usePageValue(state)
 export function openLauncher(tab?: LauncherTab, seed?: LauncherSeed): void {
   change({
     launcherOpen: true,
-    launcherTab: launcherTabs.find((known) => known === tab),
+    launcherInitialTab: launcherTabs.find((known) => known === tab),
     launcherSeed: seed,
     launcherGeneration: readLauncherState().launcherGeneration + 1,
   })

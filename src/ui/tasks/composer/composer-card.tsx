@@ -69,7 +69,7 @@ export function ComposerCardFooter({ start, end, fitStage }: ComposerCardFooterP
   return (
     <div ref={row} className={styles.row}>
       <FitStageScope stage={stage}>
-        <div {...fitPart} className={mergeClassNames(styles.end, stage > 0 && styles.wrapping)}>
+        <div {...fitPart} className={mergeClassNames(styles.end, stage === mostCompactFooter && styles.wrapping)}>
           {end}
         </div>
         <div {...fitPart} className={styles.start}>

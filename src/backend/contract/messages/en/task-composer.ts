@@ -23,6 +23,7 @@ export const taskComposer = {
   'taskComposer.branches.modeNew': 'New branch',
   'taskComposer.branches.untrusted':
     'Orvane reads the branches once you trust this repository. Its git hooks run then.',
+  'taskComposer.clone.folder': 'Name of its folder',
   'taskComposer.clone.tip': 'Cloned from {url} when the task starts',
   'taskComposer.draft.remove': 'Remove {name}',
   'taskComposer.lock.body': 'Git has a branch in one folder at a time. The task works there.',

@@ -23,6 +23,7 @@ export const taskComposer: TranslationOf<typeof english> = {
   'taskComposer.branches.modeNew': 'Rama nueva',
   'taskComposer.branches.untrusted':
     'Orvane lee las ramas cuando confíes en este repositorio. Entonces se ejecutan sus hooks de git.',
+  'taskComposer.clone.folder': 'Nombre de su carpeta',
   'taskComposer.clone.tip': 'Se clona desde {url} cuando empieza la tarea',
   'taskComposer.draft.remove': 'Quitar {name}',
   'taskComposer.lock.body': 'Git tiene cada rama en una sola carpeta. La tarea trabaja allí.',

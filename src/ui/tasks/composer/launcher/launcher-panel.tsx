@@ -10,10 +10,10 @@ import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+import { providerPullRequestQuery } from '#ui/providers/data/item-queries.ts'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
 import { resolvePrHeadLaunch } from '#ui/tasks/launch/links/launch-links.ts'
-import { providerPullRequestQuery } from '#ui/tasks/launch/links/read-pasted-link.ts'
 import { useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
 import { ComposerCardFrame } from '../composer-card.tsx'
 import { joinLauncher, launcherComposition, seededComposition, type TaskComposition } from '../new-task/composition.ts'
@@ -33,7 +33,7 @@ function useHeadLookup(seed: NewTaskSeed): NewTaskSeed | undefined {
   const providerId = asked?.providerId as Parameters<typeof providerPullRequestQuery>[1]['providerId'] | undefined
   const lookup = asked && providerId ? { url: asked.url, providerId, visibility: 'repository' as const } : undefined
   const { data, isPending } = useQuery({
-    ...providerPullRequestQuery(client.provider, lookup ?? { url: '', providerId: 'github' }),
+    ...providerPullRequestQuery(client, lookup ?? { url: '', providerId: 'github' }),
     enabled: lookup !== undefined,
     retry: false,
   })
@@ -118,7 +118,7 @@ function LauncherComposer({ composition, isAskedFor }: { composition: TaskCompos
         startedFrom={{ surface: 'launcher' }}
         isAskedFor={isAskedFor}
         takesFocus={!isAskedFor}
-        offersConversations
+        showTask={revealTask}
         onLaunch={startLaunch}
         onLaunched={({ request: { taskId } }) => {
           closeLauncher()

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import type { LauncherHandOff } from '#contract/desktop-channels/launcher.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 import { getLauncherBridge } from '#ui/foundation/launcher/launcher-bridge.ts'
@@ -16,6 +17,9 @@ function takeEarlyPrompt(draft: PromptDraft): void {
   if (field?.value) draft.setText(mergeTexts(draft.read().text, field.value))
   field?.remove()
 }
+
+const handOver = (handOff: LauncherHandOff) =>
+  logFailure('handing a task over', Promise.resolve(getLauncherBridge().openTaskAndClose?.(handOff)))
 
 /** The window that the global key opens. It starts a task, and hands it to a main window. */
 export default function LauncherApp() {
@@ -43,9 +47,8 @@ export default function LauncherApp() {
         composition={composition}
         startedFrom={{ surface: 'launcher' }}
         onLaunch={(launch) => keepHandedLaunch(launch.request.taskId, launch.retry.seed)}
-        onLaunched={(launch) =>
-          logFailure('handing a task over', Promise.resolve(getLauncherBridge().openTaskAndClose?.(toHandOff(launch))))
-        }
+        onLaunched={(launch) => handOver(toHandOff(launch))}
+        showTask={({ taskId }) => handOver({ taskId })}
       />
     </div>
   )

@@ -1,4 +1,5 @@
 import { settings } from '#contract/settings/values.ts'
+import type { ShowTaskRequest } from '#ui/foundation/routes/show-task.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useRepos } from '#ui/tasks/data/places.ts'
@@ -10,13 +11,20 @@ import type { StagedResources } from '../staged-resources.ts'
 /** Whether Orvane may look for conversations that other programs have stored. */
 export const useFindsConversations = () => useAppSetting(settings['agents.external-sessions'].key).value === true
 
+interface ContinueConversationProps {
+  staged: StagedResources
+  onBack: () => void
+  /** Shows the task that was made of a conversation. */
+  showTask: (request: ShowTaskRequest) => void
+}
+
 /** In place of a new task's prompt: what was begun outside of Orvane in the places that are chosen, else in any. */
-export function ContinueConversation({ staged, onBack }: { staged: StagedResources; onBack: () => void }) {
+export function ContinueConversation({ staged, onBack, showTask }: ContinueConversationProps) {
   const t = useTranslation()
   const { data: repos = [] } = useRepos()
   const chosen = [...staged.repos.map(({ config }) => config.repoPath), ...staged.folders.map(({ path }) => path)]
   const folders = chosen.length > 0 ? chosen : repos.map(({ path }) => path)
-  const { createTask, isPending } = useCreateTaskFromExternal()
+  const { createTask, isPending } = useCreateTaskFromExternal(showTask)
   return (
     <ExternalSessionsPanel
       active

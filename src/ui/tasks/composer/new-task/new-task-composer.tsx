@@ -1,16 +1,18 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
-import { ShieldQuestion } from 'lucide-react'
+import { ArrowUp, ShieldQuestion } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
 import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
 import { isStartable } from '#ui/agents/startable-agents.ts'
+import { HideFromStage, ShowFromStage } from '#ui/components/fit/fit-stage.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { launchStrategyFromParams } from '#ui/foundation/links/launch-strategy.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
+import type { ShowTaskRequest } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { countAttachments } from '#ui/session/composer/attachments/composer-attachment.ts'
 import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
@@ -54,8 +56,8 @@ export interface NewTaskComposerProps {
   onLaunch: (launch: ComposedLaunch) => void | Promise<void>
   /** Runs when the next page would find the composer empty too. */
   onLaunched?: (launch: ComposedLaunch) => void
-  /** A conversation that was begun outside of Orvane can become a task here too. */
-  offersConversations?: boolean
+  /** Shows a task that is there: a conversation that was begun outside of Orvane can become one here too. */
+  showTask: (request: ShowTaskRequest) => void
 }
 
 const noCommands = { commands: [], request() {} }
@@ -64,9 +66,11 @@ const noCommands = { commands: [], request() {} }
 export function NewTaskComposer(props: NewTaskComposerProps) {
   const content = usePageValue(props.composition.content)
   const [isChoosing, setChoosing] = useState(false)
-  const offersConversations = useFindsConversations() && props.offersConversations
+  const offersConversations = useFindsConversations()
   if (!content) return null
-  if (isChoosing) return <ContinueConversation staged={content.staged} onBack={() => setChoosing(false)} />
+  if (isChoosing) {
+    return <ContinueConversation staged={content.staged} showTask={props.showTask} onBack={() => setChoosing(false)} />
+  }
   const way = offersConversations && <ContinueExternalPill open={false} onToggle={() => setChoosing(true)} />
   return <LoadedComposer {...props} content={content} trailing={way} />
 }
@@ -204,6 +208,12 @@ function LoadedComposer(props: LoadedComposerProps) {
               onChangeRepo={(chipId, value, cause) =>
                 changeStaged((before) => changeStagedRepo(before, chipId, value, cause))
               }
+              onChangeClone={(clone) =>
+                changeStaged((before) => ({
+                  ...before,
+                  pendingClones: before.pendingClones.map((each) => (each.cloneUrl === clone.cloneUrl ? clone : each)),
+                }))
+              }
               onRemove={(key) => remove([key])}
               onRemoveSource={() => changeStaged(({ sourceSession: _source, ...before }) => before)}
               restoreFocus={focus}
@@ -224,8 +234,18 @@ function LoadedComposer(props: LoadedComposerProps) {
             start()
           }}
         >
-          <Button variant="primary" size="sm" aria-disabled={!agents} loading={launch.isPending} onClick={submit}>
-            {t('taskComposer.start')}
+          <Button
+            variant="primary"
+            size="sm"
+            aria-label={t('taskComposer.start')}
+            aria-disabled={!agents}
+            loading={launch.isPending}
+            onClick={submit}
+          >
+            <HideFromStage at={3}>{t('taskComposer.start')}</HideFromStage>
+            <ShowFromStage at={3}>
+              <ArrowUp aria-hidden />
+            </ShowFromStage>
           </Button>
         </TrustAskPopover>
       </PromptComposer>

@@ -1,4 +1,4 @@
-import { CircleDot, Download, File, Folder, GitPullRequest, Link, MessagesSquare, TriangleAlert } from 'lucide-react'
+import { CircleDot, File, Folder, GitPullRequest, Link, MessagesSquare, TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
@@ -15,9 +15,10 @@ import { ComposerChipRow } from '../composer-card.tsx'
 import type { PasteRecord } from '../paste-record.ts'
 import { StagedRepoChip } from '../repo/staged-repo-chip.tsx'
 import type { ChangeCause } from '../repo/use-auto-branch-pick.ts'
-import type { RepoStrategyValue, StagedResources } from '../staged-resources.ts'
+import type { PendingClone, RepoStrategyValue, StagedResources } from '../staged-resources.ts'
 import { removalKey, type StagedRemovalKey } from '../staged/removal.ts'
 import { TrustChip } from '../trust/trust-ask.tsx'
+import { CloneChip } from './clone-chip.tsx'
 
 export interface StagedResourceChipsProps {
   staged: StagedResources
@@ -26,6 +27,7 @@ export interface StagedResourceChipsProps {
   /** The pasted links that can't be read now. */
   unreadPastes: ReadonlySet<string>
   onChangeRepo: (chipId: string, value: RepoStrategyValue, cause: ChangeCause) => void
+  onChangeClone: (clone: PendingClone) => void
   onRemove: (key: StagedRemovalKey) => void
   onRemoveSource: () => void
   /** The chip that had the focus is gone. */
@@ -36,7 +38,7 @@ const noRepositories: readonly RepoRecord[] = []
 
 /** What a new task will start with, beside its prompt. */
 export function StagedResourceChips(props: StagedResourceChipsProps) {
-  const { staged, prompt, unreadPastes, onChangeRepo, onRemove, onRemoveSource, restoreFocus } = props
+  const { staged, prompt, unreadPastes, onChangeRepo, onChangeClone, onRemove, onRemoveSource, restoreFocus } = props
   const t = useTranslation()
   const { data: repos = noRepositories } = useRepos()
   const names = repoDisplayNames(repos)
@@ -68,13 +70,12 @@ export function StagedResourceChips(props: StagedResourceChipsProps) {
           />
         )
       })}
-      {pendingClones.map(({ cloneUrl, name }) => (
-        <StagedChip
-          key={cloneUrl}
-          icon={Download}
-          name={name || cloneUrl}
-          tip={t('taskComposer.clone.tip', { url: cloneUrl })}
-          onRemove={remove(removalKey('clone', cloneUrl))}
+      {pendingClones.map((clone) => (
+        <CloneChip
+          key={clone.cloneUrl}
+          clone={clone}
+          onChangeFolder={(folderName) => onChangeClone({ ...clone, folderName })}
+          onRemove={remove(removalKey('clone', clone.cloneUrl))}
         />
       ))}
       {searching.map((record) => (

@@ -1,5 +1,5 @@
 import { FolderGit2, GitBranch, TriangleAlert } from 'lucide-react'
-import { useEffect, useEffectEvent, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { ChipButton, ChipLabel, ChipRemoveButton, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
@@ -30,13 +30,11 @@ export interface StagedRepoChipProps {
   identifier?: string | undefined
   /** Beside the name, such as the mark of a repository that nobody trusts yet. */
   mark?: ReactNode
-  /** Hears whether the place would take the branch from under another task. */
-  onBlockedChange?: (blocked: boolean) => void
 }
 
 /** A repository of a new task, with the branch and the folder in which the task will work. */
 export function StagedRepoChip(props: StagedRepoChipProps) {
-  const { config, name, onChange, onRemove, ownTaskId, prompt, identifier, mark, onBlockedChange } = props
+  const { config, name, onChange, onRemove, ownTaskId, prompt, identifier, mark } = props
   const t = useTranslation()
   const [mode] = useWorkingCopyMode()
   const pinned = isPinnedPlace(config)
@@ -53,14 +51,6 @@ export function StagedRepoChip(props: StagedRepoChipProps) {
   })
   const { lock } = useBranchLock(repo, value, onChange, isTrusted && !pinned)
   const occupancy = useSlotOccupancy({ config: isTrusted ? config : undefined, worktreeLock: lock, pinned, ownTaskId })
-
-  const isBlocked = occupancy.tone === 'blocked'
-  const tellBlocked = useEffectEvent((blocked: boolean) => onBlockedChange?.(blocked))
-  useEffect(() => {
-    if (!isBlocked) return
-    tellBlocked(true)
-    return () => tellBlocked(false)
-  }, [isBlocked])
 
   const { data: worktrees } = useRepoWorktrees(isTrusted ? repo : undefined)
   const current = worktrees?.find(({ isMainWorktree }) => isMainWorktree)?.branch

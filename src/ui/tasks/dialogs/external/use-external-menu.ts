@@ -1,6 +1,6 @@
 import { copyTextToClipboard } from '#ui/components/primitives/clipboard/clipboard.ts'
 import { revealLabelKey, useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
-import { useShowTask } from '#ui/foundation/routes/show-task.ts'
+import { useShowTask, type ShowTaskRequest } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useRevealInFileManager } from '#ui/shell/hosts/host-operations.ts'
 import { useOrvanizeExternalSession, useOrvanizeStoredSession } from '#ui/tasks/data/tasks.ts'
@@ -9,8 +9,10 @@ import { externalSessionMenuSections } from './external-menu.ts'
 import type { ExternalTarget } from './external-target.ts'
 
 /** Makes a task of a conversation, and shows it there. */
-export function useCreateTaskFromExternal(): { createTask: (target: ExternalTarget) => void; isPending: boolean } {
-  const showTask = useShowTask()
+export function useCreateTaskFromExternal(showTask: (request: ShowTaskRequest) => void): {
+  createTask: (target: ExternalTarget) => void
+  isPending: boolean
+} {
   const live = useOrvanizeExternalSession()
   const stored = useOrvanizeStoredSession()
 
@@ -40,7 +42,7 @@ export function useExternalMenu(): (target: ExternalTarget, actions: ExternalMen
   const t = useTranslation()
   const { reveal: canReveal } = useShellCapabilities()
   const { mutate: reveal } = useRevealInFileManager()
-  const { createTask, isPending } = useCreateTaskFromExternal()
+  const { createTask, isPending } = useCreateTaskFromExternal(useShowTask())
   return (target, { movePending, ...actions }) =>
     externalSessionMenuSections(t, {
       target,
