@@ -18,7 +18,7 @@ import type { ListSelectionAction } from '#ui/foundation/helpers/list-selection.
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { SectionedContextMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
 import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
-import { buildTree, flattenTree, type FolderFacts, type VisibleRow } from '../model/build-tree.ts'
+import { buildTree, flattenTree, type DirectoryNode, type FolderFacts, type VisibleRow } from '../model/build-tree.ts'
 import { summarizeFolders } from '../model/folder-summaries.ts'
 import { placeFoldersInList } from '../model/listed-folders.ts'
 import { planReveal } from '../model/reveal.ts'
@@ -98,7 +98,7 @@ export function ChangedFilesTree(props: ChangedFilesTreeProps) {
     [tree, files],
   )
   const rows = useMemo(
-    () => (isTree ? flattenTree(tree.roots, expansion.isExpanded) : listRows(files, folders, tree)),
+    () => (isTree ? flattenTree(tree.roots, (node) => isOpen(node, expansion)) : listRows(files, folders, tree)),
     [isTree, tree, expansion, files, folders],
   )
   const selected = useMemo(() => new Set(selection.map(keyOfFile)), [selection])
@@ -360,6 +360,10 @@ export function ChangedFilesTree(props: ChangedFilesTreeProps) {
     </SectionedContextMenu>
   )
 }
+
+/** A folder whose files are hidden has nothing to open. */
+const isOpen = (node: DirectoryNode, { isExpanded }: FolderExpansion) =>
+  node.untracked?.isShown !== false && isExpanded(node)
 
 /** All that a row shows, but for its place. */
 function renderKeyOf(

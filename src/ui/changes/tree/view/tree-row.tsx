@@ -135,7 +135,6 @@ function DrawnRow(props: TreeRowProps) {
           <bdi className={styles.folder}>{node.id.slice(0, node.id.lastIndexOf('/'))}</bdi>
         )}
       </span>
-      <RowEnd {...props} />
       {parts.actions && target && (
         <span
           className={styles.actions}
@@ -147,6 +146,7 @@ function DrawnRow(props: TreeRowProps) {
           {parts.actions(target, isTabStop)}
         </span>
       )}
+      <RowEnd {...props} />
     </div>
   )
   if (target?.kind !== 'file') return content

@@ -1,0 +1,90 @@
+import { useReducer, useRef } from 'react'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import type { DiffScope } from '#ui/foundation/helpers/diff-scope.ts'
+import type { DiffViewState, FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
+import {
+  listSelectionReducer,
+  type ListSelection,
+  type ListSelectionAction,
+} from '#ui/foundation/helpers/list-selection.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { WorktreeChangesPanelProps } from '#ui/tasks/resources/changes-views.ts'
+import type { ChangesWorktree } from '../data/changes-worktree.ts'
+import { useScopeFiles } from '../data/scope-files.ts'
+import { useTaskChangesWorktrees } from '../data/task-worktrees.ts'
+import { SyncArea } from '../sync/sync-area.tsx'
+import { untouchedSection } from '../tree/model/tree-rows.ts'
+import { PanelBody } from './changes-sidebar.tsx'
+import type { FileListHandle } from './panel-host.ts'
+import { createPanelState, type ChangesPanelState } from './panel-state.ts'
+import { useChangesPanelState } from './panel-states.ts'
+import styles from './panel.module.css'
+
+/** The changes of one worktree beside its task, and how its branch stands to its remote and its target. */
+export function WorktreeChangesPanel(props: WorktreeChangesPanelProps) {
+  const { taskId, worktreeResourceId, title } = props
+  const t = useTranslation()
+  const worktrees = useTaskChangesWorktrees(taskId)
+  const worktree = worktrees.find(({ resourceId }) => resourceId === worktreeResourceId)
+  // Not the overlay's: that one begins with what it is asked to show.
+  const [state, dispatch] = useChangesPanelState(`panel:${worktreeResourceId}`, () =>
+    createPanelState({ kind: 'working' }),
+  )
+  if (!worktree || !state) return <LoadingStatus label={t('common.loading')} />
+  return (
+    <section aria-label={title} className={styles.panel}>
+      <LoadedPanel {...props} worktree={worktree} worktrees={worktrees} state={state} dispatch={dispatch} />
+    </section>
+  )
+}
+
+interface LoadedPanelProps extends WorktreeChangesPanelProps {
+  worktree: ChangesWorktree
+  worktrees: readonly ChangesWorktree[]
+  state: ChangesPanelState
+  dispatch: ReturnType<typeof useChangesPanelState>[1]
+}
+
+const nothingSelected: ListSelection<FileKey> = { selection: [], anchor: null }
+
+function LoadedPanel({ taskId, worktree, worktrees, state, dispatch, onOpenChanges }: LoadedPanelProps) {
+  const files = useScopeFiles(worktree.path, state.scope)
+  const [selection, select] = useReducer(
+    listSelectionReducer as (
+      state: ListSelection<FileKey>,
+      action: ListSelectionAction<FileKey>,
+    ) => ListSelection<FileKey>,
+    nothingSelected,
+  )
+  const list = useRef<FileListHandle>(null)
+  const open = (scope: DiffScope, more: Partial<DiffViewState>) =>
+    onOpenChanges({ worktreeResourceId: worktree.resourceId, scope, selection: [], ...more })
+  return (
+    <>
+      <SyncArea taskId={taskId} worktree={worktree} onSeeIncoming={() => open({ kind: 'all' }, { incoming: true })} />
+      <PanelBody
+        taskId={taskId}
+        worktree={worktree}
+        worktrees={worktrees}
+        mode="changes"
+        onModeChange={() => {}}
+        state={state}
+        dispatch={dispatch}
+        files={files}
+        selection={selection}
+        select={select}
+        edits={undefined}
+        onOpenComment={() => {}}
+        list={list}
+        onOpen={(key) =>
+          open(state.scope, {
+            selection: [key],
+            pinnedScope: true,
+            treeMode: state.treeMode,
+            ...(key.section === untouchedSection && { view: 'file' }),
+          })
+        }
+      />
+    </>
+  )
+}
