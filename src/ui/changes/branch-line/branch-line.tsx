@@ -60,9 +60,10 @@ export function BranchLine({ worktreePath, scope, runAnchor, pinned, onScope }: 
 
   function pick(row: LineRow, { shiftKey, ctrlKey, metaKey }: Pick<MouseEvent, 'shiftKey' | 'ctrlKey' | 'metaKey'>) {
     const action = actionOf(row, shiftKey ? 'shift' : ctrlKey || metaKey ? 'toggle' : 'click')
-    const next = action && applyScopeSelection(scope, runAnchor, action, rows)
+    const next = action && applyScopeSelection(scope, runAnchor ?? impliedAnchor(scope), action, rows)
     choose(next?.scope ?? scope)
-    if (next) onScope(next.scope, next.anchor)
+    // Only commits are remembered: the working tree says by itself that a run began there.
+    if (next) onScope(next.scope, next.anchor === workingRowKey ? null : next.anchor)
   }
 
   function focusRow(row: LineRow) {
@@ -170,6 +171,13 @@ export function BranchLine({ worktreePath, scope, runAnchor, pinned, onScope }: 
       </ul>
     </section>
   )
+}
+
+/** Where a run would begin that the person goes on with. */
+function impliedAnchor(scope: DiffScope): string | null {
+  if (scope.kind === 'working' || scope.kind === 'working-run') return workingRowKey
+  const pick = scope.kind === 'commits' ? scope.pick : null
+  return pick && pick.oldest === pick.newest ? pick.newest : null
 }
 
 const rowTexts = {

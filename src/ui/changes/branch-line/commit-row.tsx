@@ -17,8 +17,7 @@ import type { RowMark } from './line-rows.ts'
 
 export interface ShownCommit {
   hash: string
-  subject: string
-  /** With the subject. */
+  /** Begins with the subject. */
   message: string
   author: string
   /** ISO time. */
@@ -36,6 +35,8 @@ export interface CommitRowProps {
   renderRow?: (content: ReactNode) => React.ReactElement
 }
 
+const subjectOf = ({ message }: ShownCommit) => message.split('\n', 1)[0] ?? ''
+
 const plainRow = (content: ReactNode) => <div className={styles.control}>{content}</div>
 
 /** A commit in a list. The rest of what it says stands on a card beside it. */
@@ -51,14 +52,14 @@ export function CommitRow({ commit, unpushed = false, links, mark = 'none', rend
           {renderRow(
             <>
               <span aria-hidden className={mergeClassNames(styles.dot, unpushed && styles.unpushed)} />
-              <span className={styles.text}>{commit.subject}</span>
+              <span className={styles.text}>{subjectOf(commit)}</span>
               <span className={styles.meta}>
                 {formatRelativeTime(Date.parse(commit.committedAt), true, now, t.locale)}
               </span>
             </>,
           )}
         </HoverCardTrigger>
-        <HoverCardContent side="right" align="start" aria-label={commit.subject}>
+        <HoverCardContent side="right" align="start" aria-label={subjectOf(commit)}>
           <CommitDetails commit={commit} unpushed={unpushed} now={now} />
         </HoverCardContent>
       </HoverCard>
@@ -69,9 +70,10 @@ export function CommitRow({ commit, unpushed = false, links, mark = 'none', rend
 
 function CommitDetails({ commit, unpushed, now }: { commit: ShownCommit; unpushed: boolean; now: number }) {
   const t = useTranslation()
-  const { hash, subject, message, author, committedAt, stats } = commit
+  const { hash, message, author, committedAt, stats } = commit
+  const subject = subjectOf(commit)
   const at = Date.parse(committedAt)
-  const body = message.startsWith(subject) ? message.slice(subject.length).trimStart() : message
+  const body = message.slice(subject.length).trimStart()
   return (
     <article className={styles.details}>
       <h3>{subject}</h3>

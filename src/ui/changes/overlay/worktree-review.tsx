@@ -10,6 +10,9 @@ import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { toDiffRows, useBranchLine } from '../branch-line/branch-line-data.ts'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
+import { baseRevisionOf, revisionOfScope } from '../review/anchors/shown-revision.ts'
+import { worktreeCommentHome } from '../review/comments/worktree-home.ts'
+import { useCommentOpening } from './controller/use-comment-opening.ts'
 import { useScopeFiles } from '../data/scope-files.ts'
 import { useWorktreeWatchInterest } from '../data/worktree-reads.ts'
 import { UnsavedEditsBar, useUnsavedGuard } from '../edits/unsaved-edits.tsx'
@@ -23,7 +26,7 @@ import { comparePaths } from '../tree/model/path-order.ts'
 import { useFileSelection } from './controller/use-file-selection.ts'
 import styles from './overlay.module.css'
 import { ReviewHeader, type FrameControls } from './review-header.tsx'
-import { ChangesStack } from './viewer/changes-stack.tsx'
+import { ChangesStack, type CommentsHandle } from './viewer/changes-stack.tsx'
 import viewerStyles from './viewer/viewer.module.css'
 
 /** What the overlay is asked to show. */
@@ -138,7 +141,21 @@ export function WorktreeReview({
   const [wrap, setWrap] = useState(false)
   const conflicted = useMemo(() => new Set(branchLine.status?.conflicted.map(({ path }) => path)), [branchLine.status])
 
-  useImperativeHandle(ref, () => ({ handleEscape: () => false, leave: (step) => leave(step) }))
+  const comments = useRef<CommentsHandle>(null)
+  const home = useMemo(() => worktreeCommentHome(taskId, worktree), [taskId, worktree])
+  const { openComment, wantedComment } = useCommentOpening({
+    taskId,
+    worktree,
+    request,
+    status: branchLine.status,
+    listed: isListed ? keys : undefined,
+    onRequest,
+  })
+
+  useImperativeHandle(ref, () => ({
+    handleEscape: () => comments.current?.handleEscape() ?? false,
+    leave: (step) => leave(step),
+  }))
 
   if (!state) return null
   const { source, error, retry, isPending } = files
@@ -188,13 +205,20 @@ export function WorktreeReview({
               selection={selected}
               select={guardedSelect}
               edits={edits}
-              onOpenComment={() => {}}
+              onOpenComment={openComment}
               list={list}
             />
           </div>
         )}
         {source && shown.length > 0 ? (
           <ChangesStack
+            comments={comments}
+            home={home}
+            revision={revisionOfScope(scope, branchLine.commits)}
+            baseRevision={baseRevisionOf(source, { head: branchLine.status?.head, commits: branchLine.commits })}
+            viewKey={JSON.stringify(source)}
+            closeView={frame.onClose}
+            wantedComment={wantedComment}
             repoPath={repoPath}
             source={source}
             rows={shown}

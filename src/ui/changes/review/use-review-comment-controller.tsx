@@ -45,6 +45,8 @@ export interface ReviewCommentOptions extends DeliveryOptions {
   split: boolean
   /** Another one where the person looks at something else: what they resolved before is hidden then. */
   viewKey: string
+  /** A comment to lead to, once it is there. Each request is another object. */
+  wanted?: { id: string } | undefined
 }
 
 /** What a view of code needs for the comments on it. Its `CodeStack` gets `items` and `stackProps`. */
@@ -73,7 +75,7 @@ const noOptions = { enableGutterUtility: false, enableLineSelection: false }
 
 /** Comments on the lines of a view's files. */
 export function useReviewCommentController(given: ReviewCommentOptions): ReviewCommentController {
-  const { items, fileOf, texts, selection, surface, split, viewKey, ...delivery } = given
+  const { items, fileOf, texts, selection, surface, split, viewKey, wanted, ...delivery } = given
   const { home } = delivery
   const canComment = home.kind === 'home'
 
@@ -275,6 +277,22 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     [canComment],
   )
 
+  function revealComment(id: string): boolean {
+    const place = places.get(id)
+    if (!place || !surface) return false
+    const { itemId, placement } = place
+    setCardOpen(id, true)
+    const doc = sideOf(itemId, placement.side)
+    surface.revealPosition(doc, { line: placement.endLine, column: 0 }, { align: 'center', focus: false })
+    whenDrawn(surface, `[${commentAttribute}="${CSS.escape(id)}"]`, (card) => card.focus())
+    return true
+  }
+  const revealed = useRef<object>(undefined)
+  const revealWanted = useEffectEvent(() => {
+    if (wanted && revealed.current !== wanted && revealComment(wanted.id)) revealed.current = wanted
+  })
+  useEffect(() => revealWanted(), [wanted, surface, places])
+
   return {
     items: annotated.items,
     notShown,
@@ -282,16 +300,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     pick: lines.pick,
     commentOnSelection,
     handleEscape,
-    revealComment(id) {
-      const place = places.get(id)
-      if (!place || !surface) return false
-      const { itemId, placement } = place
-      setCardOpen(id, true)
-      const doc = sideOf(itemId, placement.side)
-      surface.revealPosition(doc, { line: placement.endLine, column: 0 }, { align: 'center', focus: false })
-      whenDrawn(surface, `[${commentAttribute}="${CSS.escape(id)}"]`, (card) => card.focus())
-      return true
-    },
+    revealComment,
     stackProps: {
       renderAnnotation: useCallback(
         (...[{ metadata }]: Parameters<NonNullable<CodeStackProps['renderAnnotation']>>): ReactNode => (

@@ -1,4 +1,4 @@
-import { Suspense, useCallback, useMemo, useState } from 'react'
+import { Suspense, useCallback, useImperativeHandle, useMemo, useState, type Ref } from 'react'
 import type { DiffSource, DiffSummaryFile } from '#common/git/diffs.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -10,12 +10,35 @@ import { useDiffSearch } from '#ui/changes/data/diff-reads.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
 import { EditableCodeStack } from '#ui/changes/edits/editable-code-stack.tsx'
 import { useUnsavedEdits } from '#ui/changes/edits/use-edit-controller.ts'
+import type { ViewerItem } from '#ui/changes/code/viewer-item.ts'
+import type { ShownRevision } from '#ui/changes/review/anchors/place-comment.ts'
+import {
+  useReviewCommentController,
+  type ReviewCommentController,
+} from '#ui/changes/review/use-review-comment-controller.tsx'
+import type { CommentHome } from '#ui/session/transcript/requests/reviews/comment-home.ts'
 import { FileHead } from './file-head.tsx'
 import { useReadingWindow } from './use-reading-window.ts'
 import { useStackFiles } from './use-stack-files.ts'
 import styles from './viewer.module.css'
 
+/** What the view around a stack asks of its comments. */
+export type CommentsHandle = Pick<
+  ReviewCommentController,
+  'commentOnSelection' | 'revealComment' | 'handleEscape' | 'notShown'
+>
+
 export interface ChangesStackProps {
+  comments: Ref<CommentsHandle>
+  /** Keep it the same between renders. */
+  home: CommentHome
+  revision: ShownRevision
+  /** What removed lines are of. */
+  baseRevision: string | null
+  /** Of the scope that is shown. */
+  viewKey: string
+  closeView: () => void
+  wantedComment: { id: string } | undefined
   repoPath: string
   source: DiffSource
   /** The files to show below each other, in their order. */
@@ -31,6 +54,13 @@ export interface ChangesStackProps {
 }
 
 export function ChangesStack({
+  comments,
+  home,
+  revision,
+  baseRevision,
+  viewKey,
+  closeView,
+  wantedComment,
   repoPath,
   source,
   rows,
@@ -54,6 +84,24 @@ export function ChangesStack({
   const partsOf = useCallback((path: string) => (collapsed.has(path) ? { collapsed: true } : {}), [collapsed])
   const { items, fileOf, texts, retry } = useStackFiles({ repoPath, source, rows, reads, partsOf })
 
+  const { scope, pinned } = revision
+  const review = useReviewCommentController({
+    home,
+    closeView,
+    items,
+    fileOf: useCallback(
+      ({ id: path }: ViewerItem) => ({ path, scope, pinned, baseRevision, partial: false }),
+      [scope, pinned, baseRevision],
+    ),
+    texts,
+    selection,
+    surface,
+    split,
+    viewKey,
+    wanted: wantedComment,
+  })
+  useImperativeHandle(comments, () => review)
+
   const controls = useCodeFind({ kind: 'stack', offersScope: true, surface, selection, items, texts })
   const search = useDiffSearch(repoPath, source, controls.search)
   const unheld = useMemo(
@@ -71,8 +119,9 @@ export function ChangesStack({
       <Suspense fallback={<LoadingStatus label={t('changesWindow.loading')} />}>
         <div className={styles.stack}>
           <EditableCodeStack
+            {...review.stackProps}
             label={t('changesOverlay.modeChanges')}
-            items={items}
+            items={review.items}
             split={split}
             wrap={wrap}
             texts={texts}

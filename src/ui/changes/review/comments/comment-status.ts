@@ -57,8 +57,8 @@ export function statusText(t: Translator, status: CommentStatus, now: number): s
 }
 
 /** The page's clock may be behind what has just happened. */
-export const formatAge = (t: Translator, at: number, now: number): string =>
-  formatRelativeTime(at, false, Math.max(at, now), t.locale)
+export const formatAge = (t: Translator, at: number, now: number, short = false): string =>
+  formatRelativeTime(at, short, Math.max(at, now), t.locale)
 
 export type BlockedReason = 'edit-pending' | Exclude<CommentTarget['kind'], 'start' | 'session'>
 

@@ -170,7 +170,8 @@ function CommentRow({ item, threads, file, isGone, onOpen }: CommentRowProps) {
     setCardOpen(id, open)
   }
   const unread = unreadReply(item) !== undefined
-  const text = body.split('\n', 1)[0] ?? ''
+  // In one line, without the marks of its markdown.
+  const text = (body.split('\n', 1)[0] ?? '').replace(/\*\*|`/g, '')
   const place = file === undefined ? placeLabel(t, item) : `${file}, ${placeLabel(t, item)}`
   const status = commentStatus(item, threads.delivery.candidates)
   function onKeyDown(event: KeyboardEvent) {
@@ -200,7 +201,7 @@ function CommentRow({ item, threads, file, isGone, onOpen }: CommentRowProps) {
               {file === undefined ? '' : `${file.slice(file.lastIndexOf('/') + 1)} `}
               {startLine === endLine ? startLine : `${startLine}–${endLine}`}
             </span>
-            <time>{formatAge(t, latestActivity(item), now)}</time>
+            <time>{formatAge(t, latestActivity(item), now, true)}</time>
           </button>
         </OptionalTooltip>
         <InlineButton
