@@ -1,6 +1,6 @@
 import { Editor } from '@pierre/diffs/edit'
 import { EditProvider, type EditorFactory } from '@pierre/diffs/react'
-import { useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { comparePositions } from '../code/code-documents.ts'
 import { positionAtPoint } from '../code/rows/drawn-lines.ts'
 import type { InlineEditor } from '../code/selection/editor-adapter.ts'
@@ -47,11 +47,11 @@ export function DrawnEditableStack({ edits, editTarget, ...props }: EditableCode
     }
   }, [items, edits, texts, version])
 
+  // A selection captures the pointer, and the click then no longer says where it was.
+  const pressedCode = useRef(false)
   const begin = useEffectEvent(async (event: MouseEvent) => {
     if (!surface || event.button !== 0 || event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return
-    const path = event.composedPath().filter((target) => target instanceof HTMLElement)
-    const isInCode = path.some(({ dataset }) => 'content' in dataset)
-    if (!isInCode || path.some((target) => target.matches(interactive))) return
+    if (!pressedCode.current) return
     const selected = selection.current()
     if (selected && comparePositions(selected.anchor, selected.active) !== 0) return
     const hit = positionAtPoint(surface.hosts(), event.clientX, event.clientY)
@@ -75,7 +75,13 @@ export function DrawnEditableStack({ edits, editTarget, ...props }: EditableCode
   })
   useEffect(() => {
     if (!surface) return
+    const notePress = (event: PointerEvent) => {
+      const path = event.composedPath().filter((target) => target instanceof HTMLElement)
+      const isInCode = path.some(({ dataset }) => 'content' in dataset)
+      pressedCode.current = isInCode && !path.some((target) => target.matches(interactive))
+    }
     const stops = [
+      listen(surface.root, 'pointerdown', notePress, true),
       listen(surface.root, 'click', (event) => void begin(event)),
       listen(surface.root, 'keydown', (event) => save(event)),
     ]

@@ -52,6 +52,8 @@ export interface EditController {
   /** Goes on with an edit that was kept. */
   resume: (itemId: string, edit: KeptEdit) => void
   armedEditor: (itemId: string) => EditorAdapter | undefined
+  /** What this view has last written into the file. */
+  savedText: (path: string) => string | undefined
 
   // The renderer calls these.
   onEditorAttached: (itemId: string, editor: InlineEditor) => void
@@ -109,6 +111,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
   const edits = new Map<string, ItemEdit>()
   const handed = new Map<string, HandedItem>()
   const saves = createKeyedQueue()
+  const savedTexts = new Map<string, string>()
   const changes = new ListenerSet<void>()
   let version = 0
   let listed: readonly UnsavedEdit[] = []
@@ -155,6 +158,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
           return 'failed'
         }
         const { hash } = await save({ path: edit.path, text, expectedHash: edit.baseHash })
+        savedTexts.set(edit.path, text)
         edit.baseHash = hash
         edit.clean = { version: atVersion, text }
         edit.settlesAt = Date.now() + settleMs
@@ -272,6 +276,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
       return handedItem
     },
 
+    savedText: (path) => savedTexts.get(path),
     armedEditor(itemId) {
       const editor = edits.get(itemId)?.editor
       return editor && createEditorAdapter(editor)

@@ -15,17 +15,24 @@ import type { EditController } from './edit-controller.ts'
 import styles from './edits.module.css'
 import { useUnsavedEdits } from './use-edit-controller.ts'
 
-/** What has been typed and isn't on disk, with the way there and back. Nothing without unsaved edits. */
-export function UnsavedEditsBar({ edits }: { edits: EditController }) {
+interface UnsavedEditsBarProps {
+  edits: EditController
+  /** Stands in the header of a single file: the code stays where it is when somebody begins to type. */
+  inHeader?: boolean
+}
+
+/** What has been typed and isn't on disk, with the way there and back; nothing without unsaved edits. */
+export function UnsavedEditsBar({ edits, inHeader = false }: UnsavedEditsBarProps) {
   const t = useTranslation()
   const unsaved = useUnsavedEdits(edits)
   if (unsaved.length === 0) return null
   const names = unsaved.map(({ path }) => baseName(path)).join(', ')
   return (
-    <div role="status" className={styles.bar}>
+    <div role="status" className={inHeader ? styles.inHeader : styles.bar}>
       <span aria-hidden className={styles.dot} />
       <span className={styles.text}>
-        {t('changesOverlay.unsavedStatus')} · {names}
+        {t('changesOverlay.unsavedStatus')}
+        {!inHeader && ` · ${names}`}
       </span>
       <OptionalTooltip content={t('changesOverlay.unsavedDiscardTip')}>
         <Button variant="ghost" size="xs" onClick={() => void edits.finishAll('reject')}>

@@ -1,4 +1,5 @@
 import { Info } from 'lucide-react'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { byteSize } from '#ui/session/byte-size.ts'
@@ -16,7 +17,7 @@ interface UpdatedBannerProps {
 export function UpdatedBanner({ title, showsChanges, canCompare, onToggle }: UpdatedBannerProps) {
   const t = useTranslation()
   return (
-    <div role="status" className={styles.banner}>
+    <div role="status" className={mergeClassNames(styles.banner, styles.notice)}>
       <Info aria-hidden />
       <span>{title === undefined ? t('fileViewer.updated') : t('fileViewer.updatedBy', { title })}</span>
       {(showsChanges || canCompare) && (

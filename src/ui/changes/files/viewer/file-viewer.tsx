@@ -1,5 +1,6 @@
 import { Suspense, useEffect, useEffectEvent, useImperativeHandle, useState, type ReactNode, type Ref } from 'react'
 import { baseName } from '#common/text/base-name.ts'
+import { editHash } from '#common/git/file-contents.ts'
 import { mimeTypeOf } from '#common/files/mime-types.ts'
 import type { FileLocation } from '#contract/requests/directories.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
@@ -115,9 +116,9 @@ function LocatedFile(props: LocatedFileProps) {
   const isEditable =
     relPath !== undefined && relPath !== '' && showsText && !document.partial && readOnlyReason === undefined
 
-  const isUpdated = disk?.baseline !== undefined && disk.baseline.fileVersion !== disk.fileVersion
+  const isUpdated = useIsUpdated(disk, relPath === undefined ? undefined : edits.savedText(relPath))
   const writer = useWriterName(document.location?.path)
-  const comparison = showsChanges && isUpdated && !hasEdits ? disk.baseline?.text : undefined
+  const comparison = showsChanges && isUpdated && !hasEdits ? disk?.baseline?.text : undefined
   const actions = useFileActions(path, document)
 
   const controls: FileViewerControls = {
@@ -125,6 +126,7 @@ function LocatedFile(props: LocatedFileProps) {
     location: document.location,
     toggles: (
       <>
+        <UnsavedEditsBar edits={edits} inHeader />
         {showsText && readOnlyReason !== undefined && <ReadOnlyBadge reason={readOnlyReason} />}
         {document.text !== null && chooseMode && (
           <MarkdownViewToggle
@@ -143,16 +145,7 @@ function LocatedFile(props: LocatedFileProps) {
   return (
     <section className={styles.viewer}>
       {renderHeader ? renderHeader(controls) : <PaneHeader {...controls} path={path} />}
-      <UnsavedEditsBar edits={edits} />
       {root !== undefined && isEditable && <KeptEdits root={root} itemId={itemId} edits={edits} />}
-      {isUpdated && showsText && !hasEdits && (
-        <UpdatedBanner
-          title={writer}
-          showsChanges={comparison !== undefined}
-          canCompare={disk.decoded.kind === 'text' && disk.baseline?.text !== disk.decoded.text}
-          onToggle={() => setShowsChanges(!showsChanges)}
-        />
-      )}
       {document.partial && showsText && (
         <PartialBar
           loadedBytes={document.loadedBytes}
@@ -161,7 +154,17 @@ function LocatedFile(props: LocatedFileProps) {
           onLoadRest={document.loadRest}
         />
       )}
-      <div className={styles.body}>{renderBody()}</div>
+      <div className={styles.body}>
+        {renderBody()}
+        {isUpdated && showsText && !hasEdits && (
+          <UpdatedBanner
+            title={writer}
+            showsChanges={comparison !== undefined}
+            canCompare={disk?.decoded.kind === 'text' && disk.baseline?.text !== disk.decoded.text}
+            onToggle={() => setShowsChanges(!showsChanges)}
+          />
+        )}
+      </div>
       {guard.dialog}
     </section>
   )
@@ -221,6 +224,16 @@ function LocatedFile(props: LocatedFileProps) {
       </Suspense>
     )
   }
+}
+
+/** Whether somebody else has changed the file since the person began to look at it. */
+function useIsUpdated(disk: DiskFileState | undefined, saved: string | undefined): boolean {
+  const [ownVersion, setOwnVersion] = useState<string>()
+  if (!disk?.baseline) return false
+  const { fileVersion, baseline, decoded } = disk
+  const isOwn = decoded.kind === 'text' && saved !== undefined && editHash(decoded.text) === editHash(saved)
+  if (isOwn && ownVersion !== fileVersion) setOwnVersion(fileVersion)
+  return !isOwn && fileVersion !== baseline.fileVersion && fileVersion !== ownVersion
 }
 
 /** Whether the path leads to the file by itself, and not through a link. */
