@@ -31,4 +31,8 @@ export interface AiCredits {
   resetsOn: string | null
 }
 
+/** An organisation without a shared budget has only its own. */
+export const areCreditsUsedUp = ({ own, shared }: AiCredits): boolean =>
+  [own, shared].every((meter) => !meter || meter.used >= meter.limit)
+
 export type AiUsageBreakdown = { action: string; tokensUsed: number }[]

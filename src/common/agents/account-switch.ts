@@ -45,19 +45,24 @@ export function accountSwitchChoices<A extends AgentAccount>({
   const current = ofAgent.find((account) => accountIdOf(account) === session.accountId)
   if (!current || !isEligible(current)) return null
 
-  const place = (account: A) => {
-    const index = order.indexOf(accountIdOf(account))
-    return index === -1 ? order.length : index
-  }
-  const choices = ofAgent
-    .filter((account) => account === current || selectable(account))
-    .toSorted((a, b) => place(a) - place(b))
-    .map((account): AccountChoice<A> => ({
+  const choices = inAccountOrder(
+    ofAgent.filter((account) => account === current || selectable(account)),
+    order,
+  ).map((account): AccountChoice<A> => ({
       account,
       accountId: accountIdOf(account),
       state: choiceState(account, account === current),
     }))
   return choices.filter(canChooseAccount).length < 2 ? null : choices
+}
+
+/** In the user's order; others follow as they are listed. */
+export function inAccountOrder<A extends AgentAccount>(accounts: readonly A[], order: readonly (string | null)[]): A[] {
+  const place = (account: A) => {
+    const index = order.indexOf(accountIdOf(account))
+    return index === -1 ? order.length : index
+  }
+  return accounts.toSorted((a, b) => place(a) - place(b))
 }
 
 /** An account without a login can be chosen: the user is asked to sign in first. */

@@ -30,6 +30,23 @@ export function timeBucketOf(unit: TimeDimension, time: number): TimeBucket {
   }
 }
 
+/** The key of a moment on any calendar. `wallClock` has that calendar's time in its fields of universal time. */
+export function wallClockKey(unit: TimeDimension, wallClock: Date): string {
+  const day = wallClock.toISOString().slice(0, 10)
+  switch (unit) {
+    case 'hour':
+      return `${day} ${padded(wallClock.getUTCHours())}:00`
+    case 'day':
+      return day
+    case 'week':
+      return new Date(wallClock.getTime() - ((wallClock.getUTCDay() + 6) % 7) * dayMs).toISOString().slice(0, 10)
+    case 'month':
+      return day.slice(0, 7)
+  }
+}
+
+const dayMs = 24 * 3_600_000
+
 function dayKey(date: Date): string {
   return `${date.getFullYear()}-${padded(date.getMonth() + 1)}-${padded(date.getDate())}`
 }

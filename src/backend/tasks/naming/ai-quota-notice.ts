@@ -1,4 +1,4 @@
-import type { AiCredits } from '#common/account/account.ts'
+import { areCreditsUsedUp } from '#common/account/account.ts'
 import { recordOf } from '#common/json/read.ts'
 import type { AiCreditsService } from '#backend/account/ai-credits.ts'
 import type { SettingsWriter } from '#backend/storage/settings-writer.ts'
@@ -13,8 +13,6 @@ interface NoticeParts extends Pick<TaskParts, 'db' | 'events' | 'logger'> {
   getOrgId: () => Promise<string | null | undefined>
 }
 
-const isUsedUp = ({ own, shared }: AiCredits) => [own, shared].every((meter) => !meter || meter.used >= meter.limit)
-
 /** Tells the person once per credit cycle that the maker's models refuse their calls. */
 export function recordAiQuotaNotice({ db, events, logger, settings, aiCredits, getOrgId }: NoticeParts) {
   let isChecking = false
@@ -24,7 +22,7 @@ export function recordAiQuotaNotice({ db, events, logger, settings, aiCredits, g
     const orgId = await getOrgId()
     if (!orgId) return logger.debug('no active organization; cannot raise ai quota notice')
     const credits = await aiCredits.getAiCredits(orgId)
-    if (credits && !isUsedUp(credits)) {
+    if (credits && !areCreditsUsedUp(credits)) {
       logger.warn('denied while credits remain', { quotaId: quota.id, own: credits.own, shared: credits.shared })
     }
     const observedAt = new Date().toISOString()

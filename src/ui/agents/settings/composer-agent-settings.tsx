@@ -25,10 +25,20 @@ export interface AgentSettings {
   toggles: readonly SettingToggle[]
   preset?: SettingsGroup | undefined
   savePreset?: SavePresetProps | undefined
-  /** Nothing for agents whose servers can't be switched for one session. */
-  mcp?: { servers: readonly SettingToggle[]; restart?: McpRestart | undefined } | undefined
+  /** Nothing for agents without a list of servers. */
+  mcp?: McpSettings | undefined
   /** Below the rows. */
   children?: ReactNode
+}
+
+interface McpSettings {
+  /** None for agents whose servers can't be switched for one session. */
+  servers: readonly SettingToggle[]
+  /** Of all servers. */
+  count: number
+  /** The button that leads to everything else that can be done to them. */
+  manage: ReactNode
+  restart?: McpRestart | undefined
 }
 
 interface ComposerAgentSettingsProps extends AgentSettings {
@@ -63,7 +73,7 @@ export function ComposerAgentSettings({ summary, onOpenChange, ...settings }: Co
 function AgentSettingsRows({ agent, children, groups, mcp, preset, savePreset, toggles }: AgentSettings) {
   const t = useTranslation()
   const hasPicks = groups.length > 0 || toggles.length > 0
-  const isEmpty = !hasPicks && !agent && !mcp?.servers.length && !children
+  const isEmpty = !hasPicks && !agent && !mcp && !children
   return (
     <>
       {agent && (
@@ -85,16 +95,21 @@ function AgentSettingsRows({ agent, children, groups, mcp, preset, savePreset, t
           />
         </SettingRow>
       )}
-      {mcp && mcp.servers.length > 0 && (
+      {mcp && (
         <SettingRow label={t('composer.settings.mcp')}>
-          <ToggleMenu
-            label={t('composer.settings.mcp')}
-            summary={t('composer.settings.mcp.on', {
-              on: String(mcp.servers.filter(({ checked }) => checked).length),
-              all: String(mcp.servers.length),
-            })}
-            toggles={mcp.servers}
-          />
+          {mcp.servers.length > 0 ? (
+            <ToggleMenu
+              label={t('composer.settings.mcp')}
+              summary={t('composer.settings.mcp.on', {
+                on: String(mcp.servers.filter(({ checked }) => checked).length),
+                all: String(mcp.servers.length),
+              })}
+              toggles={mcp.servers}
+            />
+          ) : (
+            <span>{t('composer.settings.mcp.count', { count: mcp.count })}</span>
+          )}
+          {mcp.manage}
         </SettingRow>
       )}
       {mcp?.restart && <McpRestartRow {...mcp.restart} />}

@@ -11,12 +11,15 @@ import { OrgModeBlockedLine } from '#ui/session/composer/agent/org-mode-blocked-
 import { overridesFromSelection, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import { readStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
 import { useAgentAccounts } from '#ui/session/view/accounts/use-account-data.ts'
+import { ManageMcpServers } from '../mcp/manage-mcp-servers.tsx'
+import { useMcpToggles, withMcpSwitch } from '../mcp/mcp-toggles.ts'
+import type { PendingMcpLaunch } from '../mcp/use-mcp-changes.ts'
 import { ComposerAgentSettings } from './composer-agent-settings.tsx'
 import { LaunchAgentPicker } from './launch-agent-picker.tsx'
 import { buildOptionGroups } from './option-groups.ts'
 import { summarizePicks } from './picks-summary.ts'
 import { defaultedSelectionFields, reconcileCatalogSelection } from './selection.ts'
-import { SettingRow, SettingsGroupDropdown, type SettingToggle } from './settings-parts.tsx'
+import { SettingRow, SettingsGroupDropdown } from './settings-parts.tsx'
 import { strategyGroup } from './strategy-group.ts'
 import { useLaunchCatalog } from './use-launch-catalog.ts'
 import { useLaunchPresets } from './use-launch-presets.ts'
@@ -82,17 +85,12 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
     { worktreePath: worktreePath ?? '' },
   )
   const { mcp } = agentControls
-  const servers = (mcp?.sessionSwitches ? mcp.servers : []).map((server): SettingToggle => {
-    const { enabled, name, offInAgentConfig = false, scope } = server
-    return {
-      key: `${scope}:${name}`,
-      name,
-      description: offInAgentConfig ? t('composer.settings.mcp.offInAgent') : undefined,
-      checked: !offInAgentConfig && (value.mcpServers?.[name] ?? enabled),
-      disabled: offInAgentConfig,
-      onChange: (isOn) => pickOption({ mcpServers: { ...value.mcpServers, [name]: isOn } }),
-    }
-  })
+  const target = { adapterId, accountId, cwd: worktreePath ?? null }
+  const launch: PendingMcpLaunch = {
+    overrides: value.mcpServers ?? {},
+    onChange: (name, isOn) => pickOption({ mcpServers: withMcpSwitch(value.mcpServers, name, isOn) }),
+  }
+  const servers = useMcpToggles(mcp, target, { launch })
   const runsIn = strategyGroup(t, agent, strategy, onStrategyChange)
   const presets = useLaunchPresets(agent, value, (next) => onChange(next, 'option'))
   const isReading = !catalog && isProbing
@@ -120,7 +118,11 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
           onOpenChange={onAgentSettingsOpenChange}
           groups={groups}
           toggles={toggles}
-          mcp={{ servers }}
+          mcp={
+            mcp
+              ? { servers, count: mcp.servers.length, manage: <ManageMcpServers {...{ target, launch }} /> }
+              : undefined
+          }
           {...presets}
         >
           {more}

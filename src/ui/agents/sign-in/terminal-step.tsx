@@ -1,12 +1,9 @@
-import { useEffect, useEffectEvent, useId, useRef, useState, type FormEvent } from 'react'
-import { errorMessage } from '#common/text/error-message.ts'
-import { Field } from '#ui/components/inputs/field.tsx'
-import { Input } from '#ui/components/inputs/text-inputs.tsx'
-import { Button } from '#ui/components/primitives/button/button.tsx'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { TerminalSessionView } from '#ui/session/terminal/terminal-session-view.tsx'
+import { CallbackForm } from './callback-form.tsx'
 import { useRemoteCodeAuthMessages } from './failure-text.ts'
 import { AuthStepFooter } from './sign-in-parts.tsx'
 import { isLocalDesktopWindow } from './sign-in-methods.ts'
@@ -84,6 +81,14 @@ export function TerminalStep({ target, method, onBack, onSignedIn, terminal, onF
     onAuthenticated: () => (method.successRequiresConfirmation ? void confirm(false) : finish(null)),
   })
 
+  async function sendCallback(address: string): Promise<string | null> {
+    const { outcome } = await agent.completeAuthCallback(terminalId, address)
+    if (outcome === 'delivered') return null
+    return t(outcome === 'rejected' ? 'agentSignIn.callback.rejected' : 'agentSignIn.callback.unreachable', {
+      name: adapterName,
+    })
+  }
+
   return (
     <>
       <p>{t('agentSignIn.terminalHint')}</p>
@@ -99,60 +104,8 @@ export function TerminalStep({ target, method, onBack, onSignedIn, terminal, onF
         />
       </div>
       {hasExited && <LoadingStatus label={t('agentSignIn.checking')} />}
-      {!isLocalDesktopWindow() && !hasExited && <CallbackForm terminalId={terminalId} name={adapterName} />}
+      {!isLocalDesktopWindow() && !hasExited && <CallbackForm send={sendCallback} />}
       <AuthStepFooter onBack={onBack} />
     </>
-  )
-}
-
-/**
- * Sign-in programs wait on an address of their own computer, to which the browser is led in the end. A browser elsewhere
- * can't get there, so the person brings the address by hand.
- */
-function CallbackForm({ terminalId, name }: { terminalId: string; name: string }) {
-  const t = useTranslation()
-  const id = useId()
-  const { agent } = useBackendClient()
-  const [address, setAddress] = useState('')
-  const [failure, setFailure] = useState<string | null>(null)
-  const [isSending, setSending] = useState(false)
-
-  async function send(event: FormEvent) {
-    event.preventDefault()
-    if (address.trim() === '' || isSending) return
-    setSending(true)
-    setFailure(null)
-    try {
-      const { outcome } = await agent.completeAuthCallback(terminalId, address.trim())
-      if (outcome === 'rejected') setFailure(t('agentSignIn.callback.rejected', { name }))
-      if (outcome === 'unreachable') setFailure(t('agentSignIn.callback.unreachable', { name }))
-    } catch (err) {
-      setFailure(errorMessage(err))
-    }
-    setSending(false)
-  }
-  return (
-    <form onSubmit={(event) => void send(event)}>
-      <Field
-        label={t('agentSignIn.callback.label')}
-        htmlFor={id}
-        help={t('agentSignIn.callback.hint')}
-        message={failure === null ? null : { tone: 'error', text: failure }}
-      >
-        <div className={styles.callback}>
-          <Input
-            id={id}
-            autoComplete="off"
-            spellCheck={false}
-            className={styles.code}
-            value={address}
-            onChange={({ currentTarget }) => setAddress(currentTarget.value)}
-          />
-          <Button size="sm" type="submit" loading={isSending} disabled={address.trim() === ''}>
-            {t('agentSignIn.callback.send')}
-          </Button>
-        </div>
-      </Field>
-    </form>
   )
 }

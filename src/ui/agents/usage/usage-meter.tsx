@@ -1,14 +1,23 @@
-import { isPlanWindow, type UsageResult, type UsageSnapshot, type UsageWindow } from '#common/agents/usage.ts'
+import { useQuery } from '@tanstack/react-query'
+import { useState } from 'react'
+import { isPlanWindow, type ResetCredit, type UsageResult } from '#common/agents/usage.ts'
+import type { UsageSnapshot, UsageWindow } from '#common/agents/usage.ts'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { HoverCard, HoverCardAnchor, HoverCardPanel } from '#ui/components/primitives/hover-cards/hover-card.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { floatingSurface } from '#ui/components/primitives/layers/anchored-layer.tsx'
 import { normalizePercent, ProgressBar, UsageBars } from '#ui/components/surfaces/meters.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { adapterAuthStatusQuery } from '#ui/session/data/adapter-queries.ts'
 import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { useAgentUsageAutoRefresh } from './auto-refresh.ts'
 import { usageFreshness } from './freshness.ts'
 import { assessUsagePace } from './pace.ts'
+import { RedeemUsageResetDialog } from './redeem-dialog.tsx'
+import { offeredCredit, windowsOfCredit } from './redeem-reset.ts'
 import {
   ExtraUsageBlock,
   PlanBalanceBlock,
@@ -30,13 +39,37 @@ interface AccountUsageMeterProps {
 }
 
 /** How much of an account's plan is used, kept current while it is shown. Nothing for agents that don't tell. */
-export function AccountUsageMeter({ adapterId, accountId, accountName, onSignIn }: AccountUsageMeterProps) {
+export function AccountUsageMeter(props: AccountUsageMeterProps) {
+  const { accountId, accountName } = props
+  const [spent, spend] = useState<SpentCredit | null>(null)
+  return (
+    <>
+      <UsageMeter {...props} onSpend={spend} />
+      {spent && <RedeemUsageResetDialog {...spent} {...{ accountId, accountName }} onClose={() => spend(null)} />}
+    </>
+  )
+}
+
+interface SpentCredit {
+  snapshot: UsageSnapshot
+  credit: ResetCredit
+}
+
+interface UsageMeterProps extends AccountUsageMeterProps {
+  onSpend: (credit: SpentCredit) => void
+}
+
+function UsageMeter({ adapterId, accountId, accountName, onSignIn, onSpend }: UsageMeterProps) {
   const t = useTranslation()
   const now = useNow()
   const { supportsUsage, usageEnabled } = useUsageSupport([adapterId])
   const isShown = supportsUsage(adapterId)
-  const { data } = useAgentUsage(adapterId, accountId, isShown && usageEnabled)
-  const { refresh, refreshing } = useUsageRefresh(adapterId, accountId)
+  const isRead = isShown && usageEnabled
+  const owner = useUsageOwner(adapterId, accountId, isRead)
+  const { data } = useAgentUsage(adapterId, accountId, isRead, 'live', owner)
+  const { refresh, refreshing } = useUsageRefresh(adapterId, accountId, {
+    onError: ({ message: reason }) => toast.error({ title: t('chat.usage.refreshFailed'), message: reason }),
+  })
   if (!isShown || !data) return null
 
   const { snapshot, error } = data
@@ -45,6 +78,8 @@ export function AccountUsageMeter({ adapterId, accountId, accountName, onSignIn 
     return message ? <UsageErrorButton {...{ message, onSignIn, refreshing }} onRefresh={refresh} /> : null
   }
   const bars = planWindows(snapshot, now).map(({ usedPct }) => usedPct)
+  const credit = offeredCredit(snapshot)
+  const canReset = credit !== undefined && windowsOfCredit(snapshot, credit, now).length > 0
   return (
     <HoverCard openDelay={120} pinOnClick>
       <HoverCardAnchor>
@@ -64,10 +99,29 @@ export function AccountUsageMeter({ adapterId, accountId, accountName, onSignIn 
           <UsageRefreshButton onRefresh={refresh} refreshing={refreshing} />
         </header>
         <UsageDetails result={{ ...data, snapshot }} now={now} />
+        {canReset && (
+          <div className={styles.credits}>
+            <span>{t('chat.usage.redeem.available', { count: snapshot.resetCredits?.availableCount ?? 1 })}</span>
+            <Button size="xs" onClick={() => onSpend({ snapshot, credit })}>
+              {t('chat.usage.redeem.use')}
+            </Button>
+          </div>
+        )}
         {message && <p className={styles.quiet}>{message}</p>}
       </HoverCardPanel>
     </HoverCard>
   )
+}
+
+/** Whose plan the account's sign-in has now; undefined for agents that don't tell. */
+function useUsageOwner(adapterId: string, accountId: string | null, enabled: boolean): string | null | undefined {
+  const { data: usage } = useAgentUsage(adapterId, accountId, enabled, 'cached')
+  const isTold = usage?.usageOwner !== undefined
+  const { data: status } = useQuery({
+    ...adapterAuthStatusQuery(useBackendClient(), adapterId, accountId),
+    enabled: enabled && isTold,
+  })
+  return isTold ? status?.usageOwner : undefined
 }
 
 /** Whatever has begun anew since the reading says nothing any more. */
@@ -121,7 +175,10 @@ interface UsageCellProps {
 export function AccountUsageSlot({ adapterId, accountId, shown, usageEnabled }: UsageCellProps) {
   const t = useTranslation()
   const now = useNow()
-  const { data, isPending } = useAgentUsage(adapterId, accountId, shown && usageEnabled, 'cached')
+  const { data, isPending } = useAgentUsageAutoRefresh(adapterId, accountId, {
+    enabled: shown && usageEnabled,
+    refresh: true,
+  })
   const { refreshing } = useUsageRefresh(adapterId, accountId)
   if (!shown) return <UsageUnavailableBadge />
   if (!usageEnabled) return <TurnOnUsageChecksButton />

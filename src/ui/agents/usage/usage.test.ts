@@ -1,6 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
+import { wallClockKey, timeBucketOf } from '#common/insights/time-buckets.ts'
+import { buildAiUsageShares } from '../account/ai-credits.ts'
+import { deriveOrganization } from '../account/account-data.ts'
 import { createAttendedGate } from './attended-gate.ts'
+import { listUsageBuckets, maskBucketRows } from './buckets.ts'
+import { scoreModelLabelMatch } from './model-label.ts'
 import { assessUsagePace } from './pace.ts'
 import { formatPaceValue, formatPlanBalance } from './usage-text.ts'
 
@@ -58,4 +63,75 @@ test('a window that is left for a moment still counts as looked at', () => {
   leave()
   expect(vi.getTimerCount()).toBe(0)
   vi.useRealTimers()
+})
+
+test.each([
+  {
+    unit: 'hour',
+    from: '2026-03-28T23:30Z',
+    to: '2026-03-29T01:30Z',
+    keys: ['2026-03-29 00:00', '2026-03-29 01:00', '2026-03-29 03:00'],
+  },
+  { unit: 'day', from: '2026-03-28T12:00Z', to: '2026-03-30T22:00Z', keys: ['2026-03-28', '2026-03-29', '2026-03-30'] },
+  { unit: 'week', from: '2026-03-25T12:00Z', to: '2026-03-30T12:00Z', keys: ['2026-03-23', '2026-03-30'] },
+  { unit: 'month', from: '2026-01-31T12:00Z', to: '2026-03-01T12:00Z', keys: ['2026-01', '2026-02', '2026-03'] },
+] as const)('an axis of each $unit follows the calendar of the measures', ({ unit, from, to, keys }) => {
+  expect(listUsageBuckets({ from: Date.parse(from), to: Date.parse(to) }, unit, 'Europe/Berlin')).toEqual(keys)
+  const time = new Date(2026, 4, 17, 13, 5)
+  const wallClock = new Date(Date.UTC(2026, 4, 17, 13, 5))
+  expect(wallClockKey(unit, wallClock)).toBe(timeBucketOf(unit, time.getTime()).key)
+})
+
+test('a chart has a gap where nothing was measured', () => {
+  const keys = ['2026-01', '2026-02', '2026-03']
+  const mask = (dataStart: string | null, floor?: string) =>
+    maskBucketRows(keys, keys, {
+      unit: 'month',
+      dataStart: dataStart && Date.parse(dataStart),
+      ...(floor && { floor: Date.parse(floor) }),
+      timeZone: 'UTC',
+    } as never)
+  expect(mask(null)).toEqual(keys)
+  expect(mask('2026-02-01T00:00Z')).toEqual([null, '2026-02', '2026-03'])
+  expect(mask('2026-01-31T00:00Z')).toEqual(keys)
+  expect(mask(null, '2026-02-20T00:00Z')).toEqual([null, '2026-02', '2026-03'])
+})
+
+test.each([
+  { label: 'Opus', score: 1 },
+  { label: 'Claude Opus 4.5 · weekly', score: 2 },
+  { label: 'Sonnet & Opus 4.5', score: 2 },
+  { label: 'Opus 4', score: 0 },
+  { label: 'Sonnet · Opus', score: 0 },
+])('the label "$label" scores $score', ({ label, score }) =>
+  expect(scoreModelLabelMatch(label, { name: 'Claude Opus 4.5', id: 'claude-opus-4.5' })).toBe(score),
+)
+
+test('a breakdown of credits adds up, and small parts go together', () => {
+  const entry = (action: string, tokensUsed: number) => ({ action, tokensUsed })
+  const { rows, segments } = buildAiUsageShares([
+    ...'abcdef'.split('').map((action) => entry(action, 10)),
+    entry('f', 40),
+    entry('unused', 0),
+  ])
+  expect(rows.map(({ action, share }) => [action, share])).toEqual([
+    ['f', 50],
+    ...'abcde'.split('').map((a) => [a, 10]),
+  ])
+  expect(segments.at(-1)).toEqual({ action: null, share: 10 })
+  expect(buildAiUsageShares([])).toEqual({ rows: [], segments: [] })
+})
+
+test.each([
+  { stored: '', current: 'own', repairedId: undefined },
+  { stored: 'other', current: 'other', repairedId: undefined },
+  { stored: 'left', current: 'own', repairedId: 'own' },
+])('with "$stored" stored, the organisation is $current', ({ stored, current, repairedId }) => {
+  const whoami = {
+    user: { id: 'u', email: '', name: '' },
+    organization: { id: 'own', name: 'Own' },
+    otherOrganizations: [{ id: 'other', name: 'Other' }],
+  }
+  const derived = deriveOrganization(whoami, stored)
+  expect([derived.current?.id, derived.repairedId]).toEqual([current, repairedId])
 })

@@ -1,4 +1,5 @@
 import { queryOptions, useIsMutating, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import type { QueryClient, UseQueryResult } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import type { UsageResult } from '#common/agents/usage.ts'
 import { settings } from '#contract/settings/values.ts'
@@ -7,6 +8,7 @@ import { cancelRead } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { keepUsageCurrent } from './live-usage.ts'
 import { newerUsage } from './newer-usage.ts'
@@ -21,33 +23,76 @@ export const agentUsageQuery = ({ agent }: Pick<BackendClient, 'agent'>, adapter
     staleTime: Infinity,
   })
 
-/** How much of an account's plan is used. `cached` shows what is known, and doesn't keep it current. */
+/** Without what was read for somebody else, whose plan the account had before. */
+const ofOwner = (result: UsageResult, owner: string | null): UsageResult =>
+  result.usageOwner === undefined || result.usageOwner === owner || !result.snapshot
+    ? result
+    : { ...result, snapshot: null }
+
+/**
+ * How much of an account's plan is used. `cached` shows what is known, and doesn't keep it current. With an `owner`, as the
+ * account's sign-in names it, nobody else's usage is shown.
+ */
 export function useAgentUsage(
   adapterId: string | null,
   accountId: AccountId,
   enabled: boolean,
   mode: 'live' | 'cached' = 'live',
-) {
+  owner?: string | null,
+): UseQueryResult<UsageResult> {
   const client = useBackendClient()
+  const queryClient = useQueryClient()
   const isRead = adapterId !== null && enabled
   const isLive = isRead && mode === 'live'
   useEffect(
     () => (isLive ? keepUsageCurrent(client, adapterId, accountId) : undefined),
     [client, adapterId, accountId, isLive],
   )
-  return useQuery({ ...agentUsageQuery(client, adapterId ?? '', accountId), enabled: isRead })
+  useEffect(() => {
+    if (!isRead || owner === undefined) return undefined
+    const queryKey = queryKeys.agentUsage(adapterId, accountId)
+    const known = queryClient.getQueryData<UsageResult>(queryKey)
+    if (known && ofOwner(known, owner) === known) return undefined
+    let isCurrent = true
+    const readAgain = async () => {
+      await cancelRead(queryClient, queryKey)
+      if (isCurrent) await queryClient.refetchQueries({ queryKey, exact: true, type: 'active' })
+    }
+    logFailure('usageIdentityRevalidation', readAgain())
+    return () => void (isCurrent = false)
+  }, [queryClient, adapterId, accountId, isRead, owner])
+
+  const result = useQuery({ ...agentUsageQuery(client, adapterId ?? '', accountId), enabled: isRead })
+  if (owner === undefined || !result.data) return result
+  const data = ofOwner(result.data, owner)
+  return data === result.data ? result : { ...result, data }
 }
 
-interface UsagePair {
+export interface UsagePair {
   adapterId: string
   accountId: AccountId
 }
 
+const refreshKeyOf = ({ adapterId, accountId }: UsagePair) => ['agent', 'usage-refresh', adapterId, accountId]
+
+export const isUsageRefreshing = (queryClient: QueryClient, pair: UsagePair): boolean =>
+  queryClient.isMutating({ mutationKey: refreshKeyOf(pair), exact: true }) > 0
+
+interface RefreshCallbacks {
+  onSuccess?: () => void
+  /** What the agent's maker refuses is part of the result; this is for a request that didn't arrive. */
+  onError?: (error: Error) => void
+}
+
 /** Asks the agent's maker now. One request runs for an account, however many places ask. */
-export function useUsageRefresh(adapterId: string, accountId: AccountId) {
+export function useUsageRefresh(
+  adapterId: string,
+  accountId: AccountId,
+  { onError, onSuccess }: RefreshCallbacks = {},
+): { refresh: () => void; refreshing: boolean } {
   const { agent } = useBackendClient()
   const queryClient = useQueryClient()
-  const mutationKey = ['agent', 'usage-refresh', adapterId, accountId]
+  const mutationKey = refreshKeyOf({ adapterId, accountId })
   const refreshing = useIsMutating({ mutationKey, exact: true }) > 0
   const { mutate } = useMutation({
     mutationKey,
@@ -56,10 +101,13 @@ export function useUsageRefresh(adapterId: string, accountId: AccountId) {
       const queryKey = queryKeys.agentUsage(pair.adapterId, pair.accountId)
       await cancelRead(queryClient, queryKey)
       if (result) queryClient.setQueryData<UsageResult>(queryKey, (before) => newerUsage(before, result))
+      onSuccess?.()
     },
+    onError,
   })
   const refresh = () => {
-    if (queryClient.isMutating({ mutationKey, exact: true }) === 0) mutate({ adapterId, accountId })
+    const pair = { adapterId, accountId }
+    if (!isUsageRefreshing(queryClient, pair)) mutate(pair)
   }
   return { refresh, refreshing }
 }

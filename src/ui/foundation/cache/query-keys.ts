@@ -34,7 +34,7 @@ export const queryKeys = {
   claudeAccountRemovalImpact: family<[accountId: string]>('claudeAccountRemovalImpact'),
   repoAdapterCommands: family<[adapterId: string, cwd: string]>('repoAdapterCommands'),
   mcpServers: family<[adapterId?: string, cwd?: Id, accountId?: Id]>('mcpServers'),
-  mcpTools: family<[adapterId?: string, cwd?: Id, accountId?: Id, server?: string, tool?: string]>('mcpTools'),
+  mcpTools: family<[adapterId?: string, cwd?: Id, accountId?: Id, scope?: string, server?: string]>('mcpTools'),
   mcpAuthStatus: family<[adapterId?: string, cwd?: Id, accountId?: Id]>('mcpAuthStatus'),
 
   // Agent sessions

@@ -2,8 +2,16 @@ import type { QueryClient } from '@tanstack/react-query'
 import type { RecoveryFamily } from '#contract/events.ts'
 import { changeCredential } from '../cache/credential.ts'
 import { queryKeys, recoveryFamilies } from '../cache/query-keys.ts'
+import type { BackendClient } from '../client/backend-client.ts'
 
 export const REFRESH_ACCOUNT_MUTATION_KEY = ['refreshAccount']
+
+/** Brings the signed-in account up to date; answers false when the service could not be read. */
+export const refreshAccountMutation = ({ account }: Pick<BackendClient, 'account'>, queryClient: QueryClient) => ({
+  mutationKey: [...REFRESH_ACCOUNT_MUTATION_KEY],
+  mutationFn: () => account.refreshAccount(),
+  onSuccess: () => refreshAccountQueries(queryClient),
+})
 
 /** Reads again what the person's account decides. */
 export async function refreshAccountQueries(queryClient: QueryClient): Promise<void> {

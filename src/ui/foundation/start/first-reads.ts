@@ -2,7 +2,7 @@ import { MutationObserver, type QueryClient } from '@tanstack/react-query'
 import { queryKeys } from '../cache/query-keys.ts'
 import type { BackendClient } from '../client/backend-client.ts'
 import { pageLog } from '../diagnostics/page-log.ts'
-import { REFRESH_ACCOUNT_MUTATION_KEY, refreshAccountQueries } from '../events/account-queries.ts'
+import { refreshAccountMutation } from '../events/account-queries.ts'
 
 interface Page {
   client: BackendClient
@@ -11,11 +11,7 @@ interface Page {
 
 /** Brings the signed-in account up to date. Whoever is not signed in, or offline, has nothing to refresh. */
 export function refreshAccountAtStart({ client, queryClient }: Page): void {
-  const refresh = new MutationObserver(queryClient, {
-    mutationKey: REFRESH_ACCOUNT_MUTATION_KEY,
-    mutationFn: () => client.account.refreshAccount(),
-    onSuccess: () => refreshAccountQueries(queryClient),
-  })
+  const refresh = new MutationObserver(queryClient, refreshAccountMutation(client, queryClient))
   refresh.mutate().catch(() => {})
 }
 

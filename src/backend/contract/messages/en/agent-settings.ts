@@ -21,7 +21,7 @@ export const agentSettings = {
   'composer.settings.installAgent': 'Install another agent',
   'composer.settings.loading': 'Reading what the agent offers…',
   'composer.settings.mcp': 'MCP servers',
-  'composer.settings.mcp.offInAgent': "Off in the agent's own settings",
+  'composer.settings.mcp.count': { one: '{count} server', other: '{count} servers' },
   'composer.settings.mcp.on': '{on} of {all} on',
   'composer.settings.mcp.restart': {
     one: '{count} change of MCP servers needs a restart',

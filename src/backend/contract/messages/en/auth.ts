@@ -11,6 +11,8 @@ export const auth = {
   'auth.gate.error.retry': 'Try again',
   'auth.gate.error.title': 'Orvane could not check your sign-in',
   'auth.gate.loading': 'Starting Orvane',
+  'auth.menu.refreshAccountDone': 'Your account is up to date',
+  'auth.menu.refreshAccountFailed': 'Unable to bring your account up to date',
   'auth.signIn.code': 'Code, if the page shows one',
   'auth.signIn.detail': 'Sign in to let agents work on your repositories.',
   'auth.signIn.failed': 'The sign-in did not work',

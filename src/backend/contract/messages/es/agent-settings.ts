@@ -21,7 +21,7 @@ export const agentSettings: TranslationOf<typeof english> = {
   'composer.settings.installAgent': 'Instalar otro agente',
   'composer.settings.loading': 'Leyendo lo que ofrece el agente…',
   'composer.settings.mcp': 'Servidores MCP',
-  'composer.settings.mcp.offInAgent': 'Desactivado en los ajustes del propio agente',
+  'composer.settings.mcp.count': { one: '{count} servidor', other: '{count} servidores' },
   'composer.settings.mcp.on': '{on} de {all} activados',
   'composer.settings.mcp.restart': {
     one: '{count} cambio de servidores MCP necesita un reinicio',

@@ -13,6 +13,8 @@ export const auth: TranslationOf<typeof english> = {
   'auth.gate.error.retry': 'Reintentar',
   'auth.gate.error.title': 'Orvane no pudo comprobar tu inicio de sesión',
   'auth.gate.loading': 'Iniciando Orvane',
+  'auth.menu.refreshAccountDone': 'Tu cuenta está al día',
+  'auth.menu.refreshAccountFailed': 'No se pudo actualizar tu cuenta',
   'auth.signIn.code': 'Código, si la página muestra uno',
   'auth.signIn.detail': 'Inicia sesión para que los agentes trabajen en tus repositorios.',
   'auth.signIn.failed': 'No se pudo iniciar sesión',

@@ -12,7 +12,7 @@ import { McpRestartRow } from '#ui/agents/settings/settings-parts.tsx'
 import { SessionPaneContext, type SessionPane } from '#ui/session/view/session-pane.ts'
 import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
 import { noSurroundings, renderView, sessionOf } from '#ui/session/view/testing/test-view.tsx'
-import { useSessionMcpServers } from './use-session-mcp-servers.ts'
+import { useSessionMcpServers } from './use-session-mcp-servers.tsx'
 
 const select = (id: string, category: string, name: string, values: string[], currentValue = values[0]!) =>
   ({
@@ -151,7 +151,7 @@ test('the agent gets what is chosen; what it refuses goes back, and says so', as
   await userEvent.click(page.getByRole('menuitemcheckbox', { name: 'Search the web' }))
   expect(setSessionConfigOption).toHaveBeenLastCalledWith(expect.any(String), 'web', true)
   await userEvent.keyboard('{Escape}')
-  await userEvent.click(panel.getByRole('button', { name: 'MCP servers' }))
+  await userEvent.click(panel.getByRole('button', { name: 'MCP servers: ' }))
   await userEvent.click(page.getByRole('menuitemcheckbox', { name: 'issues' }))
   expect(setSessionMcpServer).toHaveBeenCalledWith(expect.any(String), 'issues', false)
 })
@@ -246,12 +246,12 @@ test('switched servers of a program in a terminal wait for a restart that works'
     return (
       <>
         <button onClick={() => onOpenChange(true)}>Open</button>
-        {shown.servers.map(({ checked, name, onChange }) => (
+        {shown?.servers.map(({ checked, name, onChange }) => (
           <button key={name} onClick={() => onChange(!checked)}>
             {name}
           </button>
         ))}
-        {shown.restart && <McpRestartRow {...shown.restart} />}
+        {shown?.restart && <McpRestartRow {...shown.restart} />}
       </>
     )
   }

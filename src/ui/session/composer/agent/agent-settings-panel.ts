@@ -1,8 +1,6 @@
-import { useQuery } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useMcpServers } from '#ui/agents/mcp/mcp-queries.ts'
 
 /** What the panel of an agent's settings works with. */
 export interface AgentControls {
@@ -16,15 +14,10 @@ export function useAgentSettingsPanel<Controls extends AgentControls>(
   controls: Controls,
   { worktreePath }: Pick<SessionRecord, 'worktreePath'>,
 ) {
-  const { agent } = useBackendClient()
   const [isOpen, setOpen] = useState(false)
   const { mcpSelection, onRevalidateCapabilities } = controls
-  const { adapterId = '', accountId = null } = mcpSelection ?? {}
-  const { data: mcp } = useQuery({
-    queryKey: queryKeys.mcpServers(adapterId, worktreePath, accountId),
-    queryFn: () => agent.listMcpServers(adapterId, worktreePath, accountId),
-    enabled: isOpen && mcpSelection !== null,
-  })
+  const { adapterId, accountId = null } = mcpSelection ?? {}
+  const { data: mcp } = useMcpServers({ adapterId, cwd: worktreePath, accountId }, isOpen)
   return {
     agentControls: { ...controls, mcp },
     onAgentSettingsOpenChange: (open: boolean): void => {

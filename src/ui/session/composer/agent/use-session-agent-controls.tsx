@@ -31,7 +31,7 @@ import { LimitedAccount } from './limited-account.tsx'
 import { OrgModeBlockedLine } from './org-mode-blocked-line.tsx'
 import { useStrategySwitch } from './strategy-switch.tsx'
 import { useAgentChoice } from './use-agent-choice.ts'
-import { useSessionMcpServers } from './use-session-mcp-servers.ts'
+import { useSessionMcpServers } from './use-session-mcp-servers.tsx'
 import { useSessionOptions } from './use-session-options.ts'
 
 interface AgentControlsOptions extends Partial<SessionSwitchOptions> {

@@ -38,7 +38,7 @@ export const useSetSessionConfigOption = () =>
 
 export const useSetSessionMcpServer = () =>
   useSessionAction(
-    (agent, { sessionId, name, enabled }: OfSession & { name: string; enabled: boolean }) =>
+    (agent, { sessionId, name, enabled }: OfSession & { name: string; enabled: boolean | null }) =>
       agent.setSessionMcpServer(sessionId, name, enabled),
     { ...settingFailed, toastId: ({ sessionId, name }) => `session-mcp-failed:${sessionId}:${name}` },
   )

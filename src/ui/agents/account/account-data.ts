@@ -1,0 +1,69 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import { useEffect, useEffectEvent } from 'react'
+import type { Organisation, Whoami } from '#common/account/account.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { refreshAccountMutation } from '#ui/foundation/events/account-queries.ts'
+import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { useAuthState, userDataStaleMs, whoamiQuery } from '#ui/shell/gate/auth-state.ts'
+
+/** The maker's account. Without its service nobody is signed in, so nothing is asked. */
+export const useIsSignedIn = (): boolean => useAuthState().data?.authenticated === true
+
+export function useUser() {
+  const { account } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.qmUser(),
+    queryFn: () => account.getUser(),
+    enabled: useIsSignedIn(),
+    staleTime: userDataStaleMs,
+  })
+}
+
+export const useWhoami = () => useQuery({ ...whoamiQuery(useBackendClient()), enabled: useIsSignedIn() })
+
+export const useRefreshAccountMutation = () => useMutation(refreshAccountMutation(useBackendClient(), useQueryClient()))
+
+/** Reads the account anew, and says how that went. */
+export function useRefreshAccountAction(): { run: () => void; failed: boolean } {
+  const { data, isError, mutate } = useRefreshAccountMutation()
+  const tellFailure = () => void toast.error({ title: translate('auth.menu.refreshAccountFailed') })
+  return {
+    run: () =>
+      mutate(undefined, {
+        onSuccess: (isRead) =>
+          isRead ? void toast.success({ title: translate('auth.menu.refreshAccountDone') }) : tellFailure(),
+        onError: tellFailure,
+      }),
+    failed: isError || data === false,
+  }
+}
+
+const organizationKey = 'activeOrganizationId'
+
+/** `repairedId`: what has to be stored in place of an organisation that the person has left. */
+export function deriveOrganization(
+  whoami: Whoami | null | undefined,
+  stored: string,
+): { current: Organisation | null; all: Organisation[]; repairedId?: string } {
+  if (!whoami) return { current: null, all: [] }
+  const { organization, otherOrganizations } = whoami
+  const all = organization ? [organization, ...otherOrganizations] : otherOrganizations
+  const current = all.find(({ id }) => id === stored) ?? organization
+  return { current, all, ...(stored !== '' && current?.id !== stored && { repairedId: current?.id ?? '' }) }
+}
+
+/** The organisation that the person works for, and all that they belong to. */
+export function useCurrentOrganization(): { current: Organisation | null; all: readonly Organisation[] } {
+  const { data: whoami } = useWhoami()
+  const { loaded, value } = useAppSetting(organizationKey)
+  const { mutate } = useSetSetting()
+  const { all, current, repairedId } = deriveOrganization(whoami, typeof value === 'string' ? value : '')
+  const repair = useEffectEvent((id: string) => mutate({ key: organizationKey, value: JSON.stringify(id) }))
+  useEffect(() => {
+    if (loaded && repairedId !== undefined) repair(repairedId)
+  }, [loaded, repairedId])
+  return { current, all }
+}

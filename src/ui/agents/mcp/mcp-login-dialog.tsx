@@ -1,0 +1,128 @@
+import { KeyRound } from 'lucide-react'
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { McpLogin, McpServerAddress } from '#common/agents/mcp-servers.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { Dialog, DialogContent, DialogHeader, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { CallbackForm } from '../sign-in/callback-form.tsx'
+import { useSignInFlowLatch } from '../sign-in/flow-latch.ts'
+import { AuthStepFooter, SignInFailureDetails, SignInLinkRow } from '../sign-in/sign-in-parts.tsx'
+
+interface McpLoginDialogProps {
+  server: McpServerAddress
+  onClose: () => void
+}
+
+/** Signs in to one MCP server. The agent's program does it, and ends with the dialog. */
+export function McpLoginDialog({ server, onClose }: McpLoginDialogProps) {
+  const t = useTranslation()
+  const [attempt, setAttempt] = useState(0)
+  const [failure, setFailure] = useState<string | null>(null)
+  const { name } = server
+  const finish = () => {
+    toast.success({ title: t('mcp.manager.signedIn', { name }) })
+    onClose()
+  }
+  return (
+    <Dialog open onOpenChange={(open) => !open && onClose()}>
+      <DialogContent aria-describedby={undefined}>
+        <DialogHeader icon={KeyRound}>
+          <DialogTitle>{t('mcp.manager.signInTo', { name })}</DialogTitle>
+        </DialogHeader>
+        {failure === null ? (
+          <McpLoginFlow key={attempt} server={server} onSignedIn={finish} onFailed={setFailure} />
+        ) : (
+          <>
+            <SignInFailureDetails message={failure} />
+            <AuthStepFooter
+              autoFocusPrimary
+              primaryLabel={t('agent.retry')}
+              primaryOnClick={() => {
+                setFailure(null)
+                setAttempt(attempt + 1)
+              }}
+            />
+          </>
+        )}
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+interface McpLoginFlowProps {
+  server: McpServerAddress
+  onSignedIn: () => void
+  onFailed: (message: string) => void
+}
+
+function McpLoginFlow({ server, onSignedIn, onFailed }: McpLoginFlowProps) {
+  const { name } = server
+  const t = useTranslation()
+  const { agent, events } = useBackendClient()
+  const { flowId, adopt, canceled, ...latch } = useSignInFlowLatch({
+    cancel: (loginId) => logFailure('cancelling the sign-in to a server', agent.cancelMcpLogin(loginId)),
+  })
+  // The program may be faster than the answer to its start, so all sign-ins are heard of.
+  const [states, setStates] = useState<Readonly<Record<string, McpLogin | undefined>>>({})
+  useEffect(
+    () => events.onMcpLoginChanged((login) => setStates((known) => ({ ...known, [login.loginId]: login }))),
+    [events],
+  )
+  const start = useEffectEvent(() =>
+    agent.startMcpLogin(server).then(
+      (login) => {
+        if (adopt(login.loginId)) setStates((known) => ({ [login.loginId]: login, ...known }))
+      },
+      (err: unknown) => {
+        if (!canceled()) onFailed(errorMessage(err))
+      },
+    ),
+  )
+  useEffect(() => void start(), [])
+
+  const login = flowId === null ? undefined : states[flowId]
+  const settle = useEffectEvent(({ message, phase }: McpLogin) => {
+    if (phase === 'succeeded') {
+      latch.succeed()
+      onSignedIn()
+    } else if (phase === 'failed' || phase === 'cancelled') {
+      latch.fail()
+      onFailed(message ?? t('mcp.manager.signInFailed', { name }))
+    }
+  })
+  useEffect(() => {
+    if (login) settle(login)
+  }, [login])
+
+  if (login?.phase === 'consent') {
+    return (
+      <>
+        <p>{login.message}</p>
+        <AuthStepFooter
+          autoFocusPrimary
+          primaryLabel={t('mcp.manager.consent')}
+          primaryOnClick={() =>
+            void agent.approveMcpLoginConsent(login.loginId).catch((err) => onFailed(errorMessage(err)))
+          }
+        />
+      </>
+    )
+  }
+  if (login?.phase !== 'waiting' || !login.url) return <LoadingStatus label={t('agentSignIn.waiting', { name })} />
+  return (
+    <>
+      <SignInLinkRow url={login.url} openLabel={t('agentSignIn.openPage')} />
+      <LoadingStatus label={t('agentSignIn.waitingHint')} />
+      <CallbackForm
+        send={async (address) => {
+          await agent.submitMcpLoginCallback(login.loginId, address)
+          return null
+        }}
+      />
+    </>
+  )
+}

@@ -1,0 +1,69 @@
+import { parseEnvironmentLines } from '#common/agents/custom-agents.ts'
+import { isSafeServerName, type McpServerChange, type McpTransport } from '#common/agents/mcp-servers.ts'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+
+/** As a person enters a server. Lists have one entry a line, and maps `NAME=value`. */
+export interface ServerFormValues {
+  transport: McpTransport
+  name: string
+  command: string
+  args: string
+  env: string
+  url: string
+  headers: string
+}
+
+export type ServerField = Exclude<keyof ServerFormValues, 'transport'>
+
+export const emptyServerForm: Omit<ServerFormValues, 'transport'> = {
+  name: '',
+  command: '',
+  args: '',
+  env: '',
+  url: '',
+  headers: '',
+}
+
+export const fieldsOf = (transport: McpTransport): ServerField[] =>
+  transport === 'stdio' ? ['name', 'command', 'args', 'env'] : ['name', 'url', 'headers']
+
+/** `keeps`: the server is there, so what is left empty stays as it is. */
+export function checkServerForm(
+  { command, env, headers, name, transport, url }: ServerFormValues,
+  keeps: boolean,
+): Partial<Record<ServerField, PlainMessageKey>> {
+  const isMap = (text: string) => parseEnvironmentLines(text).badLines.length === 0
+  const problems: [ServerField, boolean, PlainMessageKey][] = [
+    ['name', name.trim() === '', 'mcp.manager.form.nameMissing'],
+    ['name', !isSafeServerName(name.trim()), 'mcp.manager.form.nameInvalid'],
+    ['command', !keeps && command.trim() === '', 'mcp.manager.form.commandMissing'],
+    ['env', !isMap(env), 'mcp.manager.form.mapInvalid'],
+    ['url', !(keeps && url.trim() === '') && !isWebAddress(url), 'mcp.manager.form.urlInvalid'],
+    ['headers', !isMap(headers), 'mcp.manager.form.mapInvalid'],
+  ]
+  const shown = fieldsOf(transport)
+  const found = problems.filter(([field, isWrong]) => isWrong && shown.includes(field))
+  // Of a field's problems, the first is told.
+  return Object.fromEntries(found.toReversed().map(([field, , key]) => [field, key]))
+}
+
+const isWebAddress = (text: string) => /^https?:$/.test(URL.parse(text.trim())?.protocol ?? '')
+
+/** What was entered; members without any text are left out. */
+export function enteredChange({ args, command, env, headers, transport, url }: ServerFormValues): McpServerChange {
+  const isFilled = (text: string) => text.trim() !== ''
+  const lines = args.split(/\r\n|\r|\n/).map((line) => line.trim())
+  if (transport === 'stdio') {
+    return {
+      transport,
+      ...(isFilled(command) && { command: command.trim() }),
+      ...(isFilled(args) && { args: lines.filter(isFilled) }),
+      ...(isFilled(env) && { env: parseEnvironmentLines(env).env }),
+    }
+  }
+  return {
+    transport,
+    ...(isFilled(url) && { url: url.trim() }),
+    ...(isFilled(headers) && { headers: parseEnvironmentLines(headers).env }),
+  }
+}

@@ -1,0 +1,54 @@
+import { wallClockKey } from '#common/insights/time-buckets.ts'
+import type { TimeDimension, TimeRange } from '#common/insights/metrics.ts'
+import { dayMs, instantOfWallClock, minuteMs, timeZoneOffsetMinutes } from '#common/schedules/time-zones.ts'
+
+const hourMs = 60 * minuteMs
+const mostBuckets = 1000
+const ownTimeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone
+
+/** The keys of a chart's axis. Measures come with the time zone that their own keys are counted in. */
+export function listUsageBuckets({ from, to }: TimeRange, unit: TimeDimension, timeZone = ownTimeZone()): string[] {
+  const wallClockOf = (time: number) => new Date(time + timeZoneOffsetMinutes(timeZone, time) * minuteMs)
+  const last = wallClockKey(unit, wallClockOf(to - 1))
+  const start = wallClockOf(from)
+  /** Hours are counted as they pass, and days on the calendar. */
+  const stepAt = (index: number): Date => {
+    if (unit === 'hour') return wallClockOf(from + index * hourMs)
+    if (unit === 'month') return new Date(Date.UTC(start.getUTCFullYear(), start.getUTCMonth() + index))
+    return new Date(start.getTime() + index * (unit === 'week' ? 7 : 1) * dayMs)
+  }
+  const keys: string[] = []
+  for (let index = 0; index < mostBuckets; index++) {
+    const key = wallClockKey(unit, stepAt(index))
+    if (key !== keys.at(-1)) keys.push(key)
+    if (key === last) break
+  }
+  return keys
+}
+
+interface BucketMask {
+  unit: TimeDimension
+  /** Milliseconds: before it nothing was measured. */
+  dataStart: number | null
+  /** Milliseconds: the first bucket is incomplete when it begins before. */
+  floor?: number
+  timeZone?: string
+}
+
+/** Takes out the rows of which nothing can be said, so that a chart has a gap there and no zero. */
+export function maskBucketRows<Row>(
+  rows: readonly Row[],
+  keys: readonly string[],
+  { unit, dataStart, floor, timeZone = ownTimeZone() }: BucketMask,
+): (Row | null)[] {
+  const isMasked = (key: string, isFirst: boolean): boolean => {
+    const [year = 0, month = 1, day = 1] = key.split(' ')[0]!.split('-').map(Number)
+    const firstDay = unit === 'month' ? 1 : day
+    const midnight = (months: number, days: number) =>
+      instantOfWallClock(timeZone, Date.UTC(year, month - 1 + months, firstDay + days))
+    if (isFirst && floor !== undefined && midnight(0, 0) < floor) return true
+    const end = unit === 'month' ? midnight(1, 0) : midnight(0, unit === 'week' ? 7 : 1)
+    return dataStart !== null && end <= dataStart
+  }
+  return rows.map((row, index) => (isMasked(keys[index] ?? '', index === 0) ? null : row))
+}

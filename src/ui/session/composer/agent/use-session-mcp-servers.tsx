@@ -1,0 +1,81 @@
+import { useState } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { ManageMcpServers } from '#ui/agents/mcp/manage-mcp-servers.tsx'
+import { useMcpToggles, withMcpSwitch } from '#ui/agents/mcp/mcp-toggles.ts'
+import type { McpChangeNotifier, PendingMcpLaunch } from '#ui/agents/mcp/use-mcp-changes.ts'
+import type { AgentSettings } from '#ui/agents/settings/composer-agent-settings.tsx'
+import { useRestartSession } from '#ui/session/view/actions/lifecycle.ts'
+import { useSetSessionMcpServer } from '#ui/session/view/actions/settings.ts'
+import { isDormant } from '#ui/session/view/status/session-facts.ts'
+import { useAgentSettingsPanel } from './agent-settings-panel.ts'
+
+/** What the running agent hasn't heard of yet, by server or tool. */
+type McpChanges = ReadonlyMap<string, 'toggle' | 'change'>
+const noChanges: McpChanges = new Map()
+
+interface McpOptions {
+  enabled: boolean
+  /** The agent runs as its own program, which reads its servers only when it starts. */
+  terminal: boolean
+}
+
+/** The MCP servers of a session's agent, each with a switch that counts for this session alone. */
+export function useSessionMcpServers(
+  session: SessionRecord,
+  { enabled, terminal }: McpOptions,
+  onRevalidateCapabilities: () => void,
+): { mcp: AgentSettings['mcp']; onOpenChange: (open: boolean) => void } {
+  const { accountId, adapterId, id: sessionId, overrides, worktreePath } = session
+  const [held, setHeld] = useState({ sessionId, changes: noChanges })
+  const changes = held.sessionId === sessionId ? held.changes : noChanges
+  const set = useSetSessionMcpServer()
+  const restart = useRestartSession()
+  const { agentControls, onAgentSettingsOpenChange } = useAgentSettingsPanel(
+    { mcpSelection: enabled ? { adapterId, accountId } : null, onRevalidateCapabilities },
+    session,
+  )
+  const { mcp: listing } = agentControls
+
+  const note: McpChangeNotifier = (id, kind) =>
+    setHeld((before) => {
+      const next = new Map(before.sessionId === sessionId ? before.changes : noChanges)
+      // Whoever switches back and forth has changed nothing.
+      if (kind === 'toggle' && next.get(id) === 'toggle') next.delete(id)
+      else next.set(id, kind)
+      return { sessionId, changes: next }
+    })
+  /** A chat whose agent can't take a switch while it runs is started anew by itself. */
+  const onChanged: McpChangeNotifier = (id, kind) => {
+    if (terminal || (kind === 'change' && !listing?.appliesLive && !isDormant(session))) note(id, kind)
+  }
+  const sent = set.isPending ? set.variables : undefined
+  const launch: PendingMcpLaunch = {
+    overrides: sent ? withMcpSwitch(overrides?.mcpServers, sent.name, sent.enabled) : (overrides?.mcpServers ?? {}),
+    onChange(name, value) {
+      const scope = listing?.servers.find((server) => server.name === name)?.scope
+      // A switch that was refused waits for no restart.
+      set.mutateAsync({ sessionId, name, enabled: value }).catch(() => terminal && note(`${scope}:${name}`, 'toggle'))
+    },
+  }
+  const target = { adapterId, accountId, cwd: worktreePath }
+  const servers = useMcpToggles(listing, target, { launch, onChanged })
+  return {
+    mcp: listing
+      ? {
+          servers,
+          count: listing.servers.length,
+          manage: <ManageMcpServers {...{ target, launch, onChanged }} />,
+          restart:
+            changes.size === 0
+              ? undefined
+              : {
+                  pendingCount: changes.size,
+                  restarting: restart.isPending,
+                  onRestart: () =>
+                    restart.mutate({ sessionId }, { onSuccess: () => setHeld({ sessionId, changes: noChanges }) }),
+                },
+        }
+      : undefined,
+    onOpenChange: onAgentSettingsOpenChange,
+  }
+}
