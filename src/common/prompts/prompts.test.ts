@@ -63,6 +63,7 @@ test.each([
   ['and', 'And'],
   ['...', '...'],
   [`${'x'.repeat(49)}😀y`, `X${'x'.repeat(48)}`],
+  ['https://git.test/shop/1', 'https://git.test/shop/1'],
   [' \n ', ''],
 ])('the title of "%s"', (prompt, expected) => {
   expect(sessionTitleFromPrompt(prompt)).toBe(expected)

@@ -13,7 +13,8 @@ export function sessionTitleFromPrompt(prompt: string): string {
   const line = prompt.split(/\r\n?|\n/).find((candidate) => candidate.trim() !== '') ?? ''
   const thought = line.trim().split(titleBreak, 1)[0]!.replace(/\s+/g, ' ').trim()
   const title = dropLooseEnd(shorten(thought))
-  return title.replace(/^[a-z]/, (letter) => letter.toUpperCase())
+  // An address stays as it is.
+  return title.replace(/^[a-z](?!\w*:\/\/)/, (letter) => letter.toUpperCase())
 }
 
 function shorten(text: string): string {

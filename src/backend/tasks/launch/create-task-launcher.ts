@@ -247,7 +247,8 @@ function nameOf({ taskName, taskNameContext, prompt, draftPrompt }: LaunchTaskIn
   const [{ title, identifier } = {}] = links.filter(({ kind }) => kind === 'issue' || kind === 'pr')
   const ofLink = nameFromPrompt(title ?? '')
   const ofPrompt = nameFromPrompt(text.replace(/https?:\/\/\S+/g, ''))
-  return taskName?.trim() || ofLink || ofPrompt || identifier || nameFromPrompt(text) || placeholderTaskName
+  const reference = identifier?.replace(/^(?=\d+$)/, '#')
+  return taskName?.trim() || ofLink || ofPrompt || reference || nameFromPrompt(text) || placeholderTaskName
 }
 
 const withoutRepeats = (repos: readonly RepoConfig[]) => [

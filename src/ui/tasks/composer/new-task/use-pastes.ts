@@ -1,12 +1,14 @@
-import { useQuery, useQueryClient, type QueryClient } from '@tanstack/react-query'
+import { useQueryClient, type QueryClient } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { isGitHostProvider } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { ProviderPullRequestRow } from '#common/providers/rows.ts'
 import type { CatalogRemotes, RepoRecord } from '#common/repositories/catalog.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { providerIssueQuery, providerPullRequestQuery } from '#ui/providers/data/item-queries.ts'
 import { recognizePastedLink } from '#ui/providers/data/pasted-link.ts'
+import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import type { LaunchRepoState } from '#ui/tasks/launch/links/pasted-repo.ts'
 import { readPastedLinkWithTimeout } from '#ui/tasks/launch/links/read-pasted-link.ts'
 import type { Paste, PasteRecord } from '../paste-record.ts'
@@ -15,6 +17,15 @@ import { settlePaste, stagePaste } from '../staged/stage-paste.ts'
 import type { TaskComposition } from './composition.ts'
 
 const linkReadTimeoutMs = 15_000
+
+/** What the task will be called by, when its prompt says no more than the address. */
+async function readTitle(client: BackendClient, queryClient: QueryClient, paste: Paste): Promise<string | undefined> {
+  if (!paste.lookup) return undefined
+  if (paste.kind === 'pr') {
+    return (await queryClient.fetchQuery(providerPullRequestQuery(client, paste.lookup)))?.pullRequest.title
+  }
+  return (await queryClient.fetchQuery(providerIssueQuery(client, paste.lookup)))?.issue.title
+}
 
 /** The repositories and their remotes, as far as the page has read them. */
 function knownRepoState(queryClient: QueryClient): LaunchRepoState {
@@ -44,10 +55,7 @@ export function usePastes(
 ): ComposerPastes {
   const client = useBackendClient()
   const queryClient = useQueryClient()
-  const { data: providers = [] } = useQuery({
-    queryKey: queryKeys.providers(),
-    queryFn: () => client.provider.listProviders(),
-  })
+  const { data: providers = [] } = useProvidersQuery()
   const begun = useRef(new Set<string>())
   const [unread, setUnread] = useState<ReadonlySet<string>>(new Set())
 
@@ -74,6 +82,25 @@ export function usePastes(
       void read(record)
     }
   }, [open])
+
+  const nameLink = useEffectEvent(async (paste: Paste) => {
+    const { url } = paste.link
+    const title = await readTitle(client, queryClient, paste).catch(() => undefined)
+    if (!title) return
+    change((content) => {
+      const links = content.staged.links.map((link) => (link.url === url ? { ...link, title } : link))
+      return { ...content, staged: { ...content.staged, links } }
+    })
+  })
+  const pasted = staged?.pastedLinks
+  useEffect(() => {
+    for (const { paste } of pasted ?? []) {
+      const { title, url } = paste.link
+      if (title || begun.current.has(url)) continue
+      begun.current.add(url)
+      void nameLink(paste)
+    }
+  }, [pasted])
 
   return {
     unread,

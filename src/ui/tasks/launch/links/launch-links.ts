@@ -1,6 +1,8 @@
 import { launchStrategyFromParams } from '#ui/foundation/links/launch-strategy.ts'
-import type { ProviderPullRequest } from '#common/providers/rows.ts'
+import type { QueryClient } from '@tanstack/react-query'
+import type { ProviderPullRequest, ProviderPullRequestRow } from '#common/providers/rows.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { rememberPendingLaunchInfo } from '#ui/session/data/launch-facts.ts'
 import type { PasteRecord } from '#ui/tasks/composer/paste-record.ts'
 import type { NewTaskSeed } from '#ui/tasks/composer/staged-resources.ts'
@@ -21,6 +23,22 @@ const labelOf = (translate: Translator, records: readonly PasteRecord[]): string
     translate,
     records.map(({ paste: { link } }) => itemRefOf(link) ?? link.title ?? link.url),
   )
+
+/** A task whose prompt is only an address is called by the title of what is there. */
+function withTitles(
+  queryClient: QueryClient,
+  links: ComposerLaunchRequest['launch']['links'],
+  records: readonly PasteRecord[],
+): Pick<ComposerLaunchRequest['launch'], 'links'> {
+  const titles = new Map(
+    records.flatMap(({ paste }) => {
+      const key = paste.kind === 'pr' && paste.lookup && queryKeys.providerPullRequest(paste.lookup)
+      const row = key ? queryClient.getQueryData<ProviderPullRequestRow | null>(key) : undefined
+      return row ? [[paste.link.url, row.pullRequest.title] as const] : []
+    }),
+  )
+  return links ? { links: links.map((link) => ({ ...link, title: link.title ?? titles.get(link.url) ?? null })) } : {}
+}
 
 /** Reads the links whose places are still open, and puts these among the places of the launch. */
 export async function readPastedLinksForLaunch<Request extends ComposerLaunchRequest>(
@@ -56,7 +74,8 @@ export async function readPastedLinksForLaunch<Request extends ComposerLaunchReq
     else throw read.reason
   }
   const repos = stage.repos.map(({ config }) => config)
-  const settled = { ...request, repos, pendingClones: stage.clones, pasteRecords: [] }
+  const launch = { ...request.launch, ...withTitles(deps.queryClient, request.launch.links, records) }
+  const settled = { ...request, launch, repos, pendingClones: stage.clones, pasteRecords: [] }
   if (unread.length === 0) return { request: settled }
   const unreadLabel = labelOf(deps.translate, unread)
   rememberPendingLaunchInfo(taskId, { unreadLink: unreadLabel })
