@@ -3,16 +3,12 @@
  * pass yet passes one of these by name. This file only shrinks: who builds the real side deletes its stand-in.
  */
 import type { WindowEntry } from '#common/attention/other-windows.ts'
-import type { TargetComparison } from './changes/data/worktree-git-state.ts'
 import type { ConnectSite } from './foundation/client/connect-site.ts'
 import { isCompactLayout } from './foundation/compact-layout.ts'
 import type { DashboardPlaces } from './foundation/routes/show-task.ts'
 import type { ReadAloudEngine } from './session/read-aloud/read-aloud-engine.ts'
 import type { VoiceActivity } from './shell/attention/voice-activity.ts'
 import type { ProviderExplorer } from './tasks/dialogs/add/providers/provider-explorer.ts'
-
-/** Orvane shows no files itself yet: each press on a file's name opens it outside. */
-export const noFileViewer = null
 
 /** Nothing speaks yet, so nothing offers to read a reply aloud. */
 export const noReadAloud: ReadAloudEngine | null = null
@@ -43,9 +39,6 @@ export const noVoiceActivity: VoiceActivity = { useDictation: () => undefined, u
 
 /** Windows don't know of those that show other machines. */
 export const noWindowEntries: { entries: readonly WindowEntry[]; selfId: string | null } = { entries: [], selfId: null }
-
-/** Nobody counts yet what a worktree lacks of its merge target, so its menu doesn't offer to look at that. */
-export const useNoTargetComparison = (_worktreePath: string): TargetComparison | undefined => undefined
 
 /** Nothing lists the items of providers, so issues and pull requests are added by their addresses. */
 export const noProviderExplorer: ProviderExplorer | null = null

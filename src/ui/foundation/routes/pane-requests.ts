@@ -12,6 +12,8 @@ interface PaneRequests {
   session: { sessionId: string; requestId?: string; approvalId?: string }
   terminal: { terminalId: string }
   note: ShownNote
+  /** The key names the resource, not the task. */
+  file: { line: number }
 }
 
 export type PaneKey<Kind extends keyof PaneRequests> = `${Kind}:${string}`
@@ -24,6 +26,11 @@ const changes = new ListenerSet<void>((err) => reportError(err))
 export function requestInPane<Kind extends keyof PaneRequests>(key: PaneKey<Kind>, request: PaneRequest<Kind>): void {
   pending.set(key, request)
   changes.call()
+}
+
+/** Nobody will take it any more. */
+export function settlePaneRequest(key: PaneKey<keyof PaneRequests>): void {
+  if (pending.delete(key)) changes.call()
 }
 
 /** A handler that answers false is not ready yet, and is asked again when `deps` change. */

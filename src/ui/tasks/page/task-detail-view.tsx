@@ -12,6 +12,8 @@ import { OpenInPageContext } from '#ui/session/transcript/rows/content/files/ope
 import { ConversationEmptyState } from '#ui/session/transcript/rows/elements/message.tsx'
 import { paneStates } from '#ui/session/view/pane-state.ts'
 import { useDiscardDraft } from '../composer/session-draft/use-discard-draft.tsx'
+import { requestInPane } from '#ui/foundation/routes/pane-requests.ts'
+import { useReleaseFileTabRequests } from '../resources/files/use-release-file-tab-requests.ts'
 import { useTaskLinkOpener } from '../dialogs/resources/use-task-link-opener.ts'
 import { useTaskLaunchPhase } from '../launch/launch-progress.ts'
 import { StartingStagePanel } from '../launch/stage/starting-stage-panel.tsx'
@@ -146,9 +148,11 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
   const fileKeys = (contents.resources ?? []).flatMap(({ kind, id }) =>
     kind === 'file' ? selectionKey({ kind: 'resource', resourceId: id }) : [],
   )
-  const openLink = useTaskLinkOpener(contents.resources, ({ id: resourceId }) =>
-    tabs.open({ kind: 'resource', resourceId }, 'preview', { focus: true, fromLink: { fileKeys } }),
-  )
+  const openLink = useTaskLinkOpener(contents.resources, ({ id: resourceId }, line) => {
+    if (line !== undefined) requestInPane(`file:${resourceId}`, { line, focus: 'stay' })
+    tabs.open({ kind: 'resource', resourceId }, 'preview', { focus: true, fromLink: { fileKeys } })
+  })
+  useReleaseFileTabRequests(taskId, contents.resources, (key) => openKeys.includes(key))
 
   const notices = <StartFailureCards failures={failures} />
   const empty = isLaunching ? (

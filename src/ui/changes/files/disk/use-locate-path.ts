@@ -5,7 +5,7 @@ import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 
 /** Only what git doesn't ignore has changes. */
-export const isShownInChanges = (location: FileLocation | null | undefined): location is FileLocation =>
+export const hasChanges = (location: FileLocation | null | undefined): location is FileLocation =>
   location?.container?.kind === 'worktree' && !location.container.ignored
 
 /** Where a file or folder lies, and whether it can be shown among the changes of its worktree. */
@@ -16,5 +16,5 @@ export function useLocatePath(path: string | undefined) {
     queryFn: ({ signal }) => withAbortSignal(app, { signal }).locateFile(path ?? ''),
     enabled: path !== undefined,
   })
-  return { location: data, canShowChanges: isShownInChanges(data), error, retry: () => void refetch() }
+  return { location: data, canShowChanges: hasChanges(data), error, retry: () => void refetch() }
 }

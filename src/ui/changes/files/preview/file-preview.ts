@@ -6,8 +6,6 @@ export interface FilePreviewRequest {
   path: string
   /** From 1. */
   line?: number | undefined
-  /** Where it was named. */
-  origin?: { taskId?: string; worktreeId?: string }
 }
 
 export interface RoutedFilePreview {

@@ -40,6 +40,8 @@ import styles from './viewer.module.css'
 export interface FileViewerHandle {
   /** Does it once the person has saved or discarded what they typed. */
   leave: (step: () => void) => void
+  /** The next view that shows the file goes on with what was typed. */
+  carry: () => void
 }
 
 /** What a viewer offers in the header that its host draws. */
@@ -63,6 +65,8 @@ export interface FileViewerProps {
   renderHeader?: (controls: FileViewerControls) => ReactNode
   /** Hears whether there are unsaved edits. */
   onEdited?: (hasEdits: boolean) => void
+  /** Rules that mark lines of this text. */
+  gutterStylesOf?: (text: string) => string | undefined
   ref?: Ref<FileViewerHandle>
 }
 
@@ -83,7 +87,7 @@ interface LocatedFileProps extends FileViewerProps {
 }
 
 function LocatedFile(props: LocatedFileProps) {
-  const { path, line, opensPage = false, renderHeader, onEdited, ref, document, disk, root } = props
+  const { path, line, opensPage = false, renderHeader, onEdited, gutterStylesOf, ref, document, disk, root } = props
   const t = useTranslation()
   const name = baseName(path)
   const container = document.location?.container
@@ -92,7 +96,7 @@ function LocatedFile(props: LocatedFileProps) {
 
   const edits = useEditController(root ?? '')
   const guard = useUnsavedGuard(edits)
-  useImperativeHandle(ref, () => ({ leave: guard.leave }))
+  useImperativeHandle(ref, () => ({ leave: guard.leave, carry: () => edits.carry(itemId) }))
   const hasEdits = useUnsavedEdits(edits).length > 0
   const reportEdited = useEffectEvent((is: boolean) => onEdited?.(is))
   useEffect(() => reportEdited(hasEdits), [hasEdits])
@@ -219,6 +223,7 @@ function LocatedFile(props: LocatedFileProps) {
           line={line}
           edits={edits}
           editPath={isEditable ? relPath : undefined}
+          gutterStyles={gutterStylesOf?.(text)}
           partial={document.partial ? { isLoading: document.loadingRest, onLoadRest: document.loadRest } : undefined}
         />
       </Suspense>
@@ -243,7 +248,8 @@ function isSamePlace(path: string, root: string | undefined, relPath: string): b
   return root !== undefined && tail.every((part, index) => asked[asked.length - tail.length + index] === part)
 }
 
-function KeptEdits({ root, itemId, edits }: { root: string; itemId: string; edits: EditController }) {
+/** Goes on with what was typed into a file, or offers to. */
+export function KeptEdits({ root, itemId, edits }: { root: string; itemId: string; edits: EditController }) {
   const kept = keptEditsOf(root)
   const edit = useKeptEdits(kept).find(({ path }) => path === itemId)
   const resume = useEffectEvent(() => {

@@ -4,7 +4,7 @@ import { errorMessage } from '#common/text/error-message.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { openFileRequest, useFileApps, useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
+import { openFileOutside, useFileApps, useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
 
 export interface OpenTarget {
   label: string
@@ -30,7 +30,7 @@ export function useOpenTarget(worktreePath: string): ((path: string) => OpenTarg
       label: name ? t('changesOverlay.openPathIn', { path, name }) : t('changesOverlay.openPathInDefaultApp', { path }),
       open() {
         const file = { path: `${worktreePath}/${path}` }
-        openFileRequest({ apps, editorId: name && editorId, viewer: null }, file).catch((error: unknown) =>
+        openFileOutside({ apps, editorId: name && editorId }, file).catch((error: unknown) =>
           toast.error({ title: t('fileLink.openFailed'), message: errorMessage(error), cause: error }),
         )
       },

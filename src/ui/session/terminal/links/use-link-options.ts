@@ -34,7 +34,7 @@ export function useTerminalLinkOptions({
   return {
     plainClick,
     hint: plainClick ? t('terminal.link.open') : t('terminal.link.openWith', { mod: modifierKeyLabel }),
-    openFile: openFile && ((file, click) => void openFile(file, click)),
+    openFile: (file, click) => void openFile(file, click),
     probe,
     issues,
     onFollow: usePlainClickTip(),

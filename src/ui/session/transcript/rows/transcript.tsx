@@ -14,6 +14,7 @@ import { OpenStateScope, type OpenStateScopeProps } from './section-open-state.t
 import { createPreviewStore, PreviewStoreContext } from './streaming-preview.ts'
 import type { TranscriptRows } from './transcript-rows.ts'
 import styles from './transcript.module.css'
+import { ChatCodeProvider } from '#ui/changes/chat/chat-code.tsx'
 import { TranscriptScopeContext, type TranscriptScope } from './transcript-scope.ts'
 import { useTurnMarkers, useTurnReplies } from './use-turn-markers.ts'
 
@@ -145,16 +146,18 @@ export function Transcript({
   return (
     <RowComponentsContext value={rowComponents}>
       <TranscriptScopeContext value={scope}>
-        <PreviewStoreContext value={previews}>
-          <ListEdgesContext value={edges}>
-            <div className={styles.transcript}>
-              <OpenStateScope {...targets} store={openStates}>
-                <TranscriptList key={listKey} {...list} entries={entries} followsEnd={isLive} anchorKey={anchorKey} />
-              </OpenStateScope>
-              <ScrollToBottomButton />
-            </div>
-          </ListEdgesContext>
-        </PreviewStoreContext>
+        <ChatCodeProvider sessionId={sessionId}>
+          <PreviewStoreContext value={previews}>
+            <ListEdgesContext value={edges}>
+              <div className={styles.transcript}>
+                <OpenStateScope {...targets} store={openStates}>
+                  <TranscriptList key={listKey} {...list} entries={entries} followsEnd={isLive} anchorKey={anchorKey} />
+                </OpenStateScope>
+                <ScrollToBottomButton />
+              </div>
+            </ListEdgesContext>
+          </PreviewStoreContext>
+        </ChatCodeProvider>
       </TranscriptScopeContext>
     </RowComponentsContext>
   )

@@ -16,7 +16,7 @@ const hasPlace = (resource: TaskResourceRecord): resource is FileResource | Fold
 /** Opens what a link names in the page, when the task holds it. Of several clicks only the last counts. */
 export function useTaskLinkOpener(
   resources: readonly TaskResourceRecord[] | undefined,
-  open: (resource: FileResource | FolderResource) => void,
+  open: (resource: FileResource | FolderResource, line?: number) => void,
 ): OpenInPage {
   const { app } = useBackendClient()
   const queryClient = useQueryClient()
@@ -24,7 +24,7 @@ export function useTaskLinkOpener(
   const latest = useLatest({ resources, open })
 
   return useCallback(
-    async ({ path }) => {
+    async ({ path, line }) => {
       const click = (newest.current += 1)
       const isOver = () => click !== newest.current
       const locate = async (place: string): Promise<FileLocation | undefined> => {
@@ -42,7 +42,7 @@ export function useTaskLinkOpener(
       const places = await Promise.all(held.map((resource) => locate(resource.path)))
       if (isOver()) return true
       const found = held.find((_resource, index) => places[index]?.path === location.path)
-      if (found) latest.current.open(found)
+      if (found) latest.current.open(found, line)
       return found !== undefined
     },
     [app, latest, queryClient],

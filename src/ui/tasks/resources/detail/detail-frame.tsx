@@ -22,6 +22,15 @@ export interface DetailFrameProps {
   children: ReactNode
 }
 
+type DetailHeaderProps = Pick<DetailFrameProps, 'titleRow' | 'rename' | 'subtitle' | 'actions'> & { title: string }
+
+export const DetailHeader = ({ subtitle, ...title }: DetailHeaderProps) => (
+  <header className={styles.header}>
+    <DetailTitle {...title} />
+    {subtitle && <p className={styles.subtitle}>{subtitle}</p>}
+  </header>
+)
+
 /** The header of a resource, and below it what the resource holds, which scrolls. */
 export const DetailFrame = ({
   title,
@@ -36,10 +45,7 @@ export const DetailFrame = ({
 }: DetailFrameProps) => (
   <section className={styles.frame}>
     {title !== undefined && (
-      <header className={styles.header}>
-        <DetailTitle title={title} titleRow={titleRow} rename={rename} actions={actions} />
-        {subtitle && <p className={styles.subtitle}>{subtitle}</p>}
-      </header>
+      <DetailHeader title={title} titleRow={titleRow} rename={rename} actions={actions} subtitle={subtitle} />
     )}
     <div
       ref={bodyRef}

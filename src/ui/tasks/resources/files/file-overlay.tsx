@@ -2,6 +2,7 @@ import { createContext, use, useMemo, useState, type ComponentType, type ReactNo
 import type { FileLocation } from '#contract/requests/directories.ts'
 import type { MenuItemProps } from '#ui/components/menus/menu-parts.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { hasChanges } from '#ui/changes/files/disk/use-locate-path.ts'
 import { changesViews } from '#ui/changes/changes-views.ts'
 import type { FileRequest } from '../changes-views.ts'
 
@@ -21,9 +22,9 @@ const FileOverlayContext = createContext<OpenFileOverlay | null>(null)
 /** Null where no view shows files. */
 export const useOpenFileOverlay = (): OpenFileOverlay | null => use(FileOverlayContext)
 
-/** Only what git doesn't ignore has changes. */
+/** Whether the changes of its worktree can show it. */
 export const isShownInChanges = (location: FileLocation | null): location is FileLocation =>
-  location?.container?.kind === 'worktree' && !location.container.ignored
+  changesViews.ChangesOverlay !== undefined && hasChanges(location)
 
 /** Lets what stands in it open files over the task, and files from there in their place. */
 export function FileOverlayHost({ children }: { children: ReactNode }) {
@@ -33,13 +34,13 @@ export function FileOverlayHost({ children }: { children: ReactNode }) {
     () => (next) => setOpened((shown) => shown && next && { ...shown, request: next.request, location: next.location }),
     [],
   )
-  if (!ChangesOverlay || !FileOverlay) return children
+  if (!FileOverlay) return children
 
   const close = () => setOpened(null)
   function renderOverlay({ location, ...view }: OpenedFile) {
     const { path, line } = view.request
-    if (!ChangesOverlay || !FileOverlay) return null
-    if (!isShownInChanges(location)) return <FileOverlay {...view} onClose={close} />
+    if (!FileOverlay) return null
+    if (!ChangesOverlay || !isShownInChanges(location)) return <FileOverlay {...view} onClose={close} />
     return <ChangesOverlay key={`${path}:${line}`} {...view} location={location} onClose={close} />
   }
   return (

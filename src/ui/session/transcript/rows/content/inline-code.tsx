@@ -1,5 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { MarkdownCode } from '#ui/components/markdown/markdown-elements.tsx'
+import { RunnableCode } from '#ui/changes/chat/runnable-code.tsx'
 import { safeLink } from '#ui/foundation/links/external-address.ts'
 import { parseFileCandidate } from './files/file-candidate.ts'
 import { InlineFileReference } from './files/file-link.tsx'
@@ -13,8 +14,12 @@ export function InlineCode({ className, children, ...props }: ComponentProps<'co
       {children}
     </MarkdownCode>
   )
+  if (text === undefined) return code
   // Of a block, which has a language or a line break at its end, nothing is a name.
-  if (text === undefined || className?.includes('language-') || text.endsWith('\n')) return code
+  const language = /(?:^|\s)language-(\S+)/.exec(className ?? '')?.[1]
+  if (language !== undefined || text.endsWith('\n')) {
+    return <RunnableCode code={text.replace(/\n$/, '')} language={language} />
+  }
   const address = /^https?:\/\/\S+$/.test(text) ? safeLink(text) : undefined
   if (address) return <MessageLink href={address}>{code}</MessageLink>
   const file = parseFileCandidate(text)

@@ -5,6 +5,7 @@ import { parseAppUrl } from '#common/links/link-route.ts'
 import { MarkdownLink } from '#ui/components/markdown/markdown-elements.tsx'
 import { safeLink } from '#ui/foundation/links/external-address.ts'
 import { findAppLinksInText } from '#ui/foundation/links/links-in-text.ts'
+import { ItemLinkCard } from '#ui/providers/previews/item-link-card.tsx'
 import { OrvaneLinkChip } from '#ui/tasks/resources/app-links/orvane-link-chip.tsx'
 
 /** A link in a message or a note. It leads to a place in the text, to one in Orvane, or out of the application. */
@@ -18,9 +19,11 @@ export function MessageLink({ href, title, children, ...props }: ComponentProps<
   }
   if (!href?.startsWith('#') && !safeLink(href) && !parseAppUrl(href ?? '')) return children
   return (
-    <MarkdownLink {...props} title={title} href={href}>
-      {children}
-    </MarkdownLink>
+    <ItemLinkCard href={href}>
+      <MarkdownLink {...props} title={title} href={href}>
+        {children}
+      </MarkdownLink>
+    </ItemLinkCard>
   )
 }
 

@@ -2,10 +2,9 @@ import { useEffect, type ReactNode } from 'react'
 import { Keycaps } from '#ui/components/primitives/hotkeys/keycaps.tsx'
 import { comboKeycaps } from '#ui/components/primitives/hotkeys/combo-text.ts'
 import { isMacPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
-import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
+import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
+import { useProbedFile } from '#ui/changes/chat/chat-code.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope.ts'
-import { useConfirmedPath } from './confirm-path.ts'
 import type { FileCandidate } from './file-candidate.ts'
 import styles from './file-link.module.css'
 import { useFileApps, useFileOpener, useOutsideApps } from './open-file.ts'
@@ -16,23 +15,21 @@ interface InlineFileReferenceProps {
   children: ReactNode
 }
 
-export function InlineFileReference(props: InlineFileReferenceProps) {
-  return useOutsideApps() ? <OpenableReference {...props} /> : props.children
-}
-
-function OpenableReference({ file, children }: InlineFileReferenceProps) {
-  const path = useConfirmedPath(useTranscriptScope().sessionId, file.path)
+export function InlineFileReference({ file, children }: InlineFileReferenceProps) {
+  const found = useProbedFile(file.path)
   const openFile = useFileOpener()
-  if (!path || !openFile) return children
+  const opensOutside = useOutsideApps() !== null
+  if (found?.state !== 'file') return children
   return (
-    <Tooltip>
-      <TooltipTrigger className={styles.link} onClick={(click) => void openFile({ ...file, path }, click)}>
+    <OptionalTooltip content={opensOutside && <FileLinkClickHint />}>
+      <button
+        type="button"
+        className={styles.link}
+        onClick={(click) => void openFile({ ...file, path: found.path }, click)}
+      >
         {children}
-      </TooltipTrigger>
-      <TooltipContent>
-        <FileLinkClickHint />
-      </TooltipContent>
-    </Tooltip>
+      </button>
+    </OptionalTooltip>
   )
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { CodedError } from '#common/server/coded-error.ts'
+import { routedFilePreview } from '#ui/changes/files/preview/file-preview.ts'
 import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import { openTranscript, viewOf } from '#ui/session/transcript/rows/testing/test-page.tsx'
 import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
@@ -25,7 +26,7 @@ test.each([
   { name: 'notes.txt', editors: [{ id: 'zed' }], opened: ['openInEditor', 'zed', '/tmp/notes.txt', undefined] },
   { name: 'setup.command', editors: [], opened: ['revealInFileManager', '/tmp/setup.command'] },
   { name: 'configure', editors: [], opened: ['revealInFileManager', '/tmp/configure'] },
-])('a press on $name, with the editors $editors, calls $opened.0', async ({ name, editors, opened }) => {
+])('a press on $name with Control and Shift, with the editors $editors, calls $opened.0', async ({ name, editors, opened }) => {
   const calls: unknown[][] = []
   const note =
     (method: string) =>
@@ -42,8 +43,9 @@ test.each([
   }
   const { screen } = await openTranscript({ transcript: viewOf([withFile(name)]), outsideApps })
   await pageAtRest()
-  await screen.getByRole('button', { name: `Open ${name}` }).click()
+  await screen.getByRole('button', { name: `Open ${name}` }).click({ modifiers: ['Control', 'Shift'] })
   await expect.poll(() => calls).toEqual([opened])
+  expect(routedFilePreview.read()).toBeNull()
 })
 
 const unusedApps = {
@@ -56,9 +58,11 @@ const unusedApps = {
 test.each([
   { name: 'in a window of another machine', bindingKind: 'remote', outsideApps: unusedApps },
   { name: 'while the back end opens none', bindingKind: 'local', outsideApps: undefined },
-])('$name, files are only named', async ({ bindingKind, outsideApps }) => {
+])('$name, a press shows the file over the page', async ({ bindingKind, outsideApps }) => {
   windowWithHost.__native = { bindingKind }
   const { screen } = await openTranscript({ transcript: viewOf([withFile('notes.txt')]), outsideApps })
-  await expect.element(screen.getByText('notes.txt')).toBeVisible()
-  expect(screen.getByRole('button', { name: 'Open notes.txt' }).query()).toBeNull()
+  await pageAtRest()
+  await screen.getByRole('button', { name: 'Open notes.txt' }).click({ modifiers: ['Control', 'Shift'] })
+  await expect.poll(() => routedFilePreview.read()?.request.path).toBe('/tmp/notes.txt')
+  routedFilePreview.set(null)
 })

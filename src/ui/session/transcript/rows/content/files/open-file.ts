@@ -3,6 +3,7 @@ import { useCallback, useContext } from 'react'
 import { CodedError } from '#common/server/coded-error.ts'
 import { hasDangerousExtension } from '#common/files/dangerous-extensions.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import { openFilePreview } from '#ui/changes/files/preview/file-preview.ts'
 import { defaultApp } from '#contract/settings/choices.ts'
 import { settings } from '#contract/settings/values.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
@@ -11,7 +12,6 @@ import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { isMacPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
-import { noFileViewer } from '#ui/stand-ins.ts'
 import type { FileCandidate } from './file-candidate.ts'
 import { OpenInPageContext } from './open-in-page.ts'
 
@@ -52,21 +52,13 @@ const opensOutside = (click: ClickModifiers | undefined): boolean =>
 interface FileOpening {
   apps: OutsideApps
   editorId: string | undefined
-  /** Shows a file inside of Orvane. */
-  viewer: ((file: FileCandidate) => void) | null
 }
 
-/**
- * Opens a file that a message, an attachment or a terminal names: in Orvane, or outside of it while Mod and Shift are
- * held. Agents name any file they like, and a press on its name must never start a program.
- */
-export async function openFileRequest(
-  { apps, editorId, viewer }: FileOpening,
-  file: FileCandidate,
-  click?: ClickModifiers,
+/** Opens a file outside of Orvane. Agents name any file they like, and a press on its name must never start a program. */
+export async function openFileOutside(
+  { apps, editorId }: FileOpening,
+  { path, line, column }: FileCandidate,
 ): Promise<void> {
-  if (viewer && !opensOutside(click)) return viewer(file)
-  const { path, line, column } = file
   if (editorId) return apps.openInEditor(editorId, path, line === undefined ? undefined : { line, column })
   if (hasDangerousExtension(path)) return apps.revealInFileManager(path)
   try {
@@ -78,25 +70,20 @@ export async function openFileRequest(
   }
 }
 
-interface FileOpenerOptions {
-  /** False for the page's own view of a file, which leads out of it. */
-  inPage?: boolean
-}
-
-/** Null where files can't be opened. */
-export function useFileOpener({ inPage = true }: FileOpenerOptions = {}):
-  | ((file: FileCandidate, click?: ClickModifiers) => Promise<void>)
-  | null {
+/**
+ * Opens a file that a message, an attachment or a terminal names: where the page has it already, else over the page; and
+ * outside of Orvane while Mod and Shift are held.
+ */
+export function useFileOpener(): (file: FileCandidate, click?: ClickModifiers) => Promise<void> {
   const t = useTranslation()
   const apps = useOutsideApps()
   const editorId = useFileApps()?.editorId
   const openInPage = useContext(OpenInPageContext)
-  const open = useCallback(
+  return useCallback(
     async (file: FileCandidate, click?: ClickModifiers) => {
-      if (!apps) return
       try {
-        if (inPage && !opensOutside(click) && (await openInPage?.(file))) return
-        await openFileRequest({ apps, editorId, viewer: noFileViewer }, file, click)
+        if (apps && opensOutside(click)) await openFileOutside({ apps, editorId }, file)
+        else if (!(await openInPage?.(file))) openFilePreview({ path: file.path, line: file.line })
       } catch (err) {
         toast.error({
           id: `open-file-failed:${file.path}`,
@@ -105,7 +92,6 @@ export function useFileOpener({ inPage = true }: FileOpenerOptions = {}):
         })
       }
     },
-    [apps, editorId, inPage, openInPage, t],
+    [apps, editorId, openInPage, t],
   )
-  return apps && open
 }

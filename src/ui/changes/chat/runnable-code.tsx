@@ -1,0 +1,58 @@
+import { Play, Square } from 'lucide-react'
+import { CodeBlock } from '#ui/components/code-blocks/code-block.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { printTerminalText } from '#ui/session/transcript/requests/tools/call-output.ts'
+import { useChatCode } from './chat-code.tsx'
+import styles from './runnable-code.module.css'
+
+const shellLanguages = new Set(['sh', 'bash', 'zsh', 'shell', 'shellscript', 'console', 'shell-session'])
+
+/** In a session's transcript each line of a console begins with its prompt. */
+const withoutPrompts = (code: string, language: string) =>
+  language.startsWith('console') || language === 'shell-session'
+    ? code
+        .split('\n')
+        .flatMap((line) => /^\s*[$%#>]\s+(.*)$/.exec(line)?.[1] ?? [])
+        .join('\n')
+    : code
+
+/** A block of code in a conversation. A command can be run where the session works. */
+export function RunnableCode({ code, language }: { code: string; language: string | undefined }) {
+  const t = useTranslation()
+  const runner = useChatCode()?.snippetRunner
+  const command = language && shellLanguages.has(language) ? withoutPrompts(code, language).trim() : ''
+  if (!runner || command === '') return <CodeBlock code={code} language={language} />
+  const run = runner.latestRun(command)
+  const isRunning = run !== undefined && !run.end
+  const output = run && printTerminalText(run.output)
+  return (
+    <>
+      <CodeBlock
+        code={code}
+        language={language}
+        actions={
+          <IconButton
+            size="xs"
+            label={t(isRunning ? 'markdown.codeBlock.stop' : 'markdown.codeBlock.run')}
+            onClick={() => (isRunning ? runner.stop(run.id) : runner.run(command))}
+          >
+            {isRunning ? <Square aria-hidden /> : <Play aria-hidden />}
+          </IconButton>
+        }
+      />
+      {run && (
+        <output data-chat-search-skip className={styles.result}>
+          {output && <pre>{output}</pre>}
+          <span>
+            {isRunning
+              ? t('markdown.codeBlock.running')
+              : run.end?.stopped
+                ? t('markdown.codeBlock.stopped')
+                : (run.end?.error ?? t('chat.tool.exitCode', { code: run.end?.exitCode ?? 0 }))}
+          </span>
+        </output>
+      )}
+    </>
+  )
+}
