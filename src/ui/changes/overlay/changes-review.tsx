@@ -7,7 +7,8 @@ import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import type { ChangesPanelMode } from '../panel/panel-state.ts'
 import { OverlayFrame } from './frame/overlay-frame.tsx'
 import styles from './overlay.module.css'
-import { WorktreeReview, type ReviewHandle, type ViewRequest } from './worktree-review.tsx'
+import type { ViewRequest } from './controller/use-worktree-view.ts'
+import { WorktreeReview, type ReviewHandle } from './worktree-review.tsx'
 
 export interface ChangesReviewProps {
   /** Null for a repository that is shown without a task. */
@@ -76,7 +77,7 @@ export function ChangesReview({
       label={t('changesOverlay.modeChanges')}
       maximized={maximized}
       layout={layout}
-      onEscape={(event) => review.current?.handleEscape(event) ?? false}
+      onEscape={() => review.current?.handleEscape() ?? false}
       onClose={close}
       {...(restoreFocus && { restoreFocus })}
     >

@@ -14,6 +14,7 @@ import {
 } from 'lucide-react'
 import type { RefCallback } from 'react'
 import type { DiffSummaryFile } from '#common/git/diffs.ts'
+import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
 import { SimpleDropdownPicker } from '#ui/components/menus/simple-dropdown-picker.tsx'
 import { OverlayPopOutButton } from '#ui/components/panes/overlay-pop-out.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -21,7 +22,6 @@ import { RefreshButton, ToolbarIconButton } from '#ui/components/primitives/butt
 import { LineDelta } from '#ui/components/primitives/text/line-delta.tsx'
 import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
 import type { DiffScope } from '#ui/foundation/helpers/diff-scope.ts'
-import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { BranchLineData } from '../branch-line/branch-line-data.ts'
 import { scopeLabel } from '../branch-line/scope-texts.ts'
@@ -42,6 +42,9 @@ export interface FrameControls {
   onClose: () => void
 }
 
+/** What the person sees of the selected files. */
+export type ViewerView = 'changes' | 'file'
+
 interface ReviewHeaderProps {
   worktree: ChangesWorktree
   worktrees: readonly ChangesWorktree[]
@@ -52,9 +55,11 @@ interface ReviewHeaderProps {
   /** The files of the scope, and those that the viewer shows. */
   rows: readonly DiffSummaryFile[]
   shown: readonly DiffSummaryFile[]
-  section: string
-  onSelect: (key: FileKey) => void
+  onStep: (delta: 1 | -1) => void
   onShowAll: () => void
+  view: ViewerView
+  /** Absent where there is nothing to choose. */
+  onView: ((view: ViewerView) => void) | undefined
   isSplit: boolean
   onSplit: (split: boolean) => void
   wrap: boolean
@@ -73,11 +78,10 @@ const wholeScopes = {
 
 export function ReviewHeader(props: ReviewHeaderProps) {
   const t = useTranslation()
-  const { worktree, worktrees, line, scope, rows, shown, section, isSplit, collapsed, frame } = props
+  const { worktree, worktrees, line, scope, rows, shown, view, onView, isSplit, collapsed, frame } = props
   const { maximize } = frame
   const [first] = shown
   const index = shown.length === 1 ? rows.indexOf(first!) : -1
-  const stepTo = (next: number) => rows[next] && props.onSelect({ path: rows[next].path, section })
   const isAllShown = shown.length === rows.length
   const sum = (pick: (row: DiffSummaryFile) => number | undefined) =>
     shown.reduce((total, row) => total + (pick(row) ?? 0), 0)
@@ -134,7 +138,7 @@ export function ReviewHeader(props: ReviewHeaderProps) {
           label={t('changesOverlay.previousFileTip')}
           shortcut="changes-prev-file"
           disabled={index <= 0}
-          onClick={() => stepTo(index - 1)}
+          onClick={() => props.onStep(-1)}
         />
         <span className={styles.quiet}>
           {index >= 0
@@ -146,7 +150,7 @@ export function ReviewHeader(props: ReviewHeaderProps) {
           label={t('changesOverlay.nextFileTip')}
           shortcut="changes-next-file"
           disabled={rows.length === 0 || index === rows.length - 1}
-          onClick={() => stepTo(index + 1)}
+          onClick={() => props.onStep(1)}
         />
         <ToolbarIconButton
           icon={Files}
@@ -158,6 +162,17 @@ export function ReviewHeader(props: ReviewHeaderProps) {
         />
       </span>
 
+      {onView && (
+        <SegmentedControl
+          aria-label={t('changesOverlay.fileView.label')}
+          value={view}
+          options={[
+            { value: 'changes', label: t('changesOverlay.fileView.changes') },
+            { value: 'file', label: t('changesOverlay.fileView.file') },
+          ]}
+          onChange={onView}
+        />
+      )}
       <ToolbarIconButton
         icon={isAllCollapsed ? ChevronsUpDown : ChevronsDownUp}
         label={t(isAllCollapsed ? 'changesOverlay.expandAll' : 'changesOverlay.collapseAll')}

@@ -1,54 +1,35 @@
-import { useImperativeHandle, useLayoutEffect, useMemo, useRef, useState, type Ref } from 'react'
-import type { DiffSummaryFile } from '#common/git/diffs.ts'
-import { Button } from '#ui/components/primitives/button/button.tsx'
-import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
-import { reconcileDiffScope } from '#ui/foundation/helpers/diff-scope.ts'
-import type { DiffViewState, FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
-import type { ListSelectionAction } from '#ui/foundation/helpers/list-selection.ts'
-import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
+import { useEffect, useEffectEvent, useImperativeHandle, useMemo, useRef, useState, type Ref } from 'react'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
+import { KeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
+import type { KeyboardZoneRef } from '#ui/components/primitives/hotkeys/zones.ts'
+import { ResizeSeparator, useResizeSeparator } from '#ui/components/resize/resize-separator.tsx'
+import { treeWidthStore } from '#ui/components/panes/file-tree-state.ts'
 import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { toDiffRows, useBranchLine } from '../branch-line/branch-line-data.ts'
+import { scopeLabel } from '../branch-line/scope-texts.ts'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
-import { baseRevisionOf, revisionOfScope } from '../review/anchors/shown-revision.ts'
-import { worktreeCommentHome } from '../review/comments/worktree-home.ts'
-import { useCommentOpening } from './controller/use-comment-opening.ts'
-import { useScopeFiles } from '../data/scope-files.ts'
-import { useWorktreeWatchInterest } from '../data/worktree-reads.ts'
 import { UnsavedEditsBar, useUnsavedGuard } from '../edits/unsaved-edits.tsx'
 import { useEditController } from '../edits/use-edit-controller.ts'
+import type { FileViewerHandle } from '../files/viewer/file-viewer.tsx'
 import { ChangesSidebar } from '../panel/changes-sidebar.tsx'
-import { listLayout } from '../panel/list-layout.ts'
 import type { FileListHandle } from '../panel/panel-host.ts'
-import { createPanelState, type ChangesPanelAction, type ChangesPanelMode } from '../panel/panel-state.ts'
-import { useChangesPanelState } from '../panel/panel-states.ts'
-import { comparePaths } from '../tree/model/path-order.ts'
-import { useFileSelection } from './controller/use-file-selection.ts'
+import type { ChangesPanelMode } from '../panel/panel-state.ts'
+import { untouchedSection } from '../tree/model/tree-rows.ts'
+import { handleEscape } from './controller/escape.ts'
+import { useCommentOpening } from './controller/use-comment-opening.ts'
+import { useReviewCommands } from './controller/use-review-commands.ts'
+import { useWorktreeView, type ViewRequest } from './controller/use-worktree-view.ts'
+import type { Direction } from './navigation/change-blocks.ts'
 import styles from './overlay.module.css'
-import { ReviewHeader, type FrameControls } from './review-header.tsx'
-import { ChangesStack, type CommentsHandle } from './viewer/changes-stack.tsx'
-import viewerStyles from './viewer/viewer.module.css'
-
-/** What the overlay is asked to show. */
-export interface ViewRequest {
-  origin: DiffViewState
-  /** It comes from inside the overlay, whose layout stays as it is. */
-  isPushed: boolean
-  /** Why the person sees something else than they asked for. */
-  reason?: string
-}
+import { ReviewHeader, type FrameControls, type ViewerView } from './review-header.tsx'
+import type { StackHandle } from './viewer/changes-stack.tsx'
+import { ReviewViewer } from './viewer/review-viewer.tsx'
 
 export interface ReviewHandle {
   /** Answers whether the key was for something inside. */
-  handleEscape: (event: KeyboardEvent) => boolean
+  handleEscape: () => boolean
   /** Does it at once, or when the person has decided about their unsaved edits. */
   leave: (step: () => void) => void
-}
-
-interface Progress {
-  applied?: ViewRequest
-  /** Its scope fits the branch. */
-  settled?: ViewRequest
 }
 
 interface WorktreeReviewProps {
@@ -63,7 +44,6 @@ interface WorktreeReviewProps {
   frame: FrameControls
 }
 
-const noRows: readonly DiffSummaryFile[] = []
 const noPaths: ReadonlySet<string> = new Set()
 
 /** The changes of one worktree: its list of files, and what is chosen there. Mount it anew for another worktree. */
@@ -80,87 +60,118 @@ export function WorktreeReview({
 }: WorktreeReviewProps) {
   const t = useTranslation()
   const { origin } = request
-  const { path: repoPath, resourceId } = worktree
-  const edits = useEditController(repoPath)
+  const edits = useEditController(worktree.path)
   const { leave, dialog } = useUnsavedGuard(edits)
+  const view = useWorktreeView({ worktree, request, edits, leave })
+  const { state, dispatch, scope, files, line, rows, keys, isListed, selected, select, shown } = view
+
+  const root = useRef<HTMLDivElement>(null)
+  const sidebar = useRef<HTMLDivElement>(null)
   const list = useRef<FileListHandle>(null)
-  useWorktreeWatchInterest(useMemo(() => [repoPath], [repoPath]))
-
-  const [state, changeState] = useChangesPanelState(resourceId, () => createPanelState(origin.scope))
-  const scope = state?.scope ?? origin.scope
-  const files = useScopeFiles(repoPath, scope)
-  const branchLine = useBranchLine(repoPath)
-  const layout = usePageValue(listLayout)
-  const rows = useMemo(() => {
-    const listed = files.summary?.files ?? noRows
-    return layout === 'tree' ? listed.toSorted((one, other) => comparePaths(one.path, other.path)) : listed
-  }, [files.summary, layout])
-  const keys = useMemo(() => rows.map(({ path }): FileKey => ({ path, section: files.section })), [rows, files.section])
-
-  const [progress] = useState(() => createPageValue<Progress>({}))
-  const { applied, settled } = usePageValue(progress)
-  useLayoutEffect(() => {
-    changeState({ type: 'apply-origin', origin })
-    progress.set({ applied: request, ...(origin.pinnedScope && { settled: request }) })
-  }, [request, origin, changeState, progress])
-
-  const showsAllFiles = state?.treeMode === 'all-files'
-  useLayoutEffect(() => {
-    if (applied !== request || settled === request || !branchLine.settled) return
-    const next = showsAllFiles ? undefined : reconcileDiffScope(scope, toDiffRows(branchLine, scope), true)
-    if (next) changeState({ type: 'set-scope', scope: next })
-    progress.set({ applied, settled: request })
-  }, [applied, settled, request, branchLine, showsAllFiles, scope, changeState, progress])
-
-  const isListed = files.summary !== undefined && settled === request
-  const { list: selected, select } = useFileSelection({
-    source: request,
-    initial: origin.selection,
-    listed: isListed
-      ? {
-          keys,
-          showsAllFiles,
-          isFiltered: Boolean(state?.filter),
-          hasUnsavedEdit: ({ path }) => edits.editedItems().some((edit) => edit.path === path),
-        }
-      : undefined,
-  })
-
-  const { selection } = selected
-  const shown = useMemo(() => {
-    const chosen = new Set(selection.map(({ path }) => path))
-    return chosen.size === rows.length ? rows : rows.filter(({ path }) => chosen.has(path))
-  }, [selection, rows])
-
-  const guardedSelect = (action: ListSelectionAction<FileKey>) => select(action)
-  const dispatch = (action: ChangesPanelAction) => changeState(action)
+  const stack = useRef<StackHandle>(null)
+  const fileView = useRef<FileViewerHandle>(null)
 
   const [collapsed, setCollapsed] = useState(noPaths)
-  const toggle = (path: string) => setCollapsed((before) => before.symmetricDifference(new Set([path])))
   const [style, setStyle] = useChoiceSetting('diff.style', ['unified', 'split'], 'unified')
-  const [wrap, setWrap] = useState(false)
-  const conflicted = useMemo(() => new Set(branchLine.status?.conflicted.map(({ path }) => path)), [branchLine.status])
+  const [wrap, setWrap] = useChoiceSetting('files.wrapLines', [true, false], false)
 
-  const comments = useRef<CommentsHandle>(null)
-  const home = useMemo(() => worktreeCommentHome(taskId, worktree), [taskId, worktree])
+  const [chosenView, setChosenView] = useState<{ request: ViewRequest; view: ViewerView }>()
+  const [only] = selected.selection.length === 1 ? selected.selection : []
+  const wantedView = chosenView?.request === request ? chosenView.view : (origin.view ?? 'changes')
+  const isUntouched = only?.section === untouchedSection
+  const shownView = only && (isUntouched || wantedView === 'file') ? 'file' : 'changes'
+
+  function changeView(next: ViewerView) {
+    if (next === shownView) return
+    // What is being typed goes on in the other view.
+    if (only) edits.carry(only.path)
+    fileView.current?.carry()
+    setChosenView({ request, view: next })
+  }
+
   const { openComment, wantedComment } = useCommentOpening({
     taskId,
     worktree,
     request,
-    status: branchLine.status,
+    status: line.status,
     listed: isListed ? keys : undefined,
     onRequest,
   })
 
+  /** Answers whether there is another file that way. */
+  function stepFile(delta: Direction): boolean {
+    const order = list.current?.order() ?? []
+    const listed = order.length > 0 ? order : keys
+    const at = listed.findIndex(({ path }) => path === selected.selection.at(delta === 1 ? -1 : 0)?.path)
+    const next = at < 0 ? listed.at(delta === 1 ? 0 : -1) : listed[at + delta]
+    if (!next) return false
+    select({ type: 'reset', to: next })
+    list.current?.revealPath(next.path)
+    return true
+  }
+
+  const [zone] = useState((): KeyboardZoneRef => ({ name: 'changes' }))
+  useReviewCommands(zone, {
+    filter() {
+      if (!frame.treeShown) frame.toggleTree()
+      requestAnimationFrame(() => list.current?.focusFilter())
+    },
+    stepFile: (delta) => void stepFile(delta),
+    stepChange: (delta) => stack.current?.step(delta),
+    toggleSidebar: frame.toggleTree,
+    showAll: () => select({ type: 'select-all', keys }),
+    comment: () => void stack.current?.commentOnSelection(),
+    toggleEditing: () => stack.current?.toggleEditing(),
+  })
+
+  function widenScope(): boolean {
+    const isNarrow = scope.kind === 'working-run' || (scope.kind === 'commits' && scope.pick !== null)
+    if (!isNarrow || state?.isPinned) return false
+    const widest = { kind: 'all' } as const
+    dispatch({ type: 'set-scope', scope: widest })
+    announceText(t('changesOverlay.showingRun', { label: scopeLabel(t, widest, line.commits) }))
+    return true
+  }
+
   useImperativeHandle(ref, () => ({
-    handleEscape: () => comments.current?.handleEscape() ?? false,
-    leave: (step) => leave(step),
+    leave: (step) => leave(() => (fileView.current ? fileView.current.leave(step) : step())),
+    handleEscape: () =>
+      handleEscape({
+        container: root.current,
+        sidebar: sidebar.current,
+        leaveIncoming: () => false,
+        handleInCode: () => stack.current?.handleEscape() ?? false,
+        leaveEditor: () => stack.current?.focus(),
+        widenScope,
+      }),
   }))
 
+  const isPlaced = useRef(false)
+  const placeFocus = useEffectEvent(() => {
+    if (isPlaced.current || !isListed) return
+    const wanted = origin.folder === undefined ? origin.file : `${origin.folder}/`
+    const place = wanted ?? selected.selection[0]?.path
+    const isFound = place !== undefined && list.current?.revealPath(place, { focus: true, expand: true })
+    isPlaced.current = Boolean(isFound || (frame.treeShown ? list.current?.focus() : true))
+    if (!frame.treeShown) root.current?.focus({ preventScroll: true })
+  })
+  const firstPath = selected.selection[0]?.path
+  useEffect(() => placeFocus(), [isListed, firstPath])
+
+  const separator = useResizeSeparator({
+    axis: 'x',
+    getValue: () => sidebar.current?.offsetWidth ?? 0,
+    clamp: (px) => px,
+    onChange: (px) => treeWidthStore.set((px / (root.current?.offsetWidth || 1)) * 100),
+    onCommit: (px) => treeWidthStore.set((px / (root.current?.offsetWidth || 1)) * 100),
+    step: 16,
+  })
+
+  const toggle = (path: string) => setCollapsed((before) => before.symmetricDifference(new Set([path])))
+  const conflicted = useMemo(() => new Set(line.status?.conflicted.map(({ path }) => path)), [line.status])
   if (!state) return null
-  const { source, error, retry, isPending } = files
   return (
-    <>
+    <KeyboardZone zone={zone}>
       <ReviewHeader
         worktree={worktree}
         worktrees={worktrees}
@@ -172,88 +183,71 @@ export function WorktreeReview({
             }),
           )
         }
-        line={branchLine}
+        line={line}
         scope={scope}
         onScope={(next) => dispatch({ type: 'set-scope', scope: next })}
         rows={rows}
         shown={shown}
-        onSelect={(key) => guardedSelect({ type: 'reset', to: key })}
-        onShowAll={() => guardedSelect({ type: 'select-all', keys })}
-        section={files.section}
+        onStep={(delta) => void stepFile(delta)}
+        onShowAll={() => select({ type: 'select-all', keys })}
+        view={shownView}
+        onView={only && !isUntouched ? changeView : undefined}
         isSplit={style === 'split'}
         onSplit={(split) => setStyle(split ? 'split' : 'unified')}
         wrap={wrap}
         onWrap={setWrap}
         collapsed={collapsed}
         onCollapse={setCollapsed}
-        onRefresh={retry}
+        onRefresh={files.retry}
         frame={frame}
       />
       <UnsavedEditsBar edits={edits} />
-      <div ref={frame.measureBody} className={styles.body}>
+      <div ref={root} tabIndex={-1} className={styles.body}>
+        {/* Measured alone: the view's root has the focus where there is no list. */}
+        <div ref={frame.measureBody} aria-hidden className={styles.measure} />
         {frame.treeShown && (
-          <div className={styles.sidebar} style={{ width: `${frame.treeWidthPct}%` }}>
-            <ChangesSidebar
-              taskId={taskId}
-              worktree={worktree}
-              worktrees={worktrees}
-              mode={mode}
-              onModeChange={onModeChange}
-              state={state}
-              dispatch={dispatch}
-              files={files}
-              selection={selected}
-              select={guardedSelect}
-              edits={edits}
-              onOpenComment={openComment}
-              list={list}
-            />
-          </div>
+          <>
+            <div ref={sidebar} className={styles.sidebar} style={{ width: `${frame.treeWidthPct}%` }}>
+              <ChangesSidebar
+                taskId={taskId}
+                worktree={worktree}
+                worktrees={worktrees}
+                mode={mode}
+                onModeChange={onModeChange}
+                state={state}
+                dispatch={dispatch}
+                files={files}
+                selection={selected}
+                select={select}
+                edits={edits}
+                onOpenComment={openComment}
+                list={list}
+              />
+            </div>
+            <ResizeSeparator aria-label={t('layout.sash.resize')} className={styles.separator} {...separator} />
+          </>
         )}
-        {source && shown.length > 0 ? (
-          <ChangesStack
-            comments={comments}
-            home={home}
-            revision={revisionOfScope(scope, branchLine.commits)}
-            baseRevision={baseRevisionOf(source, { head: branchLine.status?.head, commits: branchLine.commits })}
-            viewKey={JSON.stringify(source)}
-            closeView={frame.onClose}
-            wantedComment={wantedComment}
-            repoPath={repoPath}
-            source={source}
-            rows={shown}
-            split={style === 'split'}
-            wrap={wrap}
-            edits={edits}
-            isEditable={scope.kind !== 'commits'}
-            conflicted={conflicted}
-            collapsed={collapsed}
-            onToggle={toggle}
-          />
-        ) : (
-          <div className={viewerStyles.message}>
-            {error ? (
-              <>
-                <p role="alert">{t('changesOverlay.loadFailed')}</p>
-                <p className={viewerStyles.reason}>{error.message || t('changesOverlay.loadFailedUnknown')}</p>
-                <Button onClick={retry}>{t('changesOverlay.retry')}</Button>
-              </>
-            ) : isPending || !isListed ? (
-              <LoadingStatus label={t('changesWindow.loading')} />
-            ) : (
-              <p>{t(emptyTexts[scope.kind])}</p>
-            )}
-          </div>
-        )}
+        <ReviewViewer
+          stack={stack}
+          fileView={fileView}
+          taskId={taskId}
+          worktree={worktree}
+          view={view}
+          shownView={shownView}
+          only={only}
+          lineToShow={origin.line}
+          split={style === 'split'}
+          wrap={wrap}
+          edits={edits}
+          conflicted={conflicted}
+          collapsed={collapsed}
+          onToggle={toggle}
+          onEdge={stepFile}
+          closeView={frame.onClose}
+          wantedComment={wantedComment}
+        />
       </div>
       {dialog}
-    </>
+    </KeyboardZone>
   )
 }
-
-const emptyTexts = {
-  all: 'changesOverlay.lineEmpty',
-  working: 'changesOverlay.treeEmptyWorking',
-  'working-run': 'changesOverlay.treeEmptyScope',
-  commits: 'changesOverlay.emptyCommit',
-} as const

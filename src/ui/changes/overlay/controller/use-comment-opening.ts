@@ -9,7 +9,7 @@ import { changesViewOfComment } from '#ui/changes/review/list/comment-location.t
 import { toast } from '#ui/components/toasts/toast.tsx'
 import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import type { ViewRequest } from '../worktree-review.tsx'
+import type { ViewRequest } from './use-worktree-view.ts'
 
 interface CommentOpeningOptions {
   taskId: string | null

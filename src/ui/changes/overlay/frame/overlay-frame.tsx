@@ -21,7 +21,7 @@ export interface OverlayFrameProps {
     resetWidth: () => void
   }
   /** Answers whether Escape was for something inside; otherwise it closes the overlay. */
-  onEscape: (event: KeyboardEvent) => boolean
+  onEscape: () => boolean
   onClose: () => void
   /** Gets the focus first; without one, whatever is inside takes it itself. */
   initialFocus?: RefObject<HTMLElement | null>
@@ -62,7 +62,7 @@ export function OverlayFrame({
             className={mergeClassNames(styles.surface, maximized && styles.maximized)}
             style={maximized || widthPx === null ? undefined : { width: widthPx }}
             onEscapeKeyDown={(event) => {
-              if (onEscape(event)) event.preventDefault()
+              if (onEscape()) event.preventDefault()
             }}
             onInteractOutside={(event) => event.preventDefault()}
             onOpenAutoFocus={(event) => {

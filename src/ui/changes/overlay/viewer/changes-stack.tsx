@@ -4,7 +4,7 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { CodeFindBar } from '#ui/changes/code/find/find-bar.tsx'
 import { useCodeFind, useUnheldMatches } from '#ui/changes/code/find/use-code-find.ts'
-import { createCodeSelection } from '#ui/changes/code/selection/code-selection.ts'
+import { createCodeSelection, topmostDocument } from '#ui/changes/code/selection/code-selection.ts'
 import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
 import { useDiffSearch } from '#ui/changes/data/diff-reads.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
@@ -17,19 +17,24 @@ import {
   type ReviewCommentController,
 } from '#ui/changes/review/use-review-comment-controller.tsx'
 import type { CommentHome } from '#ui/session/transcript/requests/reviews/comment-home.ts'
+import type { Direction } from '../navigation/change-blocks.ts'
+import { useChangeNavigation } from '../navigation/use-change-navigation.ts'
 import { FileHead } from './file-head.tsx'
 import { useReadingWindow } from './use-reading-window.ts'
 import { useStackFiles } from './use-stack-files.ts'
 import styles from './viewer.module.css'
 
-/** What the view around a stack asks of its comments. */
-export type CommentsHandle = Pick<
-  ReviewCommentController,
-  'commentOnSelection' | 'revealComment' | 'handleEscape' | 'notShown'
->
+/** What the view around a stack asks of it. */
+export interface StackHandle extends Pick<ReviewCommentController, 'commentOnSelection' | 'handleEscape'> {
+  /** Goes to the next change, or the one before. */
+  step: (direction: Direction) => void
+  /** Begins or ends the editing of the file that the person is at. */
+  toggleEditing: () => void
+  focus: () => void
+}
 
 export interface ChangesStackProps {
-  comments: Ref<CommentsHandle>
+  ref: Ref<StackHandle>
   /** Keep it the same between renders. */
   home: CommentHome
   revision: ShownRevision
@@ -41,6 +46,7 @@ export interface ChangesStackProps {
   wantedComment: { id: string } | undefined
   repoPath: string
   source: DiffSource
+  section: string
   /** The files to show below each other, in their order. */
   rows: readonly DiffSummaryFile[]
   split: boolean
@@ -51,10 +57,12 @@ export interface ChangesStackProps {
   conflicted: ReadonlySet<string>
   collapsed: ReadonlySet<string>
   onToggle: (path: string) => void
+  /** Shows the next file of the list, if there is one. */
+  onEdge: (direction: Direction) => boolean
 }
 
 export function ChangesStack({
-  comments,
+  ref,
   home,
   revision,
   baseRevision,
@@ -63,6 +71,7 @@ export function ChangesStack({
   wantedComment,
   repoPath,
   source,
+  section,
   rows,
   split,
   wrap,
@@ -71,6 +80,7 @@ export function ChangesStack({
   conflicted,
   collapsed,
   onToggle,
+  onEdge,
 }: ChangesStackProps) {
   const t = useTranslation()
   const [selection] = useState(createCodeSelection)
@@ -100,7 +110,37 @@ export function ChangesStack({
     viewKey,
     wanted: wantedComment,
   })
-  useImperativeHandle(comments, () => review)
+  const step = useChangeNavigation({
+    repoPath,
+    source,
+    section,
+    rows,
+    diffOf: (path) => fileOf(path)?.diff,
+    surface,
+    selection,
+    onEdge,
+  })
+  const editTarget = ({ id }: ViewerItem) => (isEditable && fileOf(id)?.row.status !== 'deleted' ? id : undefined)
+
+  function toggleEditing() {
+    const doc = selection.current()?.doc ?? (surface && topmostDocument(surface))
+    const item = items.find(({ id }) => id === (doc?.itemId ?? (items.length === 1 ? items[0]!.id : undefined)))
+    const target = item && editTarget(item)
+    if (!item || target === undefined) return
+    if (edits.isArmed(item.id)) return edits.disarm(item.id)
+    const selected = selection.current()
+    const place = selected?.doc.side === 'old' ? undefined : selected?.active
+    selection.set(undefined)
+    edits.arm(item.id, target, { line: place?.line ?? 1, character: place?.column ?? 0 })
+  }
+
+  useImperativeHandle(ref, () => ({
+    commentOnSelection: review.commentOnSelection,
+    handleEscape: review.handleEscape,
+    step,
+    toggleEditing,
+    focus: () => surface?.root.focus({ preventScroll: true }),
+  }))
 
   const controls = useCodeFind({ kind: 'stack', offersScope: true, surface, selection, items, texts })
   const search = useDiffSearch(repoPath, source, controls.search)
@@ -127,7 +167,7 @@ export function ChangesStack({
             texts={texts}
             selection={selection}
             edits={edits}
-            editTarget={({ id }) => (isEditable && fileOf(id)?.row.status !== 'deleted' ? id : undefined)}
+            editTarget={editTarget}
             renderCustomHeader={({ id }) => {
               const file = fileOf(id)
               return (

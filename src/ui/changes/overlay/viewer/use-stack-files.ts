@@ -69,7 +69,7 @@ export function useStackFiles({ repoPath, source, rows, reads, partsOf }: StackI
   const lineless = useMemo(
     () =>
       wanted.filter((row) => {
-        const diff = diffOf(diffs.loaded, row)
+        const diff = diffOfRow(diffs.loaded, row)
         return diff && hasNoLines(diff)
       }),
     [wanted, diffs],
@@ -90,7 +90,7 @@ export function useStackFiles({ repoPath, source, rows, reads, partsOf }: StackI
       rows.map((row): [string, StackFile] => {
         if (!reads.has(row.path)) return [row.path, { row, phase: 'unread' }]
         if (failed.has(diffFileKey(row))) return [row.path, { row, phase: 'failed' }]
-        const diff = diffOf(diffs.loaded, row)
+        const diff = diffOfRow(diffs.loaded, row)
         const whole = contentsOf.get(row.path)
         if (!diff || (hasNoLines(diff) && !whole)) return [row.path, { row, phase: 'loading' }]
         return [row.path, { row, phase: 'ready', diff, ...(whole && { contents: whole }) }]
@@ -167,7 +167,7 @@ function noteRecent(recent: Set<string>, reads: ReadonlySet<string>) {
   }
 }
 
-const diffOf = (loaded: ReadonlyMap<string, { files: ChangedFileDiff[] }>, row: DiffSummaryFile) => {
+export const diffOfRow = (loaded: ReadonlyMap<string, { files: ChangedFileDiff[] }>, row: DiffSummaryFile) => {
   const answer = loaded.get(diffFileKey(row))
   return answer && (answer.files[0] ?? withoutLines(row))
 }
@@ -198,6 +198,10 @@ function buildDiff({ row, phase, diff, contents }: StackFile, sourceKey: string)
   const text = contents?.newContent?.kind === 'text' ? contents.newContent.text : ''
   const isNewText = text !== '' && !contents?.oldContent && diff.oldPath === undefined
   const shown = isNewText ? withAddedLines(diff, text) : diff
+  // Nothing to draw below its head, which says why.
   const empty = { ...row, additions: 0, deletions: 0, status: 'added' as const }
-  return buildFileDiff(shown, sourceKey, isNewText ? text : undefined) ?? buildPlaceholderDiff(empty, sourceKey)
+  return (
+    buildFileDiff(shown, sourceKey, isNewText ? text : undefined) ??
+    buildPlaceholderDiff(empty, `lineless:${sourceKey}`)
+  )
 }

@@ -1,0 +1,110 @@
+import { useLayoutEffect, useMemo, useState } from 'react'
+import type { DiffSummaryFile } from '#common/git/diffs.ts'
+import { toDiffRows, useBranchLine } from '#ui/changes/branch-line/branch-line-data.ts'
+import type { ChangesWorktree } from '#ui/changes/data/changes-worktree.ts'
+import { useScopeFiles } from '#ui/changes/data/scope-files.ts'
+import { useWorktreeWatchInterest } from '#ui/changes/data/worktree-reads.ts'
+import type { EditController } from '#ui/changes/edits/edit-controller.ts'
+import type { UnsavedGuard } from '#ui/changes/edits/unsaved-edits.tsx'
+import { listLayout } from '#ui/changes/panel/list-layout.ts'
+import { createPanelState, reducePanelState, type ChangesPanelAction } from '#ui/changes/panel/panel-state.ts'
+import { useChangesPanelState } from '#ui/changes/panel/panel-states.ts'
+import { comparePaths } from '#ui/changes/tree/model/path-order.ts'
+import { reconcileDiffScope } from '#ui/foundation/helpers/diff-scope.ts'
+import type { DiffViewState, FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
+import { listSelectionReducer, type ListSelectionAction } from '#ui/foundation/helpers/list-selection.ts'
+import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
+import { useFileSelection } from './use-file-selection.ts'
+
+/** What the overlay is asked to show. */
+export interface ViewRequest {
+  origin: DiffViewState
+  /** It comes from inside the overlay, whose layout stays as it is. */
+  isPushed: boolean
+}
+
+interface Progress {
+  applied?: ViewRequest
+  /** Its scope fits the branch. */
+  settled?: ViewRequest
+}
+
+interface WorktreeViewOptions {
+  worktree: ChangesWorktree
+  request: ViewRequest
+  edits: EditController
+  leave: UnsavedGuard['leave']
+}
+
+const noRows: readonly DiffSummaryFile[] = []
+
+/** Which changes of a worktree are shown, and which of their files. Both follow what becomes of the branch. */
+export function useWorktreeView({ worktree, request, edits, leave }: WorktreeViewOptions) {
+  const { origin } = request
+  const { path: repoPath, resourceId } = worktree
+  useWorktreeWatchInterest(useMemo(() => [repoPath], [repoPath]))
+
+  const [state, changeState] = useChangesPanelState(resourceId, () => createPanelState(origin.scope))
+  const scope = state?.scope ?? origin.scope
+  const files = useScopeFiles(repoPath, scope)
+  const line = useBranchLine(repoPath)
+  const layout = usePageValue(listLayout)
+  const rows = useMemo(() => {
+    const listed = files.summary?.files ?? noRows
+    return layout === 'tree' ? listed.toSorted((one, other) => comparePaths(one.path, other.path)) : listed
+  }, [files.summary, layout])
+  const keys = useMemo(() => rows.map(({ path }): FileKey => ({ path, section: files.section })), [rows, files.section])
+
+  const [progress] = useState(() => createPageValue<Progress>({}))
+  const { applied, settled } = usePageValue(progress)
+  useLayoutEffect(() => {
+    changeState({ type: 'apply-origin', origin })
+    progress.set({ applied: request, ...(origin.pinnedScope && { settled: request }) })
+  }, [request, origin, changeState, progress])
+
+  const showsAllFiles = state?.treeMode === 'all-files'
+  useLayoutEffect(() => {
+    if (applied !== request || settled === request || !line.settled) return
+    const next = showsAllFiles ? undefined : reconcileDiffScope(scope, toDiffRows(line, scope), true)
+    if (next) changeState({ type: 'set-scope', scope: next })
+    progress.set({ applied, settled: request })
+  }, [applied, settled, request, line, showsAllFiles, scope, changeState, progress])
+
+  const isListed = files.summary !== undefined && settled === request
+  const { list: selected, select: changeSelection } = useFileSelection({
+    source: request,
+    initial: origin.selection,
+    listed: isListed
+      ? {
+          keys,
+          showsAllFiles,
+          isFiltered: Boolean(state?.filter),
+          hasUnsavedEdit: ({ path }) => edits.editedItems().some((edit) => edit.path === path),
+        }
+      : undefined,
+  })
+
+  /** Only files that are shown keep their edits open. */
+  function select(action: ListSelectionAction<FileKey>) {
+    const next = new Set(listSelectionReducer(selected, action).selection.map(({ path }) => path))
+    const dropped = edits.editedItems().flatMap(({ path }) => (next.has(path) ? [] : [path]))
+    leave(() => changeSelection(action), dropped)
+  }
+
+  function dispatch(action: ChangesPanelAction) {
+    if (!state || reducePanelState(state, action) === state) return
+    // What is typed belongs to the files on disk, which a commit doesn't show.
+    const leavesDisk = action.type === 'set-scope' && action.scope.kind === 'commits'
+    if (leavesDisk) leave(() => changeState(action))
+    else changeState(action)
+  }
+
+  const { selection } = selected
+  const shown = useMemo(() => {
+    const chosen = new Set(selection.map(({ path }) => path))
+    return chosen.size === rows.length ? rows : rows.filter(({ path }) => chosen.has(path))
+  }, [selection, rows])
+  return { state, dispatch, scope, files, line, rows, keys, isListed, selected, select, shown }
+}
+
+export type WorktreeView = ReturnType<typeof useWorktreeView>

@@ -1,0 +1,152 @@
+import { Suspense, useMemo, type Ref } from 'react'
+import { mimeTypeOf } from '#common/files/mime-types.ts'
+import type { DiffSource, DiffSummaryFile } from '#common/git/diffs.ts'
+import { baseName } from '#common/text/base-name.ts'
+import { splitLines } from '#ui/changes/code/patch/full-texts.ts'
+import { findChangeMarks, styleChangeMarks } from '#ui/changes/code/view/change-marks.ts'
+import { useDiffFiles } from '#ui/changes/data/diff-reads.ts'
+import { useFileContents } from '#ui/changes/data/file-reads.ts'
+import type { EditController } from '#ui/changes/edits/edit-controller.ts'
+import { EditWorkingCopyButton } from '#ui/changes/files/pane/edit-controls.tsx'
+import {
+  AsOfLabel,
+  ReadOnlyBadge,
+  SinceChip,
+  WorkingBadge,
+  type SincePoint,
+} from '#ui/changes/files/pane/file-badges.tsx'
+import { buildRevisionDocument } from '#ui/changes/files/pane/revision-document.ts'
+import { FileCode } from '#ui/changes/files/viewer/file-code.tsx'
+import {
+  MissingMessage,
+  NoPreviewMessage,
+  TooLargeMessage,
+  UnreadableMessage,
+} from '#ui/changes/files/viewer/file-messages.tsx'
+import { FileViewer, type FileViewerHandle } from '#ui/changes/files/viewer/file-viewer.tsx'
+import { ImagePreview } from '#ui/changes/files/viewer/image-preview.tsx'
+import { PaneHeader } from '#ui/changes/files/viewer/pane-header.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { diffOfRow, referenceOf } from './use-stack-files.ts'
+import styles from './viewer.module.css'
+
+interface FilePaneProps {
+  ref: Ref<FileViewerHandle>
+  repoPath: string
+  path: string
+  /** Absent for a file without changes. */
+  row: DiffSummaryFile | undefined
+  source: DiffSource | null
+  /** The commit whose version is shown; null for the file on disk. */
+  revision: string | null
+  isIncoming: boolean
+  since: SincePoint | undefined
+  line: number | undefined
+  wrap: boolean
+  edits: EditController
+  /** Absent where the file on disk can't be shown. */
+  onEditWorkingCopy: (() => void) | undefined
+}
+
+/** One file whole: the one on disk, or what a commit has. */
+export function FilePane({ revision, ...props }: FilePaneProps) {
+  return revision === null ? <WorkingCopy {...props} /> : <CommittedFile {...props} revision={revision} />
+}
+
+function WorkingCopy({ ref, repoPath, path, row, source, since, line }: Omit<FilePaneProps, 'revision'>) {
+  const t = useTranslation()
+  const diffs = useDiffFiles(
+    repoPath,
+    source,
+    useMemo(() => (row ? [referenceOf(row)] : []), [row]),
+  )
+  const diff = row && diffOfRow(diffs.loaded, row)
+  const gutterStylesOf = (text: string) => {
+    if (!diff) return undefined
+    const lines = splitLines(text).map((each) => each.replace(/\n$/, ''))
+    const marks = findChangeMarks(diff, lines)
+    return marks && styleChangeMarks(marks, lines.length)
+  }
+  return (
+    <FileViewer
+      ref={ref}
+      path={`${repoPath}/${path}`}
+      line={line}
+      gutterStylesOf={gutterStylesOf}
+      renderHeader={({ name, toggles, actions }) => (
+        <PaneHeader
+          path={path}
+          name={name}
+          toggles={
+            <>
+              {since ? <SinceChip point={since} /> : <WorkingBadge />}
+              {diffs.failed.length > 0 && (
+                <span className={styles.note}>{t('changesOverlay.fileView.marksUnavailable')}</span>
+              )}
+              {toggles}
+            </>
+          }
+          actions={actions}
+        />
+      )}
+    />
+  )
+}
+
+function CommittedFile(props: FilePaneProps & { revision: string }) {
+  const { repoPath, path, row, source, revision, isIncoming, line, wrap, edits, onEditWorkingCopy } = props
+  const t = useTranslation()
+  const name = baseName(path)
+  const { data, error, refetch } = useFileContents(
+    repoPath,
+    source && { ...source, files: [{ ...(row ? referenceOf(row) : { path }), status: row?.status ?? 'modified' }] },
+  )
+  const document = buildRevisionDocument(path, { contents: data, error, refetch: () => void refetch() })
+  const { phase, text, format, completeRanges, totalBytes, tooLargeBytes, errorMessage, retry } = document
+  const mimeType = mimeTypeOf(path)
+
+  function renderBody() {
+    if (row?.status === 'deleted') return <MissingMessage />
+    if (phase === 'locating') return <LoadingStatus label={t('fileViewer.loading')} />
+    if (phase === 'unreadable') return <UnreadableMessage message={errorMessage} onRetry={retry} />
+    if (tooLargeBytes !== undefined) return <TooLargeMessage sizeBytes={tooLargeBytes} />
+    if (format === 'image' && completeRanges) {
+      return <ImagePreview source={{ kind: 'bytes', mimeType, bytes: completeRanges }} name={name} />
+    }
+    if (text === null) return <NoPreviewMessage mimeType={mimeType} sizeBytes={totalBytes} />
+    return (
+      <Suspense fallback={<LoadingStatus label={t('fileViewer.loading')} />}>
+        <FileCode
+          itemId={`${revision}:${path}`}
+          name={name}
+          label={t('fileViewer.contentsLabel', { name })}
+          text={text}
+          wrap={wrap}
+          line={line}
+          edits={edits}
+          editPath={undefined}
+        />
+      </Suspense>
+    )
+  }
+  return (
+    <section className={styles.viewer}>
+      <PaneHeader
+        path={path}
+        name={name}
+        toggles={
+          <>
+            <AsOfLabel sha={revision} />
+            <ReadOnlyBadge
+              reason={isIncoming ? 'incoming' : 'commits'}
+              offersWorkingCopy={Boolean(onEditWorkingCopy)}
+            />
+          </>
+        }
+        actions={onEditWorkingCopy && <EditWorkingCopyButton isEditing={false} onClick={onEditWorkingCopy} />}
+      />
+      <div className={styles.stack}>{renderBody()}</div>
+    </section>
+  )
+}

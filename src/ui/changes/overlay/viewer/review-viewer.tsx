@@ -1,0 +1,125 @@
+import { useMemo, useState, type Ref } from 'react'
+import type { ChangesWorktree } from '#ui/changes/data/changes-worktree.ts'
+import type { EditController } from '#ui/changes/edits/edit-controller.ts'
+import type { SincePoint } from '#ui/changes/files/pane/file-badges.tsx'
+import type { FileViewerHandle } from '#ui/changes/files/viewer/file-viewer.tsx'
+import { baseRevisionOf, revisionOfScope } from '#ui/changes/review/anchors/shown-revision.ts'
+import { worktreeCommentHome } from '#ui/changes/review/comments/worktree-home.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { WorktreeView } from '../controller/use-worktree-view.ts'
+import type { Direction } from '../navigation/change-blocks.ts'
+import type { ViewerView } from '../review-header.tsx'
+import { ChangesStack, type StackHandle } from './changes-stack.tsx'
+import { FilePane } from './file-pane.tsx'
+import styles from './viewer.module.css'
+
+interface ReviewViewerProps {
+  stack: Ref<StackHandle>
+  fileView: Ref<FileViewerHandle>
+  taskId: string | null
+  worktree: ChangesWorktree
+  view: WorktreeView
+  shownView: ViewerView
+  /** The selected file, when it is one. */
+  only: FileKey | undefined
+  lineToShow: number | undefined
+  split: boolean
+  wrap: boolean
+  edits: EditController
+  conflicted: ReadonlySet<string>
+  collapsed: ReadonlySet<string>
+  onToggle: (path: string) => void
+  onEdge: (direction: Direction) => boolean
+  closeView: () => void
+  wantedComment: { id: string } | undefined
+}
+
+const emptyTexts = {
+  all: 'changesOverlay.lineEmpty',
+  working: 'changesOverlay.treeEmptyWorking',
+  'working-run': 'changesOverlay.treeEmptyScope',
+  commits: 'changesOverlay.emptyCommit',
+} as const
+
+/** What is selected, as changes below each other or as one whole file. */
+export function ReviewViewer(props: ReviewViewerProps) {
+  const { stack, fileView, taskId, worktree, view, shownView, only, edits } = props
+  const t = useTranslation()
+  const { scope, files, line, rows, shown, isListed } = view
+  const { source, error, retry, isPending } = files
+  const home = useMemo(() => worktreeCommentHome(taskId, worktree), [taskId, worktree])
+  /** Of a commit's file, the person wants to see the one on disk. */
+  const [onDisk, setOnDisk] = useState<string>()
+
+  if (shownView === 'file' && only) {
+    const isCommitted = scope.kind === 'commits' && onDisk !== only.path
+    const revision = scope.kind === 'commits' ? (scope.pick?.newest ?? line.commits[0]?.hash ?? null) : null
+    return (
+      <FilePane
+        key={only.path}
+        ref={fileView}
+        repoPath={worktree.path}
+        path={only.path}
+        row={rows.find(({ path }) => path === only.path)}
+        source={source}
+        revision={isCommitted ? revision : null}
+        isIncoming={false}
+        since={sinceOf(view)}
+        line={props.lineToShow}
+        wrap={props.wrap}
+        edits={edits}
+        onEditWorkingCopy={() => setOnDisk(only.path)}
+      />
+    )
+  }
+  if (source && shown.length > 0) {
+    return (
+      <ChangesStack
+        ref={stack}
+        home={home}
+        revision={revisionOfScope(scope, line.commits)}
+        baseRevision={baseRevisionOf(source, { head: line.status?.head, commits: line.commits })}
+        viewKey={JSON.stringify(source)}
+        closeView={props.closeView}
+        wantedComment={props.wantedComment}
+        repoPath={worktree.path}
+        source={source}
+        section={files.section}
+        rows={shown}
+        split={props.split}
+        wrap={props.wrap}
+        edits={edits}
+        isEditable={scope.kind !== 'commits'}
+        conflicted={props.conflicted}
+        collapsed={props.collapsed}
+        onToggle={props.onToggle}
+        onEdge={props.onEdge}
+      />
+    )
+  }
+  return (
+    <div className={styles.message}>
+      {error ? (
+        <>
+          <p role="alert">{t('changesOverlay.loadFailed')}</p>
+          <p className={styles.reason}>{error.message || t('changesOverlay.loadFailedUnknown')}</p>
+          <Button onClick={retry}>{t('changesOverlay.retry')}</Button>
+        </>
+      ) : isPending || !isListed ? (
+        <LoadingStatus label={t('changesWindow.loading')} />
+      ) : (
+        <p>{t(rows.length > 0 ? 'changesOverlay.selectFileEmpty' : emptyTexts[scope.kind])}</p>
+      )}
+    </div>
+  )
+}
+
+/** From where on a file's marks tell of changes; nothing for what isn't committed. */
+function sinceOf({ scope, line }: WorktreeView): SincePoint | undefined {
+  if (scope.kind === 'all' && line.base?.sha) return { kind: 'base', name: line.base.targetBranch }
+  if (scope.kind === 'working-run') return { kind: 'before-commit', sha: scope.oldest }
+  return undefined
+}
