@@ -1,16 +1,10 @@
 import { chromium, type Browser } from 'playwright-core'
-import { customAgentsKey } from '#common/agents/custom-agents.ts'
-import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
-import { startBackendServer } from '#backend/server/http/http-server.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
-import { pagesFolder } from '#server/built-files.ts'
 import { prepareDist } from '../../scripts/build/prepare.ts'
 import { waitUntil } from '../kit/processes.ts'
-import { createRepository } from '../kit/repositories.ts'
-import { pageClient } from '../kit/requests.ts'
-import { scriptedAgent } from '../kit/scripted-agent.ts'
 import type { Bench } from './bench.ts'
-import { inTurns, openProfile } from './many-tasks.ts'
+import { inTurns } from './many-tasks.ts'
+import { openWindow } from './served-window.ts'
 
 const openings = 20
 const typingRounds = 12
@@ -132,42 +126,4 @@ async function timeTyping(browser: Browser) {
   }
   const { ours, yardstick } = await inTurns(typingRounds, { ours: () => type(busy), yardstick: () => type(calm) })
   return { ours: ours / keysPerRound, yardstick: yardstick / keysPerRound }
-}
-
-/** A back end of its own in this process, and a window of it. */
-async function openWindow(browser: Browser) {
-  await using stack = new AsyncDisposableStack()
-  const repository = stack.use(await createRepository())
-  const scripted = stack.use(scriptedAgent({}))
-  const profile = stack.use(openProfile(0, repository.path))
-  const { root, repoId } = profile
-  const server = await startBackendServer({ root, pagesFolder, port: 0, version: {} })
-  stack.defer(() => server.close())
-  const { token } = issueRemoteSessionToken(root.db, { role: 'owner' })
-  const origin = `http://127.0.0.1:${server.port}`
-  const requests = pageClient(origin, token)
-  const agent = { id: 'a', name: 'A', ...scripted, env: {}, kind: 'acp' }
-  await requests.app.setSetting(customAgentsKey, JSON.stringify([agent]))
-  const page = await browser.newPage({ viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' })
-  await page.goto(`${origin}/?token=${token}`)
-  await page.waitForSelector('[data-slot=top-bar]')
-  const owned = stack.move()
-  return {
-    db: root.db,
-    repoId,
-    requests,
-    page,
-    launch: async (taskName: string) => {
-      const reply = `Hello from ${taskName}`
-      const { task, worktrees } = await requests.app.launchTask({
-        taskName,
-        prompt: `say ${reply}`,
-        adapterId: 'custom:a',
-        repos: [{ repoId, repoPath: repository.path, strategy: 'new-branch', branchName: taskName.toLowerCase() }],
-      })
-      const { worktreeId, worktreePath } = worktrees[0]!
-      return { id: task.id, reply, worktreeId, worktreePath }
-    },
-    [Symbol.asyncDispose]: () => owned.disposeAsync(),
-  }
 }
