@@ -130,7 +130,7 @@ test('a linked issue and pull request show what their host tells of them', async
   const page = await browser.signIn(server)
   await page.setViewportSize({ width: 1280, height: 800 })
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
-  const { app, provider } = pageClient(server.origin, token!)
+  const { app } = pageClient(server.origin, token!)
   const { task } = await app.launchTask({ taskName: 'Cart', prompt: 'Mend the cart', repos: [] })
   await app.addTaskLink(task.id, { url: `https://github.com/ada/shop/issues/${issue.number}` })
   await app.addTaskLink(task.id, { url: `https://github.com/ada/shop/pull/${pull.number}` })
@@ -140,14 +140,41 @@ test('a linked issue and pull request show what their host tells of them', async
     .first()
     .click()
   await page.getByText('Connect GitHub').waitFor()
+  const screenshot = (name: string) => page.screenshot({ path: `.cache/screenshots/providers-${name}.png` })
 
-  const pat = { providerId: 'github', domain: github.origin, pat: 'token-of-ada', expectedAccountId: 'local' } as const
-  await provider.registerSelfHosted(pat)
+  // A refused token says what to do, and the right one is all it takes.
+  await page.getByRole('button', { name: 'Connect', exact: true }).click()
+  const dialog = page.getByRole('dialog')
+  const tokenField = dialog.getByLabel('Token', { exact: true })
+  await tokenField.fill('wrong')
+  await tokenField.press('Enter')
+  await dialog.getByText('GitHub refused the token').waitFor()
+  await screenshot('token-refused')
+  await tokenField.fill('token-of-ada')
+  await tokenField.press('Enter')
+  await dialog.waitFor({ state: 'detached' })
+
   await page.getByRole('button', { name: 'Refresh' }).click()
   await page.getByText('Mine too.').waitFor()
   await page.screenshot({ path: '.cache/screenshots/task-resources-issue.png' })
-  await page.getByRole('button', { name: 'Hold the wheels' }).first().click()
+
+  const pullRow = page.getByRole('button', { name: 'Hold the wheels' }).first()
+  await pullRow.hover()
+  const card = page.getByRole('dialog', { name: 'Hold the wheels' })
+  await card.getByText('Review · Changes requested').waitFor()
+  await screenshot('card')
+  await pullRow.click()
   await page.getByRole('img', { name: 'bob — requested changes' }).waitFor()
   expect(await page.getByText('With a bolt.').count()).toBe(1)
   await page.screenshot({ path: '.cache/screenshots/task-resources-pr.png' })
+
+  // What GitHub offers is done from here.
+  await page
+    .getByRole('button', { name: /Carts lose wheels/ })
+    .first()
+    .click()
+  await page.getByRole('button', { name: 'Manage issue' }).click()
+  await page.getByRole('menuitem', { name: 'Close issue' }).click()
+  await dialog.getByRole('button', { name: 'Close issue' }).click()
+  await expect.poll(() => issue.state).toBe('CLOSED')
 }, 240_000)

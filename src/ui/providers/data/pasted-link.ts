@@ -40,7 +40,7 @@ export function recognizePastedLink(text: string, providers: readonly ProviderSu
 }
 
 /** Without the tab, the comment or the title that a page of the item adds to its number. */
-const withoutAnchor = ({ origin, pathname }: URL): string =>
+export const withoutAnchor = ({ origin, pathname }: URL): string =>
   origin +
   (/^.*?\/(?:issues|pulls?|pull-?requests?|merge_requests|work_items|edit)\/\d+(?=\/|$)/i.exec(pathname)?.[0] ??
     pathname)

@@ -1,19 +1,11 @@
-import { queryOptions, useQueries } from '@tanstack/react-query'
+import { useQueries } from '@tanstack/react-query'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
-import type { IssueLookup } from '#common/providers/read-requests.ts'
 import type { ProviderIssue } from '#common/providers/rows.ts'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
-import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { readIssueReferences, type IssueReference } from './issue-references.ts'
 import { itemAnswersLink } from './item-links.ts'
+import { providerIssueQuery } from './item-queries.ts'
 import { useProvidersQuery } from './providers-query.ts'
-
-export const providerIssueQuery = ({ provider }: Pick<BackendClient, 'provider'>, lookup: IssueLookup) =>
-  queryOptions({
-    queryKey: queryKeys.providerIssue(lookup),
-    queryFn: ({ signal }) => withAbortSignal(provider, { signal }).getIssue(lookup),
-  })
 
 export interface TypedIssue {
   providerId: ProviderId

@@ -1,4 +1,5 @@
-import { queryOptions, useQueries, useQuery } from '@tanstack/react-query'
+import { queryOptions, useQuery, type QueryObserverResult } from '@tanstack/react-query'
+import { useMemo } from 'react'
 import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
 import type {
   CorrelatedIssue,
@@ -10,9 +11,13 @@ import type {
   WorktreeCorrelations,
 } from '#common/tasks/correlations.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { useCombinedQueries } from '#ui/foundation/cache/combined-queries.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { dropDeletedIssues } from '#ui/providers/data/issues/deleted-issues.ts'
+import { useEnabledWithAccess } from '#ui/providers/data/provider-access.ts'
+import { staleTimes } from '#ui/providers/data/stale-times.ts'
 
 type ProviderClient = BackendClient['provider']
 
@@ -60,8 +65,24 @@ export const worktreeCorrelationsQuery = (
 ) =>
   queryOptions({
     queryKey: queryKeys.worktreeCorrelations(request.repoId, request.worktreeId, request.taskId),
-    queryFn: () => loadWorktreeCorrelations(provider, request),
+    queryFn: async ({ client }) => dropDeletedIssues(client, await loadWorktreeCorrelations(provider, request)),
+    // What a host could not tell is asked for again at the next chance.
+    staleTime: ({ state: { data } }) =>
+      data?.pullRequestCompleteness?.fetchFailed || data?.issueCompleteness?.fetchFailed ? 0 : staleTimes.pullRequests,
+    refetchOnWindowFocus: 'always',
   })
+
+/** The pull requests and issues of one worktree; nothing is read without it. */
+export function useWorktreeCorrelations(
+  { repoId = '', worktreeId = '', taskId = null }: Partial<WorktreeCorrelationRequest>,
+  { enabled = true }: { enabled?: boolean } = {},
+) {
+  const hasAccess = useEnabledWithAccess(enabled)
+  return useQuery({
+    ...worktreeCorrelationsQuery(useBackendClient(), { repoId, worktreeId, taskId }),
+    enabled: hasAccess && repoId !== '' && worktreeId !== '',
+  })
+}
 
 async function readTaskCorrelation(provider: ProviderClient, taskId: string, kind: 'issue' | 'pr') {
   const [answer] = await provider.getTaskLinkCorrelations([{ taskId, kind }])
@@ -117,27 +138,38 @@ export function useTaskLinkCorrelations(task: TaskSummary | undefined): TaskLink
   const hasPullRequests = Boolean(task?.prLinks.length)
   const pullRequests = useQuery({ ...taskPrCorrelationsQuery(client, taskId), enabled: hasPullRequests })
   const checkouts = useQuery({ ...taskPrLinkCheckoutsQuery(client, taskId), enabled: hasPullRequests })
-  const entries = task?.worktreeEntries.filter(({ goneAt }) => !goneAt) ?? []
-  const worktrees = useQueries({
-    queries: entries.map(({ repoId, worktreeId }) => worktreeCorrelationsQuery(client, { repoId, worktreeId, taskId })),
-  })
-
-  const found = new Map(
-    entries.flatMap(({ worktreeId }, index) => {
-      const correlations = worktrees[index]?.data
-      return correlations ? [[worktreeId, correlations] as const] : []
-    }),
+  const entries = useMemo(() => task?.worktreeEntries.filter(({ goneAt }) => !goneAt) ?? [], [task])
+  const { answers, isLoading } = useCombinedQueries(
+    entries.map(({ repoId, worktreeId }) => worktreeCorrelationsQuery(client, { repoId, worktreeId, taskId })),
+    combineWorktreeReads,
   )
-  const isLoading = worktrees.some((read) => read.isLoading)
+  const worktrees = useMemo(
+    () =>
+      new Map(
+        entries.flatMap(({ worktreeId }, index) => {
+          const correlations = answers[index]
+          return correlations ? [[worktreeId, correlations] as const] : []
+        }),
+      ),
+    [entries, answers],
+  )
+  const prOwners = useMemo(() => findOwners(worktrees, checkouts.data?.links ?? []), [worktrees, checkouts.data])
   return {
-    issues: issues.data?.issues ?? [],
-    pullRequests: pullRequests.data?.pullRequests ?? [],
-    worktrees: found,
+    issues: issues.data?.issues ?? nothing,
+    pullRequests: pullRequests.data?.pullRequests ?? nothing,
+    worktrees,
     issuesResolving: isLoading || issues.isLoading,
     prsResolving: isLoading || pullRequests.isLoading,
-    prOwners: findOwners(found, checkouts.data?.links ?? []),
+    prOwners,
   }
 }
+
+const nothing: readonly never[] = []
+
+const combineWorktreeReads = (reads: readonly QueryObserverResult[]) => ({
+  answers: reads.map(({ data }) => data as WorktreeCorrelations | null | undefined),
+  isLoading: reads.some((read) => read.isLoading),
+})
 
 function findOwners(
   worktrees: ReadonlyMap<string, WorktreeCorrelations>,

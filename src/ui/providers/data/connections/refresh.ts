@@ -63,26 +63,31 @@ export function useProviderRefresh(onSettled?: () => void) {
   }
 }
 
-/** Renders again once the time has come. Answers a count that changes with each such moment, and what raises it. */
-export function useDeadlineTick(deadline: number | undefined): [tick: number, bump: () => void] {
-  const [tick, bump] = useReducer((count: number) => count + 1, 0)
+/** The time, as far as `deadline` cares: read anew when that is set and when it has come. The second value reads it now. */
+export function useDeadlineTick(deadline: number | undefined): [now: number, tick: () => void] {
+  const [now, tick] = useReducer(
+    () => Date.now(),
+    undefined,
+    () => Date.now(),
+  )
   useEffect(() => {
-    const waitMs = deadline === undefined ? -1 : deadline - Date.now()
-    if (waitMs < 0 || waitMs > longestTimerMs) return
-    const timer = setTimeout(bump, waitMs)
-    return () => clearTimeout(timer)
+    if (deadline === undefined) return
+    const waitMs = deadline - Date.now()
+    const timers = [setTimeout(tick)]
+    if (waitMs > 0 && waitMs <= longestTimerMs) timers.push(setTimeout(tick, waitMs))
+    return () => timers.forEach(clearTimeout)
   }, [deadline])
-  return [tick, bump]
+  return [now, tick]
 }
 
 /** Whether everything was read anew a moment ago, and until when that counts. */
 export function useProviderRefreshCooldown(): { blocked: boolean; unblocksAt: number | undefined } {
   const { loaded, value } = useAppSetting(lastRefreshSetting)
-  const unblocksAt = loaded ? (finiteNumberOf(value) ?? -refreshCooldownMs) + refreshCooldownMs : undefined
-  const [, bump] = useDeadlineTick(unblocksAt)
-  const now = Date.now()
+  const refreshedAt = finiteNumberOf(value) ?? 0
+  const unblocksAt = loaded ? refreshedAt + refreshCooldownMs : undefined
+  const [now, tick] = useDeadlineTick(unblocksAt)
   // A clock that was set back must not block for longer than ever intended.
-  const blocked = unblocksAt !== undefined && now < unblocksAt && unblocksAt - now <= refreshCooldownMs
-  useEffect(() => (blocked ? pageVisibility.onVisible(bump) : undefined), [blocked, bump])
+  const blocked = loaded && now >= refreshedAt && now < refreshedAt + refreshCooldownMs
+  useEffect(() => (blocked ? pageVisibility.onVisible(tick) : undefined), [blocked, tick])
   return { blocked, unblocksAt }
 }

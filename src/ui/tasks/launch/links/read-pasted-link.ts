@@ -1,12 +1,11 @@
-import { queryOptions, type QueryClient } from '@tanstack/react-query'
+import type { QueryClient } from '@tanstack/react-query'
 import type { CatalogRemotes, RepoRecord } from '#common/repositories/catalog.ts'
 import { isGitHostProvider } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
-import type { PullRequestLookup } from '#common/providers/read-requests.ts'
-import type { ProviderPullRequestRow } from '#common/providers/rows.ts'
 import { cancelRead } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { providerPullRequestQuery } from '#ui/providers/data/item-queries.ts'
 import type { Paste, PasteRecord, PasteTarget } from '#ui/tasks/composer/paste-record.ts'
 import { reposQuery } from '#ui/tasks/data/places.ts'
 import { resolvePastedLaunchTarget, type LaunchRepoState } from './pasted-repo.ts'
@@ -26,19 +25,13 @@ export class PastedLinkReadError extends Error {
   }
 }
 
-export const providerPullRequestQuery = (provider: BackendClient['provider'], lookup: PullRequestLookup) =>
-  queryOptions<ProviderPullRequestRow | null>({
-    queryKey: queryKeys.providerPullRequest(lookup),
-    queryFn: () => provider.getPullRequest(lookup),
-  })
-
 /** Answers nothing for an issue that asks for no place. */
 export async function readPastedLink(
   { paste, strategy }: Pick<PasteRecord, 'paste' | 'strategy'>,
   deps: LinkReadDeps,
 ): Promise<PasteTarget | undefined> {
   const lookup = paste.kind === 'pr' ? paste.lookup : undefined
-  const reading = lookup && deps.queryClient.fetchQuery(providerPullRequestQuery(deps.provider, lookup))
+  const reading = lookup && deps.queryClient.fetchQuery(providerPullRequestQuery(deps, lookup))
   const [row, state] = await Promise.all([reading, readLaunchRepoState(deps)])
   const target = resolvePastedLaunchTarget(paste, state, row?.pullRequest, strategy)
   if (!target && paste.kind === 'pr') {

@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react'
 import type { ProviderIssueRow, ProviderPullRequestRow } from '#common/providers/rows.ts'
 import type { LinkResource } from '#common/tasks/task-resources.ts'
 import type { TaskIssueLink } from '#common/tasks/task-summary.ts'
-import { useCombinedQueries } from './combined-queries.ts'
+import { useCombinedQueries } from '#ui/foundation/cache/combined-queries.ts'
 import { issueLinkItem, prReviewSummary, pullRequestLinkItem, type LinkItemContext } from './link-items.ts'
 
 const context: LinkItemContext = { task: { issueLinks: [] }, links: [], checkouts: [], foundByBranch: new Set() }

@@ -6,6 +6,8 @@ import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { PreviewHoverCard } from '#ui/providers/previews/preview-hover-card.tsx'
+import { useHeldLink } from '#ui/providers/previews/use-held-link.ts'
 import { attachCopyShortcut } from '#ui/tasks/menus/copying/copy-targets.ts'
 import { HeldItemTip } from '#ui/tasks/menus/rows/item-tip.tsx'
 import { ResourceIcon, ResourceKindIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
@@ -84,11 +86,19 @@ export function RailRowView(props: RailRowViewProps) {
 
 /** What a task holds has more to tell than its name. */
 function RowTooltip({ row: { item }, label, children }: { row: RailRow; label: string; children: ReactElement }) {
+  const link = useHeldLink(item)
   if (!item) {
     return (
       <TruncationTooltip content={label} measureSelector={`.${styles.label}`}>
         {children}
       </TruncationTooltip>
+    )
+  }
+  if (link) {
+    return (
+      <PreviewHoverCard link={link} side="right">
+        {children}
+      </PreviewHoverCard>
     )
   }
   return (

@@ -6,7 +6,7 @@ import { LoadingStatus, spinning } from '#ui/components/primitives/status/spinne
 import type { DashboardItem } from '#ui/dashboard/model/items.ts'
 import { openExternalAddress, safeLink } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { ProviderMarkup } from '#ui/providers/previews/provider-markup.tsx'
+import { PreviewPanel } from '#ui/providers/previews/preview-panel.tsx'
 import { useRefreshTaskLinks } from '#ui/tasks/data/task-links.ts'
 import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
 import { ResourceIcon, ResourceKindIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
@@ -16,12 +16,9 @@ import { useResourceRename } from '../actions/use-resource-rename.ts'
 import { CopyIconButton } from '../detail/copy-icon-button.tsx'
 import { DetailEmptyState, DetailFrame } from '../detail/detail-frame.tsx'
 import type { DetailTitleRow } from '../detail/title-row.ts'
-import { ItemComments } from '../preview/item-comments.tsx'
 import { isToldByHost, linkPreviewItem } from '../preview/link-preview-item.ts'
-import { PreviewHeaderChips, PreviewMetaLine, PreviewPeople } from '../preview/preview-parts.tsx'
 import previewStyles from '../preview/preview.module.css'
 import { ProviderReadNotice } from '../preview/provider-read-notice.tsx'
-import { ReviewerAvatars } from '../preview/reviewers.tsx'
 import { useTaskItems } from './use-task-items.ts'
 
 interface LinkDetailProps {
@@ -104,7 +101,12 @@ function BoundLinkDetail({ taskId, link, titleRow }: BoundLinkDetailProps) {
     >
       {removeDialog}
       {item ? (
-        <ItemPreview item={item} retrying={refresh.isPending} onRetry={readAgain} />
+        <ItemPreview
+          item={item}
+          retrying={refresh.isPending}
+          onRetry={readAgain}
+          refreshSignal={refresh.isSuccess ? refresh.submittedAt : undefined}
+        />
       ) : (
         <div className={previewStyles.plain}>
           <p>{url}</p>
@@ -125,23 +127,19 @@ interface ItemPreviewProps {
   item: DashboardItem
   retrying?: boolean
   onRetry?: () => void
+  refreshSignal?: unknown
 }
 
-function ItemPreview({ item, retrying = false, onRetry }: ItemPreviewProps) {
-  const record = item.kind === 'pr' ? item.pr.pullRequest : item.issue.issue
-  const { description, url } = record
-  const isTold = isToldByHost(record)
-  const reviewers = item.kind === 'pr' ? item.pr.pullRequest.reviewers : undefined
+function ItemPreview({ item, retrying = false, onRetry, refreshSignal }: ItemPreviewProps) {
+  const isTold = isToldByHost(item.kind === 'pr' ? item.pr.pullRequest : item.issue.issue)
   return (
-    <div className={previewStyles.preview}>
-      <PreviewHeaderChips item={item} />
-      <PreviewMetaLine item={item} />
-      {!isTold && onRetry && <ProviderReadNotice providerId={item.provider} retrying={retrying} onRetry={onRetry} />}
-      <PreviewPeople item={item} />
-      {reviewers && reviewers.length > 0 && <ReviewerAvatars reviewers={reviewers} />}
-      {item.kind === 'issue' && item.issue.issue.descriptionField && <h3>{item.issue.issue.descriptionField}</h3>}
-      {description && <ProviderMarkup providerId={item.provider} itemUrl={url} source={description} />}
-      {item.kind === 'issue' && isTold && <ItemComments item={item} />}
-    </div>
+    <PreviewPanel
+      item={item}
+      showsTitle={false}
+      refreshSignal={refreshSignal}
+      notice={
+        !isTold && onRetry && <ProviderReadNotice providerId={item.provider} retrying={retrying} onRetry={onRetry} />
+      }
+    />
   )
 }

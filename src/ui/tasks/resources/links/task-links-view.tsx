@@ -5,6 +5,8 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { PreviewLinkCard } from '#ui/providers/previews/preview-link-card.tsx'
+import { toShownLink } from '#ui/providers/previews/use-held-link.ts'
 import { ResourceIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
 import { linkLabel } from '#ui/tasks/menus/rows/resource-label.ts'
 import { linkStateText } from '#ui/tasks/menus/rows/resource-rows.tsx'
@@ -64,15 +66,17 @@ function LinksList({ taskId, links, onOpen }: LinksListProps) {
         const isRevealed = link.id === reveal?.linkId
         return (
           <li key={link.id} ref={isRevealed ? revealed : undefined}>
-            <button
-              type="button"
-              className={mergeClassNames(detailStyles.listRow, isRevealed && flashing && styles.flash)}
-              onClick={() => onOpen(link.id)}
-            >
-              <ResourceIcon resource={link} />
-              <span className={styles.name}>{linkLabel(link)}</span>
-              <span className={styles.state}>{linkStateText(t, link)}</span>
-            </button>
+            <PreviewLinkCard link={toShownLink(link)} taskId={taskId} resources={links}>
+              <button
+                type="button"
+                className={mergeClassNames(detailStyles.listRow, isRevealed && flashing && styles.flash)}
+                onClick={() => onOpen(link.id)}
+              >
+                <ResourceIcon resource={link} />
+                <span className={styles.name}>{linkLabel(link)}</span>
+                <span className={styles.state}>{linkStateText(t, link)}</span>
+              </button>
+            </PreviewLinkCard>
           </li>
         )
       })}

@@ -1,11 +1,8 @@
-import { useQuery } from '@tanstack/react-query'
 import type { ItemOfKind } from '#ui/dashboard/model/items.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useIssueComments } from '#ui/providers/data/item-queries.ts'
 import { ProviderMarkup } from '#ui/providers/previews/provider-markup.tsx'
 import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
@@ -13,23 +10,11 @@ import { PersonAvatar } from './person-avatar.tsx'
 import styles from './preview.module.css'
 
 /** What people have said below an issue. Absent where its host can't be asked. */
-export function ItemComments({ item }: { item: ItemOfKind<'issue'> }) {
+export function ItemComments({ item, refreshSignal }: { item: ItemOfKind<'issue'>; refreshSignal?: unknown }) {
   const t = useTranslation()
   const now = useNow()
-  const { provider } = useBackendClient()
   const { providerId, issue } = item.issue
-  const { githubIssueNodeId = null, url: issueUrl } = issue
-  const { data, error, isPending, isFetching, refetch } = useQuery({
-    queryKey: queryKeys.issueComments(providerId, issueUrl, githubIssueNodeId),
-    queryFn: ({ signal }) =>
-      withAbortSignal(provider, { signal }).getIssueComments({
-        providerId,
-        issueUrl,
-        ...(providerId === 'github' && { githubIssueNodeId }),
-      }),
-    refetchOnWindowFocus: false,
-    retry: false,
-  })
+  const { data, error, isPending, isFetching, refetch } = useIssueComments(item.issue, refreshSignal)
   if (error) return <CommentsError message={error.message} retrying={isFetching} onRetry={() => void refetch()} />
   if (isPending) return <CommentsLoading />
   if (data.status !== 'ok' || data.comments.length === 0) return null
@@ -43,7 +28,7 @@ export function ItemComments({ item }: { item: ItemOfKind<'issue'> }) {
             <PersonAvatar person={{ username: name, ...(avatarUrl && { avatarUrl }) }} />
             <strong>{name}</strong> <span>{messageAgeText(t, createdAt, now)}</span>
           </header>
-          <ProviderMarkup providerId={providerId} itemUrl={issueUrl} commentId={id} source={body} />
+          <ProviderMarkup providerId={providerId} itemUrl={issue.url} commentId={id} source={body} />
         </article>
       ))}
     </section>

@@ -3,6 +3,8 @@ import { providerNames, type ProviderId } from '#common/providers/provider-ids.t
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { openConnectDialog } from '#ui/providers/connect/connect-requests.ts'
+import { useConnectableByToken } from '#ui/providers/connect/use-connectable.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import styles from './preview.module.css'
 
@@ -15,11 +17,25 @@ interface ProviderReadNoticeProps {
 /** Says why an item shows only what its link tells. */
 export function ProviderReadNotice({ providerId, retrying, onRetry }: ProviderReadNoticeProps) {
   const t = useTranslation()
+  const isConnectable = useConnectableByToken()
   const { data: providers } = useProvidersQuery()
   const provider = providerNames[providerId]
   if (!providers) return null
   if (!providers.some(({ id, connected }) => connected && id === providerId)) {
-    return <p className={styles.unconnected}>{t('dashboard.preview.reader.notConnected', { provider })}</p>
+    return (
+      <p className={styles.unconnected}>
+        {t('dashboard.preview.reader.notConnected', { provider })}{' '}
+        {isConnectable(providerId) && (
+          <Button
+            variant="quiet"
+            size="xs"
+            onClick={({ currentTarget }) => openConnectDialog(providerId, currentTarget)}
+          >
+            {t('providers.connect.submit')}
+          </Button>
+        )}
+      </p>
+    )
   }
   return (
     <p role="alert" className={styles.readFailed}>

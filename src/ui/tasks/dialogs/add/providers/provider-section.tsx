@@ -1,4 +1,7 @@
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ConnectPanel } from '#ui/providers/connect/connect-panel.tsx'
+import { ProviderTiles } from '#ui/providers/connect/provider-tiles.tsx'
 import { noProviderExplorer } from '#ui/stand-ins.ts'
 import type { ResourceWriteAnnouncer } from '#ui/tasks/dialogs/list/write-announcer.ts'
 import type { AddResourceTarget } from '../dialog-input.ts'
@@ -16,11 +19,19 @@ interface ProviderSectionHostProps {
 
 /** Issues and pull requests, out of their providers' lists or by their addresses. */
 export const ProviderSectionHost = (props: ProviderSectionHostProps) =>
-  noProviderExplorer ? (
-    <ExplorerSection {...props} explorer={noProviderExplorer} />
-  ) : (
-    <LinkForm kind={props.kind} target={props.target} announcer={props.announcer} />
+  noProviderExplorer ? <ExplorerSection {...props} explorer={noProviderExplorer} /> : <AddressSection {...props} />
+
+function AddressSection({ kind, target, announcer }: ProviderSectionHostProps) {
+  const t = useTranslation()
+  return (
+    <>
+      <LinkForm kind={kind} target={target} announcer={announcer} />
+      <ConnectPanel title={t('settings.providers.sectionTitle')} subtitle={t('settings.providers.description')}>
+        <ProviderTiles />
+      </ConnectPanel>
+    </>
   )
+}
 
 function ExplorerSection(props: ProviderSectionHostProps & { explorer: ProviderExplorer }) {
   const { kind, target, onClose, explorer } = props

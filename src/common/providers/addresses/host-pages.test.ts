@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { commitPageUrl, comparePageUrl, findHostedRepository, pullRequestPageUrl } from './host-pages.ts'
+
+const installed = [
+  { id: 'bitbucketServer' as const, connections: [{ domain: 'https://git.example.com/bb' }] },
+  { id: 'gitlabSelfHosted' as const, connections: [{ domain: 'https://lab.example.com' }] },
+]
+
+test.each([
+  {
+    url: 'git@github.com:ada/engine.git',
+    host: 'github.com',
+    pages: ['compare/main...fix/a%23b', 'commit/abc', 'pull/7'].map((page) => `https://github.com/ada/engine/${page}`),
+  },
+  {
+    url: 'https://lab.example.com/ada/engine.git',
+    host: 'lab.example.com',
+    pages: ['compare/main...fix/a%23b', 'commit/abc', 'merge_requests/7'].map(
+      (page) => `https://lab.example.com/ada/engine/-/${page}`,
+    ),
+  },
+  {
+    url: 'https://git.example.com/bb/scm/ada/engine.git',
+    host: 'git.example.com',
+    pages: [
+      'compare/commits?sourceBranch=refs%2Fheads%2Ffix%2Fa%23b&targetBranch=refs%2Fheads%2Fmain',
+      'commits/abc',
+      'pull-requests/7',
+    ].map((page) => `https://git.example.com/bb/projects/ada/repos/engine/${page}`),
+  },
+])('the pages of $url', ({ url, host, pages }) => {
+  const remotes = [
+    { name: 'backup', url: '/srv/engine.git' },
+    { name: 'origin', url, host, owner: 'ada', repoName: 'engine' },
+  ]
+  const hosted = findHostedRepository(remotes, installed)!
+  expect([
+    comparePageUrl(hosted, 'main', 'fix/a#b'),
+    commitPageUrl(hosted, 'abc'),
+    pullRequestPageUrl(hosted, 7),
+  ]).toEqual(pages)
+})

@@ -1,0 +1,66 @@
+import type { RepoRemote } from '#common/git/network.ts'
+import { isGitHostProvider, isGitLabProvider, type ProviderId } from '../provider-ids.ts'
+import { providerIdForHost, type ProviderWithDomains } from './hosts.ts'
+
+/** A repository as its git host shows it in a browser. */
+export interface HostedRepository {
+  providerId: ProviderId
+  webUrl: string
+}
+
+/** Of the first remote that lies on a git host we know, `origin` before all others. */
+export function findHostedRepository(
+  remotes: readonly RepoRemote[],
+  providers: readonly ProviderWithDomains[],
+): HostedRepository | undefined {
+  const ordered = remotes.toSorted((one, other) => Number(other.name === 'origin') - Number(one.name === 'origin'))
+  for (const remote of ordered) {
+    const providerId = providerIdForHost(remote.host, providers)
+    const webUrl = providerId && isGitHostProvider(providerId) ? webUrlOf(remote, providerId) : undefined
+    if (providerId && webUrl) return { providerId, webUrl }
+  }
+  return undefined
+}
+
+function webUrlOf({ url, host, owner, repoName }: RepoRemote, providerId: ProviderId): string | undefined {
+  if (!host || !owner || !repoName) return undefined
+  if (providerId === 'azure') return `https://dev.azure.com/${owner}/_git/${repoName}`
+  const fetched = /^https?:/i.test(url) ? URL.parse(url) : null
+  const path = fetched?.pathname.replace(/(?:\.git)?\/*$/, '') ?? `/${owner}/${repoName}`
+  const origin = fetched?.origin ?? `https://${host.replace(/:\d+$/, '')}`
+  if (providerId !== 'bitbucketServer') return origin + path
+  const project = /^(.*?)(?:\/scm)?\/([^/]+)\/([^/]+)$/.exec(path)
+  return project ? `${origin}${project[1]}/projects/${project[2]}/repos/${project[3]}` : undefined
+}
+
+const encodeRef = (ref: string): string => ref.split('/').map(encodeURIComponent).join('/')
+const isAzure = (providerId: ProviderId) => providerId === 'azure' || providerId === 'azureDevopsServer'
+
+/** What `head` has that `base` lacks, both branches of the repository without their remote's name. */
+export function comparePageUrl({ providerId, webUrl }: HostedRepository, base: string, head: string): string {
+  if (isGitLabProvider(providerId)) return `${webUrl}/-/compare/${encodeRef(base)}...${encodeRef(head)}`
+  if (isAzure(providerId)) {
+    return `${webUrl}/branchCompare?${new URLSearchParams({ baseVersion: `GB${base}`, targetVersion: `GB${head}` })}`
+  }
+  if (providerId === 'bitbucket') return `${webUrl}/branches/compare/${encodeRef(head)}%0D${encodeRef(base)}`
+  if (providerId === 'bitbucketServer') {
+    const [sourceBranch, targetBranch] = [`refs/heads/${head}`, `refs/heads/${base}`]
+    return `${webUrl}/compare/commits?${new URLSearchParams({ sourceBranch, targetBranch })}`
+  }
+  return `${webUrl}/compare/${encodeRef(base)}...${encodeRef(head)}`
+}
+
+export function commitPageUrl({ providerId, webUrl }: HostedRepository, sha: string): string {
+  if (isGitLabProvider(providerId)) return `${webUrl}/-/commit/${sha}`
+  return providerId === 'bitbucket' || providerId === 'bitbucketServer'
+    ? `${webUrl}/commits/${sha}`
+    : `${webUrl}/commit/${sha}`
+}
+
+export function pullRequestPageUrl({ providerId, webUrl }: HostedRepository, number: number): string {
+  if (isGitLabProvider(providerId)) return `${webUrl}/-/merge_requests/${number}`
+  if (isAzure(providerId)) return `${webUrl}/pullrequest/${number}`
+  return providerId === 'bitbucket' || providerId === 'bitbucketServer'
+    ? `${webUrl}/pull-requests/${number}`
+    : `${webUrl}/pull/${number}`
+}

@@ -1,0 +1,14 @@
+import type { ProviderId } from '#common/providers/provider-ids.ts'
+import { createPageValue } from '#ui/foundation/page-value.ts'
+
+export interface ConnectRequest {
+  providerId: ProviderId
+  /** Gets the focus back. */
+  opener: HTMLElement | null
+}
+
+export const connectRequest = createPageValue<ConnectRequest | null>(null)
+
+/** Lets the person connect a provider, or look after its connections. */
+export const openConnectDialog = (providerId: ProviderId, opener: HTMLElement | null): void =>
+  connectRequest.set({ providerId, opener })

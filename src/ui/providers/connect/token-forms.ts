@@ -1,0 +1,63 @@
+import type { ProviderId } from '#common/providers/provider-ids.ts'
+
+export interface TokenForm {
+  /** Of a service with a single address. Else the person tells where it lies. */
+  domain?: string
+  /** What a person's own address looks like. */
+  example?: string
+  /** What goes before the token. */
+  prefix?: 'email' | 'apiKey'
+  /** Where tokens are made. `address` ends without a slash. */
+  tokenPage: (address: string) => string
+  /** What the token has to allow. */
+  scopes: readonly string[]
+}
+
+const githubScopes = ['repo', 'read:user', 'user:email', 'read:org']
+const gitlabScopes = ['api', 'read_user', 'read_repository']
+const azureScopes = ['Code (read & write)', 'Work items (read)', 'Project and team (read)', 'User profile (read)']
+const atlassianTokens = () => 'https://id.atlassian.com/manage-profile/security/api-tokens'
+
+const githubPage = (address: string) =>
+  `${address}/settings/tokens/new?description=Orvane&scopes=${githubScopes.join()}`
+const gitlabPage = (address: string) =>
+  `${address}/-/user_settings/personal_access_tokens?name=Orvane&scopes=${gitlabScopes.join()}`
+const azurePage = (address: string) => `${address}/_usersSettings/tokens`
+
+/** What it takes to connect a provider with a personal token. */
+export const tokenForms: Partial<Record<ProviderId, TokenForm>> = {
+  github: { domain: 'https://github.com', tokenPage: githubPage, scopes: githubScopes },
+  githubEnterprise: { example: 'https://github.example.com', tokenPage: githubPage, scopes: githubScopes },
+  gitlab: { domain: 'https://gitlab.com', tokenPage: gitlabPage, scopes: gitlabScopes },
+  gitlabSelfHosted: { example: 'https://gitlab.example.com', tokenPage: gitlabPage, scopes: gitlabScopes },
+  azure: { example: 'https://dev.azure.com/my-organization', tokenPage: azurePage, scopes: azureScopes },
+  azureDevopsServer: { example: 'https://tfs.example.com/tfs', tokenPage: azurePage, scopes: azureScopes },
+  bitbucket: {
+    domain: 'https://bitbucket.org',
+    prefix: 'email',
+    tokenPage: atlassianTokens,
+    scopes: ['account:read', 'repository:read', 'pullrequest:read', 'issue:read'],
+  },
+  bitbucketServer: {
+    example: 'https://bitbucket.example.com',
+    tokenPage: (address) => `${address}/plugins/servlet/access-tokens/manage`,
+    scopes: ['PROJECT_READ', 'REPO_WRITE'],
+  },
+  jira: { example: 'https://my-site.atlassian.net', prefix: 'email', tokenPage: atlassianTokens, scopes: [] },
+  jiraServer: {
+    example: 'https://jira.example.com',
+    tokenPage: (address) => `${address}/secure/ViewProfile.jspa`,
+    scopes: [],
+  },
+  linear: {
+    domain: 'https://linear.app',
+    tokenPage: (address) => `${address}/settings/account/security`,
+    scopes: ['read'],
+  },
+  trello: {
+    domain: 'https://trello.com',
+    prefix: 'apiKey',
+    tokenPage: (address) => `${address}/power-ups/admin`,
+    scopes: ['read'],
+  },
+}

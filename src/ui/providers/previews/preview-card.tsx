@@ -1,0 +1,87 @@
+import { providerNames, type ProviderId } from '#common/providers/provider-ids.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import type { DashboardItem } from '#ui/dashboard/model/items.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ResourceKindIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
+import { ToneTile } from '#ui/tasks/menus/rows/tone-tile.tsx'
+import { PreviewMetaLine } from '#ui/tasks/resources/preview/preview-parts.tsx'
+import { ProviderReadNotice } from '#ui/tasks/resources/preview/provider-read-notice.tsx'
+import { GitHubIssueMenu, GitHubPullRequestButton } from './github-manage.tsx'
+import { useKeyedCardState } from './keyed-card-state.ts'
+import type { ShownLink } from './link-binding.ts'
+import { BranchLine, PersonLine, ReviewLines } from './preview-lines.tsx'
+import styles from './previews.module.css'
+import { ProviderMarkup } from './provider-markup.tsx'
+import { usePreviewedItem } from './use-previewed-item.ts'
+
+/** What the host says of the issue or pull request that a link leads to. Until then, what the link says itself. */
+export function PreviewCard({ link }: { link: ShownLink }) {
+  const t = useTranslation()
+  const { item, error, isReading, readAgain } = usePreviewedItem(link)
+  const providerId = link.providerId as ProviderId
+  if (item) return <ItemCard item={item} />
+  return (
+    <div className={styles.card}>
+      <div className={styles.cardHead}>
+        <ToneTile tone={link.kind} dim>
+          <ResourceKindIcon kind={link.kind} token={link.status} />
+        </ToneTile>
+        <strong className={styles.cardTitle}>{link.title || link.url}</strong>
+      </div>
+      {item === null ? (
+        <p className={styles.quiet}>{t('providers.preview.missing', { provider: providerNames[providerId] })}</p>
+      ) : error || !isReading ? (
+        <ProviderReadNotice providerId={providerId} retrying={isReading} onRetry={readAgain} />
+      ) : (
+        <div role="status" aria-label={t('common.loading')} className={styles.skeleton}>
+          <span />
+          <span />
+          <span />
+        </div>
+      )}
+    </div>
+  )
+}
+
+function ItemCard({ item }: { item: DashboardItem }) {
+  const t = useTranslation()
+  const { kind, provider, ref, statusCategory, statusToken, title } = item
+  const { description, url } = item.kind === 'pr' ? item.pr.pullRequest : item.issue.issue
+  const [{ isWhole }, setReading] = useKeyedCardState(url, collapsed)
+  return (
+    <article className={styles.card}>
+      <header className={styles.cardHead}>
+        <ToneTile tone={kind}>
+          <ResourceKindIcon kind={kind} token={statusToken} category={statusCategory} />
+        </ToneTile>
+        <div className={styles.cardNames}>
+          <span className={styles.quiet}>
+            {providerNames[provider]} {ref}
+          </span>
+          <strong className={styles.cardTitle}>{title}</strong>
+        </div>
+        {item.kind === 'pr' ? <GitHubPullRequestButton entry={item.pr} /> : <GitHubIssueMenu entry={item.issue} />}
+      </header>
+      <PreviewMetaLine item={item} />
+      {item.kind === 'pr' && <BranchLine {...item.pr.pullRequest} />}
+      {item.kind === 'pr' && <ReviewLines pullRequest={item.pr.pullRequest} status={statusToken} />}
+      <PersonLine item={item} />
+      {description && (
+        <>
+          <div className={styles.excerpt} data-whole={isWhole || undefined}>
+            <ProviderMarkup providerId={provider} itemUrl={url} source={description} />
+          </div>
+          {!isWhole && description.length > excerptLength && (
+            <Button size="xs" variant="quiet" onClick={() => setReading({ isWhole: true })}>
+              {t('providers.preview.showAll')}
+            </Button>
+          )}
+        </>
+      )}
+    </article>
+  )
+}
+
+const collapsed = { isWhole: false }
+/** About as much as the excerpt has room for. */
+const excerptLength = 280

@@ -1,0 +1,70 @@
+import type { ReactElement } from 'react'
+import type { LinkResource, TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import { ContextMenuTrigger } from '#ui/components/menus/context-menu.tsx'
+import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ExternalTriggerContextMenu } from '#ui/tasks/menus/drawing/external-trigger-menu.tsx'
+import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
+import { linkActionSections } from '#ui/tasks/menus/sections/link-sections.ts'
+import { useResourceMenu } from '#ui/tasks/resources/actions/use-resource-menu.tsx'
+import { useHoverSuppression } from './hover-suppression.ts'
+import { bindLink } from './link-binding.ts'
+import { PreviewHoverCard, type PreviewHoverCardProps } from './preview-hover-card.tsx'
+
+export interface PreviewLinkCardProps extends Omit<PreviewHoverCardProps, 'wrapTrigger'> {
+  taskId: string
+  /** What the task holds. */
+  resources: readonly TaskResourceRecord[]
+  /** Shows the worktree that has a pull request's branch. */
+  onGoToWorktree?: (() => void) | undefined
+}
+
+/** The card of a link that is shown for a task, and with a secondary click the link's menu. */
+export function PreviewLinkCard({ resources, ...props }: PreviewLinkCardProps) {
+  const binding = bindLink(props.link, resources)
+  return binding.kind === 'bound' ? (
+    <BoundLinkCard {...props} resource={binding.resource} />
+  ) : (
+    <UnboundLinkCard {...props} />
+  )
+}
+
+type LinkCardProps = Omit<PreviewLinkCardProps, 'resources'>
+
+function BoundLinkCard({ taskId, resource, onGoToWorktree, ...card }: LinkCardProps & { resource: LinkResource }) {
+  const { sections, removeDialog } = useResourceMenu(taskId, resource, { onGoToWorktree })
+  return (
+    <>
+      <CardWithMenu {...card} sections={sections} />
+      {removeDialog}
+    </>
+  )
+}
+
+function UnboundLinkCard({ taskId: _, onGoToWorktree, ...card }: LinkCardProps) {
+  const t = useTranslation()
+  const { headBranch = null, identifier = null, kind, providerId = null, title = null, url } = card.link
+  const target = { kind: 'unbound', url, linkKind: kind, title, identifier, headBranch, provider: providerId } as const
+  return (
+    <CardWithMenu
+      {...card}
+      sections={linkActionSections(t, target, { onOpenUrl: openExternalAddress, onGoToWorktree })}
+    />
+  )
+}
+
+function CardWithMenu({ sections, disabled, ...card }: PreviewHoverCardProps & { sections: readonly MenuSection[] }) {
+  const { suppressed, suppress } = useHoverSuppression()
+  return (
+    <PreviewHoverCard
+      {...card}
+      disabled={disabled || suppressed}
+      wrapTrigger={(trigger: ReactElement) => (
+        // The card would cover the menu, and come back as soon as that closes.
+        <ExternalTriggerContextMenu sections={sections} onOpenChange={suppress}>
+          <ContextMenuTrigger asChild>{trigger}</ContextMenuTrigger>
+        </ExternalTriggerContextMenu>
+      )}
+    />
+  )
+}

@@ -1,0 +1,72 @@
+import { ExternalLink } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import type { DashboardItem } from '#ui/dashboard/model/items.ts'
+import { openExternalAddress, safeLink } from '#ui/foundation/links/external-address.ts'
+import { ItemComments } from '#ui/tasks/resources/preview/item-comments.tsx'
+import { isToldByHost } from '#ui/tasks/resources/preview/link-preview-item.ts'
+import { PreviewHeaderChips, PreviewMetaLine, PreviewPeople } from '#ui/tasks/resources/preview/preview-parts.tsx'
+import previewStyles from '#ui/tasks/resources/preview/preview.module.css'
+import { ReviewerAvatars } from '#ui/tasks/resources/preview/reviewers.tsx'
+import { GitHubIssueMenu, GitHubPullRequestButton } from './github-manage.tsx'
+import { BranchLine, ReviewLines } from './preview-lines.tsx'
+import styles from './previews.module.css'
+import { ProviderMarkup } from './provider-markup.tsx'
+
+interface PreviewPanelProps {
+  item: DashboardItem
+  /** Off where the title stands above the panel already. */
+  showsTitle?: boolean
+  /** Says why there is no more to show. */
+  notice?: ReactNode
+  /** Reads the comments again whenever it changes. */
+  refreshSignal?: unknown
+}
+
+/** An issue or a pull request with its text, what people say of it, and what can be done with it on its host. */
+export function PreviewPanel({ item, showsTitle = true, notice, refreshSignal }: PreviewPanelProps) {
+  const record = item.kind === 'pr' ? item.pr.pullRequest : item.issue.issue
+  const { description, url } = record
+  const isTold = isToldByHost(record)
+  const reviewers = item.kind === 'pr' ? item.pr.pullRequest.reviewers : undefined
+  return (
+    <div className={previewStyles.preview}>
+      {showsTitle && <TitleLine url={url} identifier={item.ref} title={item.title} />}
+      <div className={styles.panelHead}>
+        <PreviewHeaderChips item={item} />
+        {item.kind === 'pr' ? <GitHubPullRequestButton entry={item.pr} /> : <GitHubIssueMenu entry={item.issue} />}
+      </div>
+      <PreviewMetaLine item={item} />
+      {notice}
+      {item.kind === 'pr' && <BranchLine {...item.pr.pullRequest} />}
+      {item.kind === 'pr' && <ReviewLines pullRequest={item.pr.pullRequest} status={item.statusToken} />}
+      <PreviewPeople item={item} />
+      {reviewers && reviewers.length > 0 && <ReviewerAvatars reviewers={reviewers} />}
+      {item.kind === 'issue' && item.issue.issue.descriptionField && <h3>{item.issue.issue.descriptionField}</h3>}
+      {description && <ProviderMarkup providerId={item.provider} itemUrl={url} source={description} />}
+      {item.kind === 'issue' && isTold && <ItemComments item={item} refreshSignal={refreshSignal} />}
+    </div>
+  )
+}
+
+/** The title leads to the item on its host, and never leaves the page. */
+function TitleLine({ url, identifier, title }: { url: string; identifier: string; title: string }) {
+  const address = safeLink(url)
+  const text = (
+    <>
+      {identifier && <span className={styles.quiet}>{identifier}</span>} {title}
+    </>
+  )
+  if (!address) return <h2 className={styles.panelTitle}>{text}</h2>
+  const open = (event: { preventDefault: () => void }) => {
+    event.preventDefault()
+    openExternalAddress(address)
+  }
+  return (
+    <h2 className={styles.panelTitle}>
+      <a href={address} onClick={open} onAuxClick={(event) => event.button === 1 && open(event)}>
+        {text} <ExternalLink aria-hidden size={13} className={iconClass('sm')} />
+      </a>
+    </h2>
+  )
+}
