@@ -2,6 +2,7 @@ import { degradeTo } from '#backend/git/providers/degrade.ts'
 import { withinBudget } from '#backend/repos/facade/read-budget.ts'
 import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
 import { resolveBranchBase } from '#backend/repos/summaries/branch-base.ts'
+import { syncRefusal } from './sync-error.ts'
 
 /**
  * The ref that a branch is to be brought up to date with: the requested one, else the branch's own base. `strict` takes no
@@ -14,9 +15,15 @@ export async function resolveSyncTarget(
   strict = false,
 ): Promise<string | null> {
   const branch = head || (await repository.branches.getCurrentBranchReference().catch(() => undefined))?.name
+  let isSpent = true
   const answer = await withinBudget((signal) => resolveBranchBase(repository, branch, signal, { target })).catch(
-    degradeTo(undefined, 'resolving the sync target'),
+    (err: unknown) => {
+      isSpent = false
+      return degradeTo(undefined, 'resolving the sync target')(err)
+    },
   )
+  // Nobody may take a branch that wasn't read for one without a target.
+  if (answer === undefined && isSpent) throw syncRefusal('Finding the target of this branch took too long. Try again.')
   const base = answer?.base
   if (base?.override !== 'applied') {
     if (strict) return null

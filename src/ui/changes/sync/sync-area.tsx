@@ -1,4 +1,3 @@
-import { useQuery } from '@tanstack/react-query'
 import { CircleCheck, Cloud, CloudUpload, Eye, GitMerge, TriangleAlert } from 'lucide-react'
 import { useRef, useState, type ReactNode } from 'react'
 import type { StatusAnswer } from '#common/git/status.ts'
@@ -7,12 +6,10 @@ import { IconButton, RefreshButton } from '#ui/components/primitives/button/icon
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useDefaultBranch } from '#ui/tasks/composer/repo/branch-reads.ts'
-import { worktreeCorrelationsQuery } from '#ui/tasks/data/link-correlations.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import { useRepositoryRemoteFetch } from '../data/remote-fetches.ts'
@@ -24,7 +21,8 @@ import { useMergeTargetAnnouncements } from './pickers/merge-target-change.ts'
 import { RenameBranchDialog } from './rename-branch-dialog.tsx'
 import { AheadBehindLabel } from './status/ahead-behind-label.tsx'
 import { summarizeBranch, type MergeTargetSummary } from './status/branch-summary.ts'
-import { chooseSyncLayout, type OwnPullRequest } from './status/sync-layout.ts'
+import { useOwnPullRequests } from './status/own-pull-requests.ts'
+import { chooseSyncLayout } from './status/sync-layout.ts'
 import { SyncMenu } from './sync-menu.tsx'
 import { UpdateView } from './update/update-view.tsx'
 import { useUpdateRequests } from './update/update-requests.ts'
@@ -61,13 +59,6 @@ interface LoadedProps extends SyncAreaProps {
   detectError: Error | null
 }
 
-function useOwnPullRequests({ worktree: { repoId, worktreeId }, taskId }: SyncAreaProps): readonly OwnPullRequest[] {
-  const { data } = useQuery(worktreeCorrelationsQuery(useBackendClient(), { repoId, worktreeId, taskId }))
-  return (data?.pullRequests ?? [])
-    .filter(({ source, branchMatched }) => source === 'branch-match' || branchMatched)
-    .map(({ entry: { pullRequest } }) => ({ merged: pullRequest.merged, headSha: pullRequest.headSha }))
-}
-
 function LoadedSyncArea(props: LoadedProps) {
   const { worktree, status, detection, detectError, onSeeIncoming } = props
   const { path, repoId } = worktree
@@ -75,7 +66,7 @@ function LoadedSyncArea(props: LoadedProps) {
   const repo = useRepos().data?.find(({ id }) => id === repoId)
   const isMain = repo?.path === path
   const { data: defaultBranch } = useDefaultBranch(repo?.path ?? '', isMain)
-  const ownPullRequests = useOwnPullRequests(props)
+  const ownPullRequests = useOwnPullRequests(worktree, props.taskId)
   const actions = useSyncActions(path, status, detection)
   const operations = useOperationActions()
   const update = useUpdateRequests(worktree.worktreeId)
@@ -120,8 +111,10 @@ function LoadedSyncArea(props: LoadedProps) {
         />
       ) : (
         <>
-          {!status.detached && <RemoteRow repoId={repoId} actions={actions} menu={menu} />}
-          {status.detached && (
+          {!status.detached && (
+            <RemoteRow repoId={repoId} actions={actions} menu={menu} isUpdating={update.operation !== null} />
+          )}
+          {status.detached && !status.operation && (
             <SyncRow
               icon={<TriangleAlert aria-hidden className={iconClass(undefined, styles.warning)} />}
               name={t('git.pullDetachedTooltip')}
@@ -133,7 +126,7 @@ function LoadedSyncArea(props: LoadedProps) {
               path={path}
               target={summary.mergeTarget}
               onSeeIncoming={onSeeIncoming}
-              onUpdate={() => update.open('rebase')}
+              onUpdate={() => (update.operation === null ? update.open('rebase') : update.close())}
               isOpen={update.operation !== null}
             />
           )}
@@ -184,32 +177,34 @@ const SyncRow = ({ icon, name, detail, actions }: SyncRowProps) => (
       <TruncationTooltip content={name}>
         <span className={styles.name}>{name}</span>
       </TruncationTooltip>
-      {detail && <span className={styles.detail}>{detail}</span>}
+      {detail && (
+        <TruncationTooltip content={detail}>
+          <span className={styles.detail}>{detail}</span>
+        </TruncationTooltip>
+      )}
     </span>
     <span className={styles.actions}>{actions}</span>
   </div>
 )
 
+interface RemoteRowProps {
+  repoId: string
+  actions: SyncActions
+  menu: ReactNode
+  /** The view of the update pushes too, and takes that back. */
+  isUpdating: boolean
+}
+
 /** The branch's own place on a remote. */
-function RemoteRow({ repoId, actions, menu }: { repoId: string; actions: SyncActions; menu: ReactNode }) {
+function RemoteRow({ repoId, actions, menu, isUpdating }: RemoteRowProps) {
   const t = useTranslation()
   const now = useNow()
   const { checkedAt, fetching, fetch } = useRepositoryRemoteFetch([repoId], () => {})
   const { remotes, remote, tips } = actions
-  const { upstream, goneUpstream, ahead, behind } = remote
+  const { upstream, goneUpstream, ahead, behind, next } = remote
   const Icon = upstream ? Cloud : CloudUpload
   const checked = checkedAt && messageAgeText(t, new Date(checkedAt).toISOString(), now)
-  const standing =
-    upstream === null
-      ? undefined
-      : ahead === 0 && behind === 0
-        ? t('worktreeTab.sync.upToDateShort')
-        : [
-            ahead > 0 && t('worktreeTab.sync.ahead', { count: ahead }),
-            behind > 0 && t('worktreeTab.sync.behind', { count: behind }),
-          ]
-            .filter(Boolean)
-            .join(' · ')
+  const isLevel = upstream !== null && ahead === 0 && behind === 0
   return (
     <SyncRow
       icon={<Icon aria-hidden className={iconClass()} />}
@@ -221,7 +216,7 @@ function RemoteRow({ repoId, actions, menu }: { repoId: string; actions: SyncAct
             ? t('worktreeTab.sync.notPublished')
             : t('sync.noRemote'))
       }
-      detail={standing}
+      detail={isLevel && t('worktreeTab.sync.upToDateShort')}
       actions={
         <>
           {remotes.length > 0 && (
@@ -234,7 +229,7 @@ function RemoteRow({ repoId, actions, menu }: { repoId: string; actions: SyncAct
               onClick={() => void fetch(true)}
             />
           )}
-          <NextRemoteStep actions={actions} />
+          {!(isUpdating && (next === 'push' || next === 'force-push')) && <NextRemoteStep actions={actions} />}
           {menu}
         </>
       }
@@ -272,7 +267,7 @@ function NextRemoteStep({ actions, onlyPull = false }: { actions: SyncActions; o
       loading={state === 'loading'}
       onClick={() => run(next)}
     >
-      <AheadBehindLabel verb={verb} ahead={next === 'pull' ? 0 : ahead} behind={next === 'push' ? 0 : behind} />
+      <AheadBehindLabel verb={verb} ahead={ahead} behind={behind} />
     </Button>
   )
 }

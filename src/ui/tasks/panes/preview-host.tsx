@@ -1,16 +1,8 @@
-import { createContext, use, useMemo, useState, type ReactNode } from 'react'
+import { createContext, use, useMemo, type ReactNode } from 'react'
 import type { LinkResource, WorktreeResource } from '#common/tasks/task-resources.ts'
-import { changesViews } from '#ui/changes/changes-views.ts'
+import { useWorktreeUpdate } from '#ui/changes/sync/update/use-worktree-update.tsx'
 import type { UpdateOperation } from '#ui/tasks/resources/changes-views.ts'
 import type { PreviewTarget } from './preview-panes.ts'
-
-export interface UpdateRequest {
-  worktreeId: string
-  operation: UpdateOperation
-}
-
-/** Answers whether it takes the request. */
-type UpdateClaim = (request: UpdateRequest) => boolean
 
 /** What rows inside a pane can open there. */
 export interface PreviewHost {
@@ -18,10 +10,7 @@ export interface PreviewHost {
   changesOpen: (worktree: WorktreeResource) => boolean
   openChanges: (worktree: WorktreeResource) => void
   openPullRequest: (link: LinkResource) => void
-  /** Absent while nothing can bring a worktree up to date. */
-  openUpdate: ((worktree: WorktreeResource, operation: UpdateOperation) => void) | undefined
-  /** A view that updates worktrees itself claims the requests for them, and answers its release. */
-  claimUpdates: (claim: UpdateClaim) => () => void
+  openUpdate: (worktree: WorktreeResource, operation: UpdateOperation) => void
   revealTerminal: (terminalId: string) => void
   openDraft: () => void
   sessionLaunchKeys: string | undefined
@@ -52,9 +41,7 @@ interface PreviewPaneHostProps extends Pick<
 export function PreviewPaneHost({ pane, children, ...passed }: PreviewPaneHostProps) {
   const { paneId, target, toggleChanges, toggleLink } = pane
   const { taskId, revealTerminal, openDraft, sessionLaunchKeys } = passed
-  const { UpdateDialog } = changesViews
-  const [claims] = useState(() => new Set<UpdateClaim>())
-  const [updating, update] = useState<{ path: string; operation: UpdateOperation } | null>(null)
+  const { update, dialog } = useWorktreeUpdate()
   const host = useMemo<PreviewHost>(() => {
     const changesOpen = ({ worktreeId }: WorktreeResource) =>
       target?.kind === 'changes' && target.worktreeId === worktreeId
@@ -72,35 +59,13 @@ export function PreviewPaneHost({ pane, children, ...passed }: PreviewPaneHostPr
       openPullRequest({ id }) {
         if (target?.kind !== 'link' || target.linkKey !== id) toggleLink(id)
       },
-      openUpdate:
-        UpdateDialog &&
-        (({ worktreeId, path }, operation) => {
-          const isTaken = [...claims].some((claim) => claim({ worktreeId, operation }))
-          if (!isTaken && path !== null) update({ path, operation })
-        }),
-      claimUpdates(claim) {
-        claims.add(claim)
-        return () => void claims.delete(claim)
-      },
+      openUpdate: update,
     }
-  }, [
-    taskId,
-    revealTerminal,
-    openDraft,
-    sessionLaunchKeys,
-    target,
-    paneId,
-    toggleChanges,
-    toggleLink,
-    UpdateDialog,
-    claims,
-  ])
+  }, [taskId, revealTerminal, openDraft, sessionLaunchKeys, target, paneId, toggleChanges, toggleLink, update])
   return (
     <PreviewHostContext value={host}>
       {children}
-      {updating && UpdateDialog && (
-        <UpdateDialog worktreePath={updating.path} operation={updating.operation} onClose={() => update(null)} />
-      )}
+      {dialog}
     </PreviewHostContext>
   )
 }

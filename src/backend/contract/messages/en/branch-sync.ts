@@ -22,7 +22,7 @@ export const branchSync = {
   'sync.areaLabel': 'Branch status',
   'sync.behindTarget': { one: '{count} commit behind', other: '{count} commits behind' },
   'sync.conflictAtLine': 'Conflict at line {line}',
-  'sync.conflictFiles': { one: '{count} file would conflict', other: '{count} files would conflict' },
+  'sync.conflictFiles': { one: '{count} conflicting file', other: '{count} conflicting files' },
   'sync.conflictPreviewPending': 'Looking for conflicts…',
   'sync.conflictRegions': { one: '{count} conflict', other: '{count} conflicts' },
   'sync.detectFailed': 'Unable to compare this branch with its target.',

@@ -22,7 +22,7 @@ export const branchSync: TranslationOf<typeof english> = {
   'sync.areaLabel': 'Estado de la rama',
   'sync.behindTarget': { one: '{count} commit por detrás', other: '{count} commits por detrás' },
   'sync.conflictAtLine': 'Conflicto en la línea {line}',
-  'sync.conflictFiles': { one: '{count} archivo tendría conflictos', other: '{count} archivos tendrían conflictos' },
+  'sync.conflictFiles': { one: '{count} archivo en conflicto', other: '{count} archivos en conflicto' },
   'sync.conflictPreviewPending': 'Buscando conflictos…',
   'sync.conflictRegions': { one: '{count} conflicto', other: '{count} conflictos' },
   'sync.detectFailed': 'No se pudo comparar esta rama con su destino.',

@@ -1,15 +1,10 @@
 import type { StatusAnswer } from '#common/git/status.ts'
 import type { BranchComparison } from '#ui/changes/data/sync-reads.ts'
 import type { BranchStatusSummary } from './branch-summary.ts'
+import type { OwnPullRequest } from './own-pull-requests.ts'
 
 /** A branch with nothing to do needs one line only. */
 export type SyncLayout = { kind: 'full' } | { kind: 'one-line'; oneLine: 'merged' | 'nothing-yet' }
-
-export interface OwnPullRequest {
-  merged: boolean
-  /** The commit that it was merged at. */
-  headSha?: string | undefined
-}
 
 interface LayoutFacts {
   status: Pick<StatusAnswer, 'detached' | 'head'>
@@ -18,7 +13,7 @@ interface LayoutFacts {
   detectFailed: boolean
   operationStopped: boolean
   /** Those whose head is the branch. */
-  ownPullRequests: readonly OwnPullRequest[]
+  ownPullRequests: readonly Pick<OwnPullRequest, 'merged' | 'headSha'>[]
   /** The repository's own folder, on the branch that all others land on. */
   mainOnDefaultBranch: boolean
 }

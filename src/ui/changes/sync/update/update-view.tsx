@@ -1,5 +1,5 @@
 import { ChevronDown, Ellipsis, GitBranch, TriangleAlert } from 'lucide-react'
-import { useEffect, useEffectEvent, useId, useState, type ReactNode } from 'react'
+import { useEffect, useEffectEvent, useRef, useState, type ReactNode, type RefObject } from 'react'
 import type { SyncOperation } from '#common/git/branch-sync.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import {
@@ -11,6 +11,7 @@ import {
 import { SimpleDropdownPicker } from '#ui/components/menus/simple-dropdown-picker.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -39,35 +40,55 @@ export interface UpdateViewProps {
 export function UpdateView(props: UpdateViewProps) {
   const { worktreePath: path, branch, detection, preferredOperation, dialog = false, onRunningChange, onClose } = props
   const t = useTranslation()
-  const titleId = useId()
   const push = useWorktreePush(path, { onError: reportPushFailure(path) })
   const update = useBranchUpdate({ path, branch, detection, preferredOperation, plainPush: push })
   const isRunning = update.busy !== null
   const reportRunning = useEffectEvent(onRunningChange)
   useEffect(() => reportRunning(isRunning), [isRunning])
+  const section = useRef<HTMLElement>(null)
+  useMainButtonFocus(section, `${update.view} ${update.busy?.action}`)
+  const title = t('sync.update.title', { branch })
   return (
-    <section aria-labelledby={titleId} aria-busy={isRunning} className={styles.view} data-dialog={dialog || undefined}>
-      <h3 id={titleId} className={styles.title}>
-        {t('sync.update.title', { branch })}
-      </h3>
+    <section
+      ref={section}
+      aria-label={title}
+      aria-busy={isRunning}
+      className={styles.view}
+      data-dialog={dialog || undefined}
+    >
+      {dialog ? <DialogTitle>{title}</DialogTitle> : <h3 className={styles.title}>{title}</h3>}
       <UpdateChoices path={path} update={update} />
       <UpdateBody path={path} branch={branch} update={update} />
-      <UpdateFooter update={update} onClose={onClose} />
+      <UpdateFooter update={update} dialog={dialog} onClose={onClose} />
       {push.dialog}
     </section>
   )
 }
 
+/** What was pressed goes with each step; the keyboard goes on at what comes next. */
+function useMainButtonFocus(section: RefObject<HTMLElement | null>, step: string): void {
+  const shown = useRef<string>(undefined)
+  useEffect(() => {
+    const isFirst = shown.current === undefined
+    shown.current = step
+    const isLost = document.activeElement === document.body || document.activeElement === null
+    const buttons = section.current?.querySelectorAll<HTMLButtonElement>('[data-slot="update-actions"] > button')
+    if (isFirst || isLost) [...(buttons ?? [])].findLast(({ disabled }) => !disabled)?.focus({ preventScroll: true })
+  }, [section, step])
+}
+
 const operations = ['rebase', 'merge'] as const
+
+/** A result stands for what it was made from. */
+const resultBaseOf = ({ status, shownBase }: BranchUpdate): string => status?.target ?? shownBase ?? ''
 
 /** What the branch is updated from, and how. */
 function UpdateChoices({ path, update }: { path: string; update: BranchUpdate }) {
   const t = useTranslation()
   const { shownBase, operation, view, busy } = update
   const base = shownBase ?? t('sync.update.basePicker.none')
-  // A result stands for what it was made from.
   if (view === 'prepared' || view === 'applied') {
-    return <p className={styles.about}>{t(`sync.update.about.${operation}`, { base })}</p>
+    return <p className={styles.about}>{t(`sync.update.about.${operation}`, { base: resultBaseOf(update) })}</p>
   }
   return (
     <div className={styles.choices}>
@@ -126,7 +147,7 @@ function BasePicker({ path, update: { shownBase, busy, pickBase } }: { path: str
 function UpdateBody({ path, branch, update }: { path: string; branch: string; update: BranchUpdate }) {
   const t = useTranslation()
   const { view, busy, isLocked, shownBase, status, lastRun } = update
-  const base = shownBase ?? ''
+  const base = view === 'prepared' || view === 'applied' ? resultBaseOf(update) : (shownBase ?? '')
   if (busy) return <LoadingStatus label={t(`sync.update.phase.${busy.phase}`, { base, branch })} />
   if (isLocked) return <LoadingStatus label={t('sync.update.locked', { branch })} />
   switch (view) {
@@ -188,15 +209,22 @@ function Outlook({ path, branch, update }: { path: string; branch: string; updat
   )
 }
 
-function UpdateFooter({ update, onClose }: { update: BranchUpdate; onClose: () => void }) {
+interface UpdateFooterProps extends Pick<UpdateViewProps, 'onClose'> {
+  update: BranchUpdate
+  dialog: boolean
+}
+
+function UpdateFooter({ update, dialog, onClose }: UpdateFooterProps) {
   const t = useTranslation()
   const { view, busy, isLocked, plan, shownBase, status, run, stop, discard } = update
   const [isStopping, setStopping] = useState(false)
   if (isStopping && !busy) setStopping(false)
   if (busy?.action === 'run') {
     return (
-      <div className={styles.footer}>
+      <div data-slot="update-actions" className={styles.footer}>
+        {/* With keys, the button that had the focus isn't taken for another one. */}
         <Button
+          key="stop"
           size="sm"
           loading={isStopping}
           onClick={() => {
@@ -210,7 +238,9 @@ function UpdateFooter({ update, onClose }: { update: BranchUpdate; onClose: () =
     )
   }
   const isStale = view === 'prepared' && status?.targetStale === true
-  const shownPlan = isStale ? undefined : plan
+  // Beside the dialog nothing else publishes the branch.
+  const isPublishing = plan?.primary === 'push' && !update.published
+  const shownPlan = isStale || (isPublishing && !dialog) ? undefined : plan
   const mayRun = isStale || view === 'idle' || view === 'failed' || view === 'empty'
   const isOff = busy !== null || isLocked
   const button = (action: UpdateAction, isMain: boolean) => (
@@ -228,8 +258,8 @@ function UpdateFooter({ update, onClose }: { update: BranchUpdate; onClose: () =
   // Before anything is prepared, that comes first.
   const isPlanMain = !mayRun
   return (
-    <div className={styles.footer}>
-      <Button size="sm" variant="ghost" disabled={busy !== null} onClick={onClose}>
+    <div data-slot="update-actions" className={styles.footer}>
+      <Button key="close" size="sm" variant="ghost" disabled={busy !== null} onClick={onClose}>
         {t('common.close')}
       </Button>
       {view === 'prepared' && (
@@ -241,7 +271,7 @@ function UpdateFooter({ update, onClose }: { update: BranchUpdate; onClose: () =
       {shownPlan?.secondary?.map((action) => button(action, false))}
       {shownPlan && button(shownPlan.primary, isPlanMain)}
       {mayRun && (
-        <Button size="sm" variant="primary" disabled={isOff || shownBase === null} onClick={run}>
+        <Button key="run" size="sm" variant="primary" disabled={isOff || shownBase === null} onClick={run}>
           {t(isStale || view === 'failed' ? 'sync.update.runAgain' : 'sync.update.run')}
         </Button>
       )}

@@ -38,6 +38,12 @@ interface FailedPush {
   resultSha: string
 }
 
+interface KeptRun {
+  answer: SyncRunAnswer
+  /** The commit that it was to update. */
+  head: string
+}
+
 interface BranchUpdateOptions {
   path: string
   branch: string
@@ -79,7 +85,7 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
   const { mutateAsync: runSync } = useSyncRun(path)
   const { retry, setRetry } = useUndoPushRetry<UndoPushRetry>(path, branch)
   const [failedPush, setFailedPush] = useKeyedPageValue<FailedPush>(path, 'failed-push')
-  const [keptRun, keepRun] = useKeyedPageValue<SyncRunAnswer>(`${path}\0${branch}`, 'sync-run')
+  const [keptRun, keepRun] = useKeyedPageValue<KeptRun>(`${path}\0${branch}`, 'sync-run')
   const [state, dispatch] = useReducer(updateReducer, preferredOperation, initialUpdateState)
   const [progress, setProgress] = useState<readonly SyncProgressEvent[]>([])
   const isBusy = useRef(false)
@@ -95,11 +101,13 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
   useEffect(() => {
     if (status && isFree) dispatch({ type: 'status', status, defaultBase })
   }, [status, isFree, defaultBase])
-  // What a run that this view didn't see to its end came to.
+  // Why a run failed holds for the branch as it was then, also in a view that didn't see the run.
+  const head = workingTree?.head
+  const failedAnswer = keptRun?.answer.status === 'failed' && keptRun.head === head ? keptRun.answer : undefined
+  const isFailureOver = state.view === 'failed' && isFree && head !== undefined && !failedAnswer
   useEffect(() => {
-    if (keptRun?.status === 'failed') dispatch({ type: 'run-ended', answer: keptRun })
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- only what was there before the view
-  }, [])
+    if (failedAnswer || isFailureOver) dispatch({ type: 'run-ended', answer: failedAnswer ?? null })
+  }, [failedAnswer, isFailureOver])
   useEffect(
     () =>
       client.events.onSyncProgress(({ repoPath, branch: name, ...event }) => {
@@ -136,7 +144,9 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
       })
     } finally {
       isBusy.current = false
-      await queryClient.invalidateQueries({ queryKey: queryKeys.syncStatusRoot(path) }).catch(() => {})
+      // A run has had it read anew itself.
+      if (busy.action !== 'run')
+        await queryClient.invalidateQueries({ queryKey: queryKeys.syncStatusRoot(path) }).catch(() => {})
       dispatch({ type: 'busy', busy: null })
     }
   }
@@ -150,9 +160,12 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
     await during({ action: 'run', phase: 'preparing' }, async () => {
       setProgress([])
       keepRun(undefined)
-      await prepareUpdate(parts, base, { push, publishedTo: base === publishedTo ? null : publishedTo })
+      const { localSha } = await prepareUpdate(parts, base, {
+        push,
+        publishedTo: base === publishedTo ? null : publishedTo,
+      })
       const answer = await runSync({ type: state.operation, target: base, ...(push && { push }) })
-      keepRun(answer)
+      keepRun({ answer, head: localSha })
       dispatch({ type: 'run-ended', answer })
       announceText(t(`sync.update.announce.${outcomeOf(answer)}`, { base }))
     })

@@ -2,6 +2,7 @@ import { GitMerge, GitPullRequestArrow, ListEnd, Play, Undo2 } from 'lucide-reac
 import type { ComponentType } from 'react'
 import { providerNames } from '#common/providers/provider-ids.ts'
 import { DisabledMenuItem } from '#ui/agents/menu-items.tsx'
+import { useTargetComparison } from '#ui/changes/data/hosted-repository.ts'
 import {
   operationNameKeys,
   useMergeTarget,
@@ -14,7 +15,6 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ProviderMark } from '#ui/shell/marks/provider-mark.tsx'
-import { useNoTargetComparison } from '#ui/stand-ins.ts'
 import type { MenuParts } from '../drawing/menu-kinds.ts'
 import type { DeferredEntry } from '../menu-section.ts'
 
@@ -134,7 +134,7 @@ export function TargetUpdateEntry({ path, mode, parts, separated, onSelect }: Ta
 /** This entry and the next are a pair that ends in one separator, whichever of them shows. */
 export function SeeNewOnTargetEntry({ path, parts, onSelect }: EntryProps & { onSelect: () => void }) {
   const t = useTranslation()
-  const comparison = useNoTargetComparison(path)
+  const comparison = useTargetComparison(path)
   if (!comparison || comparison.behind === 0) return null
   return (
     <>
@@ -149,7 +149,7 @@ export function SeeNewOnTargetEntry({ path, parts, onSelect }: EntryProps & { on
 
 export function CompareOnProviderEntry({ path, parts }: EntryProps) {
   const t = useTranslation()
-  const comparison = useNoTargetComparison(path)
+  const comparison = useTargetComparison(path)
   if (!comparison?.compare || comparison.behind === 0) return null
   const { providerId, url } = comparison.compare
   return (

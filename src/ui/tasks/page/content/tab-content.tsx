@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { memo, type ReactNode } from 'react'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
+import { WorktreeSwitcher } from '#ui/changes/worktrees/switcher/worktree-switcher.tsx'
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { recordOfArchived } from '#ui/session/resume/archived-session.tsx'
@@ -47,6 +48,14 @@ export function TabContent(props: TabContentProps) {
           onOpenChanges={page.openChanges}
           noteTitle={isNamed ? 'row' : 'on-rename'}
           titleRow={{ trailing: controls }}
+          worktreeSwitcher={
+            <WorktreeSwitcher
+              taskId={task.id}
+              worktrees={resources.filter((resource) => resource.kind === 'worktree')}
+              selectedId={selection.resourceId}
+              onPick={({ id }) => page.tabs.open({ kind: 'resource', resourceId: id }, 'preview', { focus: true })}
+            />
+          }
         />
       )
     case 'branch-pr':

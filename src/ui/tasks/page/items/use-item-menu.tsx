@@ -4,6 +4,7 @@ import { providerIdForUrl } from '#common/providers/addresses/link-keys.ts'
 import type { FolderResource, TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { useWorktreeUpdate } from '#ui/changes/sync/update/use-worktree-update.tsx'
 import { useOperationActions } from '#ui/changes/worktrees/use-operation-actions.tsx'
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -50,6 +51,7 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
   const opensOutside = useOutsideApps() !== null
   const recreation = useWorktreeRecreation()
   const operations = useOperationActions()
+  const updates = useWorktreeUpdate()
   const rooted = useRootedSessions(resource.kind === 'worktree' ? resource.worktreeId : '', task.id)
   const [deleted, setDeleted] = useState<WorktreeResource | null>(null)
   const partner = useBranchPartner(page, item)
@@ -103,6 +105,7 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
       <>
         {resourceMenu.removeDialog}
         {operations.dialog}
+        {updates.dialog}
         {deleted && <DeleteWorktreeDialog taskId={task.id} worktree={deleted} onClose={() => setDeleted(null)} />}
       </>
     ),
@@ -124,6 +127,9 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
           ...(path !== null && {
             onContinueOperation: () => operations.onContinue(path),
             onAbortOperation: (_worktree, restoreFocus) => operations.onAbort(path, restoreFocus),
+            onUpdate: updates.update,
+            onSeeNewOnTarget: ({ id }) =>
+              page.openChanges({ worktreeResourceId: id, scope: { kind: 'all' }, selection: [], incoming: true }),
           }),
           opensOutside,
         },

@@ -8,12 +8,12 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { WorktreePills } from '#ui/changes/worktrees/pills/worktree-pills.tsx'
 import { changesViews } from '#ui/changes/changes-views.ts'
 import { SectionedContextMenu, SectionedDropdownMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
 import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
 import { ResourceIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
 import { useLiveWorktree } from '#ui/tasks/resources/worktrees/live-worktree.ts'
-import { WorktreeSigns } from '#ui/tasks/resources/worktrees/worktree-signs.tsx'
 import { usePreviewHost } from '../preview-host.tsx'
 import { WorktreeSwitcherMenu, type WorktreeSwitcherModel } from './worktree-switcher.tsx'
 import styles from './worktrees.module.css'
@@ -53,8 +53,8 @@ export function WorktreeRow(props: WorktreeRowProps) {
 }
 
 function WorktreeIdentity({ worktree, fileActivity }: WorktreeRowProps) {
-  const { title, signals } = useLiveWorktree(worktree)
-  const { name: repoName } = worktree.repo
+  const { title, reviewPath } = useLiveWorktree(worktree)
+  const { id: repoId, name: repoName } = worktree.repo
   return (
     <span data-roving-item data-roving-key="identity" tabIndex={-1} className={styles.identity}>
       <ResourceIcon resource={worktree} size={14} />
@@ -65,7 +65,13 @@ function WorktreeIdentity({ worktree, fileActivity }: WorktreeRowProps) {
       <HideFromStage at={repoShedAt}>
         <span className={styles.repo}>{repoName}</span>
       </HideFromStage>
-      {signals && <WorktreeSigns signals={signals} />}
+      {reviewPath !== null && (
+        <WorktreePills
+          place="row"
+          taskId={worktree.taskId}
+          worktree={{ worktreeId: worktree.worktreeId, repoId, path: reviewPath }}
+        />
+      )}
     </span>
   )
 }

@@ -1,11 +1,6 @@
-import { useQuery } from '@tanstack/react-query'
-import type { WorktreeSignals } from '#common/git/worktree-summary.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { baseName } from '#common/text/base-name.ts'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { errorCodeOf } from '#ui/foundation/client/errors.ts'
 import { useRepos, useRepoWorktrees } from '#ui/tasks/data/places.ts'
 
@@ -21,25 +16,18 @@ export interface LiveWorktree {
   error: Error | null
   /** Null while the head is detached. */
   branch: string | null
-  signals: WorktreeSignals | undefined
   title: string
   /** Null when there are no changes to show. */
   reviewPath: string | null
 }
 
 export function useLiveWorktree(worktree: WorktreeResource): LiveWorktree {
-  const { git } = useBackendClient()
   const repos = useRepos()
   const repo = repos.data?.find(({ id }) => id === worktree.repo.id)
   const listed = useRepoWorktrees(repo?.trusted ? repo : undefined)
   const entry = listed.data?.find(({ id }) => id === worktree.worktreeId)
   const isGone = worktree.goneAt !== null
   const path = isGone ? undefined : entry?.path
-  const signals = useQuery({
-    queryKey: queryKeys.worktreeSignals(path ?? ''),
-    queryFn: ({ signal }) => withAbortSignal(git, { signal }).worktreeSignals(path ?? ''),
-    enabled: path !== undefined,
-  })
   const branch = entry ? entry.branch : worktree.branch
   return {
     repo,
@@ -48,7 +36,6 @@ export function useLiveWorktree(worktree: WorktreeResource): LiveWorktree {
     isUntrusted: (repo && !repo.trusted) || errorCodeOf(listed.error) === 'REPO_UNTRUSTED',
     error: repos.error ?? listed.error,
     branch,
-    signals: signals.data,
     title: branch ?? baseName(worktree.path ?? worktree.repo.name),
     reviewPath: path ?? null,
   }

@@ -3,12 +3,12 @@ import { useRef, type ReactNode } from 'react'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { BranchAutolinks } from '#ui/changes/dialogs/autolinks/issue-autolinks.tsx'
+import { WorktreePills } from '#ui/changes/worktrees/pills/worktree-pills.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import detailStyles from '../detail/detail.module.css'
 import { DetailTitle } from '../detail/detail-title.tsx'
 import type { DetailTitleRow } from '../detail/title-row.ts'
 import { useLiveWorktree } from './live-worktree.ts'
-import { WorktreeSigns } from './worktree-signs.tsx'
 
 interface WorktreeHeaderProps {
   worktree: WorktreeResource
@@ -20,7 +20,7 @@ interface WorktreeHeaderProps {
 /** Names a worktree by its branch, and tells in a glance what is in it. */
 export function WorktreeHeader({ worktree, titleRow, switcher }: WorktreeHeaderProps) {
   const t = useTranslation()
-  const { title, branch, repo, signals, disk } = useLiveWorktree(worktree)
+  const { title, branch, repo, reviewPath } = useLiveWorktree(worktree)
   const header = useRef<HTMLElement>(null)
   const repoName = repo?.customName ?? worktree.repo.name
   return (
@@ -30,7 +30,13 @@ export function WorktreeHeader({ worktree, titleRow, switcher }: WorktreeHeaderP
         titleRow={{ glyph: <GitBranch aria-hidden className={iconClass('md')} />, ...titleRow }}
         actions={
           <>
-            {disk === 'present' && signals && <WorktreeSigns signals={signals} />}
+            {reviewPath !== null && (
+              <WorktreePills
+                place="header"
+                taskId={worktree.taskId}
+                worktree={{ worktreeId: worktree.worktreeId, repoId: worktree.repo.id, path: reviewPath }}
+              />
+            )}
             {switcher}
           </>
         }

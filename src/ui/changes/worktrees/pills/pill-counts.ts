@@ -1,0 +1,75 @@
+import type { StatusAnswer } from '#common/git/status.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import type { BranchComparison } from '#ui/changes/data/sync-reads.ts'
+import type { OwnPullRequest } from '#ui/changes/sync/status/own-pull-requests.ts'
+import { countUncommitted, publishedUpstreamOf } from '#ui/changes/sync/status/branch-summary.ts'
+
+/** What the pills of one worktree say. */
+export interface PillCounts {
+  uncommitted: number
+  /** There is untracked work that the count leaves out. */
+  uncountedFolders: boolean
+  /** That the target lacks. */
+  commits: number
+  /** That are on no remote branch of its own. */
+  unpushed: number
+  /** Commits of the target that the branch lacks. */
+  behind: number
+  conflicts: boolean
+  target: string | null
+  /** By a reviewer of its pull request. */
+  changesRequested: boolean
+}
+
+interface PillFacts {
+  status: StatusAnswer | undefined
+  detection: BranchComparison | undefined
+  /** Of the branch. */
+  pullRequests?: readonly Pick<OwnPullRequest, 'merged' | 'reviewDecision'>[]
+}
+
+export function countPills({ status, detection, pullRequests = [] }: PillFacts): PillCounts {
+  const { uncommittedFiles = 0, uncountedFolders = false } = status ? countUncommitted(status) : {}
+  const { target = null, ahead = 0, behind = 0, conflicts = false } = detection ?? {}
+  const isOnBranch = target !== null && !status?.detached
+  return {
+    uncommitted: uncommittedFiles,
+    uncountedFolders,
+    commits: target === null ? 0 : ahead,
+    unpushed: status ? countUnpushed(status, target, ahead) : 0,
+    behind: isOnBranch ? behind : 0,
+    conflicts: isOnBranch && conflicts,
+    target,
+    changesRequested: pullRequests.some(
+      ({ merged, reviewDecision }) => !merged && reviewDecision === 'changes_requested',
+    ),
+  }
+}
+
+/** Without a remote branch of its own, all that the branch has of its own is only here. */
+function countUnpushed(status: StatusAnswer, target: string | null, aheadOfTarget: number): number {
+  if (status.detached) return 0
+  if (publishedUpstreamOf(status, target) !== null) return status.ahead
+  return target === null ? (status.aheadOfBase ?? 0) : aheadOfTarget
+}
+
+export const uncommittedText = (t: Translator, count: number, uncountedFolders: boolean): string =>
+  count === 0 && uncountedFolders
+    ? t('dashboard.preview.worktree.untrackedFolders')
+    : t(uncountedFolders ? 'dashboard.preview.worktree.uncommittedAtLeast' : 'dashboard.preview.worktree.uncommitted', {
+        count,
+      })
+
+/** In one line what a worktree holds, for whoever chooses between several. */
+export function summarizeForSwitcher(t: Translator, counts: PillCounts): string {
+  const { uncommitted, uncountedFolders, commits, unpushed, behind, conflicts } = counts
+  const target = counts.target ?? ''
+  const parts = [
+    (uncommitted > 0 || uncountedFolders) && uncommittedText(t, uncommitted, uncountedFolders),
+    commits > 0 && t('dashboard.preview.worktree.commitsChip', { count: commits }),
+    unpushed > 0 && t('dashboard.preview.worktree.switcherNotPushed', { count: unpushed }),
+    behind > 0 && t('dashboard.preview.worktree.switcherBehind', { count: behind, target }),
+    conflicts && t('dashboard.preview.worktree.switcherConflict', { target }),
+  ].filter((part) => part !== false)
+  return parts.length > 0 ? parts.join(', ') : t('dashboard.preview.worktree.switcherNoChanges')
+}

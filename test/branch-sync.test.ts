@@ -1,0 +1,139 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { writeFiles } from './kit/folders.ts'
+import { cloneRepository, createRepository, type TestRepository } from './kit/repositories.ts'
+import { openTerminalPages, type TerminalPages } from './kit/terminal-pages.ts'
+
+let pages: TerminalPages
+beforeAll(async () => {
+  pages = await openTerminalPages('sync-page')
+}, 240_000)
+afterAll(() => pages[Symbol.asyncDispose]())
+
+async function openArea(repository: TestRepository, name: string) {
+  const { id } = await pages.requests.app.addRepo({ path: repository.path })
+  await pages.requests.app.updateRepo(id, { trusted: true })
+  const shown = await pages.open([], { repository: repository.path, width: 480, height: 800 })
+  const { page } = shown
+  page.setDefaultTimeout(60_000)
+  return {
+    page,
+    area: page.getByRole('region', { name: 'Branch status' }),
+    press: (label: string) => page.getByRole('button', { name: label, exact: true }).click(),
+    picture: (step: string) => page.screenshot({ path: `.cache/screenshots/branch-sync-${name}-${step}.png` }),
+    [Symbol.asyncDispose]: () => shown[Symbol.asyncDispose](),
+  }
+}
+
+test('an update is pushed and taken back, and never over what somebody else pushed', async () => {
+  using repository = await createRepository({ base: '1\n' })
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  await repository.commit({ 'topic.txt': 'topic\n' }, 'Topic')
+  const remote = await repository.addRemote()
+  using colleague = await cloneRepository(remote)
+  await colleague.commit({ base: '2\n' }, 'Main moves on')
+  await colleague.git('push', '--quiet')
+  await colleague.git('switch', '--quiet', 'topic')
+  const onRemote = () => repository.git('-C', remote, 'rev-parse', 'topic')
+  const head = () => repository.git('rev-parse', 'HEAD')
+  await using shown = await openArea(repository, 'push')
+  const { area, page, picture, press } = shown
+
+  // The page's own fetch finds what a colleague pushed.
+  await area.getByText('1 commit behind').waitFor()
+  await picture('behind')
+  const before = await head()
+  await press('Update')
+  await page.keyboard.press('Enter')
+  await page.getByText('Applying it changes 1 file').waitFor()
+  await picture('prepared')
+  expect(await head()).toBe(before)
+  await page.keyboard.press('Enter')
+  await page.getByText('topic has everything from origin/main').waitFor()
+  await picture('applied')
+  const updated = await head()
+  expect([updated === before, readFileSync(join(repository.path, 'base'), 'utf8')]).toEqual([false, '2\n'])
+
+  const theirs = await colleague.commit({ theirs: '' })
+  await colleague.git('push', '--quiet')
+  await press('Push')
+  await page.getByText('the remote tip has moved').waitFor()
+  await picture('refused')
+  expect([await onRemote(), await head()]).toEqual([theirs, updated])
+
+  await press('Undo update')
+  await page.getByRole('button', { name: 'Apply', exact: true }).waitFor()
+  expect(await head()).toBe(before)
+  await press('Discard')
+  await press('Close')
+  await page.getByRole('button', { name: /^Asks origin what is new/ }).click()
+  await area.getByRole('button', { name: 'Pull' }).click()
+  await expect.poll(head).toBe(theirs)
+
+  await press('Update')
+  await page.getByRole('checkbox', { name: 'Push once it is applied' }).check()
+  await press('Prepare update')
+  await press('Apply and push')
+  await page.getByText('It is pushed.').waitFor()
+  expect([await onRemote()]).toEqual([await head()])
+  await page.getByRole('button', { name: 'More actions' }).click()
+  await picture('pushed')
+  await page.getByRole('menuitem', { name: 'Undo update and push' }).click()
+  await expect.poll(onRemote).toBe(theirs)
+  expect(await head()).toBe(theirs)
+
+  await press('Apply and push')
+  await page.getByText('It is pushed.').waitFor()
+  const pushed = await head()
+  await colleague.git('pull', '--quiet', '--rebase')
+  const later = await colleague.commit({ later: '' })
+  await colleague.git('push', '--quiet')
+  await page.getByRole('button', { name: 'More actions' }).click()
+  await page.getByRole('menuitem', { name: 'Undo update and push' }).click()
+  await page.getByText('The remote branch changed meanwhile.').waitFor()
+  expect([await onRemote(), await head()]).toEqual([later, pushed])
+}, 240_000)
+
+test('conflicts are named before and after a try, and git leads on from there', async () => {
+  using repository = await createRepository({ price: '1\n', stock: '1\n' })
+  await repository.addRemote()
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  await repository.commit({ price: '2\n' }, 'Topic')
+  await repository.git('switch', '--quiet', 'main')
+  await repository.commit({ price: '3\n', stock: '3\n' }, 'Main')
+  await repository.git('push', '--quiet')
+  await repository.git('switch', '--quiet', 'topic')
+  await using shown = await openArea(repository, 'conflict')
+  const { area, page, picture, press } = shown
+
+  await area.getByText('1 conflicting file').waitFor()
+  await picture('behind')
+  await press('Review conflicts')
+  await page.getByRole('button', { name: 'price 1 conflict' }).click()
+  await page.getByText('>>>>>>> origin/main').waitFor()
+  await picture('region')
+  await press('Prepare update')
+  await page.getByText('so nothing was changed').waitFor()
+  expect(await repository.git('status', '--porcelain')).toBe('')
+  await picture('failed')
+
+  await press('Rebase with Git')
+  await area.getByText('Rebase paused, 1 conflict').waitFor()
+  await picture('paused')
+  writeFiles(repository.path, { price: '5\n' })
+  await repository.git('add', 'price')
+  await area.getByText('Rebase paused', { exact: true }).waitFor()
+  await press('Continue rebase')
+  await area.getByText('Not published').waitFor()
+  await picture('unpublished')
+  expect(await repository.git('log', '--format=%s', 'origin/main..')).toBe('Topic')
+
+  await press('Publish')
+  await area.getByText('origin/topic').waitFor()
+  await press('Push and pull options')
+  await picture('menu')
+  await page.getByRole('menuitem', { name: 'Merge target' }).press('ArrowRight')
+  await page.getByRole('combobox', { name: 'Find a branch' }).waitFor()
+  await picture('target')
+}, 240_000)
