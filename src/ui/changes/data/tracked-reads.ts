@@ -33,18 +33,6 @@ export async function readTrackedLevel(
   return again.unchanged ? { snapshot: again.snapshot, folder, files: [], folders: [] } : again
 }
 
-export function useTrackedLevel(repoPath: string | undefined, folder: string) {
-  const { git } = useBackendClient()
-  const queryClient = useQueryClient()
-  const queryKey = queryKeys.gitTrackedLevel(repoPath ?? '', folder)
-  return useQuery({
-    queryKey,
-    queryFn: () => readTrackedLevel(git, repoPath ?? '', folder, queryClient.getQueryData<FolderLevel>(queryKey)),
-    enabled: Boolean(repoPath),
-    ...untilChanged,
-  })
-}
-
 /** The levels of several folders, each by its folder. */
 export function useTrackedLevels(repoPath: string, folders: readonly string[]): ManyReads<FolderLevel> {
   const { git } = useBackendClient()

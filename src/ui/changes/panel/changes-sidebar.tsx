@@ -24,7 +24,6 @@ import type { ChangesSidebarProps } from './panel-host.ts'
 import type { ChangesPanelMode, ChangesPanelState } from './panel-state.ts'
 import styles from './panel.module.css'
 import { useWorkingTree } from './staging/use-working-tree.tsx'
-import { WorkingTreeActionsContext } from './working-tree-actions.ts'
 
 interface PanelBodyProps extends ChangesSidebarProps {
   /** By Enter, Space or a plain click. */
@@ -69,7 +68,7 @@ export function PanelBody(props: PanelBodyProps) {
     openCommitForm(resourceId)
   }
 
-  const hasWorkingTree = state.scope.kind !== 'commits'
+  const hasWorkingTree = state.scope.kind !== 'commits' && files.section !== 'incoming'
   const branch = status?.detached ? (status.head?.slice(0, 7) ?? '') : (status?.branch ?? worktree.branch ?? '')
   const listProps: FileListProps = {
     ref: tree,
@@ -86,71 +85,69 @@ export function PanelBody(props: PanelBodyProps) {
     notes,
   }
   return (
-    <WorkingTreeActionsContext value={actions}>
-      <div className={styles.panel}>
-        <PanelHeader
-          taskId={taskId}
-          mode={shownMode}
-          changedCount={status && countWorkingFiles(status)}
-          onModeChange={changeMode}
-          isSearching={state.searchOpen}
-          onSearch={(open) => dispatch({ type: 'set-search-open', open })}
+    <div className={styles.panel}>
+      <PanelHeader
+        taskId={taskId}
+        mode={shownMode}
+        changedCount={status && countWorkingFiles(status)}
+        onModeChange={changeMode}
+        isSearching={state.searchOpen}
+        onSearch={(open) => dispatch({ type: 'set-search-open', open })}
+      />
+      {state.searchOpen && shownMode !== 'comments' && (
+        <FilterField
+          ref={filterField}
+          value={state.filter}
+          onChange={(filter) => dispatch({ type: 'set-filter', filter })}
+          onClose={() => {
+            dispatch({ type: 'set-filter', filter: '' })
+            dispatch({ type: 'set-search-open', open: false })
+            requestAnimationFrame(() => tree.current?.focus())
+          }}
         />
-        {state.searchOpen && shownMode !== 'comments' && (
-          <FilterField
-            ref={filterField}
-            value={state.filter}
-            onChange={(filter) => dispatch({ type: 'set-filter', filter })}
-            onClose={() => {
-              dispatch({ type: 'set-filter', filter: '' })
-              dispatch({ type: 'set-search-open', open: false })
-              requestAnimationFrame(() => tree.current?.focus())
-            }}
-          />
-        )}
-        {shownMode === 'comments' && taskId !== null ? (
-          <CommentsMode
-            taskId={taskId}
-            worktree={worktree}
-            worktrees={props.worktrees}
-            onOpenComment={props.onOpenComment}
-          />
-        ) : shownMode === 'files' ? (
-          <AllFilesList {...listProps} />
-        ) : (
-          <>
-            <div className={styles.line}>
-              <BranchLine
-                worktreePath={worktreePath}
-                scope={state.scope}
-                runAnchor={state.runAnchor}
-                pinned={state.isPinned}
-                onScope={(scope, runAnchor) => dispatch({ type: 'set-scope', scope, runAnchor })}
-              />
-            </div>
-            <ChangeList {...listProps} actions={hasWorkingTree ? actions : null} />
-            {isCommitting ? (
-              <CommitForm
-                taskId={taskId}
-                worktree={worktree}
-                branch={branch}
-                status={status}
-                actions={actions}
-                hasUnsavedEdits={(edits?.editedItems().length ?? 0) > 0}
-                onClose={() => changeCommitDraft(resourceId, { isOpen: false })}
-              />
-            ) : (
-              status && (
-                <footer className={styles.footer}>
-                  <CommitActionButton branch={branch} isMain={actions.staging.total > 0} onClick={startCommit} />
-                </footer>
-              )
-            )}
-          </>
-        )}
-        {questions}
-      </div>
-    </WorkingTreeActionsContext>
+      )}
+      {shownMode === 'comments' && taskId !== null ? (
+        <CommentsMode
+          taskId={taskId}
+          worktree={worktree}
+          worktrees={props.worktrees}
+          onOpenComment={props.onOpenComment}
+        />
+      ) : shownMode === 'files' ? (
+        <AllFilesList {...listProps} />
+      ) : (
+        <>
+          <div className={styles.line}>
+            <BranchLine
+              worktreePath={worktreePath}
+              scope={state.scope}
+              runAnchor={state.runAnchor}
+              pinned={state.isPinned}
+              onScope={(scope, runAnchor) => dispatch({ type: 'set-scope', scope, runAnchor })}
+            />
+          </div>
+          <ChangeList {...listProps} actions={hasWorkingTree ? actions : null} />
+          {isCommitting ? (
+            <CommitForm
+              taskId={taskId}
+              worktree={worktree}
+              branch={branch}
+              status={status}
+              actions={actions}
+              hasUnsavedEdits={(edits?.editedItems().length ?? 0) > 0}
+              onClose={() => changeCommitDraft(resourceId, { isOpen: false })}
+            />
+          ) : (
+            status && (
+              <footer className={styles.footer}>
+                <CommitActionButton branch={branch} isMain={actions.staging.total > 0} onClick={startCommit} />
+              </footer>
+            )
+          )}
+        </>
+      )}
+      {questions}
+    </div>
   )
 }
 

@@ -1,4 +1,3 @@
-import { createContext } from 'react'
 import type { ConflictSide } from '#common/git/status.ts'
 import type { DiscardOrigin } from './staging/discard-plan.ts'
 import type { RowStageState, StagingModel } from './staging/staging-model.ts'
@@ -22,6 +21,3 @@ export interface WorkingTreeActions {
   /** Answers whether the person wants to amend a commit that is pushed already. */
   confirmAmendPushed: () => Promise<boolean>
 }
-
-/** Null outside a changes panel. */
-export const WorkingTreeActionsContext = createContext<WorkingTreeActions | null>(null)

@@ -1,4 +1,4 @@
-import { useReducer, useRef } from 'react'
+import { useMemo, useReducer, useRef, useState } from 'react'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import type { DiffScope } from '#ui/foundation/helpers/diff-scope.ts'
 import type { DiffViewState, FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
@@ -13,10 +13,11 @@ import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import { useScopeFiles } from '../data/scope-files.ts'
 import { useTaskChangesWorktrees } from '../data/task-worktrees.ts'
 import { SyncArea } from '../sync/sync-area.tsx'
-import { untouchedSection } from '../tree/model/tree-rows.ts'
+import { resolveSelection, untouchedSection } from '../tree/model/tree-rows.ts'
 import { PanelBody } from './changes-sidebar.tsx'
 import type { FileListHandle } from './panel-host.ts'
-import { createPanelState, type ChangesPanelState } from './panel-state.ts'
+import { readPanelMemory, usePanelMemory } from './panel-memory.ts'
+import { createPanelState, type ChangesPanelMode, type ChangesPanelState } from './panel-state.ts'
 import { useChangesPanelState } from './panel-states.ts'
 import styles from './panel.module.css'
 
@@ -27,9 +28,12 @@ export function WorktreeChangesPanel(props: WorktreeChangesPanelProps) {
   const worktrees = useTaskChangesWorktrees(taskId)
   const worktree = worktrees.find(({ resourceId }) => resourceId === worktreeResourceId)
   // Not the overlay's: that one begins with what it is asked to show.
-  const [state, dispatch] = useChangesPanelState(`panel:${worktreeResourceId}`, () =>
-    createPanelState({ kind: 'working' }),
+  const panelKey = `panel:${worktreeResourceId}`
+  const [state, dispatch] = useChangesPanelState(
+    panelKey,
+    () => readPanelMemory(panelKey) ?? createPanelState({ kind: 'working' }),
   )
+  usePanelMemory(panelKey, state)
   if (!worktree || !state) return <LoadingStatus label={t('common.loading')} />
   return (
     <section aria-label={title} className={styles.panel}>
@@ -56,7 +60,19 @@ function LoadedPanel({ taskId, worktree, worktrees, state, dispatch, onOpenChang
     ) => ListSelection<FileKey>,
     nothingSelected,
   )
+  const [mode, setMode] = useState<ChangesPanelMode>('changes')
   const list = useRef<FileListHandle>(null)
+  // Files come and go while an agent writes, and nothing shall happen to those that aren't listed.
+  const shown = useMemo(
+    () => ({
+      ...selection,
+      selection:
+        selection.selection.length === 0 || state.treeMode === 'all-files'
+          ? selection.selection
+          : resolveSelection(selection.selection, files.keys),
+    }),
+    [selection, state.treeMode, files.keys],
+  )
   const open = (scope: DiffScope, more: Partial<DiffViewState>) =>
     onOpenChanges({ worktreeResourceId: worktree.resourceId, scope, selection: [], ...more })
   return (
@@ -66,15 +82,17 @@ function LoadedPanel({ taskId, worktree, worktrees, state, dispatch, onOpenChang
         taskId={taskId}
         worktree={worktree}
         worktrees={worktrees}
-        mode="changes"
-        onModeChange={() => {}}
+        mode={mode}
+        onModeChange={setMode}
         state={state}
         dispatch={dispatch}
         files={files}
-        selection={selection}
+        selection={shown}
         select={select}
         edits={undefined}
-        onOpenComment={() => {}}
+        onOpenComment={({ id, homeKey }) =>
+          open({ kind: 'working' }, { worktreeResourceId: homeKey, revealCommentId: id })
+        }
         list={list}
         onOpen={(key) =>
           open(state.scope, {

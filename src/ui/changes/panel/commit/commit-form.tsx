@@ -163,6 +163,7 @@ export function CommitForm(props: CommitFormProps) {
       )}
       <footer>
         {block && !commitInFlight && <span className={styles.block}>{commitBlockText(t, block)}</span>}
+        {commitInFlight && <span className={styles.block}>{t('changesOverlay.committing')}</span>}
         {commitInFlight && (
           <Button size="sm" variant="ghost" onClick={() => void cancelCommit()}>
             {t('changesOverlay.cancelCommit')}
@@ -175,7 +176,7 @@ export function CommitForm(props: CommitFormProps) {
           loading={commitInFlight}
           onClick={() => void commit()}
         >
-          {t(commitInFlight ? 'changesOverlay.committing' : amend ? 'changesOverlay.amendCommit' : 'git.commit')}
+          {t(amend ? 'changesOverlay.amendCommit' : 'git.commit')}
         </Button>
       </footer>
     </section>

@@ -1,6 +1,8 @@
 import { useDeferredValue, useMemo } from 'react'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { PanelHeaderChip } from '../../branch-line/header-chips.tsx'
+import { useTrackedSummary } from '../../data/tracked-reads.ts'
 import { ChangedFilesTree } from '../../tree/view/changed-files-tree.tsx'
 import { useFolderExpansion } from '../../tree/view/folder-expansion.ts'
 import type { RowParts } from '../../tree/view/tree-file.ts'
@@ -23,6 +25,7 @@ export function AllFilesList(props: FileListProps) {
   const { files: scope, folders: untracked, show, hide } = useShownFiles(worktreePath, props.files, props.status)
   const all = useAllFiles({ worktreePath, scope, untracked, filter, expansion: browsing })
   const { files, folders, search, isPending, error, retry } = all
+  const { data: summary } = useTrackedSummary(worktreePath)
   const openTarget = useOpenTarget(worktreePath)
   const parts = useMemo<RowParts>(
     () => ({
@@ -45,6 +48,11 @@ export function AllFilesList(props: FileListProps) {
   const number = (count: number) => count.toLocaleString(t.locale)
   return (
     <div className={styles.list}>
+      {!isSearching && summary && (
+        <header className={styles.header}>
+          <PanelHeaderChip chip={{ kind: 'allFilesCount', count: summary.fileCount, capped: false }} />
+        </header>
+      )}
       {search?.phase === 'answered' && search.total > 0 && (
         <header className={styles.header}>
           {search.truncated

@@ -13,7 +13,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { diffFileQuery } from '../../data/diff-reads.ts'
 import type { ScopeFiles } from '../../data/scope-files.ts'
 import { comparePaths } from '../../tree/model/path-order.ts'
-import { createPathFilter } from '../../tree/model/tree-rows.ts'
+import { createPathFilter, orderRows } from '../../tree/model/tree-rows.ts'
 import { ChangedFilesTree, type ChangedFilesTreeHandle } from '../../tree/view/changed-files-tree.tsx'
 import { useFolderExpansion } from '../../tree/view/folder-expansion.ts'
 import type { CommentCount, RowParts, RowTarget, TreeFile } from '../../tree/view/tree-file.ts'
@@ -69,18 +69,13 @@ export function ChangeList(props: ChangeListProps) {
 
   const listed = useMemo(() => {
     const conflicted = new Set(section === 'commit' ? [] : status?.conflicted.map(({ path }) => path))
-    const shown = rows
-      .filter(({ path }) => filter(path))
-      .map(({ path, status: change, oldPath, additions, deletions }): TreeFile => ({
-        key: { path, section },
-        status: change,
-        oldPath,
-        additions,
-        deletions,
-        isConflicted: conflicted.has(path),
-      }))
+    const changes = new Map(rows.map((file) => [file.path, file]))
+    const shown = orderRows({ mode: 'changed', passes: filter }, files.keys).map((key): TreeFile => {
+      const { status: change, oldPath, additions, deletions } = changes.get(key.path)!
+      return { key, status: change, oldPath, additions, deletions, isConflicted: conflicted.has(key.path) }
+    })
     return layout === 'flat' ? shown.toSorted((one, other) => comparePaths(one.key.path, other.key.path)) : shown
-  }, [rows, section, filter, status?.conflicted, layout])
+  }, [rows, files.keys, section, filter, status?.conflicted, layout])
   const facts = useMemo(
     () => folders.filter(({ path }) => filter(path)).map((untracked) => ({ path: untracked.path, untracked })),
     [folders, filter],
@@ -249,6 +244,7 @@ export function EmptyList({ section, filter, onClearFilter }: EmptyListProps) {
     working: 'changesOverlay.treeEmptyWorking',
     commit: 'changesOverlay.emptyCommit',
     all: 'changesOverlay.treeEmptyScope',
+    incoming: 'changesOverlay.treeEmptyScope',
   } as const
   return <p className={styles.notice}>{t(texts[section])}</p>
 }

@@ -1,5 +1,6 @@
 import { Undo2 } from 'lucide-react'
 import type { MouseEvent } from 'react'
+import { shortenRevision } from '#common/git/revisions.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { InlineTag } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -7,6 +8,7 @@ import { modifierKeyLabel } from '#ui/components/primitives/hotkeys/modifier-key
 import { LineDelta } from '#ui/components/primitives/text/line-delta.tsx'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { PanelHeaderChip } from '../../branch-line/header-chips.tsx'
 import type { ScopeFiles } from '../../data/scope-files.ts'
 import type { UntrackedFolderRecord } from '../../tree/model/build-tree.ts'
 import { StagedBadge } from '../commit/commit-button.tsx'
@@ -25,14 +27,25 @@ interface ListHeaderProps {
 /** Sums up the list below it, and acts on all of it. */
 export function ListHeader({ files, folders, selected, actions }: ListHeaderProps) {
   const t = useTranslation()
-  const rows = files.summary?.files ?? []
+  const { source, section, summary } = files
+  const rows = summary?.files ?? []
   const hidden = folders.filter(({ isShown }) => !isShown)
+  const pick = source?.kind === 'commit' ? shortenRevision(source.hash) : undefined
+  const isWithoutBase = section === 'all' && source?.kind === 'working'
   const additions = rows.reduce((sum, file) => sum + (file.additions ?? 0), 0)
   const deletions = rows.reduce((sum, file) => sum + (file.deletions ?? 0), 0)
   return (
     <header className={styles.header}>
       {actions && actions.staging.byPath.size > 0 && <StageAllCheckbox actions={actions} hidden={hidden} />}
-      <span className={styles.summary}>{t('changesOverlay.filesCount', { count: rows.length })}</span>
+      {pick && <PanelHeaderChip chip={{ kind: 'pick', sha: pick }} />}
+      {isWithoutBase && <PanelHeaderChip chip={{ kind: 'text', text: t('changesOverlay.allChangesNoBase') }} />}
+      <PanelHeaderChip
+        chip={{
+          kind: 'workingCount',
+          count: rows.length + hidden.reduce((sum, { fileCount }) => sum + (fileCount ?? 0), 0),
+          capped: hidden.some(({ fileCount }) => fileCount === null),
+        }}
+      />
       <LineDelta additions={additions} deletions={deletions} />
       {hidden.length > 0 && (
         <OptionalTooltip content={t('changesOverlay.partial.tooltip', { count: hidden.length })}>

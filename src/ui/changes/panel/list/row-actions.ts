@@ -60,8 +60,11 @@ export function rowActions({ path, kind }: RowTarget, { t, actions, openTarget }
       run: toggle,
     })
   }
+  const isConflicted = paths.some((each) => actions.staging.conflicted.has(each))
   list.push({
     id: 'discard',
+    disabled: isConflicted,
+    hint: isConflicted ? t('changesOverlay.discardNeedsResolve') : undefined,
     label: t(isFile ? 'changesOverlay.discardChanges' : 'changesOverlay.discardFolder'),
     ariaLabel: isFile
       ? t('changesOverlay.discardPathChanges', { path })

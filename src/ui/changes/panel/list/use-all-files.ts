@@ -7,7 +7,7 @@ import { useTrackedFilter, useTrackedLevels, type FilterState } from '../../data
 import type { FolderFacts, UntrackedFolderRecord } from '../../tree/model/build-tree.ts'
 import { expandListedFolders, type FolderListing, type ListingEntry } from '../../tree/model/listed-folders.ts'
 import { foldersAbove } from '../../tree/model/path-order.ts'
-import { createPathFilter, untouchedSection } from '../../tree/model/tree-rows.ts'
+import { createPathFilter, orderRows, untouchedSection } from '../../tree/model/tree-rows.ts'
 import type { FolderExpansion } from '../../tree/view/folder-expansion.ts'
 import type { TreeFile } from '../../tree/view/tree-file.ts'
 
@@ -64,22 +64,21 @@ export function useAllFiles({ worktreePath, scope, untracked, filter, expansion 
 
   const model = useMemo(() => {
     const byPath = new Map(changed.map((file) => [file.path, file]))
-    const toFile = (path: string): TreeFile => {
-      const change = byPath.get(path)
-      if (!change) return { key: { path, section: untouchedSection } }
-      const { status, oldPath, additions, deletions } = change
-      return { key: { path, section: scope.section }, status, oldPath, additions, deletions }
-    }
+    const toFiles = (paths: Iterable<string>) =>
+      orderRows({ mode: 'all-files', passes: () => true }, scope.keys, [...paths]).map((key): TreeFile => {
+        const { status, oldPath, additions, deletions } = byPath.get(key.path) ?? {}
+        return { key, status, oldPath, additions, deletions }
+      })
     if (isSearching) {
       const paths = new Set([...(found.answer?.paths ?? []), ...matchingChanges.map(({ path }) => path)])
-      return { files: [...paths].map(toFile), folders: [] }
+      return { files: toFiles(paths), folders: [] }
     }
-    const files = new Map<string, TreeFile>()
+    const paths = new Set<string>()
     const folders: FolderFacts[] = []
     /** Tracked folders that nobody has opened hold more than what is known of them. */
     const closed = new Set<string>()
     for (const [folder, level] of levels) {
-      for (const name of level.files) files.set(`${folder}${name}`, toFile(`${folder}${name}`))
+      for (const name of level.files) paths.add(`${folder}${name}`)
       for (const { path } of level.folders) {
         if (levels.has(path)) continue
         const state = failed.includes(path) ? 'failed' : pending.includes(path) ? 'loading' : 'unloaded'
@@ -88,15 +87,15 @@ export function useAllFiles({ worktreePath, scope, untracked, filter, expansion 
       }
     }
     const isHidden = (path: string) => foldersAbove(path).some((folder) => closed.has(folder))
-    for (const { path } of changed) if (!files.has(path) && !isHidden(path)) files.set(path, toFile(path))
+    for (const { path } of changed) if (!isHidden(path)) paths.add(path)
 
     for (const folder of untracked) if (!isHidden(folder.path)) folders.push({ path: folder.path, untracked: folder })
 
     const entries = (ignored ?? []).filter((path) => !isHidden(path)).slice(0, mostIgnored)
     const expanded = expandListedFolders(entries, toListings(listings))
-    for (const path of expanded.paths) {
-      if (!files.has(path)) files.set(path, { key: { path, section: untouchedSection }, tone: 'muted' })
-    }
+    const ignoredFiles = expanded.paths
+      .filter((path) => !paths.has(path))
+      .map((path): TreeFile => ({ key: { path, section: untouchedSection }, tone: 'muted' }))
     for (const { path, state, retrying, outcome, cutOffCount } of expanded.folders) {
       folders.push({
         path,
@@ -104,7 +103,7 @@ export function useAllFiles({ worktreePath, scope, untracked, filter, expansion 
         ...(outcome && { outcome: { outcome, ...(cutOffCount !== undefined && { cutOffCount }) } }),
       })
     }
-    return { files: [...files.values()], folders }
+    return { files: [...toFiles(paths), ...ignoredFiles], folders }
   }, [
     changed,
     scope.section,

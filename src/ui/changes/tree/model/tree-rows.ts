@@ -1,5 +1,4 @@
 import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
-import { comparePaths } from './path-order.ts'
 
 export type TreeMode = 'changed' | 'all-files'
 
@@ -34,26 +33,6 @@ export function orderRows(
   const places = new Map(paths.map((path, place) => [path, place]))
   const ranks = new Map(changed.map((key, index) => [key, places.get(key.path) ?? paths.length + index]))
   return shown.toSorted((one, other) => ranks.get(one)! - ranks.get(other)!)
-}
-
-/** Puts the files that a folder's listing named among rows that are sorted already. */
-export function mergeListedRows(
-  rows: readonly FileKey[],
-  listed: readonly string[],
-  passes: PathFilter = () => true,
-): readonly FileKey[] {
-  if (listed.length === 0) return rows
-  const shown = new Set(rows.map(({ path }) => path))
-  const waiting = [...new Set(listed)]
-    .filter((path) => !path.endsWith('/') && !shown.has(path) && passes(path))
-    .sort(comparePaths)
-  const merged: FileKey[] = []
-  let next = 0
-  for (const row of rows) {
-    while (next < waiting.length && comparePaths(waiting[next]!, row.path) < 0) merged.push(untouched(waiting[next++]!))
-    merged.push(row)
-  }
-  return [...merged, ...waiting.slice(next).map(untouched)]
 }
 
 /** What is selected once the rows have changed: the same files, or else the first changed one. */

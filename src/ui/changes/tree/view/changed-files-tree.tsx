@@ -190,6 +190,14 @@ export function ChangedFilesTree(props: ChangedFilesTreeProps) {
   const latestShow = useRef(props.onShowFolder)
   useLayoutEffect(() => void (latestShow.current = props.onShowFolder))
   const [showFolder] = useState(() => (path: string) => latestShow.current(path))
+  // A folder may be open before its files are known, as when it has come to share the row of one that was opened.
+  useEffect(() => {
+    for (const { path } of folders) {
+      const node = tree.nodes.get(path)
+      if (node?.kind !== 'directory' || node.onDemand?.state !== 'unloaded') continue
+      if (expansion.isExpanded(node) && (!node.parent || expansion.isExpanded(node.parent))) showFolder(node.id)
+    }
+  }, [folders, tree, expansion, showFolder])
   const [typeAhead] = useState(() =>
     createTypeAhead({
       // The host has seen the key before.
