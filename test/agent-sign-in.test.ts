@@ -1,8 +1,9 @@
-import { chmodSync, readFileSync } from 'node:fs'
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startBrowser } from './kit/browser.ts'
 import { temporaryFolder } from './kit/folders.ts'
+import { referenceServer } from './kit/mcp-servers.ts'
 import { isProcessAlive, waitUntil } from './kit/processes.ts'
 import { createRepository } from './kit/repositories.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
@@ -65,6 +66,100 @@ esac
     await dialog.waitFor({ state: 'detached' })
     await page.getByRole('main').getByText('You said: Hello').waitFor()
     expect(readFileSync(join(server.home, 'login'), 'utf8')).toBe('Ada\n')
+  },
+  300_000,
+)
+
+/** Each takes its login in its own way, and says by its process id in a file that it runs. */
+const loginPrograms = {
+  'bin/codex': `#!/bin/sh
+[ "$1" = login ] || exit 1
+echo $$ > "$HOME/running"
+echo 'Open https://login.test/device and enter ABCD-12345 there'
+until [ -f "$HOME/approved" ]; do sleep 0.1; done
+echo '{"OPENAI_API_KEY":"k"}' > "$CODEX_HOME/auth.json"
+`,
+  'bin/claude': `#!/bin/sh
+login="$CLAUDE_CONFIG_DIR/login"
+case "$1 $2" in
+  'auth status') [ -f "$login" ] && echo '{"loggedIn":true}' || echo '{"loggedIn":false}' ;;
+  'auth login')
+    echo 'Open https://login.test/code?x=1 in your browser'
+    read code
+    if [ "$code" = good ]; then touch "$login"; else echo 'Invalid code'; sleep 600; fi ;;
+  *) exit 1 ;;
+esac
+`,
+}
+
+test.skipIf(process.platform === 'win32')(
+  'new accounts are signed in by a code from the browser, by a key, and by a code for it, and get MCP servers',
+  async () => {
+    using repository = await createRepository({ 'README.md': '# Shop\n' })
+    using programs = temporaryFolder(loginPrograms)
+    for (const name of Object.keys(loginPrograms)) chmodSync(join(programs.path, name), 0o755)
+    const PATH = join(programs.path, 'bin') + delimiter + process.env.PATH
+    await using server = await startServer({ env: { PATH, ORVANE_AGENTS: 'claude-code,codex' } })
+    await using browser = await startBrowser()
+    const page = await browser.signIn(server)
+    page.setDefaultTimeout(60_000)
+    const dialog = page.getByRole('dialog')
+    async function addAccount(agent: string) {
+      await page.getByRole('button', { name: /^Agent: / }).click()
+      await page.getByRole('option', { name: `Add an account to ${agent}` }).click()
+      await dialog.getByText(`Sign in to ${agent}`).waitFor()
+    }
+    const signedIn = async (agent: string) => {
+      await page.getByText(`You are signed in to ${agent}`).last().waitFor()
+      await dialog.waitFor({ state: 'detached' })
+    }
+
+    await addAccount('Claude Code')
+    await dialog.getByRole('button', { name: 'Claude subscription' }).click()
+    await dialog.getByLabel('Code from the page').fill('bad')
+    await page.keyboard.press('Enter')
+    await dialog.getByText('This code is not valid').waitFor()
+    await dialog.getByRole('button', { name: 'Retry' }).click()
+    await dialog.getByLabel('Code from the page').fill('good')
+    await page.keyboard.press('Enter')
+    await signedIn('Claude Code')
+
+    await addAccount('Claude Code')
+    await dialog.getByRole('button', { name: 'Anthropic API key' }).click()
+    await dialog.getByLabel('API key').fill('k')
+    await page.keyboard.press('Enter')
+    await signedIn('Claude Code')
+
+    await page.getByRole('button', { name: /^Agent: / }).click()
+    await page.getByRole('option', { name: 'Codex', exact: true }).click()
+    await addAccount('Codex')
+    await dialog.getByText('ABCD-12345').waitFor()
+    const pid = Number(readFileSync(join(server.home, 'running'), 'utf8'))
+    await page.keyboard.press('Escape')
+    await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'the end of the sign-in program' })
+    await addAccount('Codex')
+    await dialog.getByText('ABCD-12345').waitFor()
+    writeFileSync(join(server.home, 'approved'), '')
+    await signedIn('Codex')
+
+    await page.getByRole('button', { name: 'Repository', exact: true }).click()
+    await page.getByRole('combobox', { name: /^Name, path or address/ }).fill(repository.path)
+    await page.getByRole('option', { name: `Open ${repository.path}` }).click()
+    await page.getByRole('button', { name: /^Agent settings: / }).click()
+    await page.getByRole('button', { name: 'Manage MCP servers' }).click()
+    await page.getByRole('button', { name: 'Add server' }).click()
+    const form = page.getByRole('dialog', { name: 'Add server' })
+    await form.getByLabel('Name').fill('reference')
+    await form.getByLabel('Command').fill(referenceServer.command)
+    await form.getByLabel('Arguments').fill(referenceServer.args.join('\n'))
+    await form.getByRole('button', { name: 'Add' }).click()
+    await page.getByRole('button', { name: /^reference/ }).click()
+    const echo = page.getByRole('switch', { name: 'echo', exact: true })
+    await echo.click()
+    await page.screenshot({ path: '.cache/screenshots/mcp-in-composer.png' })
+    await page.getByRole('switch', { name: 'reference', exact: true }).click()
+    await page.keyboard.press('Escape')
+    await page.getByRole('button', { name: 'MCP servers: 0 of 1 on' }).waitFor()
   },
   300_000,
 )

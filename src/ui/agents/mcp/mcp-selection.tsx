@@ -64,7 +64,8 @@ export function selectedAgentLabel(
   const ofAgent = accounts.filter(({ baseAdapterId }) => baseAdapterId === agentId)
   const account = ofAgent.find((each) => accountIdOf(each) === accountId)
   const label = account && (account.isCli ? 'CLI' : accountPlainName(account))
-  return ofAgent.length > 1 && label ? `${name}, ${label}` : name
+  // An account that nobody has named or signed in goes by its agent's name.
+  return ofAgent.length > 1 && label && label !== name ? `${name}, ${label}` : name
 }
 
 /** Chooses the agent and account whose MCP servers are shown. */

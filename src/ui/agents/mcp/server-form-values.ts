@@ -1,6 +1,7 @@
 import { parseEnvironmentLines } from '#common/agents/custom-agents.ts'
 import { isSafeServerName, type McpServerChange, type McpTransport } from '#common/agents/mcp-servers.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
+import { isWebAddress } from '#ui/foundation/links/external-address.ts'
 
 /** As a person enters a server. Lists have one entry a line, and maps `NAME=value`. */
 export interface ServerFormValues {
@@ -46,8 +47,6 @@ export function checkServerForm(
   // Of a field's problems, the first is told.
   return Object.fromEntries(found.toReversed().map(([field, , key]) => [field, key]))
 }
-
-const isWebAddress = (text: string) => /^https?:$/.test(URL.parse(text.trim())?.protocol ?? '')
 
 /** What was entered; members without any text are left out. */
 export function enteredChange({ args, command, env, headers, transport, url }: ServerFormValues): McpServerChange {

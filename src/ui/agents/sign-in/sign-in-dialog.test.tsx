@@ -28,8 +28,11 @@ const byKey = {
   ],
 } satisfies AuthMethodDescriptor
 
-async function openDialog(methods: AuthMethodDescriptor[], agent: FakeRequests['agent'] = {}) {
-  const { events, emit } = createEventHub()
+async function openDialog(
+  methods: AuthMethodDescriptor[],
+  agent: FakeRequests['agent'] = {},
+  { events } = createEventHub(),
+) {
   const onAuthenticated = vi.fn<() => void>()
   const client = fakeClient({
     events,
@@ -57,14 +60,16 @@ async function openDialog(methods: AuthMethodDescriptor[], agent: FakeRequests['
     </QueryClientProvider>
   )
   const screen = await render(draw('1'))
-  return { emit, onAuthenticated, restart: () => screen.rerender(draw('2')) }
+  return { onAuthenticated, restart: () => screen.rerender(draw('2')) }
 }
 
 test('a code from the browser signs in; a wrong one says so, and what was started ends with the dialog', async () => {
   let flows = 0
   const submit = vi.fn<(flowId: string, code: string) => Promise<void>>().mockResolvedValue(undefined)
   const cancel = vi.fn<(flowId: string) => Promise<void>>().mockResolvedValue(undefined)
-  const { emit, onAuthenticated, restart } = await openDialog([byCode], {
+  const hub = createEventHub()
+  const { emit } = hub
+  const agent: FakeRequests['agent'] = {
     async startAdapterSignIn() {
       const flowId = `flow ${++flows}`
       // The program is faster than the answer to its start.
@@ -73,7 +78,8 @@ test('a code from the browser signs in; a wrong one says so, and what was starte
     },
     submitAdapterSignInCode: submit,
     cancelAdapterSignIn: cancel,
-  })
+  }
+  const { onAuthenticated, restart } = await openDialog([byCode], agent, hub)
   const flow = (nth: number) => ({ flowId: `flow ${nth}`, adapterId: 'one', accountId: null })
   await page.getByLabelText('Code from the page').fill('123')
   await userEvent.keyboard('{Enter}')
@@ -89,6 +95,41 @@ test('a code from the browser signs in; a wrong one says so, and what was starte
   expect(cancel.mock.calls).toEqual([['flow 2']])
   emit('adapter-sign-in-complete', { ...flow(3), success: true })
   await vi.waitFor(() => expect(onAuthenticated).toHaveBeenCalledTimes(1))
+})
+
+test.each([
+  { flow: 'browser', address: 'https://example.test/login' },
+  { flow: 'copilot-device', address: 'https://github.test/device' },
+  { flow: 'browser', address: 'mailto:someone@example.test' },
+])('a sign-in by $flow at $address opens only a page, and ends with the dialog', async ({ flow, address }) => {
+  const opened = vi.spyOn(window, 'open').mockReturnValue(null)
+  const cancel = vi.fn<(flowId: string) => Promise<void>>().mockResolvedValue(undefined)
+  const ofAccount = { flowId: 'flow', adapterId: 'one', accountId: null }
+  const hub = createEventHub()
+  const agent: FakeRequests['agent'] = {
+    async startAdapterSignIn() {
+      hub.emit('adapter-sign-in-url', { ...ofAccount, url: address })
+      return { flowId: 'flow' }
+    },
+    startCopilotDeviceAuth: async () => ({
+      flowId: 'flow',
+      verificationUrl: address,
+      userCode: 'ABCD-1234',
+      expiresIn: 900,
+    }),
+    cancelAdapterSignIn: cancel,
+    cancelCopilotDeviceAuth: cancel,
+  }
+  const { restart } = await openDialog([{ ...byCode, type: 'agent', flow }], agent, hub)
+  await expect.element(page.getByLabelText('Sign-in link')).toHaveValue(address)
+  const open = page.getByRole('button', { name: 'Open sign-in page' })
+  if (address.startsWith('https:')) {
+    await open.click()
+    expect(opened).toHaveBeenCalledWith(address, '_blank', 'noopener')
+  } else await expect.element(open).not.toBeInTheDocument()
+  if (flow === 'copilot-device') await expect.element(page.getByText('ABCD-1234')).toBeVisible()
+  await restart()
+  await vi.waitFor(() => expect(cancel.mock.calls).toEqual([['flow']]))
 })
 
 test('a form opens with what was entered last, keeps a stored secret, and says why it was refused', async () => {

@@ -6,7 +6,7 @@ import { Button, type ButtonProps } from '#ui/components/primitives/button/butto
 import { DialogFooter } from '#ui/components/primitives/dialog/dialog.tsx'
 import { Alert, AlertDescription, AlertTitle } from '#ui/components/surfaces/cards.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { safeLink } from '#ui/foundation/links/external-address.ts'
+import { isWebAddress, openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { splitFailure } from './failure-text.ts'
 import styles from './sign-in.module.css'
 
@@ -14,11 +14,10 @@ import styles from './sign-in.module.css'
 export function SignInLinkRow({ url, openLabel }: { url: string; openLabel: string }) {
   const t = useTranslation()
   const id = useId()
-  const link = safeLink(url)
   return (
     <div className={styles.group}>
-      {link && (
-        <Button size="sm" autoFocus onClick={() => window.open(link, '_blank', 'noopener')}>
+      {isWebAddress(url) && (
+        <Button size="sm" autoFocus onClick={() => openExternalAddress(url)}>
           <ExternalLink aria-hidden />
           {openLabel}
         </Button>

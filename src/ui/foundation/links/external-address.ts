@@ -7,6 +7,9 @@ export function safeLink(href: string | undefined): string | undefined {
   return safeProtocols.has(new URL(href).protocol) ? href : undefined
 }
 
+/** Of a page, which nothing but a browser opens. */
+export const isWebAddress = (address: string): boolean => /^https?:$/.test(URL.parse(address.trim())?.protocol ?? '')
+
 /** Opens an address in the person's browser, unless it is none that may leave the application. */
 export function openExternalAddress(address: string): void {
   const link = safeLink(address)
