@@ -1,5 +1,6 @@
 import { ChevronDown, SlidersHorizontal } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { FitStageScope, HideFromStage } from '#ui/components/fit/fit-stage.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '#ui/components/primitives/popover/popover.tsx'
@@ -60,11 +61,16 @@ export function ComposerAgentSettings({ summary, onOpenChange, ...settings }: Co
           className={styles.trigger}
         >
           <SlidersHorizontal aria-hidden />
-          <span className={styles.cut}>{summary}</span>
+          <HideFromStage at={2}>
+            <span className={styles.cut}>{summary}</span>
+          </HideFromStage>
         </Button>
       </PopoverTrigger>
       <PopoverContent side="top" aria-label={t('composer.settings.title')} className={styles.panel}>
-        <AgentSettingsRows {...settings} />
+        {/* Its rows have room, whatever the composer lacks. */}
+        <FitStageScope stage={0}>
+          <AgentSettingsRows {...settings} />
+        </FitStageScope>
       </PopoverContent>
     </Popover>
   )

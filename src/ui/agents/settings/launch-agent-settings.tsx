@@ -4,6 +4,7 @@ import { toSelectionOverrides, type LaunchOptions } from '#common/agents/selecti
 import { resolveConfigOptions } from '#common/agents/selection/resolve-config-options.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
+import { HideFromStage, useScopeFitStage } from '#ui/components/fit/fit-stage.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAgentSettingsPanel } from '#ui/session/composer/agent/agent-settings-panel.ts'
@@ -37,6 +38,9 @@ export interface LaunchAgentSettingsProps {
   /** Where the agent will work: its MCP servers can depend on it. */
   worktreePath: string | undefined
 }
+
+/** In a narrow pane, the mode is chosen among the other settings. */
+const modeShedAt = 4
 
 /** With which agent, account and settings a session is to start. */
 export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
@@ -94,8 +98,14 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
   const runsIn = strategyGroup(t, agent, strategy, onStrategyChange)
   const presets = useLaunchPresets(agent, value, (next) => onChange(next, 'option'))
   const isReading = !catalog && isProbing
-  const more = (isReading || runsIn || violation) && (
+  const shownInPanel = useScopeFitStage() >= modeShedAt ? mode : undefined
+  const more = (isReading || runsIn || violation || shownInPanel) && (
     <>
+      {shownInPanel && (
+        <SettingRow label={shownInPanel.label}>
+          <SettingsGroupDropdown group={shownInPanel} />
+        </SettingRow>
+      )}
       {isReading && <LoadingStatus label={t('composer.settings.loading')} />}
       {runsIn && (
         <SettingRow label={t('session.strategySwitch.label')}>
@@ -128,7 +138,11 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
           {more}
         </ComposerAgentSettings>
       )}
-      {mode && <SettingsGroupDropdown group={mode} variant="ghost" />}
+      {mode && (
+        <HideFromStage at={modeShedAt}>
+          <SettingsGroupDropdown group={mode} variant="ghost" />
+        </HideFromStage>
+      )}
     </>
   )
 }

@@ -94,7 +94,7 @@ export function SettingsGroupDropdown({
           aria-disabled={unavailable !== undefined}
           className={styles.trigger}
         >
-          <ShrinkingText from={4} className={styles.cut}>
+          <ShrinkingText from={5} floorClassName={styles.shortest} className={styles.cut}>
             {shown}
           </ShrinkingText>
           <ChevronDown aria-hidden />

@@ -1,5 +1,6 @@
 import { History, MessagesSquare, PenLine, X } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
+import { HideFromStage } from '#ui/components/fit/fit-stage.tsx'
 import { Button, type ButtonProps } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
@@ -31,16 +32,18 @@ interface ContinueExternalPillProps extends Omit<ButtonProps, 'onToggle'> {
 export function ContinueExternalPill({ open, onToggle, tab = false, className, ...props }: ContinueExternalPillProps) {
   const t = useTranslation()
   const Icon = open ? PenLine : History
+  const label = t(open ? 'continueExternal.pill.compose' : 'continueExternal.pill.sessions')
   return (
     <Button
       size="sm"
       {...props}
       aria-expanded={open}
+      aria-label={label}
       className={mergeClassNames(!tab && styles.pill, className)}
       onClick={onToggle}
     >
       <Icon aria-hidden />
-      {t(open ? 'continueExternal.pill.compose' : 'continueExternal.pill.sessions')}
+      <HideFromStage at={1}>{label}</HideFromStage>
     </Button>
   )
 }

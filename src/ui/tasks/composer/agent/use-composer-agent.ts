@@ -127,6 +127,8 @@ export function useComposerAgent({ draft, onChange, taskId, worktreePath }: Comp
     agent: chosen,
     agents: agents.data,
     error: agents.error,
+    /** False while an agent may still be found for the draft. */
+    isSettled: agents.isError || (agents.isSuccess && (agent !== undefined || (decision !== 'wait' && !first))),
     /** What a session is to start with now. */
     readSelection: () => restorer.userSelection(agent ?? noLaunchOverrides),
   }

@@ -45,6 +45,28 @@ test("a link's prompt and place are shown, start only on request, and leave the 
   await expect.element(prompt).toHaveTextContent(/^My own$/)
 })
 
+test('a task that is started before its agent is known starts with it', async () => {
+  await page.viewport(1000, 700)
+  const launchTask = vi.fn<(input: unknown) => Promise<never>>().mockRejectedValue(new Error('The disk is full.'))
+  const agents = Promise.withResolvers<AgentListEntry[]>()
+  await openTestWindow({
+    hosts: [launcherOverlay],
+    pages: { 'task-detail': FailedLaunch },
+    client: {
+      app: { launchTask, listTasks: async () => [] },
+      agent: { listAdapters: () => agents.promise, listSessions: async () => [] },
+    },
+  })
+  launcherComposition().clear()
+  openLauncher()
+  const prompt = page.getByRole('textbox', { name: 'What is to be done' })
+  await expect.element(prompt).toHaveFocus()
+  await userEvent.keyboard('Sort the goods{Enter}')
+  await expect.element(page.getByRole('button', { name: 'Start task' })).toHaveAttribute('aria-busy', 'true')
+  agents.resolve([{ id: 'codex', name: 'Codex', enabled: true, installed: true } as AgentListEntry])
+  await expect.poll(() => launchTask.mock.calls).toMatchObject([[{ prompt: 'Sort the goods', adapterId: 'codex' }]])
+})
+
 test("what was typed into the window's first frame stands behind the stored prompt, and goes on there", async () => {
   const early = Object.assign(document.createElement('textarea'), { id: 'early-prompt', value: 'and th' })
   document.body.append(early)

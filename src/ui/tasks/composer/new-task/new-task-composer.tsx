@@ -1,6 +1,6 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { ArrowUp, ShieldQuestion } from 'lucide-react'
-import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef, useState, type ReactNode } from 'react'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
 import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
@@ -8,6 +8,7 @@ import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.t
 import { isStartable } from '#ui/agents/startable-agents.ts'
 import { HideFromStage, ShowFromStage } from '#ui/components/fit/fit-stage.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { launchStrategyFromParams } from '#ui/foundation/links/launch-strategy.ts'
@@ -100,7 +101,7 @@ function LoadedComposer(props: LoadedComposerProps) {
   const pastes = usePastes(composition, staged, defaultValue)
   const place = staged.repos[0]?.config ?? staged.folders[0]
   const worktreePath = place && ('repoPath' in place ? place.repoPath : place.path)
-  const { picker, agent, agents, error, readSelection } = useComposerAgent({
+  const { picker, agent, agents, error, isSettled, readSelection } = useComposerAgent({
     draft: content.agent,
     onChange: (next) => change((before) => ({ ...before, agent: next })),
     worktreePath,
@@ -136,9 +137,17 @@ function LoadedComposer(props: LoadedComposerProps) {
     if (isEmpty && !mayBeSilent) return composer.current?.focus()
     launch.mutate({ content, agent: { ...selection, adapterIdOverride }, strategy: picker.strategy })
   }
-  const submit = () => {
-    if (!composer.current?.isPreparing() && !trust.asks()) start()
+  // Whoever is quick has written the task before it is known which agent does it.
+  const [isAwaited, setAwaited] = useState(false)
+  function submit(): void {
+    if (composer.current?.isPreparing()) return
+    setAwaited(!isSettled)
+    if (isSettled && !trust.asks()) start()
   }
+  const submitAwaited = useEffectEvent(submit)
+  useEffect(() => {
+    if (isAwaited && isSettled) submitAwaited()
+  }, [isAwaited, isSettled])
 
   const addClone = (clone: PendingClone) =>
     changeStaged((before) =>
@@ -239,12 +248,12 @@ function LoadedComposer(props: LoadedComposerProps) {
             size="sm"
             aria-label={t('taskComposer.start')}
             aria-disabled={!agents}
-            loading={launch.isPending}
+            loading={launch.isPending || isAwaited}
             onClick={submit}
           >
             <HideFromStage at={3}>{t('taskComposer.start')}</HideFromStage>
             <ShowFromStage at={3}>
-              <ArrowUp aria-hidden />
+              <ArrowUp aria-hidden className={iconClass()} />
             </ShowFromStage>
           </Button>
         </TrustAskPopover>

@@ -24,7 +24,7 @@ async function readTitle(client: BackendClient, queryClient: QueryClient, paste:
   if (paste.kind === 'pr') {
     return (await queryClient.fetchQuery(providerPullRequestQuery(client, paste.lookup)))?.pullRequest.title
   }
-  return (await queryClient.fetchQuery(providerIssueQuery(client, paste.lookup)))?.issue.title
+  return (await queryClient.fetchQuery(providerIssueQuery(client, paste.lookup)))?.title
 }
 
 /** The repositories and their remotes, as far as the page has read them. */
