@@ -1,6 +1,7 @@
 import { QueryClient } from '@tanstack/react-query'
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import type { StoredTaskStage } from '#common/tasks/task-stages.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -8,6 +9,7 @@ import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { useTaskLinkRefreshGroups, useTaskRelatedRefresh } from './link-refresh.ts'
 import { panelLinkedTaskHistoryQuery } from './linked-task-history.ts'
+import { distinctTaskPlaces } from './task-places.ts'
 import { applyTaskStageUpdates, type TaskStageUpdate } from './task-stages.ts'
 
 const explicit: StoredTaskStage['explicit'] = {
@@ -30,6 +32,22 @@ test.each<{ name: string; update: Omit<TaskStageUpdate, 'taskId'>; after: Stored
   applyTaskStageUpdates(queryClient, [{ taskId: 't', ...update }])
   const now = queryClient.getQueryData(queryKeys.taskStages())
   expect(now === before ? 'the same list' : now).toEqual(after)
+})
+
+test('a task works once in each folder that is on the disk', () => {
+  const folder = { kind: 'folder', resourceId: 'f', name: 'Notes', path: '/notes', onDisk: true }
+  const worktree = { kind: 'worktree', worktreeId: 'w', repo: { id: 'r', name: 'shop' }, branch: 'cart', goneAt: null }
+  const resources = [
+    { ...worktree, path: '/shop' },
+    { ...folder, path: '/shop/' },
+    folder,
+    { ...folder, path: '/lost', onDisk: false },
+    { ...worktree, path: '/gone', goneAt: '1' },
+  ] as TaskResourceRecord[]
+  expect(distinctTaskPlaces(resources)).toEqual([
+    { id: 'w', kind: 'worktree', title: 'shop', branch: 'cart', path: '/shop' },
+    { id: 'f', kind: 'folder', title: 'Notes', branch: null, path: '/notes' },
+  ])
 })
 
 test('a panel never shows the history of what it asked for before', async () => {

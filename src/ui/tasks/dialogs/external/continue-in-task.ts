@@ -8,10 +8,11 @@ import { translate } from '#ui/foundation/settings/locale.tsx'
 import { useContinueConversation } from '#ui/session/data/conversations.ts'
 import { claimSessionAction } from '#ui/session/view/actions/action-flight.ts'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import { isSamePlace } from '#ui/tasks/data/task-places.ts'
 import { useAttachFolderToTask } from '#ui/tasks/data/task-worktrees.ts'
 import { conversationIdOf, workingDirectoryOf, type ExternalTarget } from './external-target.ts'
 
-interface TaskPlace {
+interface WorktreePlace {
   worktreeId: string
   repoId: string
   path: string
@@ -20,23 +21,13 @@ interface TaskPlace {
 export interface ContinueInTaskOptions {
   taskId: string
   /** The task's worktrees that are there. */
-  liveWorktrees: readonly TaskPlace[]
+  liveWorktrees: readonly WorktreePlace[]
   taskFolderPath: string | null
+  /** All folders in which the task's conversations are held. */
+  folders: readonly string[]
   /** Hears which session has the conversation now. */
   onConverted?: ((sessionId: string) => void) | undefined
 }
-
-/** All folders in which the task's conversations are held. */
-export const conversationFoldersOf = ({
-  liveWorktrees,
-  taskFolderPath,
-}: Pick<ContinueInTaskOptions, 'liveWorktrees' | 'taskFolderPath'>): string[] => [
-  ...liveWorktrees.map(({ path }) => path),
-  ...(taskFolderPath === null ? [] : [taskFolderPath]),
-]
-
-const withoutTrailingSeparator = (path: string) => path.replace(/(?<=[^\\/:])[\\/]+$/, '')
-const isSamePlace = (one: string, other: string) => withoutTrailingSeparator(one) === withoutTrailingSeparator(other)
 
 /** Goes on in the task with a conversation that was begun elsewhere. Its folder becomes a place of the task. */
 export function useContinueExternalInTask({
@@ -51,7 +42,7 @@ export function useContinueExternalInTask({
   const { mutateAsync: continueConversation } = useContinueConversation()
   const [isPending, setPending] = useState(false)
 
-  async function findPlace(cwd: string): Promise<Partial<TaskPlace>> {
+  async function findPlace(cwd: string): Promise<Partial<WorktreePlace>> {
     const worktree = liveWorktrees.find(({ path }) => isSamePlace(path, cwd))
     if (worktree) return worktree
     if (taskFolderPath !== null && isSamePlace(taskFolderPath, cwd)) return {}

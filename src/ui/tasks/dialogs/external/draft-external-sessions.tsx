@@ -1,6 +1,5 @@
-import { useMemo } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { conversationFoldersOf, useContinueExternalInTask, type ContinueInTaskOptions } from './continue-in-task.ts'
+import { useContinueExternalInTask, type ContinueInTaskOptions } from './continue-in-task.ts'
 import type { ListedExternal } from './external-conversations.ts'
 import { ExternalSessionsPanel } from './external-panel.tsx'
 import { conversationIdOf } from './external-target.ts'
@@ -23,11 +22,6 @@ interface DraftExternalSessionsViewProps {
 /** In place of a new session's prompt: the conversations of the task's folders that can go on here. */
 export function DraftExternalSessionsView({ source, active, live, onBack, onPicked }: DraftExternalSessionsViewProps) {
   const t = useTranslation()
-  const { liveWorktrees, taskFolderPath } = source
-  const folders = useMemo(
-    () => conversationFoldersOf({ liveWorktrees, taskFolderPath }),
-    [liveWorktrees, taskFolderPath],
-  )
   const { continueInTask, isPending } = useContinueExternalInTask(source)
   const menuOf = useExternalMenu()
   async function pick({ target }: ListedExternal) {
@@ -38,7 +32,7 @@ export function DraftExternalSessionsView({ source, active, live, onBack, onPick
       active={active}
       live={live}
       backLabel={t('continueExternal.backToSession')}
-      folders={folders}
+      folders={source.folders}
       isPending={isPending}
       menuOf={(conversation) =>
         menuOf(conversation.target, {

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useState } from 'react'
 import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
 import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
@@ -6,7 +6,6 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ContinueExternalPill } from '#ui/session/workspace/external/continue-external.tsx'
 import { DraftStartPane } from '#ui/tasks/composer/session-draft/draft-start-pane.tsx'
 import { isWorthKeeping } from '#ui/tasks/composer/session-draft/use-discard-draft.tsx'
-import { conversationFoldersOf } from '#ui/tasks/dialogs/external/continue-in-task.ts'
 import { DraftExternalSessionsView } from '#ui/tasks/dialogs/external/draft-external-sessions.tsx'
 import { useLiveExternalCount } from '#ui/tasks/dialogs/external/external-conversations.ts'
 import { keepExternalPreview } from '#ui/tasks/dialogs/external/external-previews.ts'
@@ -21,7 +20,7 @@ export function DraftContent(props: TabContentProps & { previewId: string; draft
   const t = useTranslation()
   const [isChoosing, setChoosing] = useState(false)
   const places = useConversationPlaces(page)
-  const live = useLiveExternalCount(useMemo(() => conversationFoldersOf(places), [places]))
+  const live = useLiveExternalCount(places.folders)
   const taskId = page.task.id
 
   /** What somebody has written stays, beside the session. */

@@ -2,6 +2,7 @@ import { useEffect, useMemo } from 'react'
 import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
+import { distinctTaskPlaces } from '#ui/tasks/data/task-places.ts'
 import type { ContinueInTaskOptions } from '#ui/tasks/dialogs/external/continue-in-task.ts'
 import { useExternalPreviews } from '#ui/tasks/dialogs/external/external-previews.ts'
 import { pairPreviewsWithSessions } from '#ui/tasks/dialogs/external/external-target.ts'
@@ -19,6 +20,10 @@ export function useConversationPlaces({ task, contents }: Pick<TaskPage, 'task' 
     () => ({
       taskId,
       taskFolderPath,
+      folders: [
+        ...distinctTaskPlaces(resources ?? []).map(({ path }) => path),
+        ...(taskFolderPath === null ? [] : [taskFolderPath]),
+      ],
       liveWorktrees: (resources ?? []).flatMap((resource) => {
         if (resource.kind !== 'worktree' || resource.path === null || resource.goneAt !== null) return []
         const { worktreeId, path, repo } = resource
