@@ -18,7 +18,7 @@ interface FolderPathProps {
   onPick: (folder: string) => void
 }
 
-const shownFolders = 3
+const shownFolders = 2
 
 /** The way to a file. The outer folders of a long one stand in a menu. */
 export function FolderPath({ segments, folder, onPick }: FolderPathProps) {

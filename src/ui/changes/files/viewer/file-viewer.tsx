@@ -101,7 +101,7 @@ function LocatedFile(props: LocatedFileProps) {
   const reportEdited = useEffectEvent((is: boolean) => onEdited?.(is))
   useEffect(() => reportEdited(hasEdits), [hasEdits])
 
-  const [mode, chooseMode] = usePreviewMode(document.format, { opensPage })
+  const [mode, chooseMode] = usePreviewMode(document.format, { opensPage, opensLine: line !== undefined })
   const [wrap, setWrap] = useChoiceSetting('files.wrapLines', [true, false] as const, false)
   const [showsChanges, setShowsChanges] = useState(false)
   const [pageFailed, setPageFailed] = useState(false)

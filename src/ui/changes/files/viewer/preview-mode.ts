@@ -11,17 +11,19 @@ interface PreviewModeOptions {
   isLocal?: boolean
   /** Somebody followed a link to a page, and not to its source. */
   opensPage?: boolean
+  /** Somebody asked for one of its lines, which only the source has. */
+  opensLine?: boolean
 }
 
 /** Whether a file is shown as it reads or as it is written. Nothing to choose for a file that has only one. */
 export function usePreviewMode(
   format: ViewerFormat | null,
-  { isLocal = false, opensPage = false }: PreviewModeOptions = {},
+  { isLocal = false, opensPage = false, opensLine = false }: PreviewModeOptions = {},
 ): [mode: MarkdownViewMode, choose: ((mode: MarkdownViewMode) => void) | undefined] {
   const [preferred, prefer] = useMarkdownPreference()
-  const [chosen, choose] = useState<MarkdownViewMode>()
+  const [chosen, choose] = useState<MarkdownViewMode | undefined>(opensLine ? 'source' : undefined)
   if (format === 'svg') return [chosen ?? 'preview', choose]
   if (format === 'html') return [chosen ?? (opensPage ? 'preview' : 'source'), choose]
   if (format !== 'markdown') return ['source', undefined]
-  return isLocal ? [chosen ?? preferred, choose] : [preferred, prefer]
+  return isLocal || opensLine ? [chosen ?? preferred, choose] : [preferred, prefer]
 }

@@ -1,3 +1,4 @@
+import { listDiffItems } from '#ui/changes/chat/diff-items.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { byteSize } from '#ui/session/byte-size.ts'
 import { ToolOutputImages } from '#ui/session/transcript/rows/content/images/message-images.tsx'
@@ -16,6 +17,7 @@ export function ToolCallDetails({ call }: { call: ToolCallEntry }) {
   const t = useTranslation()
   const shortPath = useShortPath(call.sessionId)
   const changes = listChanges(call.content)
+  const items = listDiffItems(call.content, call.locations)
   const blocks = outputBlocksOf(call)
   const hasPictures = blocks.some(({ type }) => type === 'image')
   const output = hasPictures ? '' : outputOf(call)
@@ -24,7 +26,13 @@ export function ToolCallDetails({ call }: { call: ToolCallEntry }) {
   return (
     <>
       {changes.map((change, index) => (
-        <FileDiff key={index} change={change} path={shortPath(change.path)} sectionId={call.id} />
+        <FileDiff
+          key={index}
+          change={change}
+          startLine={items[index]?.startLine}
+          path={shortPath(change.path)}
+          sectionId={call.id}
+        />
       ))}
       {changes.length === 0 && <ToolInput input={inputToShow(call)} />}
       {call.outputTooLargeBytes !== undefined && (

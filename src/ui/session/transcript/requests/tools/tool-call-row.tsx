@@ -7,6 +7,7 @@ import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { CollapsibleContent } from '#ui/components/primitives/collapsible/collapsible.tsx'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
+import { listDiffItems } from '#ui/changes/chat/diff-items.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useFileOpener } from '#ui/session/transcript/rows/content/files/open-file.ts'
 import { Tool, ToolContent, ToolTrigger } from '#ui/session/transcript/rows/elements/tool.tsx'
@@ -73,6 +74,7 @@ export function ToolCallRow({ call, nested = false }: ToolCallRowProps) {
             framed
             sectionId={call.id}
             change={change}
+            startLine={listDiffItems(call.content, call.locations)[0]?.startLine}
             path={namesFile(title, change.path) ? undefined : shortenPath(change.path, folder)}
           />
         </CollapsibleContent>

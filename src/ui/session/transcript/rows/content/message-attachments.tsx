@@ -103,11 +103,10 @@ function DiskImageAttachment({ data, path, children }: FileAttachmentProps) {
   return <AttachmentChip data={blob ? { ...data, blob, mimeType: blob.type } : data}>{children}</AttachmentChip>
 }
 
-/** A file that opens in the person's own applications. */
+/** A file that opens over the page. */
 function OpenableFileAttachment({ data, path, children }: FileAttachmentProps) {
   const t = useTranslation()
   const openFile = useFileOpener()
-  if (!openFile) return <AttachmentChip data={data}>{children}</AttachmentChip>
   const open = (click?: ClickModifiers) => void openFile({ path }, click)
   return (
     <AttachmentChip

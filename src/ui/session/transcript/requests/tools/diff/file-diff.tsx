@@ -19,6 +19,8 @@ interface FileDiffProps {
   change: FileChange
   /** As the person knows the path; without it, the file is named elsewhere. */
   path?: string | undefined
+  /** Where its text begins in the file, from 1; without it, its lines have no numbers. */
+  startLine?: number | undefined
   /** It fills a frame that somebody else has drawn. */
   framed?: boolean
   /** The section that it stands in: what is looked for in there unfolds it. */
@@ -26,7 +28,7 @@ interface FileDiffProps {
 }
 
 /** What changes in one file, line by line, with the words that differ. */
-export function FileDiff({ change, path, framed = false, sectionId = '' }: FileDiffProps) {
+export function FileDiff({ change, path, startLine, framed = false, sectionId = '' }: FileDiffProps) {
   const t = useTranslation()
   const [isWhole, setWhole] = useState(false)
   const language = languageOf(change.path)
@@ -55,7 +57,12 @@ export function FileDiff({ change, path, framed = false, sectionId = '' }: FileD
           <code key={index}>
             {skipped > 0 && <UnchangedLines count={skipped} />}
             {lines.map((line, place) => (
-              <Line key={place} line={line} code={(line.kind === 'removed' ? oldLines : newLines)[line.index]} />
+              <Line
+                key={place}
+                line={line}
+                number={startLine === undefined ? undefined : startLine + line.index}
+                code={(line.kind === 'removed' ? oldLines : newLines)[line.index]}
+              />
             ))}
           </code>
         ))}
@@ -92,14 +99,16 @@ const elements = { same: 'span', added: 'ins', removed: 'del' } as const
 
 const Line = memo(function Line({
   line: { kind, text, changed },
+  number,
   code = [{ text, slot: 'foreground' }],
 }: {
   line: DiffLine
+  number: number | undefined
   code: CodeLine | undefined
 }) {
   const Element = elements[kind]
   return (
-    <Element className={mergeClassNames(styles.line, styles[kind])}>
+    <Element data-number={number} className={mergeClassNames(styles.line, styles[kind])}>
       {markTokens(code, changed).map(({ isMarked, tokens }, index) =>
         isMarked ? (
           <mark key={index}>
