@@ -128,3 +128,19 @@ test('a request of the program is answered below its terminal, with the rule tha
   expect(permissions()[0]).toMatch(/"behavior":"allow","updatedPermissions":\[.*"toolName":"Bash"/)
   await page.waitForFunction(() => document.activeElement?.matches('.xterm-helper-textarea'))
 }, 300_000)
+
+test('a session goes on with its conversation as another account', async () => {
+  using folder = temporaryFolder()
+  await using mode = await openTerminalMode(folder.path)
+  const { client, page, prompts, sessionId, until } = mode
+  const { agent } = client
+  const { id } = await agent.createClaudeAccount('claude-code', 'Ada', 'shared')
+  await agent.authenticateAdapter('claude-code', 'claude-api-key', { ANTHROPIC_API_KEY: 'k' }, id)
+  await page.getByRole('button', { name: /^Agent settings: / }).click()
+  await page.getByRole('button', { name: /^Agent: / }).click()
+  await page.getByRole('option', { name: 'Ada' }).click()
+  await page.getByText('The session continues as Ada').waitFor()
+  await until('the session of the other account', ({ accountId }) => accountId === id)
+  await agent.sendPrompt(sessionId, 'second')
+  await waitUntil(() => prompts().length === 2, { what: 'the prompt to arrive', timeoutMs: 60_000 })
+}, 300_000)
