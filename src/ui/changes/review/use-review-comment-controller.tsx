@@ -19,6 +19,7 @@ import { placeComment } from './anchors/place-comment.ts'
 import type { CommentDraft, CommentPlacement, CommentRange } from './comment-placement.ts'
 import { commentHomes } from './comments/comment-homes.ts'
 import { newestAgentReply } from './comments/comment-status.ts'
+import { commentTexts } from './comments/comment-texts.ts'
 import { setCardOpen } from './comments/open-cards.ts'
 import { tellDraftPending } from './comments/tell-draft-pending.ts'
 import { useAdmittedComments } from './comments/use-admitted-comments.ts'
@@ -155,6 +156,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     const quote = await readQuote(item, range, texts)
     if (!quote) return
     const { scope } = file
+    commentTexts.focusNext(`draft:${storeKey}`)
     commentHomes.setDraft(storeKey, {
       ...range,
       path: file.path,

@@ -9,7 +9,16 @@ export type TextKey = `${'draft' | 'reply' | 'edit'}:${string}`
 const texts = createPageValue<ReadonlyMap<TextKey, string>>(new Map())
 let release: (() => void) | undefined
 
+let awaitingFocus: TextKey | undefined
+
 export const commentTexts = {
+  /** The field for this text takes the focus when it is drawn, but not whenever the person scrolls past. */
+  focusNext: (key: TextKey): void => void (awaitingFocus = key),
+  takeFocus(key: TextKey, field: HTMLElement | null): void {
+    if (awaitingFocus !== key || !field) return
+    awaitingFocus = undefined
+    field.focus()
+  },
   /** Missing where nobody writes. */
   read: (key: TextKey): string | undefined => texts.read().get(key),
   keys: (): TextKey[] => [...texts.read().keys()],

@@ -1,5 +1,5 @@
 import { Check, ChevronDown, ChevronUp, Ellipsis, Pencil, RotateCcw, Trash2 } from 'lucide-react'
-import type { KeyboardEvent } from 'react'
+import { useEffect, useRef, type KeyboardEvent } from 'react'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import {
@@ -204,7 +204,14 @@ function CommentMenu({
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end">
         {mayEdit && (
-          <DropdownMenuItem handsOffFocus onSelect={() => commentTexts.set(`edit:${id}`, item.body)}>
+          <DropdownMenuItem
+            handsOffFocus
+            onSelect={() => {
+              setCardOpen(id, true)
+              commentTexts.set(`edit:${id}`, item.body)
+              commentTexts.focusNext(`edit:${id}`)
+            }}
+          >
             <Pencil aria-hidden className={iconClass()} />
             {t('changesOverlay.commentEdit')}
           </DropdownMenuItem>
@@ -250,6 +257,8 @@ function BodyEditor({ threads: { writes }, item }: CommentPartProps) {
   const t = useTranslation()
   const key = `edit:${item.id}` as const
   const text = useCommentText(key) ?? item.body
+  const field = useRef<HTMLTextAreaElement>(null)
+  useEffect(() => commentTexts.takeFocus(key, field.current), [key])
   const isBlank = text.trim() === ''
   const close = () => commentTexts.set(key, undefined)
   async function save() {
@@ -266,7 +275,7 @@ function BodyEditor({ threads: { writes }, item }: CommentPartProps) {
   return (
     <div {...{ [commentEditAttribute]: '' }} className={styles.editor}>
       <TextArea
-        autoFocus
+        ref={field}
         aria-label={t('changesOverlay.commentEdit')}
         rows={2}
         value={text}

@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react'
-import type { KeyboardEvent } from 'react'
+import { useEffect, useRef, type KeyboardEvent } from 'react'
 import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { modifierKeyLabel } from '#ui/components/primitives/hotkeys/modifier-key-label.ts'
@@ -35,6 +35,9 @@ export function DraftComposer({ threads, draft }: { threads: CommentThreads; dra
   const needsNote = isBlank && !session ? t('changesOverlay.addCommentNeedsNote') : undefined
   const sendBlocked = needsNote ?? blockedText(t, send.reason)
 
+  const field = useRef<HTMLTextAreaElement>(null)
+  useEffect(() => commentTexts.takeFocus(`draft:${storeKey}`, field.current), [storeKey, draft])
+
   function submit(mode: SubmitMode) {
     if (needsNote ?? (mode === 'send' ? sendBlocked : undefined)) return
     void writes.submit(draft, text, mode)
@@ -56,7 +59,7 @@ export function DraftComposer({ threads, draft }: { threads: CommentThreads; dra
       onKeyDown={onKeyDown}
     >
       <TextArea
-        autoFocus
+        ref={field}
         aria-label={commentTitle(t, draft)}
         placeholder={commentTitle(t, draft)}
         rows={2}

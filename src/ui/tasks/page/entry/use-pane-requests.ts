@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { usePendingPaneRequest } from '#ui/foundation/routes/pane-requests.ts'
-import { requestNoteSection } from '#ui/tasks/resources/notes/note-reveal.ts'
+import { requestNoteComment, requestNoteSection } from '#ui/tasks/resources/notes/note-reveal.ts'
 import type { TaskContents } from '../data/task-contents.ts'
 import { rememberedTaskSession } from '../layout/remembered-session.ts'
 import type { TaskTabs } from '../layout/task-tabs.ts'
@@ -34,10 +34,11 @@ export function usePaneRequests({ taskId, tabs, contents, claimEntry }: PaneRequ
     tabs.open({ kind: 'terminal', terminalId }, 'permanent', { focus: focus !== 'leave' })
     return true
   })
-  usePendingPaneRequest<'note'>(`note:${taskId}`, [resources], ({ noteId, section, focus }) => {
+  usePendingPaneRequest<'note'>(`note:${taskId}`, [resources], ({ noteId, section, comment, focus }) => {
     if (!resources?.some(({ id }) => id === noteId)) return false
     tabs.open({ kind: 'resource', resourceId: noteId }, 'permanent', { focus: focus !== 'leave' })
     if (section) requestNoteSection(noteId, section)
+    if (comment) requestNoteComment(noteId, comment)
     return true
   })
 

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { TaskPageSearch } from '#ui/foundation/routes/page-searches.ts'
 import { presenceOf } from '../data/presence.ts'
-import { requestNoteSection } from '#ui/tasks/resources/notes/note-reveal.ts'
+import { requestNoteComment, requestNoteSection } from '#ui/tasks/resources/notes/note-reveal.ts'
 import type { TaskContents } from '../data/task-contents.ts'
 import type { LayoutStore } from '../layout/page-layout.ts'
 import { rememberedTaskSession } from '../layout/remembered-session.ts'
@@ -55,14 +55,14 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
   const claimEntry = () => void (entryOf().didInitChat = true)
 
   const showAddressed = useEffectEvent(() => showSearch({ ...options, claimEntry }))
-  const { session, draft, terminal, note, section } = search
+  const { session, draft, terminal, note, section, comment } = search
   const { sessions, archivedSessions, terminals, resources } = contents
   const isAddressKnown =
     sessions !== undefined &&
     (session === undefined || archivedSessions !== undefined || sessions.some(({ id }) => id === session))
   useEffect(() => {
     if (isAddressKnown) showAddressed()
-  }, [isAddressKnown, session, draft, terminal, note, section])
+  }, [isAddressKnown, session, draft, terminal, note, section, comment])
 
   const enter = useEffectEvent(() => chooseEntry(options, entryOf(), claimEntry))
   useEffect(() => {
@@ -79,7 +79,7 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
 
 function showSearch(options: EntryOptions & { claimEntry: () => void }): void {
   const { taskId, search, tabs, tabsEnabled, contents, claimEntry } = options
-  const { session: sessionId, draft, terminal: terminalId, note: noteId, section } = search
+  const { session: sessionId, draft, terminal: terminalId, note: noteId, section, comment } = search
   if (sessionId && contents.sessions?.some(({ id }) => id === sessionId)) {
     claimEntry()
     rememberedTaskSession.set(taskId, sessionId)
@@ -100,6 +100,7 @@ function showSearch(options: EntryOptions & { claimEntry: () => void }): void {
   if (noteId) {
     tabs.open({ kind: 'resource', resourceId: noteId }, 'permanent', { focus: !sessionId })
     if (section) requestNoteSection(noteId, section)
+    if (comment) requestNoteComment(noteId, comment)
   }
 }
 

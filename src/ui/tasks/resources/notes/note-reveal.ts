@@ -22,3 +22,15 @@ export function useShownSection(noteId: string, body: RefObject<HTMLElement | nu
     [noteId, body],
   )
 }
+
+/** The task's comments may still have to be read. */
+const commentRequests = createRequestChannel<string>({ retain: { ttlMs: 30_000 } })
+
+/** Leads the person to a comment on a note. */
+export const requestNoteComment = (noteId: string, commentId: string): void =>
+  commentRequests.request(noteId, commentId)
+
+/** For what draws a note's comments. `show` answers false while the comment isn't there, and is asked again with each drawing. */
+export function useShownNoteComment(noteId: string, show: (commentId: string) => boolean): void {
+  useEffect(() => commentRequests.answer((key, commentId) => key === noteId && show(commentId)))
+}

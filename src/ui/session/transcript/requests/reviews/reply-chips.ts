@@ -87,7 +87,7 @@ export interface ReviewPlaces {
   /** Shows a comment among the task's changes that are not committed. False when no window could. */
   revealInChanges(place: { taskId: string; homeKey: string; itemId: string }): Promise<boolean>
   openTaskPage: (taskId: string) => void
-  openNote(noteId: string, commentId: string): void
+  openNote(place: { taskId: string; noteId: string; commentId: string }): void
 }
 
 /** Null in pages without such places. */
@@ -97,7 +97,7 @@ export function useOpenReviewComment(taskId: string): { open: (row: AgentReplyRo
   const places = use(ReviewPlacesContext)
   return {
     async open({ note, itemId, homeKey }) {
-      if (note) places?.openNote(note.noteId, itemId)
+      if (note) places?.openNote({ taskId, noteId: note.noteId, commentId: itemId })
       else if (!(await places?.revealInChanges({ taskId, homeKey, itemId }))) places?.openTaskPage(taskId)
     },
   }
