@@ -1,10 +1,9 @@
-import type { JsonRecord } from '#common/json/read.ts'
+import { textsOf, type JsonRecord } from '#common/json/read.ts'
 import type { TaskQueryContext } from './context.ts'
 import { normalizeFilterGroups, normalizeFilterTokens } from './normalize.ts'
 import { distinct, orderSources, readToken, writeToken, type FilterToken, type TaskFilterState } from './tokens.ts'
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-const textsOf = (value: unknown) => listOf(value).filter((entry) => typeof entry === 'string')
 
 /** A version that knows no groups changes the filters alone; the groups that it leaves behind are not meant any more. */
 const signatureOf = (filters: readonly FilterToken[]) => JSON.stringify(distinct(filters).sort())

@@ -3,10 +3,12 @@ import { Suspense } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
+import type { SearchOf } from '#ui/foundation/routes/page-directory.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
+import { useFlows } from '#ui/shell/frame/flows.ts'
 import { launcherComposition } from '#ui/tasks/composer/new-task/composition.ts'
 import { NewTaskComposer } from '#ui/tasks/composer/new-task/new-task-composer.tsx'
 import { useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
@@ -17,9 +19,19 @@ import { LooseSession } from './home/loose-session.tsx'
 
 /** Where a person begins something new, or goes on with what is there. */
 export default function DashboardPage() {
+  const t = useTranslation()
   // Nothing while another page is shown: a session that stayed here unseen would count as read.
-  const search = useSearch({ from: '/dashboard', shouldThrow: false })
+  const search: SearchOf<'dashboard'> | undefined = useSearch({ from: '/dashboard', shouldThrow: false })
+  const flows = useFlows()
   if (!search) return null
+  const Segment = search.seg && flows[search.seg]
+  if (Segment) {
+    return (
+      <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
+        <Segment />
+      </Suspense>
+    )
+  }
   return search.session ? <ShownSession sessionId={search.session} /> : <Home />
 }
 

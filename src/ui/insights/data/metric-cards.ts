@@ -1,0 +1,73 @@
+import { useQueries, useQuery } from '@tanstack/react-query'
+import type { MetricAnswer, MetricDescriptor, TimeDimension } from '#common/insights/metrics.ts'
+import { isTimeDimension } from '#common/insights/metrics.ts'
+import {
+  buildInsightsQueryRequest as insightsCardPlan,
+  type InsightsCard,
+  type InsightsQuery,
+} from '#common/insights/query-request.ts'
+import { listUsageBuckets } from '#ui/agents/usage/buckets.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { alignSeries } from './series.ts'
+
+/** What one figure or chart got of the back end. */
+export interface MetricCardResult {
+  result?: MetricAnswer
+  /** Filters of the view that its metric doesn't know. */
+  dropped: readonly string[]
+  pending: boolean
+  error: boolean
+  /** Under the view's filters there is nothing to ask for. */
+  skipped: boolean
+  /** With a chart over time: its buckets, and a value for each. */
+  bucket?: TimeDimension
+  keys?: readonly string[]
+  values?: readonly number[]
+}
+
+const baseResult: MetricCardResult = { dropped: [], pending: false, error: false, skipped: false }
+const byId = (descriptors: MetricDescriptor[]) => new Map(descriptors.map((each) => [each.id, each]))
+
+/** What can be measured, by id. It stays the same as long as the back end runs. */
+export function useMetricDefinitions(): ReadonlyMap<string, MetricDescriptor> | undefined {
+  const { insights } = useBackendClient()
+  const queryFn = () => insights.listMetrics()
+  return useQuery({ queryKey: queryKeys.insightsMetricList(), queryFn, staleTime: Infinity, select: byId }).data
+}
+
+/** In the order of the cards. Those that ask for the same share one request. */
+export function useMetricCards(cards: readonly InsightsCard[], options: InsightsQuery): MetricCardResult[] {
+  const { insights } = useBackendClient()
+  const definitions = useMetricDefinitions()
+  const plans = cards.map((card) => {
+    const definition = definitions?.get(card.id)
+    return definition && insightsCardPlan(card, definition, options)
+  })
+  const states = useQueries({
+    queries: plans.map((plan) => ({
+      queryKey: queryKeys.insightsMetricRequest(plan?.request ?? null),
+      queryFn: () => insights.metric(plan?.request ?? { id: '', range: options.range }),
+      enabled: plan?.request != null,
+    })),
+  })
+  return cards.map((card, index) => {
+    const [plan, state] = [plans[index], states[index]]
+    // Until the definitions are there, nobody knows whether there is something to wait for.
+    if (!plan || !state) return definitions ? baseResult : { ...baseResult, pending: true }
+    const { dropped } = plan
+    if (!plan.request) return { ...baseResult, dropped, skipped: true }
+    const { data: result, isPending, isError } = state
+    const answered = { ...baseResult, dropped, pending: isPending, error: isError, ...(result && { result }) }
+    const series = result && insightsCardSeries(card, result)
+    if (!series) return answered
+    const keys = listUsageBuckets(options.range, series.bucket, result.timeZone)
+    return { ...answered, bucket: series.bucket, keys, values: alignSeries(series.points, keys) }
+  })
+}
+
+/** The card's figures over time, when it asked for them. */
+function insightsCardSeries({ groupBy = [] }: InsightsCard, { series }: MetricAnswer) {
+  const bucket = groupBy.find(isTimeDimension)
+  return bucket && series ? { bucket, points: series } : undefined
+}
