@@ -29,12 +29,18 @@ export const waiting = [
   // For onboarding, whose setup panel the top bar and the settings open.
   'src/ui/foundation/launcher/setup-panel-state.ts',
   'src/backend/repos/catalog/default-roots.ts',
-  // For the composer of new tasks, automations and the onboarding.
+  // For automations, whose agent may be inherited.
   'src/backend/agents/launch/selection/option-overrides.ts',
   'src/common/agents/selection/launch-options.ts',
-  'src/ui/agents/settings/{picker-rows.ts,settings-parts.tsx}',
+  'src/ui/agents/settings/picker-rows.ts',
   'src/ui/session/data/capabilities/adapter-capabilities.ts',
-  'src/ui/components/menus/simple-dropdown-picker.tsx',
+  // For the guided set-up of agents.
+  'src/ui/agents/settings/settings-parts.tsx',
+  // For the settings of the maker's account, and of each agent's accounts.
+  'src/ui/agents/account/{account-data,ai-credits}.ts',
+  'src/ui/agents/usage/several-usages.ts',
+  // For insights and the agent graph.
+  'src/ui/agents/usage/{buckets,model-label}.ts',
   // For the cards and menus of sessions on the task page.
   'src/ui/session/view/accounts/continue-as-request.tsx',
   'src/ui/session/view/actions/turns.ts',
