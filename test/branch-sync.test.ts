@@ -68,7 +68,7 @@ test('an update is pushed and taken back, and never over what somebody else push
   await press('Discard')
   await press('Close')
   await page.getByRole('button', { name: /^Asks origin what is new/ }).click()
-  await area.getByRole('button', { name: 'Pull' }).click()
+  await area.getByRole('button', { name: /^Pull/ }).click()
   await expect.poll(head).toBe(theirs)
 
   await press('Update')

@@ -73,12 +73,15 @@ export type DeferredContent =
 export type DeferredEntry =
   /** `onAbort` gets what puts the focus back where it was when the menu was opened. */
   | { type: 'worktree-operation'; path: string; onContinue: () => void; onAbort: (restoreFocus: () => void) => void }
+  /** Pulling and pushing its branch. `onPush` gets by with a menu that is gone. */
+  | { type: 'worktree-sync'; path: string; onPush: () => void }
   | { type: 'target-new'; path: string; onSelect: () => void }
   | { type: 'target-compare'; path: string }
   | { type: 'target-update'; path: string; mode: 'rebase' | 'merge'; onSelect: () => void }
 
 const deferredTypes: ReadonlySet<string> = new Set<DeferredEntry['type']>([
   'worktree-operation',
+  'worktree-sync',
   'target-new',
   'target-compare',
   'target-update',

@@ -10,6 +10,7 @@ import {
   useWorktreeStatus,
   type PausedOperation,
 } from '#ui/changes/data/worktree-git-state.ts'
+import { WorktreeSyncEntry } from '#ui/changes/sync/menu-entry.tsx'
 import type { MenuItemProps } from '#ui/components/menus/menu-parts.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
@@ -32,6 +33,8 @@ export function WorktreeMenuEntry({ entry, ...rest }: { entry: DeferredEntry } &
   switch (entry.type) {
     case 'worktree-operation':
       return <WorktreeOperationEntries {...entry} {...rest} />
+    case 'worktree-sync':
+      return <WorktreeSyncEntry {...entry} {...rest} />
     case 'target-new':
       return <SeeNewOnTargetEntry {...entry} {...rest} />
     case 'target-compare':

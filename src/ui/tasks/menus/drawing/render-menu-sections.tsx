@@ -2,7 +2,7 @@ import { Fragment, type ReactNode } from 'react'
 import { DisabledMenuItem } from '#ui/agents/menu-items.tsx'
 import { CopyValueMenuItem } from '#ui/components/menus/action-items.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
-import { isDeferredEntry, type MenuEntry, type MenuSection } from '../menu-section.ts'
+import { isDeferredEntry, type DeferredEntry, type MenuEntry, type MenuSection } from '../menu-section.ts'
 import { DeferredContent, renderWorktreeMenuEntry } from '../deferred/lazy-entries.tsx'
 import { RefreshLinkMenuItem } from './host-items.tsx'
 import type { MenuParts } from './menu-kinds.ts'
@@ -41,7 +41,7 @@ export function renderMenuSections({ sections, parts, closeMenu }: MenuBodyProps
 export const MenuBody = (props: MenuBodyProps) => renderMenuSections(props)
 
 interface PlainMenuEntryProps extends Omit<MenuBodyProps, 'sections'> {
-  entry: Exclude<MenuEntry, { type: 'worktree-operation' | 'target-new' | 'target-compare' | 'target-update' }>
+  entry: Exclude<MenuEntry, { type: DeferredEntry['type'] }>
 }
 
 function PlainMenuEntry({ entry, parts, closeMenu }: PlainMenuEntryProps) {

@@ -25,6 +25,8 @@ export interface WorktreeActions {
   /** Of a rebase, merge, cherry-pick or revert that has stopped. Both or none. */
   onContinueOperation?: ((worktree: WorktreeResource) => void) | undefined
   onAbortOperation?: ((worktree: WorktreeResource, restoreFocus: () => void) => void) | undefined
+  /** Pushes the branch, or publishes it. */
+  onPush?: ((worktree: WorktreeResource) => void) | undefined
   onSeeNewOnTarget?: ((worktree: WorktreeResource) => void) | undefined
   /** Brings the branch up to date with its merge target. */
   onUpdate?: ((worktree: WorktreeResource, mode: 'rebase' | 'merge') => void) | undefined
@@ -116,7 +118,7 @@ function worktreeFullMenuSections(t: Translator, worktree: WorktreeResource, opt
   const { path, isMain, repo } = worktree
   const branch = options.currentWorktreeBranch ?? worktree.branch
   const { onAbortOperation, onContinueOperation, onDelete, onOpenTerminal, onRunCommand } = actions
-  const { onSeeNewOnTarget, onUpdate } = actions
+  const { onPush, onSeeNewOnTarget, onUpdate } = actions
   const inFolder = (entries: (path: string) => readonly (MenuEntry | false | undefined)[]) =>
     path === null ? [] : entriesOf(...entries(path))
   return [
@@ -167,18 +169,19 @@ function worktreeFullMenuSections(t: Translator, worktree: WorktreeResource, opt
     },
     {
       id: 'wt-update',
-      items: inFolder((path) =>
-        (['rebase', 'merge'] as const).map(
+      items: inFolder((path) => [
+        onPush && { id: 'worktree-sync', type: 'worktree-sync', path, onPush: () => onPush(worktree) },
+        ...(['rebase', 'merge'] as const).map(
           (mode) =>
             onUpdate && {
               id: `update-${mode}`,
-              type: 'target-update',
+              type: 'target-update' as const,
               path,
               mode,
               onSelect: () => onUpdate(worktree, mode),
             },
         ),
-      ),
+      ]),
     },
     {
       id: 'wt-copy',

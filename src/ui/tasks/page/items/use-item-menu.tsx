@@ -1,5 +1,5 @@
 import { CircleX, TextCursorInput, Trash2 } from 'lucide-react'
-import { useState, type ReactNode } from 'react'
+import { useReducer, useState, type ReactNode } from 'react'
 import { providerIdForUrl } from '#common/providers/addresses/link-keys.ts'
 import type { FolderResource, TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
@@ -12,6 +12,7 @@ import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-f
 import { entriesOf, type MenuEntry, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
 import { linkActionSections } from '#ui/tasks/menus/sections/link-sections.ts'
 import { worktreeMenuSections } from '#ui/tasks/menus/sections/worktree-sections.ts'
+import { AutoPushOnMount } from '#ui/tasks/panes/worktrees/push-dialogs.tsx'
 import { useResourceMenu } from '#ui/tasks/resources/actions/use-resource-menu.tsx'
 import { requestResourceRename } from '#ui/tasks/resources/actions/rename-requests.ts'
 import { canRenameResource } from '#ui/tasks/resources/actions/use-resource-rename.ts'
@@ -52,6 +53,8 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
   const recreation = useWorktreeRecreation()
   const operations = useOperationActions()
   const updates = useWorktreeUpdate()
+  // How often the person has asked for a push.
+  const [pushes, countPush] = useReducer((count: number) => count + 1, 0)
   const rooted = useRootedSessions(resource.kind === 'worktree' ? resource.worktreeId : '', task.id)
   const [deleted, setDeleted] = useState<WorktreeResource | null>(null)
   const partner = useBranchPartner(page, item)
@@ -106,6 +109,7 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
         {resourceMenu.removeDialog}
         {operations.dialog}
         {updates.dialog}
+        {pushes > 0 && path !== null && <AutoPushOnMount key={pushes} path={path} />}
         {deleted && <DeleteWorktreeDialog taskId={task.id} worktree={deleted} onClose={() => setDeleted(null)} />}
       </>
     ),
@@ -127,6 +131,7 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
           ...(path !== null && {
             onContinueOperation: () => operations.onContinue(path),
             onAbortOperation: (_worktree, restoreFocus) => operations.onAbort(path, restoreFocus),
+            onPush: countPush,
             onUpdate: updates.update,
             onSeeNewOnTarget: ({ id }) =>
               page.openChanges({ worktreeResourceId: id, scope: { kind: 'all' }, selection: [], incoming: true }),

@@ -1,0 +1,66 @@
+import { CloudUpload, Download, Upload } from 'lucide-react'
+import { errorMessage } from '#common/text/error-message.ts'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import { useSyncDetect } from '../data/sync-reads.ts'
+import { useWorktreeStatus } from '../data/worktree-git-state.ts'
+import { useRemoteNames } from './pickers/upstream-picker.tsx'
+import { AheadBehindLabel } from './status/ahead-behind-label.tsx'
+import { readRemoteState } from './status/remote-state.ts'
+
+interface WorktreeSyncEntryProps {
+  path: string
+  parts: MenuParts
+  /** Begins with a separator, if it shows anything. */
+  separated: boolean
+  /** Pushes or publishes, and asks for what that needs once the menu is closed. */
+  onPush: () => void
+}
+
+/** What brings a worktree's branch and its remote together, in the worktree's menu. */
+export function WorktreeSyncEntry({ path, parts, separated, onPush }: WorktreeSyncEntryProps) {
+  const t = useTranslation()
+  const { git } = useBackendClient()
+  const status = useWorktreeStatus(path)
+  const { data: detection } = useSyncDetect(path)
+  const remotes = useRemoteNames(path)
+  if (!status || !detection || !remotes) return null
+  const remote = readRemoteState({
+    status,
+    target: detection.target,
+    syncStatus: undefined,
+    hasRemote: remotes.length > 0,
+  })
+  const { next, ahead, behind } = remote
+  if (next === null) return null
+  const pull = () =>
+    git
+      .pull(path)
+      .then(() => announceText(t('sync.announce.pull')))
+      .catch((err: unknown) => toast.error({ title: t('sync.failed.pull'), message: errorMessage(err), cause: err }))
+  const mayPush = next === 'publish' || ahead > 0
+  const PushIcon = next === 'publish' ? CloudUpload : Upload
+  return (
+    <>
+      {separated && <parts.Separator />}
+      {behind > 0 && (
+        <parts.Item onSelect={() => void pull()}>
+          <Download aria-hidden className={iconClass()} />
+          {t('git.pull')}
+          <AheadBehindLabel verb="" ahead={0} behind={behind} />
+        </parts.Item>
+      )}
+      {mayPush && (
+        <parts.Item handsOffFocus onSelect={onPush}>
+          <PushIcon aria-hidden className={iconClass()} />
+          {t(next === 'publish' ? 'worktreeTab.sync.publish' : 'git.push')}
+          {ahead > 0 && <AheadBehindLabel verb="" ahead={ahead} behind={0} />}
+        </parts.Item>
+      )}
+    </>
+  )
+}
