@@ -41,7 +41,7 @@ export interface TerminalPage extends AsyncDisposable {
 /** A back end in this process, with real terminals, and browser windows that show them as pages do. */
 export async function openTerminalPages(
   /** The folder beside this file that holds the page. */
-  pageName: 'terminal-page' | 'workspace-page' | 'code-page' | 'sync-page' = 'terminal-page',
+  pageName: 'terminal-page' | 'workspace-page' | 'code-page' | 'sync-page' | 'tree-page' = 'terminal-page',
   /** Of the browser. */
   args: string[] = [],
 ): Promise<TerminalPages> {

@@ -68,7 +68,7 @@ export function PanelBody(props: PanelBodyProps) {
     openCommitForm(resourceId)
   }
 
-  const hasWorkingTree = state.scope.kind !== 'commits' && files.section !== 'incoming'
+  const hasWorkingTree = state.scope.kind !== 'commits'
   const branch = status?.detached ? (status.head?.slice(0, 7) ?? '') : (status?.branch ?? worktree.branch ?? '')
   const listProps: FileListProps = {
     ref: tree,

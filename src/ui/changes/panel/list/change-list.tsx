@@ -244,7 +244,6 @@ export function EmptyList({ section, filter, onClearFilter }: EmptyListProps) {
     working: 'changesOverlay.treeEmptyWorking',
     commit: 'changesOverlay.emptyCommit',
     all: 'changesOverlay.treeEmptyScope',
-    incoming: 'changesOverlay.treeEmptyScope',
   } as const
   return <p className={styles.notice}>{t(texts[section])}</p>
 }

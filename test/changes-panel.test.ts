@@ -1,0 +1,113 @@
+import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { startBrowser } from './kit/browser.ts'
+import { createRepository } from './kit/repositories.ts'
+import { pageClient } from './kit/requests.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
+import { startServer } from './kit/server.ts'
+
+test('files are staged, discarded, committed and resolved from the panel, and nothing else changes', async () => {
+  using repository = await createRepository({
+    '*': 'star\n',
+    'both.txt': '1\n',
+    'plain.txt': '1\n',
+    'src/a.txt': '1\n',
+    'conflict.txt': '1\n',
+  })
+  using scripted = scriptedAgent({})
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  page.setDefaultTimeout(30_000)
+  await page.setViewportSize({ width: 1280, height: 900 })
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const { app } = pageClient(server.origin, token!)
+  await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'A', ...scripted, env: {}, kind: 'acp' }]))
+  const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
+  await app.updateRepo(repoId, { trusted: true })
+  const { task, worktrees } = await app.launchTask({
+    taskName: 'Prices',
+    prompt: 'Mend the prices',
+    adapterId: 'custom:a',
+    repos: [{ repoId, repoPath, strategy: 'new-branch', branchName: 'prices' }],
+  })
+  const { worktreePath } = worktrees[0]!
+  const git = (...args: string[]) => repository.git('-C', worktreePath, ...args)
+  const write = (name: string, text: string) => writeFileSync(join(worktreePath, name), text)
+  const status = async () => (await git('status', '--porcelain')).split('\n').filter(Boolean)
+
+  write('both.txt', '2\n')
+  await git('add', 'both.txt')
+  for (const name of ['*', 'both.txt', 'plain.txt', 'src/a.txt']) write(name, '3\n')
+
+  await page.goto(`${server.origin}/#/task-detail/${task.id}`)
+  await page.locator('[data-rail-row]').getByRole('button', { name: 'prices', exact: true }).click()
+  const row = (path: string) => page.locator(`[data-item-path="${path}"]`)
+  /** By the row's menu, which needs no pointer that stays on a row while the list moves. */
+  const choose = async (path: string, name: string) => {
+    await row(path).click({ button: 'right' })
+    await page.getByRole('menuitem', { name, exact: true }).click()
+  }
+  const question = page.getByRole('alertdialog')
+
+  await choose('*', 'Stage file')
+  await expect.poll(status).toEqual(['M  *', 'MM both.txt', ' M plain.txt', ' M src/a.txt'])
+
+  await choose('both.txt', 'Discard changes')
+  await question.getByText('Its staged changes stay').waitFor()
+  await question.getByRole('button', { name: 'Discard unstaged changes' }).click()
+  await expect.poll(status).toEqual(['M  *', 'M  both.txt', ' M plain.txt', ' M src/a.txt'])
+
+  await choose('src/', 'Discard folder')
+  await question.getByText('1 file in src').waitFor()
+  write('src/late.txt', 'An agent wrote it after the question\n')
+  await question.getByRole('button', { name: 'Discard changes' }).click()
+  await expect.poll(status).toEqual(['M  *', 'M  both.txt', ' M plain.txt', '?? src/late.txt'])
+
+  const hook = join(repository.path, '.git/hooks/pre-commit')
+  mkdirSync(join(hook, '..'), { recursive: true })
+  writeFileSync(hook, '#!/bin/sh\nfor line in $(seq 20); do echo "problem $line" >&2; done\nexit 1\n')
+  chmodSync(hook, 0o755)
+  await page.getByRole('button', { name: 'Commit…' }).click()
+  const message = page.getByLabel('Commit message')
+  await message.fill('Prices go up')
+  await message.press('Control+Enter')
+  await page.getByRole('alert').getByText('A Git hook stopped the commit').waitFor()
+  expect(await page.getByText('problem 20').isVisible()).toBe(true)
+  expect(await page.getByText('problem 12').count()).toBe(0)
+  await page.getByRole('button', { name: 'Show output' }).click()
+  await page.screenshot({ path: '.cache/screenshots/changes-panel-hook.png' })
+  rmSync(hook)
+
+  const lock = join(await git('rev-parse', '--absolute-git-dir'), 'index.lock')
+  writeFileSync(lock, '')
+  await message.press('Control+Enter')
+  await page.getByRole('alert').getByText('Another Git process is busy').waitFor({ timeout: 60_000 })
+  rmSync(lock)
+  expect(await message.inputValue()).toBe('Prices go up')
+  await message.press('Control+Enter')
+  await message.waitFor({ state: 'detached' })
+  expect(await git('show', '--format=%s', '--name-only')).toBe('Prices go up\n\n*\nboth.txt')
+  await row('both.txt').waitFor({ state: 'detached' })
+
+  await choose('plain.txt', 'Delete')
+  await question.getByRole('button', { name: 'Delete file' }).click()
+  await expect.poll(() => existsSync(join(worktreePath, 'plain.txt'))).toBe(false)
+
+  await git('add', '--all')
+  write('conflict.txt', 'ours\n')
+  await git('commit', '--all', '--message', 'Ours')
+  await repository.commit({ 'conflict.txt': 'theirs\n' })
+  await git('merge', 'main').catch(() => {})
+  await choose('conflict.txt', 'Mark resolved')
+  await question.getByText('still has conflict markers').waitFor()
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await choose('conflict.txt', 'Use incoming version')
+  await question.getByRole('button', { name: 'Use incoming version' }).click()
+  await expect.poll(status).toEqual(['M  conflict.txt'])
+  expect(await git('show', ':conflict.txt')).toBe('theirs')
+  await page.emulateMedia({ colorScheme: 'dark' })
+  await page.screenshot({ path: '.cache/screenshots/changes-panel-merge.png' })
+}, 240_000)
