@@ -10,7 +10,7 @@ import { addAgent } from './kit/start-screen.ts'
 
 const address = 'https://github.com/acme/shop'
 
-test('a pasted pull request whose repository is not here yet is cancelled, cloned, trusted, and worked on once, on its branch', async () => {
+test('a pasted pull request whose repository is not here yet is cancelled, cloned, trusted, and worked on once', async () => {
   using repository = await createRepository({ 'README.md': '# Shop\n' })
   const remote = await repository.addRemote()
   await repository.addBranch('cart', { 'cart.txt': 'Mended\n' })
@@ -60,4 +60,20 @@ test('a pasted pull request whose repository is not here yet is cancelled, clone
   expect(worktrees.match(/^branch .*$/gm)).toEqual(['branch refs/heads/main', 'branch refs/heads/cart'])
   expect(await app.listTasks()).toMatchObject([{ name: 'Mend the cart' }])
   expect([answers, agent.received('session/prompt').length]).toEqual([[false, true], 1])
+
+  // Another session, in a worktree of its own. Its answer is lost as well.
+  await page.route('**/agent/sessions', async (route) => {
+    if (route.request().method() !== 'POST') return route.continue()
+    await route.fetch()
+    await route.abort('connectionreset')
+  })
+  await page.keyboard.press('ControlOrMeta+T')
+  await page.getByRole('button', { name: 'Works in: cart' }).click()
+  await page.getByRole('option', { name: /^shop/ }).last().click()
+  await page.getByRole('textbox', { name: 'First message' }).fill('say Elsewhere')
+  await page.keyboard.press('Enter')
+  await page.getByText('Elsewhere', { exact: true }).waitFor()
+  await page.getByRole('textbox', { name: 'First message' }).waitFor({ state: 'detached' })
+  const places = await repository.git('-C', `${server.home}/Projects/shop`, 'worktree', 'list')
+  expect([places.split('\n').length, agent.received('session/prompt').length]).toEqual([3, 2])
 }, 400_000)

@@ -85,10 +85,18 @@ test('conversations that were begun elsewhere are read and go on in a task', asy
   // The launcher's own window hands the task over.
   const window = await page.context().newPage()
   await window.addInitScript(
-    'globalThis.launcher = { openTaskAndClose: async (handOff) => (localStorage.handOff = JSON.stringify(handOff)) }',
+    `globalThis.launcher = {
+      openTaskAndClose: async (handOff) => (localStorage.handOff = JSON.stringify(handOff)),
+      close: async () => (localStorage.closed = 'yes'),
+    }`,
   )
   await window.goto(`${server.origin}/?mode=launcher`)
   await window.getByRole('button', { name: 'Continue a conversation' }).click()
+  await window.getByRole('option', { name: /Count them/ }).waitFor()
+  // Escape leaves the list, and not the window.
+  await window.keyboard.press('Escape')
+  await window.getByRole('button', { name: 'Continue a conversation' }).click()
+  expect(await window.evaluate<string | undefined>('localStorage.closed')).toBeUndefined()
   await window.getByRole('option', { name: /Count them/ }).click()
   const readHandOff = () => window.evaluate<string | undefined>('localStorage.handOff')
   await expect.poll(readHandOff, { timeout: 60_000 }).toBeDefined()

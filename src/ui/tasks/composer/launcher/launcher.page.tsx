@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import type { LauncherHandOff } from '#contract/desktop-channels/launcher.ts'
+import { pageLayers } from '#ui/components/primitives/layers/layer-stack.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 import { getLauncherBridge } from '#ui/foundation/launcher/launcher-bridge.ts'
@@ -39,7 +40,8 @@ export default function LauncherApp() {
       onKeyDown={(event) => {
         // Menus and dialogs lie elsewhere in the document, and their keys only pass by.
         const isOwn = event.currentTarget.contains(event.target as Node)
-        if (event.key === 'Escape' && isOwn && !event.defaultPrevented) close()
+        // A layer on the page, such as the list of conversations, goes first.
+        if (event.key === 'Escape' && isOwn && !event.defaultPrevented && pageLayers.size === 0) close()
       }}
     >
       <h1 className={styles.title}>{t('sessions.action.newTask')}</h1>

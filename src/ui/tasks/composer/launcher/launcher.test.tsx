@@ -67,6 +67,28 @@ test('a task that is started before its agent is known starts with it', async ()
   await expect.poll(() => launchTask.mock.calls).toMatchObject([[{ prompt: 'Sort the goods', adapterId: 'codex' }]])
 })
 
+test('windows that show the same new task tell each other only what is new', async () => {
+  const composition = launcherComposition()
+  composition.clear()
+  await composition.save()
+  const heard: unknown[] = []
+  const otherWindow = new BroadcastChannel('orvane-new-tasks')
+  otherWindow.onmessage = ({ data }) => heard.push(data)
+  // What a composer settles by itself is settled in each window.
+  for (let round = 0; round < 3; round++) {
+    composition.change(({ staged, ...content }) => ({
+      ...content,
+      staged: { ...staged, appliedAutoSeed: { repoIds: [] } },
+    }))
+    await composition.save()
+  }
+  composition.change(({ staged, ...content }) => ({ ...content, staged: { ...staged, repoPicked: true } }))
+  await composition.save()
+  await expect.poll(() => heard).toEqual(['launcher'])
+  otherWindow.close()
+  composition.clear()
+})
+
 test("what was typed into the window's first frame stands behind the stored prompt, and goes on there", async () => {
   const early = Object.assign(document.createElement('textarea'), { id: 'early-prompt', value: 'and th' })
   document.body.append(early)

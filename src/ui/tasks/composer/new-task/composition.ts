@@ -6,7 +6,7 @@ import type { ComposerAttachment } from '#ui/session/composer/attachments/compos
 import { mergeIntoDraft } from '#ui/session/composer/drafts/merge-drafts.ts'
 import { sessionDrafts, type PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import type { DraftAgent } from '../agent/use-composer-agent.ts'
-import { toNewTaskDraft, type NewTaskDraft } from '../staged/new-task-draft.ts'
+import { sameDraftValue, toNewTaskDraft, type NewTaskDraft } from '../staged/new-task-draft.ts'
 import { stageRepo } from '../staged/stage-repo.ts'
 import { startStagedResources } from '../staged/start-staged.ts'
 import type { AutoSeed, NewTaskSeed, StagedResources } from '../staged-resources.ts'
@@ -73,6 +73,8 @@ class StoredTaskComposition implements TaskComposition {
   readonly #surface: string
   readonly #table: DraftsTable<StoredComposition>
   readonly #write: () => Promise<void>
+  /** As it was read or written last. */
+  #stored: StoredComposition | undefined
   readonly loaded: Promise<void>
 
   constructor(surface: string) {
@@ -81,9 +83,16 @@ class StoredTaskComposition implements TaskComposition {
     this.#table = createDraftsTable('newTasks')
     this.#write = createLatestWrite(async () => {
       const content = this.content.read()
-      if (!content) return
-      await this.#table.put(surface, toStored(content)).catch(this.#warn('storing'))
-      channel.postMessage(surface)
+      const next = content && toStored(content)
+      // Windows that tell each other of nothing new would go on with that for ever.
+      if (next === null || sameDraftValue(next, this.#stored)) return
+      try {
+        await this.#table.put(surface, next)
+        this.#stored = next
+        channel.postMessage(surface)
+      } catch (err) {
+        this.#warn('storing')(err)
+      }
     })
     channel.addEventListener('message', ({ data }) => data === surface && void this.load())
     this.loaded = this.load()
@@ -91,6 +100,8 @@ class StoredTaskComposition implements TaskComposition {
 
   async load(): Promise<void> {
     const stored = (await this.#table.get(this.#surface).catch(this.#warn('reading'))) ?? undefined
+    if (this.content.read() && sameDraftValue(stored, this.#stored)) return
+    this.#stored = stored
     const seed: NewTaskSeed = stored ? { ...stored, draftRestored: true } : {}
     const content = contentOf(seed, stored)
     this.content.set({ ...content, seededLinkUrls: new Set(stored?.seededLinkUrls) })

@@ -110,7 +110,7 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
     },
   })
 
-  // The page was closed while the session started.
+  // The page was closed while the session started, or never got the answer.
   const { startIds } = readDraft(ref)
   const { data: session } = useAgentSessionById(startIds?.sessionId ?? '')
   const isThere = session !== undefined && session.state !== 'spawning'
@@ -120,6 +120,6 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
   })
   useEffect(() => {
     if (isThere) takeOver()
-  }, [isThere])
+  }, [isThere, start.isError])
   return start
 }
