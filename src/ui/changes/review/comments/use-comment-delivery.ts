@@ -1,5 +1,5 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
@@ -43,6 +43,8 @@ export interface DeliveryOptions {
 
 /** The sessions that people chose, by home: all views of a place send to the same one. */
 const chosenSessions = createPageValue<ReadonlyMap<string, string>>(new Map())
+/** The comments that are on their way from this page. */
+const sending = new Set<string>()
 const noCandidates: readonly SessionCandidate[] = []
 
 export function useCommentDelivery({ home, shownSessionId, closeView }: DeliveryOptions): CommentDelivery {
@@ -54,7 +56,6 @@ export function useCommentDelivery({ home, shownSessionId, closeView }: Delivery
   const chosenSessionId = usePageValue(chosenSessions).get(storeKey)
   const { data: sessions } = useTaskSessions(taskId || undefined)
   const { data: agents } = useQuery(agentsQuery(client))
-  const [sending] = useState(() => new Set<string>())
 
   const { candidates, target } = useMemo(() => {
     const options = sessions?.flatMap((session) => quoteTargetOption(session, agents ?? []) ?? [])
@@ -108,7 +109,7 @@ export function useCommentDelivery({ home, shownSessionId, closeView }: Delivery
       announceQueued: ({ label }) => announceText(translate('changesOverlay.commentQueuedAnnounce', { name: label })),
       openSession: places.openSession,
     }
-  }, [client, queryClient, places, target, candidates, storeKey, taskId, sending])
+  }, [client, queryClient, places, target, candidates, storeKey, taskId])
 }
 
 /** `lostText`: what the person wrote, where no view has it any more. */
@@ -136,8 +137,17 @@ async function sendComments(
     const stored = await app.listReviewItems(taskId)
     return stored.some(({ sends }) => sends.some((send) => send.promptId === promptId))
   }
+  // What waits for another session's prompt would not count as sent.
+  const elsewhere = items.filter(({ delivery }) => delivery.state === 'attached' && delivery.sessionId !== session.id)
   const release = holdWorkUnderWay()
   try {
+    if (elsewhere.length > 0) {
+      await app.attachReviewItems(
+        taskId,
+        elsewhere.map(({ id }) => id),
+        session.id,
+      )
+    }
     await agent.sendPrompt(session.id, prompt, undefined, promptId, reviewItemIds)
     return true
   } catch (err) {

@@ -26,6 +26,7 @@ import { commentStatus, formatAge, latestActivity, unreadReply } from '../commen
 import { commentGroupings, commentOrders, useCommentViewOptions } from '../comments/comment-view-options.ts'
 import { setCardOpen, useCardOpen } from '../comments/open-cards.ts'
 import { worktreeCommentHome } from '../comments/worktree-home.ts'
+import { ReviewMenu } from '../sending/review-menu.tsx'
 import { CommentCard, placeLabel } from '../thread/comment-card.tsx'
 import type { CommentThreads } from '../thread/comment-threads.ts'
 import { StatusIcon } from '../thread/status-icon.tsx'
@@ -53,8 +54,9 @@ export function CommentsMode({ taskId, worktree, worktrees, onOpenComment }: Com
   const noteLabelOf = useNoteLabels(comments)
   const groups = useMemo(() => groupComments(comments, options, worktrees), [comments, options, worktrees])
   const count = groups.reduce((sum, { items }) => sum + items.length, 0)
+  const home = useMemo(() => worktreeCommentHome(taskId, worktree), [taskId, worktree])
   const threads = useCommentThreads({
-    home: useMemo(() => worktreeCommentHome(taskId, worktree), [taskId, worktree]),
+    home,
     selectLines: useCallback(
       (id) => {
         const item = comments.find((comment) => comment.id === id)
@@ -96,7 +98,10 @@ export function CommentsMode({ taskId, worktree, worktrees, onOpenComment }: Com
     >
       <header className={styles.header}>
         <span>{t('changesOverlay.modeCommentsCount', { count })}</span>
-        <ViewMenu />
+        <span className={styles.tools}>
+          <ReviewMenu home={home} onOpenPanel={undefined} />
+          <ViewMenu />
+        </span>
       </header>
       {count === 0 && (
         <p className={styles.empty}>

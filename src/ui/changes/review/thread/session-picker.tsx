@@ -22,7 +22,16 @@ interface SessionPickerProps {
 }
 
 /** Which session of the task gets comments. */
-export function SessionPicker({ candidates, chosenId, onChoose, children }: SessionPickerProps) {
+export const SessionPicker = ({ children, ...props }: SessionPickerProps) => (
+  <DropdownMenu>
+    <DropdownMenuTrigger asChild>{children}</DropdownMenuTrigger>
+    <DropdownMenuContent align="start" className={styles.sessions}>
+      <SessionItems {...props} />
+    </DropdownMenuContent>
+  </DropdownMenu>
+)
+
+export function SessionItems({ candidates, chosenId, onChoose }: Omit<SessionPickerProps, 'children'>) {
   const t = useTranslation()
   const describe = ({ mode, worktreeId, worktreePath, live }: SessionCandidate) =>
     [
@@ -31,24 +40,19 @@ export function SessionPicker({ candidates, chosenId, onChoose, children }: Sess
       ...(live ? [] : [t('changesOverlay.sessionCommentsWait')]),
     ].join(' · ')
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger asChild>{children}</DropdownMenuTrigger>
-      <DropdownMenuContent align="start" className={styles.sessions}>
-        <DropdownMenuRadioGroup aria-label={t('changesOverlay.chooseSession')} value={chosenId ?? ''}>
-          {candidates.map((session) => (
-            <DropdownMenuRadioItem
-              key={session.id}
-              value={session.id}
-              textValue={session.label}
-              indicatorSide="right"
-              onSelect={() => onChoose(session)}
-            >
-              <AgentMark adapterId={session.adapterId} size={14} />
-              <PickerItemText name={session.label} description={describe(session)} />
-            </DropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
-      </DropdownMenuContent>
-    </DropdownMenu>
+    <DropdownMenuRadioGroup aria-label={t('changesOverlay.chooseSession')} value={chosenId ?? ''}>
+      {candidates.map((session) => (
+        <DropdownMenuRadioItem
+          key={session.id}
+          value={session.id}
+          textValue={session.label}
+          indicatorSide="right"
+          onSelect={() => onChoose(session)}
+        >
+          <AgentMark adapterId={session.adapterId} size={14} />
+          <PickerItemText name={session.label} description={describe(session)} />
+        </DropdownMenuRadioItem>
+      ))}
+    </DropdownMenuRadioGroup>
   )
 }
