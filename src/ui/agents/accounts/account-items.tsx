@@ -12,6 +12,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { adapterAuthStatusQuery } from '#ui/session/data/adapter-queries.ts'
 import { AccountUsageSlot } from '../usage/usage-meter.tsx'
+import { TurnOnUsageChecksButton } from '../usage/usage-parts.tsx'
 import { useUsageSupport } from '../usage/use-agent-usage.ts'
 import styles from './accounts.module.css'
 
@@ -40,7 +41,7 @@ interface ContinueAsAccountItemsProps {
 export function ContinueAsAccountItems(props: ContinueAsAccountItemsProps) {
   const { session, rows, parts, showIneligible = false, title, ...callbacks } = props
   const shown = rows.filter((row) => showIneligible || canChooseAccount(row))
-  const { supportsUsage, usageEnabled } = useUsageSupport([session.adapterId])
+  const { canTurnOn, supportsUsage, usageEnabled } = useUsageSupport([session.adapterId])
   const hasLead = shown.some(({ account }) => account.color !== undefined)
   const usage = { shown: supportsUsage(session.adapterId), usageEnabled }
   return (
@@ -54,6 +55,7 @@ export function ContinueAsAccountItems(props: ContinueAsAccountItemsProps) {
           Item={parts.Item}
         />
       ))}
+      {canTurnOn && <TurnOnUsageChecksButton Item={parts.Item} />}
     </>
   )
 }

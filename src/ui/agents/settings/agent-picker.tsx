@@ -1,4 +1,4 @@
-import { Check, Download, Plus, UserPlus } from 'lucide-react'
+import { Check, Download, Gauge, Plus, UserPlus } from 'lucide-react'
 import { useState } from 'react'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { PickerActionRow } from '#ui/components/menus/picker.tsx'
@@ -9,6 +9,7 @@ import { CommandItem, matchesSearch } from '#ui/components/surfaces/command-list
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { AgentAccountLabel } from '../accounts/account-label.tsx'
 import { AccountUsageSlot } from '../usage/usage-meter.tsx'
+import { useTurnOnUsageChecks } from '../usage/usage-parts.tsx'
 import { useUsageSupport } from '../usage/use-agent-usage.ts'
 import { decodeAgentOption, type AgentOption, type Continuation } from './agent-options.ts'
 import { buildAgentPickerRows, type AgentRow } from './picker-rows.ts'
@@ -34,7 +35,8 @@ export function AgentPicker({ choice, variant }: { choice: AgentChoice } & Pick<
   const { byAgent, continuationOf, footer, group, onPick } = choice
   const [asked, ask] = useState<AgentRow | null>(null)
   const adapterIds = [...new Set(group.options.flatMap(({ value }) => decodeAgentOption(value)?.adapterId ?? []))]
-  const { supportsUsage, usageEnabled } = useUsageSupport(adapterIds)
+  const { canTurnOn, supportsUsage, usageEnabled } = useUsageSupport(adapterIds)
+  const turnOnUsage = useTurnOnUsageChecks()
 
   function renderItems(search: string, close: () => void) {
     if (asked) {
@@ -93,6 +95,9 @@ export function AgentPicker({ choice, variant }: { choice: AgentChoice } & Pick<
           <p className={styles.empty}>
             {t(search === '' ? 'composer.settings.noAgents' : 'composer.settings.noResults')}
           </p>
+        )}
+        {canTurnOn && (
+          <PickerActionRow icon={<Gauge aria-hidden />} label={t('chat.usage.turnOnChecks')} onSelect={turnOnUsage} />
         )}
         {footer && <AgentPickerFooterRows {...footer} onClose={close} />}
       </>

@@ -26,6 +26,8 @@ export interface AgentUpdatesChipViewProps {
   state: AgentUpdateState
   nameOf: (adapterId: string) => string
   onUpdate: (adapterIds: readonly string[]) => void
+  /** Ends the update that runs, and those that wait behind it. */
+  onCancel: () => void
   /** Says nothing more of the versions that are on offer now. */
   onDismiss: () => void
   /** Nothing where there is no page for agents. */
@@ -58,7 +60,8 @@ export function AgentUpdatesChipView(props: AgentUpdatesChipViewProps) {
   )
 }
 
-function AgentUpdatesCard({ state, nameOf, onUpdate, onDismiss, onOpenSettings }: AgentUpdatesChipViewProps) {
+function AgentUpdatesCard(props: AgentUpdatesChipViewProps) {
+  const { state, nameOf, onCancel, onDismiss, onOpenSettings, onUpdate } = props
   const t = useTranslation()
   const ids =
     state.kind === 'pending'
@@ -84,6 +87,11 @@ function AgentUpdatesCard({ state, nameOf, onUpdate, onDismiss, onOpenSettings }
         {onOpenSettings && (
           <Button size="sm" variant="quiet" onClick={onOpenSettings}>
             {t('agentUpdate.card.settings')}
+          </Button>
+        )}
+        {state.kind === 'updating' && (
+          <Button size="sm" onClick={onCancel}>
+            {t('common.cancel')}
           </Button>
         )}
         {ids.length > 0 && (

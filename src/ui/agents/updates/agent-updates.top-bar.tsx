@@ -35,6 +35,12 @@ function OfferedAgentUpdates() {
       state={state}
       nameOf={(adapterId) => agents?.find(({ id }) => id === adapterId)?.name ?? adapterId}
       onUpdate={run}
+      onCancel={() => {
+        const upgrading = statuses.filter((status) => status.upgrading).map(({ adapterId }) => adapterId)
+        for (const adapterId of new Set([...upgrading, ...running])) {
+          logFailure('cancelling the update of an agent', client.agent.cancelAdapterMutation(adapterId))
+        }
+      }}
       onDismiss={() => logFailure('dismissing the updates of agents', client.agent.dismissAdapterUpdateNotice())}
       onOpenSettings={
         pages.has('settings-agents') ? () => void toPlace(router, 'settings', { to: '/settings/agents' }) : undefined
@@ -45,14 +51,19 @@ function OfferedAgentUpdates() {
 
 const runnerKey = ['update-agents']
 
-/** Updates one agent after another. The list of updates says which of them failed. */
+/** Updates one agent after another. The list of updates says which of them failed, and a toast why one couldn't begin. */
 function useAgentUpdateRunner(): { run: (adapterIds: readonly string[]) => void; running: readonly string[] } {
   const t = useTranslation()
   const { agent } = useBackendClient()
   const { mutate: run } = useMutation({
     mutationKey: runnerKey,
     async mutationFn(adapterIds: readonly string[]) {
-      for (const adapterId of adapterIds) await agent.upgradeAdapter(adapterId)
+      const failures: unknown[] = []
+      for (const adapterId of adapterIds) {
+        const result = await agent.upgradeAdapter(adapterId).catch((err: unknown) => void failures.push(err))
+        if (result?.stopped === 'cancelled') break
+      }
+      if (failures.length > 0) throw failures[0]
     },
     onError: ({ message }) => toast.error({ title: t('agentUpdate.failed'), message }),
   })

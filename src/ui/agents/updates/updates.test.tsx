@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import type { AdapterUpdateStatus } from '#common/agents/installs.ts'
+import type { AdapterUpdateStatus, MutationResult } from '#common/agents/installs.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import agentUpdates from './agent-updates.top-bar.tsx'
 import { agentUpdateState } from './agent-update-state.ts'
@@ -29,24 +29,32 @@ test.each([
 
 test('agents with newer versions are named in the top bar, and updated from there one after another', async () => {
   await page.viewport(1280, 800)
-  const first = Promise.withResolvers<{ exitCode: number }>()
-  const upgradeAdapter = vi.fn<(id: string) => Promise<{ exitCode: number }>>(() => first.promise)
+  const first = Promise.withResolvers<MutationResult>()
+  const second = Promise.withResolvers<MutationResult>()
+  const upgradeAdapter = vi.fn<(id: string) => Promise<MutationResult>>((id) => (id === 'one' ? first : second).promise)
+  const cancelAdapterMutation = vi.fn<(id: string) => Promise<boolean>>(async () => true)
   await openTestWindow({
     topBar: [agentUpdates],
     client: {
       agent: {
-        listAdapterUpdates: async () => [statusOf('one'), statusOf('two')],
-        listAdapters: async () => ['one', 'two'].map((id) => ({ id, name: `Agent ${id}`, enabled: true })),
+        listAdapterUpdates: async () => [statusOf('one'), statusOf('two'), statusOf('three')],
+        listAdapters: async () => ['one', 'two', 'three'].map((id) => ({ id, name: `Agent ${id}`, enabled: true })),
         upgradeAdapter,
+        cancelAdapterMutation,
       } as never,
     },
   })
-  await page.getByRole('button', { name: 'Updates for Agent one and Agent two' }).click()
+  await page.getByRole('button', { name: 'Updates for Agent one, Agent two, and Agent three' }).click()
   const card = page.getByRole('dialog', { name: 'Agent updates' })
-  await expect.element(card.getByText('2 agents have newer versions')).toBeVisible()
+  await expect.element(card.getByText('3 agents have newer versions')).toBeVisible()
   await card.getByRole('button', { name: 'Update' }).click()
   await expect.element(card.getByRole('heading', { name: 'Updating agents' })).toBeVisible()
   expect(upgradeAdapter.mock.calls).toEqual([['one']])
-  first.resolve({ exitCode: 0 })
+  first.reject(new Error('The program is in use'))
   await vi.waitFor(() => expect(upgradeAdapter.mock.calls).toEqual([['one'], ['two']]))
+  await card.getByRole('button', { name: 'Cancel' }).click()
+  expect(cancelAdapterMutation.mock.calls).toEqual([['one'], ['two'], ['three']])
+  second.resolve({ exitCode: 1, stopped: 'cancelled' })
+  await expect.element(page.getByText('The program is in use')).toBeVisible()
+  expect(upgradeAdapter).toHaveBeenCalledTimes(2)
 })

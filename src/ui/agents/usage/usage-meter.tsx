@@ -21,7 +21,6 @@ import { offeredCredit, windowsOfCredit } from './redeem-reset.ts'
 import {
   ExtraUsageBlock,
   PlanBalanceBlock,
-  TurnOnUsageChecksButton,
   UsageErrorButton,
   UsageRefreshButton,
   UsageUnavailableBadge,
@@ -75,6 +74,7 @@ function UsageMeter({ adapterId, accountId, accountName, onSignIn, onSpend }: Us
   const { snapshot, error } = data
   const message = error && usageErrorMessage(t, error, accountName)
   if (!snapshot) {
+    if (error?.code === 'unsupported') return <UsageUnavailableBadge />
     return message ? <UsageErrorButton {...{ message, onSignIn, refreshing }} onRefresh={refresh} /> : null
   }
   const bars = planWindows(snapshot, now).map(({ usedPct }) => usedPct)
@@ -171,7 +171,7 @@ interface UsageCellProps {
   usageEnabled: boolean
 }
 
-/** How much an account of a list has used, in one glance. */
+/** How much an account of a list has used, in one glance. Nothing where that isn't read. */
 export function AccountUsageSlot({ adapterId, accountId, shown, usageEnabled }: UsageCellProps) {
   const t = useTranslation()
   const now = useNow()
@@ -180,8 +180,7 @@ export function AccountUsageSlot({ adapterId, accountId, shown, usageEnabled }: 
     refresh: true,
   })
   const { refreshing } = useUsageRefresh(adapterId, accountId)
-  if (!shown) return <UsageUnavailableBadge />
-  if (!usageEnabled) return <TurnOnUsageChecksButton />
+  if (!shown || !usageEnabled) return null
   if (isPending || refreshing) return <span aria-hidden className={styles.skeleton} />
   const windows = data?.snapshot ? planWindows(data.snapshot, now) : []
   if (windows.length === 0) return null

@@ -1,9 +1,12 @@
-import { CircleAlert, RotateCw } from 'lucide-react'
+import { CircleAlert, Gauge, RotateCw } from 'lucide-react'
+import type { ComponentType } from 'react'
 import type { UsageBalance, UsageSnapshot } from '#common/agents/usage.ts'
 import { settings } from '#contract/settings/values.ts'
+import type { MenuItemProps } from '#ui/components/menus/menu-parts.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { HoverCard, HoverCardAnchor, HoverCardPanel } from '#ui/components/primitives/hover-cards/hover-card.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { floatingSurface } from '#ui/components/primitives/layers/anchored-layer.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { Popover, PopoverContent, PopoverTrigger } from '#ui/components/primitives/popover/popover.tsx'
@@ -124,12 +127,24 @@ export function UsageUnavailableBadge() {
   )
 }
 
-export function TurnOnUsageChecksButton() {
-  const t = useTranslation()
+export function useTurnOnUsageChecks(): () => void {
   const { mutate } = useSetSetting()
+  return () => mutate({ key: settings['agents.token-usage'].key, value: 'true' })
+}
+
+/** Stands once below a menu's accounts, and leaves the menu open: their usage then shows in it. */
+export function TurnOnUsageChecksButton({ Item }: { Item: ComponentType<MenuItemProps> }) {
+  const t = useTranslation()
+  const turnOn = useTurnOnUsageChecks()
   return (
-    <Button size="xs" onClick={() => mutate({ key: settings['agents.token-usage'].key, value: 'true' })}>
+    <Item
+      onSelect={(event) => {
+        event.preventDefault()
+        turnOn()
+      }}
+    >
+      <Gauge aria-hidden className={iconClass()} />
       {t('chat.usage.turnOnChecks')}
-    </Button>
+    </Item>
   )
 }

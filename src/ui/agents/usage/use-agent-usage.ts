@@ -121,5 +121,7 @@ export function useUsageSupport(adapterIds: readonly string[]) {
   return {
     supportsUsage: (adapterId: string) => adapterIds.includes(adapterId) && supporting.has(adapterId),
     usageEnabled: loaded && value !== false,
+    /** The person has turned the checks off, and some of these agents would tell. */
+    canTurnOn: loaded && value === false && adapterIds.some((id) => supporting.has(id)),
   }
 }
