@@ -1,3 +1,4 @@
+import type { JsonRecord } from '#common/json/read.ts'
 import type { RevealTarget, ShownInfo } from './target-reveal.ts'
 import { rootRoute } from './window-record.ts'
 
@@ -13,6 +14,13 @@ export function readShownTarget(url: string): ShownInfo {
   const sessionId = route?.searchParams.get('session') || idAfter('/session/')
   return { ...(taskId && { taskId }), ...(sessionId && { sessionId }) }
 }
+
+/** The first route of a window for a task's changes. `origin` says which, and the page reads it. */
+export const routeOfChanges = (taskId: string, origin: JsonRecord, sessionId?: string): string =>
+  `#/changes/${encodeURIComponent(taskId)}?${new URLSearchParams({
+    origin: JSON.stringify(origin),
+    ...(sessionId && { session: sessionId }),
+  }).toString()}`
 
 /** The first route of a window that opens to show the target. */
 export function routeOf({ taskId, sessionId, requestId, approvalId, terminalId }: RevealTarget): string {

@@ -1,7 +1,7 @@
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import type { NativeChannels } from '../native/channels.ts'
-import { routeOf } from './shown-target.ts'
+import { routeOf, routeOfChanges } from './shown-target.ts'
 
 export const createWindowChannels = ({
   windows,
@@ -12,7 +12,12 @@ export const createWindowChannels = ({
     const fields = recordOf(target)
     const [taskId, sessionId] = [textOf(fields?.taskId), textOf(fields?.sessionId)]
     if (!taskId) throw new Error('Invalid window target')
-    windows.open({ initialRoute: routeOf({ taskId, ...(sessionId && { sessionId }) }) })
+    const origin = recordOf(fields?.origin)
+    windows.open({
+      initialRoute: origin
+        ? routeOfChanges(taskId, origin, sessionId)
+        : routeOf({ taskId, ...(sessionId && { sessionId }) }),
+    })
   },
   'native:app-commands:offers-quit-and-end-sessions': () => quitting.offersEndSessions(),
 })

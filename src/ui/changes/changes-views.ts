@@ -4,6 +4,7 @@ import type { ChangesViews } from '#ui/tasks/resources/changes-views.ts'
 /** What task pages mount of the views of changes and files. Each loads when it is first shown; one that is missing isn't built. */
 export const changesViews: Partial<ChangesViews> = {
   TaskChanges: trackLazyResidency(() => import('./overlay/changes-overlay.tsx'), 'ChangesOverlay'),
+  ChangesOverlay: trackLazyResidency(() => import('./overlay/changes-view.tsx'), 'ChangesView'),
   FileOverlay: trackLazyResidency(() => import('./files/overlay/file-overlay.tsx'), 'FileOverlay'),
   ChangesPanel: trackLazyResidency(() => import('./panel/worktree-changes-panel.tsx'), 'WorktreeChangesPanel'),
   NoteComments: trackLazyResidency(() => import('./review/notes/note-comments.tsx'), 'NoteComments'),

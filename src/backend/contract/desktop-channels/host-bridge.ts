@@ -3,7 +3,7 @@ import type { SessionBuckets } from '#common/attention/session-buckets.ts'
 import type { SystemNotification } from '../requests/host.ts'
 import type { AppMenuItem } from './app-menu.ts'
 import type { HostClipboard } from './clipboard.ts'
-import type { HostPrompts, HostRemote } from './page-prompts.ts'
+import type { HostPrompts, HostRemote, TaskWindowTarget } from './page-prompts.ts'
 import type { WindowContext } from './window-context.ts'
 import type { HostUpdater } from './updates.ts'
 import type { HostProfilesBridge } from './profiles.ts'
@@ -102,7 +102,7 @@ export interface HostWindow {
   chooseAppMenuItem?(id: string | null): Promise<void>
   onSwipe?: Subscribe<[direction: 'back' | 'forward']>
   /** Shows a task in a new window. */
-  openLocalWindow?(target: { taskId: string; sessionId?: string }): Promise<unknown>
+  openLocalWindow?(target: TaskWindowTarget): Promise<unknown>
   peekPendingReconnect?(): PendingReconnect | undefined
   onPendingReconnectChanged?: Subscribe<[pending: PendingReconnect | undefined]>
 }

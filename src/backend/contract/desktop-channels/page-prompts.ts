@@ -37,13 +37,21 @@ export function mayShowConnectionPrompt(
   return window.kind === 'local' || (configId !== undefined && configId === window.configId)
 }
 
+/** What a new window shows of a task. */
+export interface TaskWindowTarget {
+  taskId: string
+  sessionId?: string
+  /** The window is for the task's changes, and begins with these. */
+  origin?: object
+}
+
 /** Connections to other machines. */
 export interface HostRemote {
   /** The saved connection to which this window is bound. */
   connection?: { configId: string; name?: string }
   /** True when there was an attempt to cancel. */
   cancelConnect?(): Promise<boolean>
-  openTaskWindow?(target: { taskId: string; sessionId?: string }): Promise<unknown>
+  openTaskWindow?(target: TaskWindowTarget): Promise<unknown>
   onSshPrompt?: Subscribe<ConnectionPrompt>
   ackSshPrompt?(id: string, accepted: boolean): Promise<unknown>
   onSshPromptDismiss?: Subscribe<string>

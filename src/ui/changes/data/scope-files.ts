@@ -7,6 +7,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { DiffScope } from '#ui/foundation/helpers/diff-scope.ts'
 import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
+import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { useBaseDiffSummary, useCommitDiffSummary, useRangeDiffSummary } from './diff-reads.ts'
 import { useGitLog } from './git-reads.ts'
 
@@ -62,8 +63,8 @@ export function sourceOfScope(scope: DiffScope, { base, commits }: ScopeFacts): 
   }
 }
 
-export interface ScopeFiles {
-  section: ScopeSection
+export interface ScopeFiles<Section extends string = ScopeSection> {
+  section: Section
   /** Null while it isn't known, and for what has nothing to compare. */
   source: DiffSource | null
   summary: DiffSummary | undefined
@@ -80,7 +81,10 @@ const noFiles: readonly DiffSummaryFile[] = []
 export function useScopeFiles(repoPath: string | undefined, scope: DiffScope): ScopeFiles {
   const base = useMergeBase(repoPath)
   const commits = useBranchCommits(repoPath)
-  const source = sourceOfScope(scope, { base: base.data, commits: commits.data })
+  const found = sourceOfScope(scope, { base: base.data, commits: commits.data })
+  const sourceKey = JSON.stringify(found)
+  // oxlint-disable-next-line react-hooks/exhaustive-deps -- the key stands for the source
+  const source = useMemo(() => found, [sourceKey])
   const reads = {
     working: useWorkingSummary(source?.kind === 'working' ? repoPath : undefined),
     base: useBaseDiffSummary(
@@ -93,20 +97,18 @@ export function useScopeFiles(repoPath: string | undefined, scope: DiffScope): S
   const read = source ? reads[source.kind] : undefined
   const failed = [base, commits].find(({ error, data }) => error && data === undefined)
   const section = sectionOfScope(scope)
-  const files = read?.data?.files ?? noFiles
-  const keys = useMemo(() => files.map(({ path }) => ({ path, section })), [files, section])
-  return {
-    section,
-    source,
-    summary: read?.data,
-    keys,
-    isPending: read ? read.isPending : !failed && (base.isPending || commits.isPending),
-    error: read ? (read.data ? null : read.error) : (failed?.error ?? null),
-    retry() {
-      for (const each of [base, commits]) if (each.error) void each.refetch()
-      void read?.refetch()
-    },
-  }
+  const summary = read?.data
+  const keys = useMemo(() => (summary?.files ?? noFiles).map(({ path }) => ({ path, section })), [summary, section])
+  const isPending = read ? read.isPending : !failed && (base.isPending || commits.isPending)
+  const error = read ? (read.data ? null : read.error) : (failed?.error ?? null)
+  const retries = useLatest(() => {
+    for (const each of [base, commits]) if (each.error) void each.refetch()
+    void read?.refetch()
+  })
+  return useMemo(
+    () => ({ section, source, summary, keys, isPending, error, retry: () => retries.current() }),
+    [section, source, summary, keys, isPending, error, retries],
+  )
 }
 
 /** What isn't committed yet. */

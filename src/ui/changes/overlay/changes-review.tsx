@@ -66,7 +66,7 @@ export function ChangesReview({
         toggleTree: layout.toggleTree,
         measureBody: layout.measureBody,
         maximize: isOverlay ? { isOn: maximized, toggle: () => setMaximized(!maximized) } : undefined,
-        onPopOut: onPopOut && (() => onPopOut(request.origin)),
+        onPopOut,
         onClose: close,
       }}
     />

@@ -1,4 +1,5 @@
 import {
+  ArrowDownToLine,
   ChevronDown,
   ChevronLeft,
   ChevronRight,
@@ -20,13 +21,16 @@ import { OverlayPopOutButton } from '#ui/components/panes/overlay-pop-out.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { RefreshButton, ToolbarIconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { LineDelta } from '#ui/components/primitives/text/line-delta.tsx'
+import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
 import type { DiffScope } from '#ui/foundation/helpers/diff-scope.ts'
+import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { BranchLineData } from '../branch-line/branch-line-data.ts'
 import { scopeLabel } from '../branch-line/scope-texts.ts'
 import { WrapToggle } from '../code/view/wrap-toggle.tsx'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
+import type { WorktreeView } from './controller/use-worktree-view.ts'
 import styles from './overlay.module.css'
 
 /** What the overlay, or the window, offers around its contents. */
@@ -38,7 +42,7 @@ export interface FrameControls {
   measureBody: RefCallback<HTMLDivElement>
   /** Absent in a window of its own. */
   maximize: { isOn: boolean; toggle: () => void } | undefined
-  onPopOut: (() => void) | undefined
+  onPopOut: ((origin: DiffViewState, sessionId?: string) => void) | undefined
   onClose: () => void
 }
 
@@ -67,6 +71,8 @@ interface ReviewHeaderProps {
   collapsed: ReadonlySet<string>
   onCollapse: (paths: ReadonlySet<string>) => void
   onRefresh: () => void
+  incoming: WorktreeView['incoming']
+  onPopOut: (() => void) | undefined
   frame: FrameControls
 }
 
@@ -78,7 +84,7 @@ const wholeScopes = {
 
 export function ReviewHeader(props: ReviewHeaderProps) {
   const t = useTranslation()
-  const { worktree, worktrees, line, scope, rows, shown, view, onView, isSplit, collapsed, frame } = props
+  const { worktree, worktrees, line, scope, rows, shown, view, onView, isSplit, collapsed, incoming, frame } = props
   const { maximize } = frame
   const [first] = shown
   const index = shown.length === 1 ? rows.indexOf(first!) : -1
@@ -113,23 +119,28 @@ export function ReviewHeader(props: ReviewHeaderProps) {
           </Button>
         </SimpleDropdownPicker>
       )}
-      <SimpleDropdownPicker
-        label={t('changesOverlay.scopeLabel')}
-        items={(['working', 'all', 'commits'] as const).map((kind) => ({
-          value: kind,
-          name: scopeLabel(t, wholeScopes[kind], line.commits),
-        }))}
-        value={picked === 'working-run' ? undefined : picked}
-        onValueChange={(kind) => props.onScope(wholeScopes[kind])}
-      >
-        <Button variant="ghost" size="xs" aria-label={t('changesOverlay.scopeLabel')}>
-          {scopeLabel(t, scope, line.commits)}
-          <ChevronDown aria-hidden />
-        </Button>
-      </SimpleDropdownPicker>
-      {line.base?.sha && scope.kind === 'all' && (
-        <span className={styles.quiet}>{t('changesOverlay.fromBase', { branch: line.base.targetBranch })}</span>
+      {!incoming.view && (
+        <>
+          <SimpleDropdownPicker
+            label={t('changesOverlay.scopeLabel')}
+            items={(['working', 'all', 'commits'] as const).map((kind) => ({
+              value: kind,
+              name: scopeLabel(t, wholeScopes[kind], line.commits),
+            }))}
+            value={picked === 'working-run' ? undefined : picked}
+            onValueChange={(kind) => props.onScope(wholeScopes[kind])}
+          >
+            <Button variant="ghost" size="xs" aria-label={t('changesOverlay.scopeLabel')}>
+              {scopeLabel(t, scope, line.commits)}
+              <ChevronDown aria-hidden />
+            </Button>
+          </SimpleDropdownPicker>
+          {line.base?.sha && scope.kind === 'all' && (
+            <span className={styles.quiet}>{t('changesOverlay.fromBase', { branch: line.base.targetBranch })}</span>
+          )}
+        </>
       )}
+      <IncomingChip incoming={incoming} />
       <LineDelta additions={sum(({ additions }) => additions)} deletions={sum(({ deletions }) => deletions)} />
 
       <span className={styles.middle}>
@@ -186,7 +197,7 @@ export function ReviewHeader(props: ReviewHeaderProps) {
       />
       <WrapToggle wrap={props.wrap} onChange={props.onWrap} />
       <RefreshButton label={t('changesOverlay.refresh')} onClick={props.onRefresh} />
-      {frame.onPopOut && <OverlayPopOutButton onPopOut={frame.onPopOut} />}
+      {props.onPopOut && <OverlayPopOutButton onPopOut={props.onPopOut} />}
       {maximize && (
         <ToolbarIconButton
           icon={maximize.isOn ? Minimize2 : Maximize2}
@@ -196,5 +207,24 @@ export function ReviewHeader(props: ReviewHeaderProps) {
       )}
       <ToolbarIconButton icon={X} label={t('common.close')} onClick={frame.onClose} />
     </PaneToolbar>
+  )
+}
+
+/** Leads to what the merge target has gained, and back. */
+function IncomingChip({ incoming }: { incoming: WorktreeView['incoming'] }) {
+  const t = useTranslation()
+  const { target, behind, view, open, leave } = incoming
+  if (target === undefined || (behind === 0 && !view)) return null
+  const count = behind.toLocaleString(t.locale)
+  const tip = view ? t('changesOverlay.incoming.chipActiveTip') : t('changesOverlay.incoming.chipTip', { target })
+  return (
+    <OptionalTooltip content={tip}>
+      <Button variant="ghost" size="xs" aria-pressed={view !== undefined} onClick={view ? leave : open}>
+        <ArrowDownToLine aria-hidden />
+        {view
+          ? t('changesOverlay.incoming.chipActive', { count, target })
+          : t('changesOverlay.incoming.chip', { count })}
+      </Button>
+    </OptionalTooltip>
   )
 }

@@ -3,6 +3,7 @@ import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { KeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
 import type { KeyboardZoneRef } from '#ui/components/primitives/hotkeys/zones.ts'
 import { ResizeSeparator, useResizeSeparator } from '#ui/components/resize/resize-separator.tsx'
+import { buildChangesViewState } from '#ui/components/panes/changes-view-state.ts'
 import { treeWidthStore } from '#ui/components/panes/file-tree-state.ts'
 import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -15,15 +16,19 @@ import { ChangesSidebar } from '../panel/changes-sidebar.tsx'
 import type { FileListHandle } from '../panel/panel-host.ts'
 import type { ChangesPanelMode } from '../panel/panel-state.ts'
 import { untouchedSection } from '../tree/model/tree-rows.ts'
+import type { ChangedFilesTreeHandle } from '../tree/view/changed-files-tree.tsx'
 import { handleEscape } from './controller/escape.ts'
 import { useCommentOpening } from './controller/use-comment-opening.ts'
 import { useReviewCommands } from './controller/use-review-commands.ts'
 import { useWorktreeView, type ViewRequest } from './controller/use-worktree-view.ts'
+import { IncomingPanel } from './incoming/incoming-panel.tsx'
 import type { Direction } from './navigation/change-blocks.ts'
 import styles from './overlay.module.css'
 import { ReviewHeader, type FrameControls, type ViewerView } from './review-header.tsx'
 import type { StackHandle } from './viewer/changes-stack.tsx'
+import { HiddenFilesBanner } from './viewer/hidden-files-banner.tsx'
 import { ReviewViewer } from './viewer/review-viewer.tsx'
+import viewerStyles from './viewer/viewer.module.css'
 
 export interface ReviewHandle {
   /** Answers whether the key was for something inside. */
@@ -63,11 +68,28 @@ export function WorktreeReview({
   const edits = useEditController(worktree.path)
   const { leave, dialog } = useUnsavedGuard(edits)
   const view = useWorktreeView({ worktree, request, edits, leave })
-  const { state, dispatch, scope, files, line, rows, keys, isListed, selected, select, shown } = view
+  const {
+    state,
+    dispatch,
+    scope,
+    files,
+    ownFiles,
+    folders,
+    showFolders,
+    line,
+    rows,
+    keys,
+    isListed,
+    selected,
+    select,
+    shown,
+    incoming,
+  } = view
 
   const root = useRef<HTMLDivElement>(null)
   const sidebar = useRef<HTMLDivElement>(null)
   const list = useRef<FileListHandle>(null)
+  const incomingList = useRef<ChangedFilesTreeHandle>(null)
   const stack = useRef<StackHandle>(null)
   const fileView = useRef<FileViewerHandle>(null)
 
@@ -100,7 +122,7 @@ export function WorktreeReview({
 
   /** Answers whether there is another file that way. */
   function stepFile(delta: Direction): boolean {
-    const order = list.current?.order() ?? []
+    const order = (incoming.view ? incomingList.current : list.current)?.order() ?? []
     const listed = order.length > 0 ? order : keys
     const at = listed.findIndex(({ path }) => path === selected.selection.at(delta === 1 ? -1 : 0)?.path)
     const next = at < 0 ? listed.at(delta === 1 ? 0 : -1) : listed[at + delta]
@@ -139,12 +161,33 @@ export function WorktreeReview({
       handleEscape({
         container: root.current,
         sidebar: sidebar.current,
-        leaveIncoming: () => false,
+        leaveIncoming: incoming.leave,
         handleInCode: () => stack.current?.handleEscape() ?? false,
         leaveEditor: () => stack.current?.focus(),
         widenScope,
       }),
   }))
+
+  /** The window goes on with what is shown here. */
+  function popOut() {
+    const { treeWanted: treeVisible, onPopOut, onClose } = frame
+    const next = buildChangesViewState({
+      worktreeResourceId: worktree.resourceId,
+      scope,
+      selection: selected.selection,
+      openFile: shownView === 'file' ? only : undefined,
+      incoming: incoming.view?.choice.restore,
+      treeVisible,
+      treeMode: state?.treeMode ?? 'changed',
+      view: shownView,
+      line: origin.line,
+    })
+    const sessionId = stack.current?.targetSessionId()
+    leave(() => {
+      onPopOut?.({ ...next, selection: [...next.selection] }, sessionId)
+      onClose()
+    })
+  }
 
   const isPlaced = useRef(false)
   const placeFocus = useEffectEvent(() => {
@@ -167,6 +210,7 @@ export function WorktreeReview({
     step: 16,
   })
 
+  const hiddenFolders = folders.filter(({ state: phase }) => phase === 'unloaded')
   const toggle = (path: string) => setCollapsed((before) => before.symmetricDifference(new Set([path])))
   const conflicted = useMemo(() => new Set(line.status?.conflicted.map(({ path }) => path)), [line.status])
   if (!state) return null
@@ -199,6 +243,8 @@ export function WorktreeReview({
         collapsed={collapsed}
         onCollapse={setCollapsed}
         onRefresh={files.retry}
+        incoming={incoming}
+        onPopOut={frame.onPopOut && popOut}
         frame={frame}
       />
       <UnsavedEditsBar edits={edits} />
@@ -208,44 +254,66 @@ export function WorktreeReview({
         {frame.treeShown && (
           <>
             <div ref={sidebar} className={styles.sidebar} style={{ width: `${frame.treeWidthPct}%` }}>
-              <ChangesSidebar
-                taskId={taskId}
-                worktree={worktree}
-                worktrees={worktrees}
-                mode={mode}
-                onModeChange={onModeChange}
-                state={state}
-                dispatch={dispatch}
-                files={files}
-                selection={selected}
-                select={select}
-                edits={edits}
-                onOpenComment={openComment}
-                list={list}
-              />
+              {incoming.view ? (
+                <IncomingPanel
+                  repoPath={worktree.path}
+                  incoming={incoming.view}
+                  selection={selected}
+                  select={select}
+                  list={incomingList}
+                  onLeave={incoming.leave}
+                />
+              ) : (
+                <ChangesSidebar
+                  taskId={taskId}
+                  worktree={worktree}
+                  worktrees={worktrees}
+                  mode={mode}
+                  onModeChange={onModeChange}
+                  state={state}
+                  dispatch={dispatch}
+                  files={ownFiles}
+                  selection={selected}
+                  select={select}
+                  edits={edits}
+                  onOpenComment={openComment}
+                  list={list}
+                />
+              )}
             </div>
             <ResizeSeparator aria-label={t('layout.sash.resize')} className={styles.separator} {...separator} />
           </>
         )}
-        <ReviewViewer
-          stack={stack}
-          fileView={fileView}
-          taskId={taskId}
-          worktree={worktree}
-          view={view}
-          shownView={shownView}
-          only={only}
-          lineToShow={origin.line}
-          split={style === 'split'}
-          wrap={wrap}
-          edits={edits}
-          conflicted={conflicted}
-          collapsed={collapsed}
-          onToggle={toggle}
-          onEdge={stepFile}
-          closeView={frame.onClose}
-          wantedComment={wantedComment}
-        />
+        <div className={viewerStyles.column}>
+          {!incoming.view && scope.kind !== 'commits' && (
+            <HiddenFilesBanner
+              folders={hiddenFolders}
+              onShow={() => showFolders(hiddenFolders.map(({ path }) => path))}
+              moveFocus={() => {
+                if (!list.current?.focus()) stack.current?.focus()
+              }}
+            />
+          )}
+          <ReviewViewer
+            stack={stack}
+            fileView={fileView}
+            taskId={taskId}
+            worktree={worktree}
+            view={view}
+            shownView={shownView}
+            only={only}
+            lineToShow={origin.line}
+            split={style === 'split'}
+            wrap={wrap}
+            edits={edits}
+            conflicted={conflicted}
+            collapsed={collapsed}
+            onToggle={toggle}
+            onEdge={stepFile}
+            closeView={frame.onClose}
+            wantedComment={wantedComment}
+          />
+        </div>
       </div>
       {dialog}
     </KeyboardZone>

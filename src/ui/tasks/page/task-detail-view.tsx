@@ -216,7 +216,7 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
       {dialogs}
       {additions.dialogs}
       {discard.dialog}
-      {changes.request && <TaskChangesOverlay request={changes.request} onClose={changes.close} />}
+      {changes.request && <TaskChangesOverlay canPopOut request={changes.request} onClose={changes.close} />}
     </OpenInPageContext>
   )
 }

@@ -43,8 +43,8 @@ export interface TaskChangesViewProps {
   origin: DiffViewState
   worktrees: readonly WorktreeResource[]
   onClose: () => void
-  /** Absent where the changes can't have a window of their own. */
-  onPopOut?: () => void
+  /** They can go on in a window of their own, where there are windows. */
+  canPopOut?: boolean
 }
 
 /** The person's comments on a note's lines, each below the block that it is about, and the way to write one. */

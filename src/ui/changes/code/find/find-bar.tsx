@@ -18,9 +18,11 @@ interface FindBarProps {
   controls: CodeFindControls
   /** Of a file of which only the first part is read. */
   partial?: { isLoading: boolean; onLoadRest: () => void } | undefined
+  /** What the search doesn't cover, or not yet. */
+  notice?: string | undefined
 }
 
-export function CodeFindBar({ controls, partial }: FindBarProps) {
+export function CodeFindBar({ controls, partial, notice }: FindBarProps) {
   const { find, view, options, scope, offersScope, toggle } = controls
   const t = useTranslation()
   const nameOf = useNameWithKeys()
@@ -117,6 +119,11 @@ export function CodeFindBar({ controls, partial }: FindBarProps) {
       {error !== undefined && (
         <p role="alert" className={`${styles.note} ${styles.error}`}>
           {t('codeFind.invalidRegex', { message: error })}
+        </p>
+      )}
+      {notice !== undefined && (
+        <p role="status" className={styles.note}>
+          {notice}
         </p>
       )}
       {partial && (

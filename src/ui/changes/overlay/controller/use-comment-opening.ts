@@ -55,8 +55,7 @@ export function useCommentOpening({ taskId, worktree, request, status, listed, o
       ),
     })
     const { path, startLine: line } = wanted
-    const { worktreeId } = worktree
-    openFilePreview({ path: `${worktree.path}/${path}`, line, origin: { ...(taskId && { taskId }), worktreeId } })
+    openFilePreview({ path: `${worktree.path}/${path}`, line })
   })
   useEffect(() => {
     if (isElsewhere) openWholeFile()

@@ -2,10 +2,11 @@ import { useLayoutEffect, useMemo, useState } from 'react'
 import type { DiffSummaryFile } from '#common/git/diffs.ts'
 import { toDiffRows, useBranchLine } from '#ui/changes/branch-line/branch-line-data.ts'
 import type { ChangesWorktree } from '#ui/changes/data/changes-worktree.ts'
-import { useScopeFiles } from '#ui/changes/data/scope-files.ts'
+import { useScopeFiles, type ScopeFiles } from '#ui/changes/data/scope-files.ts'
 import { useWorktreeWatchInterest } from '#ui/changes/data/worktree-reads.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
 import type { UnsavedGuard } from '#ui/changes/edits/unsaved-edits.tsx'
+import { useShownFiles } from '#ui/changes/panel/list/use-shown-files.ts'
 import { listLayout } from '#ui/changes/panel/list-layout.ts'
 import { createPanelState, reducePanelState, type ChangesPanelAction } from '#ui/changes/panel/panel-state.ts'
 import { useChangesPanelState } from '#ui/changes/panel/panel-states.ts'
@@ -14,6 +15,7 @@ import { reconcileDiffScope } from '#ui/foundation/helpers/diff-scope.ts'
 import type { DiffViewState, FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 import { listSelectionReducer, type ListSelectionAction } from '#ui/foundation/helpers/list-selection.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
+import { useIncoming, useIncomingChoice } from '../incoming/use-incoming.ts'
 import { useFileSelection } from './use-file-selection.ts'
 
 /** What the overlay is asked to show. */
@@ -46,8 +48,15 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
 
   const [state, changeState] = useChangesPanelState(resourceId, () => createPanelState(origin.scope))
   const scope = state?.scope ?? origin.scope
-  const files = useScopeFiles(repoPath, scope)
   const line = useBranchLine(repoPath)
+  const {
+    files: ownFiles,
+    folders,
+    show: showFolders,
+  } = useShownFiles(repoPath, useScopeFiles(repoPath, scope), line.status)
+  const choice = useIncomingChoice(request, origin.incoming === true && !request.isPushed, origin.selection)
+  const incoming = useIncoming({ repoPath, status: line.status, choice: choice.choice, choose: choice.change })
+  const files: ScopeFiles<ScopeFiles['section'] | 'incoming'> = incoming.view?.files ?? ownFiles
   const layout = usePageValue(listLayout)
   const rows = useMemo(() => {
     const listed = files.summary?.files ?? noRows
@@ -70,15 +79,16 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
     progress.set({ applied, settled: request })
   }, [applied, settled, request, line, showsAllFiles, scope, changeState, progress])
 
-  const isListed = files.summary !== undefined && settled === request
+  const isListed =
+    files.summary !== undefined && settled === request && (choice.choice === null || incoming.view !== undefined)
   const { list: selected, select: changeSelection } = useFileSelection({
-    source: request,
-    initial: origin.selection,
+    source: choice.source,
+    initial: choice.initial,
     listed: isListed
       ? {
           keys,
-          showsAllFiles,
-          isFiltered: Boolean(state?.filter),
+          showsAllFiles: showsAllFiles && !incoming.view,
+          isFiltered: Boolean(state?.filter) && !incoming.view,
           hasUnsavedEdit: ({ path }) => edits.editedItems().some((edit) => edit.path === path),
         }
       : undefined,
@@ -104,7 +114,34 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
     const chosen = new Set(selection.map(({ path }) => path))
     return chosen.size === rows.length ? rows : rows.filter(({ path }) => chosen.has(path))
   }, [selection, rows])
-  return { state, dispatch, scope, files, line, rows, keys, isListed, selected, select, shown }
+  return {
+    state,
+    dispatch,
+    scope,
+    files,
+    /** Those of the branch, also while the target's are shown. */
+    ownFiles,
+    /** Untracked ones that git lists as wholes. */
+    folders,
+    showFolders,
+    line,
+    rows,
+    keys,
+    isListed,
+    selected,
+    select,
+    shown,
+    incoming: {
+      ...incoming,
+      open: () => leave(() => choice.open(selected.selection)),
+      /** Answers whether it was open. */
+      leave() {
+        if (!choice.choice) return false
+        choice.leave()
+        return true
+      },
+    },
+  }
 }
 
 export type WorktreeView = ReturnType<typeof useWorktreeView>

@@ -6,7 +6,6 @@ import { CodeFindBar } from '#ui/changes/code/find/find-bar.tsx'
 import { useCodeFind, useUnheldMatches } from '#ui/changes/code/find/use-code-find.ts'
 import { createCodeSelection, topmostDocument } from '#ui/changes/code/selection/code-selection.ts'
 import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
-import { useDiffSearch } from '#ui/changes/data/diff-reads.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
 import { EditableCodeStack } from '#ui/changes/edits/editable-code-stack.tsx'
 import { useUnsavedEdits } from '#ui/changes/edits/use-edit-controller.ts'
@@ -21,6 +20,8 @@ import type { Direction } from '../navigation/change-blocks.ts'
 import { useChangeNavigation } from '../navigation/use-change-navigation.ts'
 import { FileHead } from './file-head.tsx'
 import { useReadingWindow } from './use-reading-window.ts'
+import { StackKeptEdits } from './stack-kept-edits.tsx'
+import { useUnreadSearch } from './use-unread-search.ts'
 import { useStackFiles } from './use-stack-files.ts'
 import styles from './viewer.module.css'
 
@@ -31,6 +32,8 @@ export interface StackHandle extends Pick<ReviewCommentController, 'commentOnSel
   /** Begins or ends the editing of the file that the person is at. */
   toggleEditing: () => void
   focus: () => void
+  /** Whom comments go to. */
+  targetSessionId: () => string | undefined
 }
 
 export interface ChangesStackProps {
@@ -140,10 +143,14 @@ export function ChangesStack({
     step,
     toggleEditing,
     focus: () => surface?.root.focus({ preventScroll: true }),
+    targetSessionId() {
+      const { target } = review.threads.delivery
+      return target.kind === 'session' ? target.option.id : undefined
+    },
   }))
 
   const controls = useCodeFind({ kind: 'stack', offersScope: true, surface, selection, items, texts })
-  const search = useDiffSearch(repoPath, source, controls.search)
+  const { search, notice } = useUnreadSearch({ repoPath, source, controls, hasUnread: reads.size < rows.length })
   const unheld = useMemo(
     () =>
       (search.data?.files ?? [])
@@ -155,7 +162,8 @@ export function ChangesStack({
 
   return (
     <div ref={controls.areaRef} className={styles.viewer}>
-      <CodeFindBar controls={controls} />
+      <CodeFindBar controls={controls} notice={notice} />
+      {isEditable && <StackKeptEdits repoPath={repoPath} paths={order} edits={edits} />}
       <Suspense fallback={<LoadingStatus label={t('changesWindow.loading')} />}>
         <div className={styles.stack}>
           <EditableCodeStack

@@ -37,6 +37,9 @@ interface ReviewViewerProps {
   wantedComment: { id: string } | undefined
 }
 
+/** Nobody is told of comments on what others did. */
+const noHome = { kind: 'no-conversation' } as const
+
 const emptyTexts = {
   all: 'changesOverlay.lineEmpty',
   working: 'changesOverlay.treeEmptyWorking',
@@ -48,15 +51,16 @@ const emptyTexts = {
 export function ReviewViewer(props: ReviewViewerProps) {
   const { stack, fileView, taskId, worktree, view, shownView, only, edits } = props
   const t = useTranslation()
-  const { scope, files, line, rows, shown, isListed } = view
+  const { scope, files, line, rows, shown, isListed, incoming } = view
+  const targetTip = incoming.view?.landed?.targetTipSha
   const { source, error, retry, isPending } = files
   const home = useMemo(() => worktreeCommentHome(taskId, worktree), [taskId, worktree])
   /** Of a commit's file, the person wants to see the one on disk. */
   const [onDisk, setOnDisk] = useState<string>()
 
   if (shownView === 'file' && only) {
-    const isCommitted = scope.kind === 'commits' && onDisk !== only.path
-    const revision = scope.kind === 'commits' ? (scope.pick?.newest ?? line.commits[0]?.hash ?? null) : null
+    const commit = scope.kind === 'commits' ? (scope.pick?.newest ?? line.commits[0]?.hash) : undefined
+    const revision = targetTip ?? (onDisk === only.path ? undefined : commit)
     return (
       <FilePane
         key={only.path}
@@ -65,13 +69,13 @@ export function ReviewViewer(props: ReviewViewerProps) {
         path={only.path}
         row={rows.find(({ path }) => path === only.path)}
         source={source}
-        revision={isCommitted ? revision : null}
-        isIncoming={false}
+        revision={revision ?? null}
+        isIncoming={targetTip !== undefined}
         since={sinceOf(view)}
         line={props.lineToShow}
         wrap={props.wrap}
         edits={edits}
-        onEditWorkingCopy={() => setOnDisk(only.path)}
+        onEditWorkingCopy={targetTip === undefined ? () => setOnDisk(only.path) : undefined}
       />
     )
   }
@@ -79,7 +83,7 @@ export function ReviewViewer(props: ReviewViewerProps) {
     return (
       <ChangesStack
         ref={stack}
-        home={home}
+        home={incoming.view ? noHome : home}
         revision={revisionOfScope(scope, line.commits)}
         baseRevision={baseRevisionOf(source, { head: line.status?.head, commits: line.commits })}
         viewKey={JSON.stringify(source)}
@@ -92,7 +96,7 @@ export function ReviewViewer(props: ReviewViewerProps) {
         split={props.split}
         wrap={props.wrap}
         edits={edits}
-        isEditable={scope.kind !== 'commits'}
+        isEditable={scope.kind !== 'commits' && !incoming.view}
         conflicted={props.conflicted}
         collapsed={props.collapsed}
         onToggle={props.onToggle}
@@ -111,7 +115,15 @@ export function ReviewViewer(props: ReviewViewerProps) {
       ) : isPending || !isListed ? (
         <LoadingStatus label={t('changesWindow.loading')} />
       ) : (
-        <p>{t(rows.length > 0 ? 'changesOverlay.selectFileEmpty' : emptyTexts[scope.kind])}</p>
+        <p>
+          {t(
+            rows.length > 0
+              ? 'changesOverlay.selectFileEmpty'
+              : incoming.view
+                ? 'changesOverlay.incoming.upToDate'
+                : emptyTexts[scope.kind],
+          )}
+        </p>
       )}
     </div>
   )

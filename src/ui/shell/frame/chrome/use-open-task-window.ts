@@ -1,8 +1,9 @@
+import type { TaskWindowTarget } from '#contract/desktop-channels/page-prompts.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 
 /** Opens a task in a window of its own; nothing where that can't be done. A local window can't show another machine's task. */
-export function useOpenTaskWindow(): ((target: { taskId: string; sessionId?: string }) => void) | undefined {
+export function useOpenTaskWindow(): ((target: TaskWindowTarget) => void) | undefined {
   const host = getHostBridge()
   const open =
     host?.bindingKind === 'remote'

@@ -7,11 +7,11 @@ interface TaskChangesOverlayProps {
   request: ChangesRequest
   onClose: () => void
   /** The changes can have a window of their own. */
-  onPopOut?: (() => void) | undefined
+  canPopOut?: boolean
 }
 
 /** The changes of a task over its page. Nothing for a task without worktrees. */
-export function TaskChangesOverlay({ request, onClose, onPopOut }: TaskChangesOverlayProps) {
+export function TaskChangesOverlay({ request, onClose, canPopOut = false }: TaskChangesOverlayProps) {
   const { taskId, origin, onClosed } = request
   const { data: resources = [] } = useTaskResources(taskId)
   const worktrees = resources.filter(
@@ -24,7 +24,7 @@ export function TaskChangesOverlay({ request, onClose, onPopOut }: TaskChangesOv
       taskId={taskId}
       origin={origin}
       worktrees={worktrees}
-      {...(onPopOut && { onPopOut })}
+      canPopOut={canPopOut}
       onClose={() => {
         onClose()
         onClosed?.()

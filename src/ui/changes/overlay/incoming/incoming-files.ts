@@ -1,0 +1,73 @@
+import type { LandedFile, LandedOnTarget } from '#common/git/branch-sync.ts'
+import type { DiffSummaryFile } from '#common/git/diffs.ts'
+import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
+
+export const incomingFilters = ['conflict', 'overlap', 'all'] as const
+export type IncomingFilter = (typeof incomingFilters)[number]
+
+/** `theirs`: only the target changed it. `overlap`: both did. `conflict`: an update would stop at it. */
+export type IncomingFate = 'theirs' | 'overlap' | 'conflict'
+
+interface OwnChanges {
+  /** Of the branch's commits and of the working tree. */
+  changed: ReadonlySet<string>
+  conflicting: ReadonlySet<string>
+}
+
+export function fateOfIncoming(
+  { path, oldPath = path }: LandedFile,
+  { changed, conflicting }: OwnChanges,
+): IncomingFate {
+  if (conflicting.has(path) || conflicting.has(oldPath)) return 'conflict'
+  return changed.has(path) || changed.has(oldPath) ? 'overlap' : 'theirs'
+}
+
+export interface IncomingScope {
+  rows: readonly DiffSummaryFile[]
+  keys: readonly FileKey[]
+  totals: { files: number; additions: number; deletions: number }
+}
+
+/** The files of the target's new commits that pass the filter. */
+export function incomingScope(
+  files: readonly LandedFile[],
+  filter: IncomingFilter,
+  fateOf: (file: LandedFile) => IncomingFate,
+): IncomingScope {
+  const kept = files
+    .filter(
+      (file) => filter === 'all' || fateOf(file) === 'conflict' || (filter === 'overlap' && fateOf(file) !== 'theirs'),
+    )
+    .toSorted((one, other) => (one.path < other.path ? -1 : 1))
+  const sum = (pick: (file: LandedFile) => number | undefined) =>
+    kept.reduce((total, file) => total + (pick(file) ?? 0), 0)
+  return {
+    rows: kept.map((file) => ({ ...file, hunks: [] })),
+    keys: kept.map(({ path }) => ({ path, section: 'incoming' })),
+    totals: {
+      files: kept.length,
+      additions: sum(({ additions }) => additions),
+      deletions: sum(({ deletions }) => deletions),
+    },
+  }
+}
+
+export const countFates = (files: readonly LandedFile[], fateOf: (file: LandedFile) => IncomingFate) => {
+  const fates = files.map(fateOf)
+  return {
+    conflict: fates.filter((fate) => fate === 'conflict').length,
+    overlap: fates.filter((fate) => fate !== 'theirs').length,
+    all: fates.length,
+  }
+}
+
+/** The new commits that are shown: all, or those that came together. */
+export type IncomingGroup = 'all' | number
+
+export function groupOf({ groups, files, mergeBaseSha, targetTipSha }: LandedOnTarget, chosen: IncomingGroup) {
+  const group = chosen === 'all' ? undefined : groups[chosen]
+  // Commits that others lie between have no range of their own.
+  return group?.range
+    ? { files: group.files, range: group.range }
+    : { files, range: { from: mergeBaseSha, to: targetTipSha } }
+}

@@ -1,0 +1,299 @@
+import { CircleAlert, Files, GitPullRequest, Layers2, TriangleAlert } from 'lucide-react'
+import { useMemo, useRef, type ReactNode, type Ref } from 'react'
+import type { LandedCommit, LandedGroup } from '#common/git/branch-sync.ts'
+import { shortenRevision } from '#common/git/revisions.ts'
+import { commitPageUrl, pullRequestPageUrl, type HostedRepository } from '#common/providers/addresses/host-pages.ts'
+import { providerNames } from '#common/providers/provider-ids.ts'
+import { formatDate } from '#common/text/format-date.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { CommitRow } from '#ui/changes/branch-line/commit-row.tsx'
+import { useHostedRepository, useTargetComparison } from '#ui/changes/data/hosted-repository.ts'
+import { listLayout } from '#ui/changes/panel/list-layout.ts'
+import { useRebaseWithGit } from '#ui/changes/sync/update/git-update.ts'
+import { ChangedFilesTree, type ChangedFilesTreeHandle } from '#ui/changes/tree/view/changed-files-tree.tsx'
+import { useFolderExpansion } from '#ui/changes/tree/view/folder-expansion.ts'
+import { SegmentedControl, type Segment } from '#ui/components/inputs/segmented-control.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
+import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
+import type { ListSelection, ListSelectionAction } from '#ui/foundation/helpers/list-selection.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ProviderMark } from '#ui/shell/marks/provider-mark.tsx'
+import type { IncomingFilter } from './incoming-files.ts'
+import styles from './incoming.module.css'
+import type { IncomingView } from './use-incoming.ts'
+
+interface IncomingPanelProps {
+  repoPath: string
+  incoming: IncomingView
+  selection: ListSelection<FileKey>
+  select: (action: ListSelectionAction<FileKey>) => void
+  list: Ref<ChangedFilesTreeHandle>
+  onLeave: () => void
+}
+
+/** What is new on the merge target: its commits, and the files that they changed. */
+export function IncomingPanel({ repoPath, incoming, selection, select, list, onLeave }: IncomingPanelProps) {
+  const t = useTranslation()
+  const { choice, choose, target, landed, files, counts, isChecking, fateOf } = incoming
+  const hosted = useHostedRepository(repoPath)
+  const comparison = useTargetComparison(repoPath)
+  const layout = usePageValue(listLayout)
+  const expansion = useFolderExpansion(`incoming:${repoPath}`, true)
+  const tree = useRef<HTMLDivElement>(null)
+  const group = choice.group === 'all' ? undefined : landed?.groups[choice.group]
+  const shownFiles = files.summary?.files
+  const treeFiles = useMemo(
+    () => (shownFiles ?? []).map((file) => ({ ...file, key: { path: file.path, section: 'incoming' } })),
+    [shownFiles],
+  )
+  return (
+    <div ref={tree} className={styles.panel}>
+      <header className={styles.header}>
+        <strong className={styles.title}>{t('changesOverlay.incoming.title', { target })}</strong>
+        {comparison?.compare && (
+          <IconButton
+            label={t('dashboard.preview.worktree.compareOnProvider', {
+              provider: providerNames[comparison.compare.providerId],
+            })}
+            onClick={() => window.open(comparison.compare!.url, '_blank', 'noopener')}
+          >
+            <ProviderMark providerId={comparison.compare.providerId} />
+          </IconButton>
+        )}
+        <RebaseAction repoPath={repoPath} label={t('changesOverlay.incoming.rebase')} onStart={onLeave} />
+      </header>
+      {landed && (
+        <dl className={styles.facts}>
+          <Fact icon={Files} label={t('changesOverlay.incoming.files')} value={counts.all} />
+          <Fact icon={Layers2} label={t('changesOverlay.incoming.overlap')} value={counts.overlap} />
+          <Fact
+            icon={TriangleAlert}
+            label={t('changesOverlay.incoming.mayConflict')}
+            value={isChecking ? undefined : counts.conflict}
+            isAlarming={counts.conflict > 0}
+          />
+          <p className={styles.since}>
+            {landed.mergeBaseDate === null
+              ? t('changesOverlay.incoming.fromForkTipNoDate', { target, sha: shortenRevision(landed.mergeBaseSha) })
+              : t('changesOverlay.incoming.since', { date: formatDate(landed.mergeBaseDate, null, t.locale) })}
+          </p>
+        </dl>
+      )}
+      {landed && landed.groups.length > 0 && (
+        <ul aria-label={t('changesOverlay.incoming.groupsLabel', { target })} className={styles.groups}>
+          <GroupRow isChosen={choice.group === 'all'} onChoose={() => choose({ group: 'all' })}>
+            {t('changesOverlay.incoming.allNew')}
+          </GroupRow>
+          {landed.groups.map((each, index) => (
+            <GroupRow
+              key={each.commits[0]?.sha ?? index}
+              isChosen={choice.group === index}
+              onChoose={() => choose({ group: index })}
+              tip={each.range ? undefined : t('changesOverlay.incoming.noRange')}
+              link={groupLink(t, hosted, each)}
+            >
+              {each.title}
+            </GroupRow>
+          ))}
+          {landed.truncated && (
+            <li className={styles.note}>
+              {t('changesOverlay.incoming.truncated', {
+                count: landed.groups.flatMap(({ commits }) => commits).length,
+              })}
+            </li>
+          )}
+        </ul>
+      )}
+      {group && <GroupCommits commits={group.commits} />}
+      <div className={styles.filter}>
+        <SegmentedControl
+          aria-label={t('changesOverlay.incoming.filterLabel')}
+          value={choice.filter}
+          options={filterOptions(t, counts, isChecking)}
+          onChange={(filter) => choose({ filter })}
+        />
+      </div>
+      <ChangedFilesTree
+        ref={list}
+        label={t('changesOverlay.incoming.title', { target })}
+        layout={layout}
+        files={treeFiles}
+        expansion={expansion}
+        selection={selection.selection}
+        select={select}
+        onOpen={() => {}}
+        onShowFolder={() => {}}
+        parts={{
+          renderKey: ({ path }) => fateOf(path),
+          notes(path) {
+            const fate = fateOf(path)
+            if (fate === 'theirs') return []
+            return [
+              t(fate === 'conflict' ? 'changesOverlay.incoming.rowMayConflict' : 'changesOverlay.incoming.rowYoursToo'),
+            ]
+          },
+          leading: ({ kind, path }) =>
+            kind === 'file' && fateOf(path) !== 'theirs' ? (
+              <CircleAlert aria-hidden className={mergeClassNames(iconClass('sm'), styles[fateOf(path)])} />
+            ) : null,
+        }}
+      />
+    </div>
+  )
+}
+
+/** Those that may be wanted, in the order of their urgency. */
+export function filterOptions(
+  t: Translator,
+  counts: Record<IncomingFilter, number>,
+  isChecking: boolean,
+): Segment<IncomingFilter>[] {
+  const options: Segment<IncomingFilter>[] = []
+  const text = (count: number) => count.toLocaleString(t.locale)
+  if (isChecking) {
+    options.push({
+      value: 'conflict',
+      label: t('changesOverlay.incoming.filterMayConflict'),
+      title: t('changesOverlay.incoming.checking'),
+      short: <Spinner size="sm" />,
+    })
+  } else if (counts.conflict > 0) {
+    options.push({
+      value: 'conflict',
+      label: t('changesOverlay.incoming.filterMayConflictCount', { count: text(counts.conflict) }),
+      title: t('changesOverlay.incoming.filterMayConflictTitle'),
+    })
+  }
+  if (counts.overlap > 0) {
+    options.push({
+      value: 'overlap',
+      label: t('changesOverlay.incoming.filterOverlapCount', { count: text(counts.overlap) }),
+      title: t('changesOverlay.incoming.filterOverlapTitle'),
+    })
+  }
+  return [
+    ...options,
+    {
+      value: 'all',
+      label: t('changesOverlay.incoming.filterAllCount', { count: text(counts.all) }),
+      title: t('changesOverlay.incoming.filterAllTitle'),
+    },
+  ]
+}
+
+interface GroupLink {
+  label: string
+  ariaLabel: string
+  address: string | undefined
+}
+
+/** Where the git host shows how the commits came to the target. */
+export function groupLink(
+  t: Translator,
+  hosted: HostedRepository | undefined,
+  { pullRequest, commits }: Pick<LandedGroup, 'pullRequest' | 'commits'>,
+): GroupLink | undefined {
+  const provider = hosted ? providerNames[hosted.providerId] : ''
+  if (pullRequest !== null) {
+    return {
+      label: `#${pullRequest}`,
+      ariaLabel: t('changesOverlay.incoming.openPullRequest', { number: pullRequest, provider }),
+      address: hosted && pullRequestPageUrl(hosted, pullRequest),
+    }
+  }
+  const [first] = commits
+  if (!first) return undefined
+  const sha = shortenRevision(first.sha)
+  return {
+    label: sha,
+    ariaLabel: t('changesOverlay.incoming.openCommit', { sha, provider }),
+    address: hosted && commitPageUrl(hosted, first.sha),
+  }
+}
+
+interface GroupRowProps {
+  isChosen: boolean
+  onChoose: () => void
+  tip?: string | undefined
+  link?: GroupLink | undefined
+  children: ReactNode
+}
+
+const GroupRow = ({ isChosen, onChoose, tip, link, children }: GroupRowProps) => (
+  <li className={styles.group}>
+    <button type="button" aria-pressed={isChosen} title={tip} className={styles.choice} onClick={onChoose}>
+      {children}
+    </button>
+    {link &&
+      (link.address ? (
+        <a href={link.address} target="_blank" rel="noreferrer" aria-label={link.ariaLabel} className={styles.link}>
+          {link.label}
+        </a>
+      ) : (
+        <span className={styles.link}>{link.label}</span>
+      ))}
+  </li>
+)
+
+const GroupCommits = ({ commits }: { commits: readonly LandedCommit[] }) => (
+  <ul className={styles.commits}>
+    {commits.map(({ sha, date, ...commit }) => (
+      <CommitRow key={sha} commit={{ ...commit, hash: sha, committedAt: new Date(date).toISOString() }} />
+    ))}
+  </ul>
+)
+
+interface FactProps {
+  icon: IconComponent
+  label: string
+  /** Absent while it is counted. */
+  value: number | undefined
+  isAlarming?: boolean
+}
+
+function Fact({ icon: Icon, label, value, isAlarming = false }: FactProps) {
+  const t = useTranslation()
+  return (
+    <div className={styles.fact}>
+      <dt>
+        <Icon aria-hidden className={iconClass('sm')} />
+        <span>{label}</span>
+      </dt>
+      <dd data-alarming={isAlarming || undefined}>
+        {value === undefined ? <span className={styles.pending} /> : value.toLocaleString(t.locale)}
+      </dd>
+    </div>
+  )
+}
+
+interface RebaseActionProps {
+  repoPath: string
+  label: string
+  /** The person is led to where the rebase shows. */
+  onStart: () => void
+}
+
+function RebaseAction({ repoPath, label, onStart }: RebaseActionProps) {
+  const t = useTranslation()
+  const action = useRebaseWithGit(repoPath)
+  if (!action) return null
+  return (
+    <Button
+      size="xs"
+      loading={action.isPending}
+      aria-label={t('dashboard.preview.worktree.rebaseOnto', { target: action.target })}
+      onClick={() => {
+        onStart()
+        void action.rebase()
+      }}
+    >
+      <GitPullRequest aria-hidden />
+      {label}
+    </Button>
+  )
+}
