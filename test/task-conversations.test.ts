@@ -13,7 +13,9 @@ import { startServer } from './kit/server.ts'
 const scriptedProgram = fileURLToPath(
   new URL('../src/backend/agents/terminal/testing/scripted-program.ts', import.meta.url),
 )
-const [first, second, third, fourth] = ['1', '2', '3', '4'].map((digit) => `${digit.repeat(8)}-0000-4000-8000-000000000000`)
+const [first, second, third, fourth] = ['1', '2', '3', '4'].map(
+  (digit) => `${digit.repeat(8)}-0000-4000-8000-000000000000`,
+)
 
 test('conversations that were begun elsewhere are read and go on in a task', async () => {
   using repository = await createRepository({ 'README.md': '# Shop\n' })
