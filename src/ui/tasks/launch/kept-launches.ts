@@ -46,13 +46,18 @@ export function keepLaunch(taskId: string, seed: NewTaskSeed): (isDone: boolean)
   }
 }
 
-async function recover({ app, keepSeed }: RecoveryDeps, { taskId, seed }: KeptLaunch): Promise<void> {
+async function recover({ app, keepSeed, onRecovered }: RecoveryDeps, { taskId, seed }: KeptLaunch): Promise<void> {
   const presence = await lookForTask(app, taskId)
   // One that can't be looked for, or finds another draft in its place, waits for the next page.
-  if (presence === 'seeded' || (presence === 'missing' && (await keepSeed(seed)))) await forgetLaunch(taskId)
+  const isDraftAgain = presence === 'missing' && (await keepSeed(seed))
+  if (presence === 'seeded' || isDraftAgain) await forgetLaunch(taskId)
+  if (isDraftAgain) onRecovered(taskId)
 }
 
-type RecoveryDeps = Pick<LaunchDeps, 'app' | 'keepSeed'>
+interface RecoveryDeps extends Pick<LaunchDeps, 'app' | 'keepSeed'> {
+  /** Hears which task stands in the launcher again, and will never be. */
+  onRecovered: (taskId: string) => void
+}
 
 /** Gives back what was being launched when its page went away. */
 export async function recoverKeptLaunches(deps: RecoveryDeps): Promise<void> {

@@ -21,6 +21,10 @@ function useHandedLaunches(): void {
   const startLaunch = useStartLaunch()
   useEffect(() => {
     const bridge = getLauncherBridge()
+    function leaveTask(taskId: string): void {
+      const isShown = router.latestLocation.pathname === `/task-detail/${encodeURIComponent(taskId)}`
+      if (isShown) void router.navigate({ to: '/dashboard' })
+    }
     async function consume() {
       for (const handOff of (await bridge.consumePending?.()) ?? []) {
         const launch = parseHandOff(handOff)
@@ -29,7 +33,7 @@ function useHandedLaunches(): void {
       }
     }
     // After that: a launch that was handed over is no lost one.
-    const recover = () => recoverKeptLaunches({ app, keepSeed: keepInLauncher })
+    const recover = () => recoverKeptLaunches({ app, keepSeed: keepInLauncher, onRecovered: leaveTask })
     logFailure('taking over launches', consume().then(recover))
     return bridge.onNavigate?.(() => logFailure('taking over launches', consume()))
   }, [app, router, startLaunch])
