@@ -19,7 +19,7 @@ const bench: Bench = async () => {
         return calls.toggleFolder(given)
       }, count)
     await run(toggles)
-    return run(toggles)
+    return await run(toggles)
   }
   const results = { ours: [] as number[], bare: [] as number[] }
   for (let round = 0; round < rounds; round++) {

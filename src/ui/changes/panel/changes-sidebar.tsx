@@ -5,6 +5,7 @@ import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { StatusDot } from '#ui/components/primitives/badges/badge.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
 import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -66,6 +67,13 @@ export function PanelBody(props: PanelBodyProps) {
     // The staged files are among the uncommitted ones.
     if (state.scope.kind !== 'working') dispatch({ type: 'set-scope', scope: { kind: 'working' } })
     openCommitForm(resourceId)
+  }
+
+  function closeCommit() {
+    changeCommitDraft(resourceId, { isOpen: false })
+    requestAnimationFrame(() => {
+      if (isFocusLost()) tree.current?.focus()
+    })
   }
 
   const hasWorkingTree = state.scope.kind !== 'commits'
@@ -135,7 +143,7 @@ export function PanelBody(props: PanelBodyProps) {
               status={status}
               actions={actions}
               hasUnsavedEdits={(edits?.editedItems().length ?? 0) > 0}
-              onClose={() => changeCommitDraft(resourceId, { isOpen: false })}
+              onClose={closeCommit}
             />
           ) : (
             status && (

@@ -1,5 +1,5 @@
 import { i18n } from '@pierre/diffs'
-import { CodeView, type CodeViewHandle, type ControlledCodeViewProps } from '@pierre/diffs/react'
+import { CodeView, useWorkerPool, type CodeViewHandle, type ControlledCodeViewProps } from '@pierre/diffs/react'
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
@@ -8,7 +8,7 @@ import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { DiffRenderProvider } from '#ui/shell/theme/diffs/diff-render-provider.tsx'
 import { holdRender } from '#ui/shell/theme/diffs/render-caches.ts'
-import { isPlaceholderDiff } from '../patch/file-diffs.ts'
+import { buildFileDiff, isPlaceholderDiff } from '../patch/file-diffs.ts'
 import type { FullTexts } from '../patch/full-texts.ts'
 import { codeViewStyles, unreadAttribute } from '../selection/code-highlights.ts'
 import type { CodeSelectionController, CopyFailure } from '../selection/code-selection.ts'
@@ -16,6 +16,7 @@ import type { SelectionSurface } from '../selection-surface.ts'
 import type { ViewerAnnotation, ViewerItem } from '../viewer-item.ts'
 import styles from './code-stack.module.css'
 import { createCodeSurface, type Viewer } from './code-surface.ts'
+import { diffPriming, type PrimeDiff } from './diff-priming.ts'
 import { followSidewaysWheel, followWheel } from './wheel.ts'
 
 type ViewProps = ControlledCodeViewProps<ViewerAnnotation, undefined>
@@ -67,9 +68,26 @@ const restMs = 150
 export function DrawnCodeStack(props: CodeStackProps) {
   return (
     <DiffRenderProvider>
+      <PrimingOffer />
       <Stack {...props} />
     </DiffRenderProvider>
   )
+}
+
+function PrimingOffer() {
+  const pool = useWorkerPool()
+  useEffect(() => {
+    if (!pool) return
+    const prime: PrimeDiff = async (file, sourceKey) => {
+      const diff = pool.isInitialized() && buildFileDiff(file, sourceKey)
+      if (diff) await pool.primeDiffHighlightCache(diff)
+    }
+    diffPriming.set(prime)
+    return () => {
+      if (diffPriming.read() === prime) diffPriming.set(null)
+    }
+  }, [pool])
+  return null
 }
 
 function Stack({

@@ -92,7 +92,7 @@ export function CommitForm(props: CommitFormProps) {
       confirmAmendPushed: actions.confirmAmendPushed,
       setCommitInFlight: actions.setCommitInFlight,
       say: announceText,
-      onCommitted: () => changeCommitDraft(resourceId, { isOpen: false }),
+      onCommitted: onClose,
       onFailed: (failed) =>
         raiseFailureNotice({
           worktreeResourceId: resourceId,

@@ -14,6 +14,8 @@ import { RowToolbar } from './row-toolbar.tsx'
 import { useAllFiles } from './use-all-files.ts'
 import { useShownFiles } from './use-shown-files.ts'
 
+const noActions = { current: null }
+
 /** Every file of the worktree. */
 export function AllFilesList(props: FileListProps) {
   const { worktreePath, storeKey, selection, select, onOpen, comments, notes } = props
@@ -33,7 +35,7 @@ export function AllFilesList(props: FileListProps) {
       actions: (target, isTabStop) => (
         <RowToolbar
           path={target.path.replace(/\/$/, '')}
-          actions={rowActions(target, { t, actions: null, openTarget })}
+          actions={rowActions(target, { t, actions: null, latestActions: noActions, openTarget })}
           isReachable={isTabStop}
         />
       ),

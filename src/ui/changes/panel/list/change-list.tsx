@@ -10,6 +10,7 @@ import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 import type { ListSelectionAction } from '#ui/foundation/helpers/list-selection.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { diffFileQuery } from '../../data/diff-reads.ts'
 import type { ScopeFiles } from '../../data/scope-files.ts'
 import { comparePaths } from '../../tree/model/path-order.ts'
@@ -25,6 +26,7 @@ import { useOpenTarget } from './open-target.ts'
 import { rowActions, rowMenu } from './row-actions.ts'
 import { RowToolbar } from './row-toolbar.tsx'
 import { StageCheckbox } from './stage-checkbox.tsx'
+import { useDiffPriming } from './use-diff-priming.ts'
 import { useShownFiles } from './use-shown-files.ts'
 
 export interface FileListProps {
@@ -81,6 +83,8 @@ export function ChangeList(props: ChangeListProps) {
     [folders, filter],
   )
   useReadAhead(worktreePath, files, selection[0]?.path)
+  const priming = useDiffPriming(worktreePath, files)
+  const latestActions = useLatest(actions)
 
   const parts = useMemo<RowParts>(
     () => ({
@@ -95,13 +99,20 @@ export function ChangeList(props: ChangeListProps) {
         ? (target) => {
             const state = actions.stageStateOf(target.path)
             if (state.paths.length === 0) return null
-            const [{ ariaLabel } = { ariaLabel: target.path }] = rowActions(target, { t, actions, openTarget: null })
+            const [{ ariaLabel } = { ariaLabel: target.path }] = rowActions(target, {
+              t,
+              actions,
+              latestActions,
+              openTarget: null,
+            })
             return (
               <StageCheckbox
                 state={state}
                 isFolder={target.kind === 'folder'}
                 label={ariaLabel}
-                onToggle={() => actions.onToggleStage(state.paths)}
+                onToggle={() =>
+                  latestActions.current?.onToggleStage(latestActions.current.stageStateOf(target.path).paths)
+                }
               />
             )
           }
@@ -109,14 +120,14 @@ export function ChangeList(props: ChangeListProps) {
       actions: (target, isTabStop) => (
         <RowToolbar
           path={target.path.replace(/\/$/, '')}
-          actions={rowActions(target, { t, actions, openTarget })}
+          actions={rowActions(target, { t, actions, latestActions, openTarget })}
           isReachable={isTabStop}
         />
       ),
       comments: props.comments,
       notes: props.notes,
     }),
-    [t, actions, openTarget, props.comments, props.notes],
+    [t, actions, latestActions, openTarget, props.comments, props.notes],
   )
 
   /** The keys of the list's own actions. */
@@ -173,6 +184,7 @@ export function ChangeList(props: ChangeListProps) {
           onShowFolder={(path) => show([path])}
           parts={parts}
           onRowKey={onRowKey}
+          {...priming}
           menuOf={(row) =>
             rowMenu(row, {
               t,

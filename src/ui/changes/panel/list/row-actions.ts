@@ -1,4 +1,5 @@
 import { Check, Copy, ExternalLink, Eye, EyeOff, FileCheck, Minus, Plus, RotateCw, Trash2, Undo2 } from 'lucide-react'
+import type { RefObject } from 'react'
 import type { Translator } from '#contract/messages/translator.ts'
 import { entriesOf, type MenuEntry, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
 import type { UntrackedFolderRecord } from '../../tree/model/build-tree.ts'
@@ -15,11 +16,19 @@ interface RowContext {
   openTarget: ((path: string) => OpenTarget) | null
 }
 
+interface RowActionContext extends RowContext {
+  /** A row that looks the same isn't drawn again, while the files below its folder may be others by now. */
+  latestActions: Readonly<RefObject<WorkingTreeActions | null>>
+}
+
 const withoutSlash = (path: string) => path.replace(/\/$/, '')
 
 const nothingStaged: RowStageState = { paths: [], checked: false, partly: false, busy: false }
 
-export function rowActions({ path, kind }: RowTarget, { t, actions, openTarget }: RowContext): RowAction[] {
+export function rowActions(
+  { path, kind }: RowTarget,
+  { t, actions, latestActions, openTarget }: RowActionContext,
+): RowAction[] {
   const name = withoutSlash(path)
   const isFile = kind === 'file'
   const target = openTarget?.(name)
@@ -37,7 +46,8 @@ export function rowActions({ path, kind }: RowTarget, { t, actions, openTarget }
   // It has no changes that could be staged, and a lone button to open it would only look like it.
   if (paths.length === 0) return []
   const index = { id: 'index', busy, hint: busy ? t('changesOverlay.stagingBusy') : undefined }
-  const toggle = () => actions.onToggleStage(actions.stageStateOf(path).paths)
+  const pathsNow = () => latestActions.current?.stageStateOf(path).paths ?? []
+  const toggle = () => latestActions.current?.onToggleStage(pathsNow())
   if (isFile && actions.staging.conflicted.has(path)) {
     list.push({
       ...index,
@@ -71,7 +81,7 @@ export function rowActions({ path, kind }: RowTarget, { t, actions, openTarget }
       : t('changesOverlay.discardFolderChanges', { folder: name }),
     icon: Undo2,
     busy,
-    run: () => actions.onDiscard(actions.stageStateOf(path).paths, isFile ? {} : { folder: name }),
+    run: () => latestActions.current?.onDiscard(pathsNow(), isFile ? {} : { folder: name }),
   })
   return list
 }
