@@ -1,7 +1,9 @@
 import { useMemo, useState, type Ref } from 'react'
 import type { ChangesWorktree } from '#ui/changes/data/changes-worktree.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
+import { viewerFormatOf } from '#ui/changes/files/disk/viewer-format.ts'
 import type { SincePoint } from '#ui/changes/files/pane/file-badges.tsx'
+import { ChangedFileBody } from '#ui/changes/files/viewer/changed-file-body.tsx'
 import type { FileViewerHandle } from '#ui/changes/files/viewer/file-viewer.tsx'
 import { baseRevisionOf, revisionOfScope } from '#ui/changes/review/anchors/shown-revision.ts'
 import { worktreeCommentHome } from '#ui/changes/review/comments/worktree-home.ts'
@@ -14,6 +16,7 @@ import type { Direction } from '../navigation/change-blocks.ts'
 import type { ViewerView } from '../review-header.tsx'
 import { ChangesStack, type StackHandle } from './changes-stack.tsx'
 import { FilePane } from './file-pane.tsx'
+import { referenceOf } from './use-stack-files.ts'
 import styles from './viewer.module.css'
 
 interface ReviewViewerProps {
@@ -78,6 +81,12 @@ export function ReviewViewer(props: ReviewViewerProps) {
         onEditWorkingCopy={targetTip === undefined ? () => setOnDisk(only.path) : undefined}
       />
     )
+  }
+  const [first] = shown
+  // It has no lines that could stand among those of other files.
+  if (source && first && shown.length === 1 && viewerFormatOf(first.path) === 'image') {
+    const file = { ...referenceOf(first), status: first.status }
+    return <ChangedFileBody key={first.path} repoPath={worktree.path} source={source} file={file} />
   }
   if (source && shown.length > 0) {
     return (

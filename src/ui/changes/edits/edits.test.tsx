@@ -1,0 +1,214 @@
+import { structuredPatch } from 'diff'
+import { QueryClientProvider } from '@tanstack/react-query'
+import { Suspense, useState } from 'react'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import type { ChangedFileDiff } from '#common/git/diffs.ts'
+import { editHash, type WriteFileRequest } from '#common/git/file-contents.ts'
+import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
+import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
+import { BackendClientProvider } from '#ui/foundation/client/backend-client.ts'
+import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
+import '#ui/shell/theme/base.css'
+import { buildFileDiff } from '../code/patch/file-diffs.ts'
+import { createFullTexts } from '../code/patch/full-texts.ts'
+import type { SelectionSurface } from '../code/selection-surface.ts'
+import { createCodeSelection } from '../code/selection/code-selection.ts'
+import type { ViewerItem } from '../code/viewer-item.ts'
+import { createEditController } from './edit-controller.ts'
+import { EditableCodeStack } from './editable-code-stack.tsx'
+import { createKeptEdits } from './kept-edits.ts'
+
+const before = 'one\ntwo\nthree\nfour\nfive\nsix\nseven\neight\n'
+const path = 'src/a.txt'
+
+/** The working copy against the last commit. */
+function diffOf(text: string): ChangedFileDiff {
+  const hunks = structuredPatch('a', 'b', before, text, '', '', { context: 2 }).hunks.map((hunk) => ({
+    header: `@@ -${hunk.oldStart},${hunk.oldLines} +${hunk.newStart},${hunk.newLines} @@`,
+    body: hunk.lines.join('\n'),
+  }))
+  return { path, status: 'modified', additions: 1, deletions: 1, hunks }
+}
+const textOf = (line: string) => before.replace('two', line)
+
+/** A view of one file, whose disk a test writes as an agent does. */
+async function openEditor(kind: 'file' | 'diff') {
+  let disk = textOf('2')
+  const saves: WriteFileRequest[] = []
+  const [onSaveFailed, onSetAside] = [vi.fn<(path: string, outcome: string) => void>(), vi.fn<(path: string) => void>()]
+  const kept = createKeptEdits()
+  const edits = createEditController({
+    async save(request) {
+      saves.push(request)
+      if (editHash(disk) !== request.expectedHash) throw new Error('stale')
+      disk = request.text
+      return { hash: editHash(disk) }
+    },
+    kept,
+    isRefusal: (err) => err instanceof Error && err.message === 'stale',
+    onSaveFailed,
+    onSetAside,
+  })
+  const texts = createFullTexts({
+    findFile: () => ({ path, status: 'modified' }),
+    readContents: async () => ({
+      path,
+      oldContent: { kind: 'text', text: before },
+      newContent: { kind: 'text', text: disk },
+    }),
+    onStaleDiff: () => {},
+    onNewText: () => {},
+  })
+  const selection = createCodeSelection()
+  let version = 0
+  const readItem = (): ViewerItem => {
+    version++
+    if (kind === 'file') return { id: path, type: 'file', version, file: { name: path, contents: disk } }
+    return { id: path, type: 'diff', version, fileDiff: buildFileDiff(diffOf(disk), 'working')! }
+  }
+  let surface: SelectionSurface | undefined
+  let show = (_items: readonly ViewerItem[]) => {}
+  function View() {
+    const [items, setItems] = useState<readonly ViewerItem[]>(() => [readItem()])
+    show = setItems
+    return (
+      <div style={{ height: 500, width: 800 }}>
+        <Suspense>
+          <EditableCodeStack
+            label="Changes"
+            items={items}
+            split={false}
+            wrap={false}
+            texts={texts}
+            selection={selection}
+            edits={edits}
+            editTarget={({ id }) => id}
+            onSurface={(next) => void (surface = next)}
+            onRendered={() => {}}
+          />
+        </Suspense>
+      </div>
+    )
+  }
+  await render(
+    <QueryClientProvider client={createPageQueryClient()}>
+      <BackendClientProvider value={fakeClient({ app: { getSettings: async () => [] } })}>
+        <TooltipProvider>
+          <View />
+        </TooltipProvider>
+      </BackendClientProvider>
+    </QueryClientProvider>,
+  )
+  /** Of the text as it is now. */
+  const rows = () =>
+    [
+      ...(surface?.hosts()[0]?.element.shadowRoot?.querySelectorAll<HTMLElement>('[data-content] > [data-line]') ?? []),
+    ].filter(({ dataset }) => dataset.lineType !== 'change-deletion')
+  const shownText = () => rows().map(({ textContent }) => textContent.replace(/\n$/, ''))
+  const rowOf = (text: string) => rows().find(({ textContent }) => textContent.startsWith(text))
+  return {
+    edits,
+    kept,
+    saves,
+    onSaveFailed,
+    onSetAside,
+    shownText,
+    disk: () => disk,
+    /** The disk changes, and the view has read it again. */
+    write: (text: string) => {
+      disk = text
+      show([readItem()])
+    },
+    refresh: () => show([readItem()]),
+    close: () => show([]),
+    /** Clicks behind the text of a line, and types there. */
+    type: async (line: string, keys: string) => {
+      await expect.poll(() => rowOf(line)).toBeTruthy()
+      if (!edits.isArmed(path)) await userEvent.click(rowOf(line)!)
+      await expect.poll(() => edits.armedEditor(path)).toBeTruthy()
+      const column = rowOf(line)!.textContent.replace(/\n$/, '').length
+      const at = Number(rowOf(line)!.dataset.line)
+      edits.arm(path, path, { line: at, character: column })
+      await userEvent.keyboard(keys)
+    },
+  }
+}
+
+beforeEach(() => void vi.restoreAllMocks())
+
+test.each(['file', 'diff'] as const)(
+  'in a %s, what is typed stays while an agent writes the file, is saved only over what it began from, and goes when it is discarded',
+  async (kind) => {
+    const { edits, saves, type, write, refresh, disk, onSaveFailed, shownText } = await openEditor(kind)
+    await type('three', ' mine')
+    await expect.poll(() => edits.editedItems()).toEqual([{ itemId: path, path, isSaving: false }])
+    expect(await edits.saveItem(path)).toBe('saved')
+    refresh()
+    await type('three', '!')
+    await expect.poll(() => edits.editedItems().length).toBe(1)
+    expect(await edits.saveItem(path)).toBe('saved')
+    expect(disk()).toBe(textOf('2').replace('three', 'three mine!'))
+    expect(edits.editedItems()).toEqual([])
+    expect(saves.map(({ expectedHash }) => expectedHash)).toEqual([
+      editHash(textOf('2')),
+      editHash(textOf('2').replace('three', 'three mine')),
+    ])
+
+    await type('four', ' more')
+    await expect.poll(() => edits.editedItems().length).toBe(1)
+    const agents = disk().replace('2\n', 'agent\n')
+    write(agents)
+    await expect.poll(shownText).toContain('four more')
+    expect(await edits.saveItem(path)).toBe('refused')
+    expect(onSaveFailed).toHaveBeenCalledWith(path, 'refused', expect.anything())
+    expect(disk()).toBe(agents)
+    expect(shownText()).toContain('four more')
+
+    await edits.finishAll('reject')
+    await expect.poll(shownText).toContain('agent')
+    expect(shownText()).not.toContain('four more')
+    expect(edits.editedItems()).toEqual([])
+  },
+)
+
+test('an edit that is undone is none, and one whose file leaves the view can be taken up again', async () => {
+  const { edits, kept, type, refresh, write, close, disk, onSetAside, shownText } = await openEditor('file')
+  await type('three', 'x')
+  await expect.poll(() => edits.editedItems().length).toBe(1)
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(() => edits.editedItems()).toEqual([])
+
+  await type('three', ' kept')
+  await expect.poll(() => edits.editedItems().length).toBe(1)
+  close()
+  await expect.poll(() => kept.list()).toMatchObject([{ path, baseHash: editHash(disk()) }])
+  expect(onSetAside).toHaveBeenCalledExactlyOnceWith(path)
+  expect(edits.editedItems()).toEqual([])
+
+  refresh()
+  edits.resume(path, kept.take(path)!)
+  await expect.poll(shownText).toContain('three kept')
+  await expect.poll(() => edits.editedItems().length).toBe(1)
+  close()
+  await expect.poll(() => kept.list().length).toBe(1)
+
+  // The agent has written it meanwhile: its text stays.
+  write(disk().replace('one', 'agent'))
+  edits.resume(path, kept.take(path)!)
+  await expect.poll(shownText).toContain('three kept')
+  expect(await edits.saveItem(path)).toBe('refused')
+  expect(disk()).toContain('agent')
+})
+
+test('the files that the person took away themselves take their edits along', async () => {
+  const { edits, kept, type, close, onSetAside } = await openEditor('file')
+  await type('three', 'x')
+  await expect.poll(() => edits.editedItems().length).toBe(1)
+  edits.dropPaths([path])
+  close()
+  await expect.poll(() => edits.isArmed(path)).toBe(false)
+  expect(kept.list()).toEqual([])
+  expect(onSetAside).not.toHaveBeenCalled()
+})
