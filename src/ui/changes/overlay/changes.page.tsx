@@ -44,7 +44,7 @@ export default function ChangesPage() {
   const host = getHostBridge()?.window
   const failure = tasks.error ?? resources.error
   const isGone = tasks.data !== undefined && !task
-  if (isGone || (resources.data && !origin) || (failure && !resources.data)) {
+  if (isGone || (resources.data && firstId === undefined) || (failure && !resources.data)) {
     return (
       <div className={styles.notice}>
         <FileX aria-hidden />
@@ -55,7 +55,7 @@ export default function ChangesPage() {
       </div>
     )
   }
-  if (!origin || !task) return <LoadingStatus label={t('changesWindow.loading')} />
+  if (!origin || !task || firstId === undefined) return <LoadingStatus label={t('changesWindow.loading')} />
   return (
     <ChangesReview
       taskId={taskId}
