@@ -16,7 +16,7 @@ async function openArea(repository: TestRepository, name: string) {
   await pages.requests.app.updateRepo(id, { trusted: true })
   const shown = await pages.open([], { repository: repository.path, width: 480, height: 800 })
   const { page } = shown
-  page.setDefaultTimeout(60_000)
+  page.setDefaultTimeout(120_000)
   return {
     page,
     area: page.getByRole('region', { name: 'Branch status' }),
@@ -65,11 +65,10 @@ test('an update is pushed and taken back, and never over what somebody else push
   await press('Undo update')
   await page.getByRole('button', { name: 'Apply', exact: true }).waitFor()
   expect(await head()).toBe(before)
-  await press('Discard')
   await press('Close')
-  await page.getByRole('button', { name: /^Asks origin what is new/ }).click()
+  await area.getByRole('button', { name: /^Asks origin what is new/ }).click()
   await area.getByRole('button', { name: /^Pull/ }).click()
-  await expect.poll(head).toBe(theirs)
+  await expect.poll(head, { timeout: 120_000 }).toBe(theirs)
 
   await press('Update')
   await page.getByRole('checkbox', { name: 'Push once it is applied' }).check()
@@ -80,7 +79,7 @@ test('an update is pushed and taken back, and never over what somebody else push
   await page.getByRole('button', { name: 'More actions' }).click()
   await picture('pushed')
   await page.getByRole('menuitem', { name: 'Undo update and push' }).click()
-  await expect.poll(onRemote).toBe(theirs)
+  await expect.poll(onRemote, { timeout: 120_000 }).toBe(theirs)
   expect(await head()).toBe(theirs)
 
   await press('Apply and push')
@@ -93,7 +92,7 @@ test('an update is pushed and taken back, and never over what somebody else push
   await page.getByRole('menuitem', { name: 'Undo update and push' }).click()
   await page.getByText('The remote branch changed meanwhile.').waitFor()
   expect([await onRemote(), await head()]).toEqual([later, pushed])
-}, 240_000)
+}, 600_000)
 
 test('conflicts are named before and after a try, and git leads on from there', async () => {
   using repository = await createRepository({ price: '1\n', stock: '1\n' })

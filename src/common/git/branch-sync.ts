@@ -19,6 +19,27 @@ export interface SyncPush {
   pushError?: string
 }
 
+/** One conflict of a file, and what took its place. */
+export interface ResolvedHunk {
+  /** Of the opening marker in the conflicted file, from 1. */
+  startLine: number
+  /** How many lines it took there, its markers among them. */
+  blockLength: number
+  ours: string
+  theirs: string
+  base?: string
+  choice: 'ours' | 'theirs' | 'merged'
+  result: string
+  confidence?: number
+  reason?: string
+}
+
+/** A file in a commit; without a path it doesn't exist there. */
+export interface FileVersion {
+  sha: string
+  path?: string
+}
+
 /** How the conflicts of one file were decided. */
 export interface SyncResolution {
   file: string
@@ -27,8 +48,8 @@ export interface SyncResolution {
   confidence: number
   reasoning?: string
   reviewHint?: string
-  versions?: unknown
-  hunks?: unknown[]
+  versions?: Partial<Record<'base' | 'ours' | 'theirs' | 'result', FileVersion>>
+  hunks?: ResolvedHunk[]
   commit?: { sha: string }
 }
 

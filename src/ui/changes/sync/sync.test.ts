@@ -5,6 +5,7 @@ import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import type { BranchComparison } from '../data/sync-reads.ts'
 import { buildResolutionTimeline } from './conflicts/resolution-timeline.ts'
 import { buildBaseCandidateItems, buildBaseCandidateRows, buildUpstreamCandidateRows } from './pickers/ref-rows.ts'
+import { hunkSources, placeHunks } from './resolutions/hunk-placement.ts'
 import { publishedUpstreamOf, summarizeBranch } from './status/branch-summary.ts'
 import { readRemoteState } from './status/remote-state.ts'
 import { chooseSyncLayout } from './status/sync-layout.ts'
@@ -198,4 +199,23 @@ test('the timeline says what became of each conflicting file', () => {
     },
     { files: [], settled: true },
   ])
+})
+
+test('a decided conflict is found in the final file, or left without a place', () => {
+  const hunk = (startLine: number, result: string, blockLength = 5) => ({ startLine, blockLength, result })
+  const final = 'one\nA\ntwo\nthree\nB\nfour'
+  // In the conflicted file: one, 5 lines, two, 5 lines that leave nothing, three, 5 lines, four.
+  const hunks = [hunk(2, 'A'), hunk(8, ''), hunk(14, 'B')]
+  expect(placeHunks(final, hunks)).toEqual([
+    { start: 2, length: 1 },
+    { start: 4, length: 0 },
+    { start: 5, length: 1 },
+  ])
+  expect(hunkSources(final, hunks).map((source) => [source?.first, source?.last])).toEqual([
+    [1, 3],
+    [3, 4],
+    [4, 6],
+  ])
+  expect(placeHunks('A\nA', [hunk(1, 'A')])).toEqual([undefined])
+  expect(placeHunks(final, [hunk(2, 'A'), hunk(9, ''), hunk(14, 'B')])[1]).toBeUndefined()
 })

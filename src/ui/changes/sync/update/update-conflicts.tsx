@@ -25,6 +25,8 @@ export function UpdateConflicts({ path, base, update, answer }: UpdateConflictsP
   const { unresolvedFiles = noFiles, errorReason } = answer ?? {}
   const isConflict = answer === null || unresolvedFiles.length > 0
   const preview = useConflictPreview(path, chosen, { enabled: isConflict })
+  const stop = answer && update.progress.findLast((event) => event.type === 'conflict-stop')
+  const stoppedAt = stop?.commit?.message?.split('\n', 1)[0]
   const git = useGitUpdate(path)
   const [selected, select] = useState<string | null>(null)
   if (!isConflict) {
@@ -46,6 +48,7 @@ export function UpdateConflicts({ path, base, update, answer }: UpdateConflictsP
   return (
     <div className={styles.conflicts}>
       <p>{t(answer ? 'sync.update.conflicted' : 'sync.update.willConflict', { base })}</p>
+      {stoppedAt && <p className={styles.hint}>{t('sync.update.stoppedAt', { commit: stoppedAt })}</p>}
       <ConflictFileList
         files={files}
         pending={preview.isLoading}

@@ -19,6 +19,7 @@ import { useBaseCandidates, useSyncDetect, type BranchComparison } from '#ui/cha
 import { BaseCandidatePopover, RefreshBranchesButton } from '../pickers/base-candidates.tsx'
 import { useWorktreePush } from '../push/use-worktree-push.tsx'
 import { reportPushFailure } from '../push/report-push-failure.ts'
+import { ResolutionTimeline, ResolvedConflicts } from '../resolutions/resolved-conflicts.tsx'
 import type { UpdateAction } from './action-plan.ts'
 import { UpdateConflicts } from './update-conflicts.tsx'
 import { PreparedChanges } from './prepared-changes.tsx'
@@ -148,7 +149,14 @@ function UpdateBody({ path, branch, update }: { path: string; branch: string; up
   const t = useTranslation()
   const { view, busy, isLocked, shownBase, status, lastRun } = update
   const base = view === 'prepared' || view === 'applied' ? resultBaseOf(update) : (shownBase ?? '')
-  if (busy) return <LoadingStatus label={t(`sync.update.phase.${busy.phase}`, { base, branch })} />
+  if (busy) {
+    return (
+      <>
+        <LoadingStatus label={t(`sync.update.phase.${busy.phase}`, { base, branch })} />
+        {busy.action === 'run' && <ResolutionTimeline events={update.progress} />}
+      </>
+    )
+  }
   if (isLocked) return <LoadingStatus label={t('sync.update.locked', { branch })} />
   switch (view) {
     case 'prepared':
@@ -156,6 +164,7 @@ function UpdateBody({ path, branch, update }: { path: string; branch: string; up
         <>
           {status?.targetStale && <Notice>{t('sync.update.stale', { base })}</Notice>}
           <PreparedChanges path={path} status={status} />
+          <ResolvedConflicts path={path} base={base} resolutions={update.resolutions} />
         </>
       )
     case 'applied':

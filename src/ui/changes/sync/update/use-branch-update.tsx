@@ -1,6 +1,12 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useEffect, useReducer, useRef, useState } from 'react'
-import type { SyncOperation, SyncProgressEvent, SyncRunAnswer, SyncStatus } from '#common/git/branch-sync.ts'
+import type {
+  SyncOperation,
+  SyncProgressEvent,
+  SyncResolution,
+  SyncRunAnswer,
+  SyncStatus,
+} from '#common/git/branch-sync.ts'
 import type { PushLease } from '#common/git/network.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
@@ -60,6 +66,8 @@ export interface BranchUpdate extends UpdateState {
   plan: ActionPlan | undefined
   published: boolean
   canPush: boolean
+  /** How the conflicts of the prepared result were decided. */
+  resolutions: readonly SyncResolution[]
   /** What the run under way, or the last one, met. */
   progress: readonly SyncProgressEvent[]
   /** Somebody else works on the branch, such as another window. */
@@ -243,6 +251,7 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
     status,
     published,
     canPush,
+    resolutions: keptRun && keptRun.answer.resultSha === status?.resultSha ? keptRun.answer.resolutions : [],
     progress,
     isLocked: isFree && status?.locked === true,
     plan: planUpdateActions(state.view, {

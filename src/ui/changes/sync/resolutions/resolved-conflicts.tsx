@@ -1,0 +1,160 @@
+import { CircleCheck, CircleHelp, CircleX, LoaderCircle } from 'lucide-react'
+import { useId, useState } from 'react'
+import type { ResolvedHunk, SyncProgressEvent, SyncResolution } from '#common/git/branch-sync.ts'
+import { abbreviatedShaLength } from '#common/git/revisions.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { spinning } from '#ui/components/primitives/status/spinner.tsx'
+import { CollapsibleGroup } from '#ui/components/surfaces/groups.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { buildResolutionTimeline, type ResolvedFile } from '../conflicts/resolution-timeline.ts'
+import { CodeLines, CollapsibleFrame, SideView } from './code-lines.tsx'
+import { hunkSources, type HunkSource } from './hunk-placement.ts'
+import { useFileAtCommit } from './use-file-at-commit.ts'
+import styles from './resolutions.module.css'
+
+interface ResolvedConflictsProps {
+  path: string
+  base: string
+  resolutions: readonly SyncResolution[]
+}
+
+/** How the conflicts of a prepared update were decided, for the person to check. */
+export const ResolvedConflicts = ({ path, base, resolutions }: ResolvedConflictsProps) =>
+  resolutions.map((resolution, index) => (
+    // One file can conflict with several commits.
+    <CollapsibleGroup key={index} label={resolution.file} summary={<Confidence {...resolution} />}>
+      {resolution.reviewHint && <p className={styles.hint}>{resolution.reviewHint}</p>}
+      <ResolvedFileHunks path={path} base={base} resolution={resolution} />
+    </CollapsibleGroup>
+  ))
+
+function Confidence({ method, confidence }: Pick<SyncResolution, 'method' | 'confidence'>) {
+  const t = useTranslation()
+  return method === 'skipped' ? t('sync.update.ai.skipped') : t('sync.update.ai.confidence', { confidence })
+}
+
+interface ResolvedFileHunksProps {
+  path: string
+  base: string
+  resolution: SyncResolution
+}
+
+function ResolvedFileHunks({ path, base, resolution }: ResolvedFileHunksProps) {
+  const { file, hunks = [], versions } = resolution
+  const final = useFileAtCommit(path, versions?.result)
+  const sources = final.kind === 'text' ? hunkSources(final.text, hunks) : []
+  return hunks.map((hunk, index) => (
+    <HunkView
+      key={index}
+      file={versions?.result?.path ?? file}
+      base={base}
+      hunk={hunk}
+      place={{ index: index + 1, total: hunks.length }}
+      source={sources[index]}
+    />
+  ))
+}
+
+const contextLines = 3
+
+interface HunkViewProps {
+  file: string
+  base: string
+  hunk: ResolvedHunk
+  place: { index: number; total: number }
+  /** Without one, the hunk stands alone. */
+  source: HunkSource | undefined
+}
+
+/** One conflict: what took its place, with the lines around it, or what each side had. */
+function HunkView({ file, base, hunk, place, source }: HunkViewProps) {
+  const t = useTranslation()
+  const titleId = useId()
+  const [showsSides, setShowsSides] = useState(false)
+  const start = source?.range.start ?? hunk.startLine
+  const end = start + (source?.range.length ?? 0)
+  const above = source?.lines.slice(Math.max(source.first - 1, start - 1 - contextLines), start - 1) ?? []
+  const below = source?.lines.slice(end - 1, Math.min(source.last, end - 1 + contextLines)) ?? []
+  const sides = [
+    { tone: 'ours', name: t('sync.oursLabel'), text: hunk.ours },
+    { tone: 'base', name: t('git.commonAncestor'), text: hunk.base },
+    { tone: 'theirs', name: t('sync.theirsLabel', { base }), text: hunk.theirs },
+  ] as const
+  return (
+    <div role="group" aria-labelledby={titleId}>
+      <h5 id={titleId} className={styles.hunkTitle}>
+        {t('sync.update.ai.view.hunk', place)}
+      </h5>
+      {hunk.reason && <p className={styles.hint}>{hunk.reason}</p>}
+      <CollapsibleFrame
+        actions={
+          <Button size="xs" variant="ghost" aria-pressed={showsSides} onClick={() => setShowsSides(!showsSides)}>
+            {t('sync.update.ai.view.compare')}
+          </Button>
+        }
+      >
+        {showsSides ? (
+          sides.map(
+            ({ tone, name, text }) =>
+              text !== undefined && (
+                <section key={tone} aria-label={name}>
+                  <p className={styles.sideName}>{name}</p>
+                  <SideView path={file} text={text} startLine={hunk.startLine} tone={tone} />
+                </section>
+              ),
+          )
+        ) : (
+          <>
+            {above.length > 0 && (
+              <CodeLines dimmed path={file} text={above.join('\n')} startLine={start - above.length} />
+            )}
+            <SideView
+              path={file}
+              text={hunk.result}
+              startLine={start}
+              tone={hunk.choice === 'merged' ? undefined : hunk.choice}
+            />
+            {below.length > 0 && <CodeLines dimmed path={file} text={below.join('\n')} startLine={end} />}
+          </>
+        )}
+      </CollapsibleFrame>
+    </div>
+  )
+}
+
+const fileIcons = { resolving: LoaderCircle, resolved: CircleCheck, skipped: CircleHelp, incomplete: CircleX }
+
+/** The commits at which an update stopped, and what became of their files. */
+export function ResolutionTimeline({ events }: { events: readonly SyncProgressEvent[] }) {
+  const t = useTranslation()
+  const stops = buildResolutionTimeline(events).filter(({ settled, commit }) => commit || !settled)
+  if (stops.length === 0) return null
+  const stateText = (state: ResolvedFile['state']) => t(`sync.update.ai.file.${state}`)
+  return (
+    <ol className={styles.timeline}>
+      {stops.map(({ commit, files }, index) => (
+        <li key={index}>
+          {commit && (
+            <p>
+              {t('sync.update.stoppedAt', {
+                commit: commit.message?.split('\n', 1)[0] || commit.sha.slice(0, abbreviatedShaLength),
+              })}
+            </p>
+          )}
+          <ul>
+            {files.map(({ file, state }) => {
+              const Icon = fileIcons[state]
+              return (
+                <li key={file}>
+                  <Icon aria-label={stateText(state)} className={iconClass('sm', state === 'resolving' && spinning)} />
+                  {file}
+                </li>
+              )
+            })}
+          </ul>
+        </li>
+      ))}
+    </ol>
+  )
+}
