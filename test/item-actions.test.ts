@@ -1,15 +1,12 @@
-import { fileURLToPath } from 'node:url'
-import react from '@vitejs/plugin-react'
-import { build } from 'vite'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { startBrowser } from './kit/browser.ts'
-import { temporaryFolder } from './kit/folders.ts'
 import { GitHubStandIn } from './kit/hosts/github/github.ts'
 import { startHosts } from './kit/hosts/hosts.ts'
 import { createRepository } from './kit/repositories.ts'
 import { pageClient } from './kit/requests.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
+import { openServedPage } from './kit/served-page.ts'
 import { startServer } from './kit/server.ts'
 
 test('"Review" on a pull request clones its repository and starts one task on its branch, also when the answer is lost', async () => {
@@ -36,19 +33,7 @@ test('"Review" on a pull request clones its repository and starts one task on it
   const pat = { providerId: 'github', domain: github.origin, pat: 'token-of-ada', expectedAccountId: 'local' } as const
   await provider.registerSelfHosted(pat)
 
-  using folder = temporaryFolder()
-  await build({
-    root: fileURLToPath(new URL('kit/items-page', import.meta.url)),
-    base: '/items/',
-    configFile: false,
-    logLevel: 'error',
-    plugins: [react()],
-    build: { outDir: folder.path, emptyOutDir: true, target: 'esnext', chunkSizeWarningLimit: 10_000 },
-  })
-  await page.route(`${server.origin}/items/**`, (route) => {
-    const { pathname } = new URL(route.request().url())
-    return route.fulfill({ path: `${folder.path}/${pathname.slice('/items/'.length) || 'index.html'}` })
-  })
+  using items = await openServedPage(page, server, 'items-page')
   const answers: number[] = []
   await page.route('**/task-launch', async (route) => {
     const answer = await route.fetch()
@@ -56,8 +41,7 @@ test('"Review" on a pull request clones its repository and starts one task on it
     if (answer.ok()) await route.abort('connectionreset')
     else await route.fulfill({ response: answer })
   })
-  const query = new URLSearchParams({ token: token!, pull: `https://github.com/ada/shop/pull/${pull.number}` })
-  await page.goto(`${server.origin}/items/?${query}`)
+  await items.open({ token: token!, pull: `https://github.com/ada/shop/pull/${pull.number}` })
   await page.getByRole('button', { name: 'Review' }).click()
   await page.getByRole('button', { name: 'Trust' }).click()
   await expect.poll(() => page.getByRole('status').first().textContent(), { timeout: 60_000 }).not.toBe('')

@@ -165,6 +165,7 @@ test('a linked issue and pull request show what their host tells of them', async
   await screenshot('card')
   await pullRow.click()
   await page.getByRole('img', { name: 'bob — requested changes' }).waitFor()
+  await card.waitFor({ state: 'detached' })
   expect(await page.getByText('With a bolt.').count()).toBe(1)
   await page.screenshot({ path: '.cache/screenshots/task-resources-pr.png' })
 

@@ -8,6 +8,7 @@ import { useWorktreeUpdate } from '#ui/changes/sync/update/use-worktree-update.t
 import { useOperationActions } from '#ui/changes/worktrees/use-operation-actions.tsx'
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { foundLinkRemovalSection, useFoundLinkRemoval } from '#ui/providers/previews/use-found-link-removal.ts'
 import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
 import { entriesOf, type MenuEntry, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
 import { linkActionSections } from '#ui/tasks/menus/sections/link-sections.ts'
@@ -50,6 +51,7 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
   const { task, itemActions } = page
   const resource: TaskResourceRecord = item && 'resource' in item ? item.resource : noResource
   const opensOutside = useOutsideApps() !== null
+  const removeFound = useFoundLinkRemoval(task.id)
   const recreation = useWorktreeRecreation()
   const operations = useOperationActions()
   const updates = useWorktreeUpdate()
@@ -89,7 +91,11 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
     } as const
     const callbacks = { onOpenUrl: openExternalAddress, onGoToWorktree: openPartner }
     return {
-      sections: [leadSection, ...linkActionSections(t, { kind: 'unbound', ...link }, callbacks)],
+      sections: [
+        leadSection,
+        ...linkActionSections(t, { kind: 'unbound', ...link }, callbacks),
+        foundLinkRemovalSection(t, () => void removeFound({ url, kind: 'pr', title, providerId: link.provider })),
+      ],
       dialog: null,
     }
   }

@@ -66,7 +66,12 @@ function LinksList({ taskId, links, onOpen }: LinksListProps) {
         const isRevealed = link.id === reveal?.linkId
         return (
           <li key={link.id} ref={isRevealed ? revealed : undefined}>
-            <PreviewLinkCard link={toShownLink(link)} taskId={taskId} resources={links}>
+            <PreviewLinkCard
+              link={toShownLink(link)}
+              taskId={taskId}
+              resources={links}
+              onOpenInOrvane={() => onOpen(link.id)}
+            >
               <button
                 type="button"
                 className={mergeClassNames(detailStyles.listRow, isRevealed && flashing && styles.flash)}

@@ -1,11 +1,10 @@
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
-import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { ConnectPanel } from '#ui/providers/connect/connect-panel.tsx'
-import { ProviderTiles } from '#ui/providers/connect/provider-tiles.tsx'
+import { ConnectSection } from '#ui/providers/connect/connect-section.tsx'
 import { noProviderExplorer } from '#ui/stand-ins.ts'
 import type { ResourceWriteAnnouncer } from '#ui/tasks/dialogs/list/write-announcer.ts'
 import type { AddResourceTarget } from '../dialog-input.ts'
 import { LinkForm } from '../pickers/link-form.tsx'
+import styles from '../add-dialog.module.css'
 import { ConnectFooter, ConnectPane } from './connect-pane.tsx'
 import type { ProviderExplorer } from './provider-explorer.ts'
 import { useConnectEntry, type ProviderCategory } from './use-connect-entry.ts'
@@ -21,17 +20,12 @@ interface ProviderSectionHostProps {
 export const ProviderSectionHost = (props: ProviderSectionHostProps) =>
   noProviderExplorer ? <ExplorerSection {...props} explorer={noProviderExplorer} /> : <AddressSection {...props} />
 
-function AddressSection({ kind, target, announcer }: ProviderSectionHostProps) {
-  const t = useTranslation()
-  return (
-    <>
-      <LinkForm kind={kind} target={target} announcer={announcer} />
-      <ConnectPanel title={t('settings.providers.sectionTitle')} subtitle={t('settings.providers.description')}>
-        <ProviderTiles />
-      </ConnectPanel>
-    </>
-  )
-}
+const AddressSection = ({ kind, target, announcer }: ProviderSectionHostProps) => (
+  <div className={styles.addressSection}>
+    <LinkForm kind={kind} target={target} announcer={announcer} />
+    <ConnectSection />
+  </div>
+)
 
 function ExplorerSection(props: ProviderSectionHostProps & { explorer: ProviderExplorer }) {
   const { kind, target, onClose, explorer } = props
