@@ -11,7 +11,7 @@ import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useFlows } from '#ui/shell/frame/flows.ts'
 import { launcherComposition } from '#ui/tasks/composer/new-task/composition.ts'
 import { NewTaskComposer } from '#ui/tasks/composer/new-task/new-task-composer.tsx'
-import { useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
+import { usePreloadedTaskPage, useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
 import { useShownPreview } from '#ui/tasks/panes/preview-panes.ts'
 import { HomeLists, homeView } from './home/home-lists.tsx'
 import styles from './home/home.module.css'
@@ -41,6 +41,7 @@ function Home() {
   const t = useTranslation()
   const revealTask = useRevealTask()
   const startLaunch = useStartLaunch()
+  usePreloadedTaskPage()
   const compact = useCompactLayout()
   const preview = useShownPreview(homeView)
   const target = preview?.target

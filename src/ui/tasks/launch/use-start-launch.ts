@@ -1,8 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { useCallback } from 'react'
+import { useCallback, useEffect } from 'react'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { toLauncherSeed } from '../composer/launcher/launcher-seeds.ts'
 import { keepInLauncher } from '../composer/new-task/composition.ts'
@@ -15,6 +17,12 @@ export interface PreparedLaunch {
   request: ComposerLaunchRequest
   taskName: string
   retry: LaunchRetry
+}
+
+/** For places where tasks are started: the page that shows the launch is there at once. */
+export function usePreloadedTaskPage(): void {
+  const taskPage = usePages().find('task-detail')
+  useEffect(() => logFailure('preloading the task page', Promise.resolve(taskPage?.preload())), [taskPage])
 }
 
 /** For a caller that shows the launch next. It goes on when the caller is gone. */

@@ -6,7 +6,6 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import type { LauncherSeed } from '#ui/foundation/launcher/launcher-seed.ts'
 import { closeLauncher } from '#ui/foundation/launcher/launcher-state.ts'
-import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
@@ -14,7 +13,7 @@ import { providerPullRequestQuery } from '#ui/providers/data/item-queries.ts'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
 import { resolvePrHeadLaunch } from '#ui/tasks/launch/links/launch-links.ts'
-import { useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
+import { usePreloadedTaskPage, useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
 import { ComposerCardFrame } from '../composer-card.tsx'
 import { joinLauncher, launcherComposition, seededComposition, type TaskComposition } from '../new-task/composition.ts'
 import { sameDraftValue } from '../staged/new-task-draft.ts'
@@ -48,8 +47,7 @@ function useHeadLookup(seed: NewTaskSeed): NewTaskSeed | undefined {
 
 export function LauncherPanel({ seed }: { seed: LauncherSeed | undefined }) {
   const t = useTranslation()
-  const taskPage = usePages().find('task-detail')
-  useEffect(() => logFailure('preloading the task page', Promise.resolve(taskPage?.preload())), [taskPage])
+  usePreloadedTaskPage()
   return (
     <Dialog open onOpenChange={closeLauncher}>
       <DialogContent
