@@ -45,7 +45,9 @@ export function ConnectDialog({ request: { providerId, opener }, onClose }: Conn
         }}
       >
         <DialogHeader>
-          <DialogTitle>{t('providers.connect.title', { provider })}</DialogTitle>
+          <DialogTitle>
+            {t(connections.length > 0 ? 'providers.connect.manageTitle' : 'providers.connect.title', { provider })}
+          </DialogTitle>
           <DialogDescription>{t('providers.connect.description', { provider })}</DialogDescription>
         </DialogHeader>
         {connections.length > 0 && (

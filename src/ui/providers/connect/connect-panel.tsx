@@ -5,7 +5,7 @@ import { useProvidersQuery } from '../data/providers-query.ts'
 import styles from './connect.module.css'
 
 interface ConnectPanelProps {
-  title: string
+  title?: string
   subtitle: string
   /** Such as the providers' tiles. */
   children: ReactNode
@@ -17,12 +17,12 @@ export function ConnectPanel({ title, subtitle, children }: ConnectPanelProps) {
   const { data: providers = [] } = useProvidersQuery()
   const connected = providers.filter((provider) => provider.connected).map(({ id }) => providerNames[id])
   return (
-    <section className={styles.panel} aria-label={title}>
-      <h2>{title}</h2>
+    <section className={styles.panel} aria-label={title ?? subtitle}>
+      {title && <h2>{title}</h2>}
       <p>{subtitle}</p>
       {connected.length > 0 && (
         <p className={styles.connectedLine}>
-          {t('providers.connect.connectedLine', { providers: new Intl.ListFormat().format(connected) })}
+          {t('providers.connect.connectedLine', { providers: new Intl.ListFormat(t.locale).format(connected) })}
         </p>
       )}
       {children}

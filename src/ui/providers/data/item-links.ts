@@ -4,6 +4,7 @@ import { issueIdentity, parseItemLink } from '#common/providers/addresses/link-k
 import { canonicalTrackerIssueUrl } from '#common/providers/addresses/tracker-urls.ts'
 import { isSelfHostedProvider, isTrackerProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { IssueLookup } from '#common/providers/read-requests.ts'
+import { issueKeyProject } from './resource-refs.ts'
 
 /** An issue or a pull request, as far as its link names it. */
 export interface LinkTarget extends ProviderItemAddress {
@@ -26,12 +27,10 @@ export function linkTarget(
 }
 
 /** Asks for an issue by its key, which holds on one site. */
-export const keyedIssueRead = (providerId: ProviderId, identifier: string, address?: string): IssueLookup => ({
-  providerId,
-  identifier,
-  ...(address && { host: address }),
-  state: 'all',
-})
+export function keyedIssueRead(providerId: ProviderId, identifier: string, address?: string): IssueLookup {
+  const project = isTrackerProvider(providerId) ? issueKeyProject(identifier) : undefined
+  return { providerId, identifier, ...(address && { host: address }), ...(project && { project }), state: 'all' }
+}
 
 /** Asks for the issue that a link leads to; nothing where the link doesn't say enough. */
 export function linkedIssueRead(

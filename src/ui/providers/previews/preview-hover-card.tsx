@@ -2,6 +2,7 @@ import { Slot } from '@radix-ui/react-slot'
 import { createContext, use, type ReactElement, type ReactNode } from 'react'
 import { HoverCard, HoverCardContent, HoverCardTrigger } from '#ui/components/surfaces/hover-cards.tsx'
 import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+import { shortReference } from '#ui/tasks/menus/rows/resource-label.ts'
 import { useHoverSuppression } from './hover-suppression.ts'
 import type { ShownLink } from './link-binding.ts'
 import { previewLookupOf } from './preview-lookup.ts'
@@ -41,7 +42,11 @@ export function PreviewHoverCard(props: PreviewHoverCardProps) {
   return (
     <HoverCard group={group} disabled={disabled || suppressed} {...(onOpenChange && { onOpenChange })}>
       {wrapTrigger ? wrapTrigger(trigger) : trigger}
-      <HoverCardContent align="start" aria-label={link.title || link.identifier || link.url} {...(side && { side })}>
+      <HoverCardContent
+        align="start"
+        aria-label={link.title || (link.identifier ? shortReference(link.identifier) : link.url)}
+        {...(side && { side })}
+      >
         <InsideCardContext value>
           {content ?? (
             <ResidencyFallback fallback={null}>

@@ -1,56 +1,14 @@
 import { ArrowRight, Check, CircleDashed, GitBranch, TriangleAlert } from 'lucide-react'
 import type { ProviderPullRequest } from '#common/providers/rows.ts'
-import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import type { DashboardItem } from '#ui/dashboard/model/items.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { prReviewSummary, type PullRequestReviewSummary } from '#ui/tasks/menus/links/link-items.ts'
+import { prReviewSummary } from '#ui/tasks/menus/links/link-items.ts'
 import { PersonAvatar } from '#ui/tasks/resources/preview/person-avatar.tsx'
 import styles from './previews.module.css'
+import { reviewFacetsOf, type ReviewTone } from './review-facets.ts'
 
-type Tone = 'good' | 'bad' | 'waiting'
-
-interface ReviewFacet {
-  label: PlainMessageKey
-  state: PlainMessageKey
-  tone: Tone
-}
-
-const facetIcons: Record<Tone, IconComponent> = { good: Check, bad: TriangleAlert, waiting: CircleDashed }
-
-const decisions = {
-  approved: { state: 'providers.review.approved', tone: 'good' },
-  changes_requested: { state: 'providers.review.changesRequested', tone: 'bad' },
-  review_required: { state: 'providers.review.required', tone: 'waiting' },
-} as const
-const checkStates = {
-  success: { state: 'providers.checks.success', tone: 'good' },
-  failure: { state: 'providers.checks.failure', tone: 'bad' },
-  pending: { state: 'providers.checks.pending', tone: 'waiting' },
-  none: undefined,
-} as const
-const mergeStates = {
-  mergeable: { state: 'providers.merge.mergeable', tone: 'good' },
-  conflicts: { state: 'providers.merge.conflicts', tone: 'bad' },
-  'failing-checks': { state: 'providers.merge.failingChecks', tone: 'bad' },
-  'blocked-by-policy': { state: 'providers.merge.blocked', tone: 'waiting' },
-  behind: { state: 'providers.merge.behind', tone: 'waiting' },
-  unknown: undefined,
-} as const
-
-/** What stands between a pull request and its merge. One that is closed waits for nothing. */
-export function reviewFacetsOf(
-  { decision, checks, mergeability }: PullRequestReviewSummary,
-  status: string,
-): ReviewFacet[] {
-  if (status === 'merged' || status === 'closed') return []
-  const facets = [
-    { label: 'providers.review.label', ...(decision && decisions[decision]) },
-    { label: 'providers.checks.label', ...(checks && checkStates[checks]) },
-    { label: 'providers.merge.label', ...(mergeability && mergeStates[mergeability]) },
-  ] as const
-  return facets.filter((facet): facet is typeof facet & ReviewFacet => 'state' in facet && facet.state !== undefined)
-}
+const facetIcons: Record<ReviewTone, IconComponent> = { good: Check, bad: TriangleAlert, waiting: CircleDashed }
 
 export function ReviewLines({ pullRequest, status }: { pullRequest: ProviderPullRequest; status: string }) {
   const t = useTranslation()

@@ -1,5 +1,7 @@
+import { PanelRightOpen } from 'lucide-react'
 import type { ReactElement } from 'react'
 import type { LinkResource, TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import type { Translator } from '#contract/messages/translator.ts'
 import { ContextMenuTrigger } from '#ui/components/menus/context-menu.tsx'
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -9,14 +11,19 @@ import { linkActionSections } from '#ui/tasks/menus/sections/link-sections.ts'
 import { useResourceMenu } from '#ui/tasks/resources/actions/use-resource-menu.tsx'
 import { useHoverSuppression } from './hover-suppression.ts'
 import { bindLink } from './link-binding.ts'
+import { foundLinkRemovalSection, useFoundLinkRemoval } from './use-found-link-removal.ts'
 import { PreviewHoverCard, type PreviewHoverCardProps } from './preview-hover-card.tsx'
 
 export interface PreviewLinkCardProps extends Omit<PreviewHoverCardProps, 'wrapTrigger'> {
   taskId: string
   /** What the task holds. */
   resources: readonly TaskResourceRecord[]
+  /** Shows the item on the page. */
+  onOpenInOrvane?: (() => void) | undefined
   /** Shows the worktree that has a pull request's branch. */
   onGoToWorktree?: (() => void) | undefined
+  /** The link was found for the task, and can be kept from being found again. */
+  detachUnbound?: boolean
 }
 
 /** The card of a link that is shown for a task, and with a secondary click the link's menu. */
@@ -31,27 +38,51 @@ export function PreviewLinkCard({ resources, ...props }: PreviewLinkCardProps) {
 
 type LinkCardProps = Omit<PreviewLinkCardProps, 'resources'>
 
-function BoundLinkCard({ taskId, resource, onGoToWorktree, ...card }: LinkCardProps & { resource: LinkResource }) {
+function BoundLinkCard(props: LinkCardProps & { resource: LinkResource }) {
+  const { taskId, resource, onGoToWorktree, onOpenInOrvane, detachUnbound: _, ...card } = props
+  const t = useTranslation()
   const { sections, removeDialog } = useResourceMenu(taskId, resource, { onGoToWorktree })
   return (
     <>
-      <CardWithMenu {...card} sections={sections} />
+      <CardWithMenu {...card} sections={[openSection(t, onOpenInOrvane), ...sections]} />
       {removeDialog}
     </>
   )
 }
 
-function UnboundLinkCard({ taskId: _, onGoToWorktree, ...card }: LinkCardProps) {
+function UnboundLinkCard(props: LinkCardProps) {
+  const { taskId, onGoToWorktree, onOpenInOrvane, detachUnbound = false, ...card } = props
   const t = useTranslation()
+  const remove = useFoundLinkRemoval(taskId)
   const { headBranch = null, identifier = null, kind, providerId = null, title = null, url } = card.link
   const target = { kind: 'unbound', url, linkKind: kind, title, identifier, headBranch, provider: providerId } as const
   return (
     <CardWithMenu
       {...card}
-      sections={linkActionSections(t, target, { onOpenUrl: openExternalAddress, onGoToWorktree })}
+      sections={[
+        openSection(t, onOpenInOrvane),
+        ...linkActionSections(t, target, { onOpenUrl: openExternalAddress, onGoToWorktree }),
+        ...(detachUnbound ? [foundLinkRemovalSection(t, () => void remove(card.link))] : []),
+      ]}
     />
   )
 }
+
+const openSection = (t: Translator, onOpen: (() => void) | undefined): MenuSection => ({
+  id: 'open-in-orvane',
+  items: onOpen
+    ? [
+        {
+          id: 'open-in-orvane',
+          type: 'action',
+          label: t('providers.link.openHere'),
+          icon: PanelRightOpen,
+          handsOffFocus: true,
+          onSelect: onOpen,
+        },
+      ]
+    : [],
+})
 
 function CardWithMenu({ sections, disabled, ...card }: PreviewHoverCardProps & { sections: readonly MenuSection[] }) {
   const { suppressed, suppress } = useHoverSuppression()

@@ -34,6 +34,7 @@ export const providers = {
     'Something answered at this address, but it is no {provider}. Check the address, and paste the token again.',
   'providers.connect.failure.unreachable':
     '{provider} could not be reached. Check the address and the network, and paste the token again.',
+  'providers.connect.manageTitle': 'Connections to {provider}',
   'providers.connect.notConnected': 'Not connected',
   'providers.connect.replaceToken': 'Replace the token',
   'providers.connect.scopes': 'It needs: {scopes}',
@@ -41,6 +42,9 @@ export const providers = {
   'providers.connect.title': 'Connect {provider}',
   'providers.connect.token': 'Token',
   'providers.hiddenScope.failed': 'What you hide of your providers could not be read.',
+  'providers.link.openHere': 'Open in Orvane',
+  'providers.link.remove': 'Remove from task',
+  'providers.link.removed': '{title} is no longer part of the task',
   'providers.merge.behind': 'Behind its target',
   'providers.merge.blocked': 'Not allowed yet',
   'providers.merge.conflicts': 'Has conflicts',

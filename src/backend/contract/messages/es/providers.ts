@@ -35,6 +35,7 @@ export const providers: TranslationOf<typeof english> = {
     'Algo respondió en esta dirección, pero no es {provider}. Revisa la dirección y vuelve a pegar el token.',
   'providers.connect.failure.unreachable':
     'No se pudo llegar a {provider}. Revisa la dirección y la red, y vuelve a pegar el token.',
+  'providers.connect.manageTitle': 'Conexiones con {provider}',
   'providers.connect.notConnected': 'Sin conectar',
   'providers.connect.replaceToken': 'Cambiar el token',
   'providers.connect.scopes': 'Necesita: {scopes}',
@@ -42,6 +43,9 @@ export const providers: TranslationOf<typeof english> = {
   'providers.connect.title': 'Conectar {provider}',
   'providers.connect.token': 'Token',
   'providers.hiddenScope.failed': 'No se pudo leer qué ocultas de tus proveedores.',
+  'providers.link.openHere': 'Abrir en Orvane',
+  'providers.link.remove': 'Quitar de la tarea',
+  'providers.link.removed': '{title} ya no forma parte de la tarea',
   'providers.merge.behind': 'Por detrás de su destino',
   'providers.merge.blocked': 'Aún no permitida',
   'providers.merge.conflicts': 'Tiene conflictos',
