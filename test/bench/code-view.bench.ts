@@ -8,7 +8,6 @@ import { median } from './watched-browser.ts'
 
 const fileCount = 3000
 const commentCount = 200
-const taskId = 'review'
 const rounds = 3
 const frames = 100
 
@@ -29,6 +28,7 @@ const bench: Bench = async () => {
   for (const [index, name] of names.entries()) writeFileSync(join(repository.path, name), textOf(index, 'after'))
   const { id } = await pages.requests.app.addRepo({ path: repository.path })
   await pages.requests.app.updateRepo(id, { trusted: true })
+  const { id: taskId } = pages.root.db.createTask({ id: 'review', name: 'Review', prompt: '', worktrees: [] })
   for (const path of names.slice(0, commentCount)) {
     await pages.requests.app.createReviewItem({
       id: `comment:${path}`,
