@@ -1,9 +1,10 @@
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { treeVisibility } from '#ui/components/panes/file-tree-state.ts'
 import { useFileViewerLayout } from '#ui/components/panes/use-file-viewer-layout.ts'
 import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
+import { openCommitForm } from '../panel/commit/commit-drafts.ts'
 import type { ChangesPanelMode } from '../panel/panel-state.ts'
 import { OverlayFrame } from './frame/overlay-frame.tsx'
 import styles from './overlay.module.css'
@@ -40,7 +41,10 @@ export function ChangesReview({
   if (given.origin !== origin) setGiven({ origin, isPushed: false })
   const request = pushed?.over === origin ? pushed.request : given
 
-  const [mode, setMode] = useState<ChangesPanelMode>(origin.commitMode ? 'files' : 'changes')
+  const [mode, setMode] = useState<ChangesPanelMode>('changes')
+  useEffect(() => {
+    if (origin.commitMode) openCommitForm(origin.worktreeResourceId)
+  }, [origin])
   const [treeWanted, setTreeWanted] = useState(() => origin.treeVisible ?? treeVisibility.get())
   const layout = useFileViewerLayout(treeWanted, setTreeWanted, 'changes')
   const { maximized, setMaximized } = layout

@@ -25,6 +25,7 @@ const pageGate = createNoticeGate({
 export const raiseFailureNotice = pageGate.raise
 
 function showFailureToast({ worktreeResourceId, branch, failure, showForm }: FailureNotice): void {
+  let isFollowed = false
   toast.error({
     id: `commit-failed:${worktreeResourceId}`,
     title: translate('changesOverlay.commitFailedToast', { branch }),
@@ -36,12 +37,15 @@ function showFailureToast({ worktreeResourceId, branch, failure, showForm }: Fai
           label: translate('changesOverlay.commitFailedShow'),
           emphasis: 'primary',
           effect: 'leaves',
-          onClick: showForm,
+          onClick() {
+            isFollowed = true
+            showForm()
+          },
         },
       ],
     }),
     onUserDismiss() {
-      if (commitDraftOf(worktreeResourceId).read().failure === failure) {
+      if (!isFollowed && commitDraftOf(worktreeResourceId).read().failure === failure) {
         changeCommitDraft(worktreeResourceId, { failure: null })
       }
     },

@@ -60,5 +60,3 @@ export function createTypeAhead({ isHotkey, onTyping, now = Date.now }: TypeAhea
     dispose: () => clearTimeout(end),
   }
 }
-
-export type TypeAhead = ReturnType<typeof createTypeAhead>
