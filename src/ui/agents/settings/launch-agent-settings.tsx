@@ -35,7 +35,7 @@ export interface LaunchAgentSettingsProps {
   /** Undefined: the way in which the agent runs by itself. */
   strategy: SessionStrategy | undefined
   onStrategyChange: (strategy: SessionStrategy) => void
-  /** Where the agent will work: its MCP servers can depend on it. */
+  /** Where the agent will work, if that is there already: its MCP servers can depend on it. */
   worktreePath: string | undefined
 }
 
@@ -85,8 +85,8 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
   })
 
   const { agentControls, onAgentSettingsOpenChange } = useAgentSettingsPanel(
-    { mcpSelection: agent && worktreePath ? { adapterId, accountId } : null, onRevalidateCapabilities() {} },
-    { worktreePath: worktreePath ?? '' },
+    { mcpSelection: agent ? { adapterId, accountId } : null, onRevalidateCapabilities() {} },
+    { worktreePath: worktreePath ?? null },
   )
   const { mcp } = agentControls
   const target = { adapterId, accountId, cwd: worktreePath ?? null }

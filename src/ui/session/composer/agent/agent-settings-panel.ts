@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import type { SessionRecord } from '#common/session/record.ts'
 import { useMcpServers } from '#ui/agents/mcp/mcp-queries.ts'
 
 /** What the panel of an agent's settings works with. */
@@ -12,7 +11,8 @@ export interface AgentControls {
 /** Reads the agent's MCP servers only while somebody looks at its settings. */
 export function useAgentSettingsPanel<Controls extends AgentControls>(
   controls: Controls,
-  { worktreePath }: Pick<SessionRecord, 'worktreePath'>,
+  /** Null for an agent whose folder is still to be made. */
+  { worktreePath }: { worktreePath: string | null },
 ) {
   const [isOpen, setOpen] = useState(false)
   const { mcpSelection, onRevalidateCapabilities } = controls
