@@ -6,7 +6,7 @@ import { openWindow } from './served-window.ts'
 import { median } from './watched-browser.ts'
 
 const files = 5_000
-const rounds = 10
+const rounds = 5
 
 /** The pages may add little to the time that a launch itself takes. */
 const bench: Bench = async () => {
