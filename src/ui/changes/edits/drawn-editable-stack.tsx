@@ -2,7 +2,7 @@ import { Editor } from '@pierre/diffs/edit'
 import { EditProvider, type EditorFactory } from '@pierre/diffs/react'
 import { useEffect, useEffectEvent, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { comparePositions } from '../code/code-documents.ts'
-import { positionAtPoint } from '../code/rows/drawn-lines.ts'
+import { isInCodeText, positionAtPoint } from '../code/rows/drawn-lines.ts'
 import type { InlineEditor } from '../code/selection/editor-adapter.ts'
 import type { SelectionSurface } from '../code/selection-surface.ts'
 import { DrawnCodeStack, type CodeStackProps } from '../code/view/drawn-code-stack.tsx'
@@ -76,9 +76,9 @@ export function DrawnEditableStack({ edits, editTarget, ...props }: EditableCode
   useEffect(() => {
     if (!surface) return
     const notePress = (event: PointerEvent) => {
-      const path = event.composedPath().filter((target) => target instanceof HTMLElement)
-      const isInCode = path.some(({ dataset }) => 'content' in dataset)
-      pressedCode.current = isInCode && !path.some((target) => target.matches(interactive))
+      const path = event.composedPath()
+      const isOnControl = path.some((target) => target instanceof HTMLElement && target.matches(interactive))
+      pressedCode.current = isInCodeText(path) && !isOnControl
     }
     const stops = [
       listen(surface.root, 'pointerdown', notePress, true),

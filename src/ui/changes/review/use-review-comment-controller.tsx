@@ -26,12 +26,8 @@ import { useAdmittedComments } from './comments/use-admitted-comments.ts'
 import type { DeliveryOptions } from './comments/use-comment-delivery.ts'
 import { keyAction } from './keys/key-action.ts'
 import { useLinePick, type LinePick } from './keys/use-line-pick.ts'
-import {
-  commentAttribute,
-  commentEditAttribute,
-  draftAttribute,
-  type CommentThreads,
-} from './thread/comment-threads.ts'
+import { commentAttribute, draftAttribute, type CommentThreads } from './thread/comment-threads.ts'
+import { leaveCommentField } from './thread/leave-comment-field.ts'
 import { ThreadView } from './thread/thread-view.tsx'
 import { useCommentThreads } from './thread/use-comment-threads.ts'
 
@@ -63,7 +59,7 @@ export interface ReviewCommentController extends Pick<AnnotatedItems, 'items' | 
   commentOnSelection: () => boolean
   /** Leads to a comment, and answers false when the view doesn't have its file. */
   revealComment: (id: string) => boolean
-  /** For whoever hears of Escape first, such as a dialog. Answers whether it was for a comment or for what is picked. */
+  /** Answers whether there was a comment to leave, or lines that were picked. */
   handleEscape: () => boolean
 }
 
@@ -201,15 +197,6 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     }
   })
 
-  /** An empty comment goes, one with words stays where it is. */
-  function leaveDraft(): boolean {
-    const focused = document.activeElement
-    if (!canComment || !draft || focused?.closest(`[${commentEditAttribute}]`)) return false
-    if (commentHomes.isDraftEmpty(storeKey)) commentHomes.discardDraft(storeKey)
-    else if (!focused?.closest(`[${draftAttribute}]`)) return false
-    threads.leave()
-    return true
-  }
   const isOnCode = (target: unknown) => target !== null && (target === surface?.root || target === surface?.scroller)
 
   const contextOf = (target: EventTarget | null | undefined) => ({
@@ -232,11 +219,13 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
   }
 
   function handleEscape(): boolean {
-    if (!surface?.root.contains(document.activeElement)) return false
-    if (leaveDraft()) return true
     const focused = document.activeElement
-    // The field closes itself, or the reply stays as it is.
-    if (focused?.closest(`[${commentEditAttribute}]`)) return true
+    if (!surface?.root.contains(focused)) return false
+    if (leaveCommentField(threads) || (draft && commentHomes.isDraftEmpty(storeKey))) {
+      if (commentHomes.isDraftEmpty(storeKey)) commentHomes.discardDraft(storeKey)
+      threads.leave()
+      return true
+    }
     if (focused !== surface.root && focused?.closest(`[${commentAttribute}]`)) {
       threads.leave()
       return true
@@ -245,19 +234,27 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
   }
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    if (event.defaultPrevented) return
-    if (event.key === 'Escape') {
-      if (event.shiftKey || !handleEscape()) return
-      event.preventDefault()
-      event.stopPropagation()
-      return
-    }
+    if (event.defaultPrevented || event.key === 'Escape') return
     const action = keyAction(event, contextOf(event.composedPath()[0]))
     if (!action) return
     const isDone = action.kind === 'comment' ? commentOnSelection() : lines.run(action)
     if (isDone) event.preventDefault()
   })
-  useEffect(() => surface && listen(surface.root, 'keydown', (event) => onKeyDown(event)), [surface])
+  const onEscape = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.shiftKey || event.isComposing || event.defaultPrevented) return
+    if (!handleEscape()) return
+    event.preventDefault()
+    event.stopPropagation()
+  })
+  useEffect(() => {
+    if (!surface) return
+    const stops = [
+      listen(surface.root, 'keydown', (event) => onKeyDown(event)),
+      // Dialogs listen at the document, and would close on the way.
+      listen(window, 'keydown', (event) => onEscape(event), true),
+    ]
+    return () => stops.forEach((stop) => stop())
+  }, [surface])
 
   // A fold that a new state of the file brings must not hide what is being written.
   const showDraft = useEffectEvent(() => {

@@ -3,6 +3,8 @@ import { Maximize2, Minimize2, PanelLeft, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { baseName } from '#common/text/base-name.ts'
 import { OverlayFrame } from '#ui/changes/overlay/frame/overlay-frame.tsx'
+import { FileReviewContext, useFileReview } from '#ui/changes/review/file-review.ts'
+import type { CommentOrigin } from '#ui/session/transcript/requests/reviews/comment-home.ts'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { treeVisibility } from '#ui/components/panes/file-tree-state.ts'
 import { OverlayPopOutButton } from '#ui/components/panes/overlay-pop-out.tsx'
@@ -30,6 +32,8 @@ export interface FileOverlayRequest {
 
 export interface FileOverlayProps {
   request: FileOverlayRequest
+  /** The conversation that gets the comments on the file. */
+  origin?: CommentOrigin | undefined
   /** Gives the focus back to where the file was opened from. */
   restoreFocus?: () => void
   onClose: () => void
@@ -38,7 +42,7 @@ export interface FileOverlayProps {
 }
 
 /** A file over the page, with the folders around it. */
-export function FileOverlay({ request, restoreFocus, onClose, onPopOut }: FileOverlayProps) {
+export function FileOverlay({ request, origin, restoreFocus, onClose, onPopOut }: FileOverlayProps) {
   const t = useTranslation()
   const { app } = useBackendClient()
   const viewer = useRef<FileViewerHandle>(null)
@@ -53,6 +57,7 @@ export function FileOverlay({ request, restoreFocus, onClose, onPopOut }: FileOv
 
   const { path, line, source } = shown
   const { location } = useLocatePath(path)
+  const review = useFileReview(location, origin, onClose)
   const { data: home } = useQuery({
     queryKey: queryKeys.directoryHome(),
     queryFn: () => app.getHomeDirectory(),
@@ -76,66 +81,68 @@ export function FileOverlay({ request, restoreFocus, onClose, onPopOut }: FileOv
   const openFile = (next: string) => leave(() => setShown({ path: next, source: 'menu' }))
 
   return (
-    <OverlayFrame
-      label={name}
-      maximized={layout.maximized}
-      layout={layout}
-      initialFocus={surface}
-      onEscape={() => false}
-      onClose={() => leave(onClose)}
-      {...(restoreFocus && { restoreFocus })}
-    >
-      <div ref={surface} tabIndex={-1} className={styles.overlay}>
-        <div ref={layout.measureBody} className={styles.columns}>
-          {layout.treeShown && (
-            <aside className={styles.tree} style={{ width: `${layout.treeWidthPct}%` }}>
-              <FolderPath segments={segments} folder={folder} onPick={(next) => setPicked({ path, folder: next })} />
-              <FolderTree key={folder} folder={folder} path={path} onOpen={openFile} />
-            </aside>
-          )}
-          <FileViewer
-            ref={viewer}
-            path={path}
-            line={line}
-            opensPage={source === 'link'}
-            renderHeader={(controls) => (
-              <PaneHeader
-                {...controls}
-                path={path}
-                leading={
-                  !layout.tooNarrowForTree && (
-                    <IconButton
-                      size="xs"
-                      label={t(layout.treeShown ? 'fileOverlay.hideTree' : 'fileOverlay.showTree')}
-                      aria-pressed={layout.treeShown}
-                      onClick={layout.toggleTree}
-                    >
-                      <PanelLeft aria-hidden />
-                    </IconButton>
-                  )
-                }
-                trailing={
-                  <>
-                    {onPopOut && <OverlayPopOutButton onPopOut={() => leave(onPopOut)} />}
-                    {!isCompact && (
+    <FileReviewContext value={review}>
+      <OverlayFrame
+        label={name}
+        maximized={layout.maximized}
+        layout={layout}
+        initialFocus={surface}
+        onEscape={() => false}
+        onClose={() => leave(onClose)}
+        {...(restoreFocus && { restoreFocus })}
+      >
+        <div ref={surface} tabIndex={-1} className={styles.overlay}>
+          <div ref={layout.measureBody} className={styles.columns}>
+            {layout.treeShown && (
+              <aside className={styles.tree} style={{ width: `${layout.treeWidthPct}%` }}>
+                <FolderPath segments={segments} folder={folder} onPick={(next) => setPicked({ path, folder: next })} />
+                <FolderTree key={folder} folder={folder} path={path} onOpen={openFile} />
+              </aside>
+            )}
+            <FileViewer
+              ref={viewer}
+              path={path}
+              line={line}
+              opensPage={source === 'link'}
+              renderHeader={(controls) => (
+                <PaneHeader
+                  {...controls}
+                  path={path}
+                  leading={
+                    !layout.tooNarrowForTree && (
                       <IconButton
                         size="xs"
-                        label={t(layout.maximized ? 'layout.restoreSize' : 'layout.maximize')}
-                        onClick={() => layout.setMaximized(!layout.maximized)}
+                        label={t(layout.treeShown ? 'fileOverlay.hideTree' : 'fileOverlay.showTree')}
+                        aria-pressed={layout.treeShown}
+                        onClick={layout.toggleTree}
                       >
-                        {layout.maximized ? <Minimize2 aria-hidden /> : <Maximize2 aria-hidden />}
+                        <PanelLeft aria-hidden />
                       </IconButton>
-                    )}
-                    <IconButton size="xs" label={t('common.close')} onClick={() => leave(onClose)}>
-                      <X aria-hidden />
-                    </IconButton>
-                  </>
-                }
-              />
-            )}
-          />
+                    )
+                  }
+                  trailing={
+                    <>
+                      {onPopOut && <OverlayPopOutButton onPopOut={() => leave(onPopOut)} />}
+                      {!isCompact && (
+                        <IconButton
+                          size="xs"
+                          label={t(layout.maximized ? 'layout.restoreSize' : 'layout.maximize')}
+                          onClick={() => layout.setMaximized(!layout.maximized)}
+                        >
+                          {layout.maximized ? <Minimize2 aria-hidden /> : <Maximize2 aria-hidden />}
+                        </IconButton>
+                      )}
+                      <IconButton size="xs" label={t('common.close')} onClick={() => leave(onClose)}>
+                        <X aria-hidden />
+                      </IconButton>
+                    </>
+                  }
+                />
+              )}
+            />
+          </div>
         </div>
-      </div>
-    </OverlayFrame>
+      </OverlayFrame>
+    </FileReviewContext>
   )
 }

@@ -14,5 +14,5 @@ export function FilePreviewHost({ request, restoreFocus, onClose }: FilePreviewH
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- the same file may be asked for again
     [request],
   )
-  return <FileOverlay request={shown} restoreFocus={restoreFocus} onClose={onClose} />
+  return <FileOverlay request={shown} origin={request.origin} restoreFocus={restoreFocus} onClose={onClose} />
 }

@@ -1,4 +1,5 @@
 import { createPageValue } from '#ui/foundation/page-value.ts'
+import type { CommentOrigin } from '#ui/session/transcript/requests/reviews/comment-home.ts'
 
 /** A file that somebody wants to see, wherever they are in the page. */
 export interface FilePreviewRequest {
@@ -6,6 +7,8 @@ export interface FilePreviewRequest {
   path: string
   /** From 1. */
   line?: number | undefined
+  /** The conversation that named it, which gets the comments on it. */
+  origin?: CommentOrigin | undefined
 }
 
 export interface RoutedFilePreview {

@@ -1,5 +1,5 @@
 import { parseDiffFromFile } from '@pierre/diffs'
-import { useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { use, useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { contentHashKey } from '#common/text/content-hash.ts'
 import { CodeFindBar } from '#ui/changes/code/find/find-bar.tsx'
 import { useCodeFind } from '#ui/changes/code/find/use-code-find.ts'
@@ -9,6 +9,8 @@ import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
 import type { ViewerItem } from '#ui/changes/code/viewer-item.ts'
 import { DrawnEditableStack } from '#ui/changes/edits/drawn-editable-stack.tsx'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
+import { FileReviewContext } from '#ui/changes/review/file-review.ts'
+import { useReviewCommentController } from '#ui/changes/review/use-review-comment-controller.tsx'
 import styles from './viewer.module.css'
 
 export interface FileCodeProps {
@@ -34,6 +36,7 @@ export interface FileCodeProps {
 
 const hiddenHeader = { disableFileHeader: true, stickyHeaders: false } as const
 const nothing = () => {}
+const noHome = { kind: 'no-conversation' } as const
 
 let lastVersion = 0
 const nextVersion = () => (lastVersion += 1)
@@ -71,6 +74,24 @@ export function DrawnFileCode({
     return [{ id: `${itemId}:changes`, type: 'diff', fileDiff, version }]
   }, [itemId, name, text, baseline])
 
+  const place = use(FileReviewContext)
+  const isFile = baseline === undefined
+  const isPartial = partial !== undefined
+  const review = useReviewCommentController({
+    home: (isFile && place?.home) || noHome,
+    closeView: place?.closeView,
+    items,
+    fileOf: useCallback(
+      () => (place ? { ...place.revision, path: place.path, baseRevision: null, partial: isPartial } : undefined),
+      [place, isPartial],
+    ),
+    texts,
+    selection,
+    surface,
+    split: false,
+    viewKey: itemId,
+    wanted: place?.wanted,
+  })
   const controls = useCodeFind({ kind: 'file', offersScope: false, surface, selection, items, texts })
 
   const reveal = useEffectEvent((shown: SelectionSurface, at: number) => {
@@ -79,18 +100,22 @@ export function DrawnFileCode({
     shown.revealPosition(doc, position, { align: 'center', focus: false })
     selection.set({ doc, anchor: position, active: { line: at, column: Infinity } })
   })
-  const isFile = baseline === undefined
   useEffect(() => {
     if (surface && line !== undefined && isFile) reveal(surface, line)
   }, [surface, line, isFile])
 
-  const options = useMemo(() => ({ ...hiddenHeader, unsafeCSS: gutterStyles }), [gutterStyles])
+  const { options: reviewOptions } = review.stackProps
+  const options = useMemo(
+    () => ({ ...hiddenHeader, ...reviewOptions, unsafeCSS: gutterStyles }),
+    [reviewOptions, gutterStyles],
+  )
   return (
     <div ref={controls.areaRef} className={styles.code}>
       <CodeFindBar controls={controls} partial={partial} />
       <DrawnEditableStack
+        {...review.stackProps}
         label={label}
-        items={items}
+        items={review.items}
         split={false}
         wrap={wrap}
         texts={texts}

@@ -6,6 +6,7 @@ import type { SincePoint } from '#ui/changes/files/pane/file-badges.tsx'
 import { ChangedFileBody } from '#ui/changes/files/viewer/changed-file-body.tsx'
 import type { FileViewerHandle } from '#ui/changes/files/viewer/file-viewer.tsx'
 import { baseRevisionOf, revisionOfScope } from '#ui/changes/review/anchors/shown-revision.ts'
+import { FileReviewContext } from '#ui/changes/review/file-review.ts'
 import { worktreeCommentHome } from '#ui/changes/review/comments/worktree-home.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
@@ -42,6 +43,7 @@ interface ReviewViewerProps {
 
 /** Nobody is told of comments on what others did. */
 const noHome = { kind: 'no-conversation' } as const
+const workingRevision = { scope: 'working', pinned: false } as const
 
 const emptyTexts = {
   all: 'changesOverlay.lineEmpty',
@@ -64,22 +66,34 @@ export function ReviewViewer(props: ReviewViewerProps) {
   if (shownView === 'file' && only) {
     const commit = scope.kind === 'commits' ? (scope.pick?.newest ?? line.commits[0]?.hash) : undefined
     const revision = targetTip ?? (onDisk === only.path ? undefined : commit)
+    const shownRevision =
+      revision === undefined ? workingRevision : ({ scope: { commit: revision }, pinned: true } as const)
     return (
-      <FilePane
-        key={only.path}
-        ref={fileView}
-        repoPath={worktree.path}
-        path={only.path}
-        row={rows.find(({ path }) => path === only.path)}
-        source={source}
-        revision={revision ?? null}
-        isIncoming={targetTip !== undefined}
-        since={sinceOf(view)}
-        line={props.lineToShow}
-        wrap={props.wrap}
-        edits={edits}
-        onEditWorkingCopy={targetTip === undefined ? () => setOnDisk(only.path) : undefined}
-      />
+      <FileReviewContext
+        value={{
+          home: targetTip === undefined ? home : noHome,
+          path: only.path,
+          revision: shownRevision,
+          closeView: props.closeView,
+          wanted: props.wantedComment,
+        }}
+      >
+        <FilePane
+          key={only.path}
+          ref={fileView}
+          repoPath={worktree.path}
+          path={only.path}
+          row={rows.find(({ path }) => path === only.path)}
+          source={source}
+          revision={revision ?? null}
+          isIncoming={targetTip !== undefined}
+          since={sinceOf(view)}
+          line={props.lineToShow}
+          wrap={props.wrap}
+          edits={edits}
+          onEditWorkingCopy={targetTip === undefined ? () => setOnDisk(only.path) : undefined}
+        />
+      </FileReviewContext>
     )
   }
   const [first] = shown

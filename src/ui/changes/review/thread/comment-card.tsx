@@ -31,6 +31,7 @@ import { setCardOpen, useCardOpen } from '../comments/open-cards.ts'
 import type { CommentPlacement, CommentRange } from '../comment-placement.ts'
 import { BlockableButton } from './blockable-button.tsx'
 import { commentAttribute, commentEditAttribute, type CommentThreads } from './comment-threads.ts'
+import { leaveCommentField } from './leave-comment-field.ts'
 import { ReplyField, ReplyRow } from './replies.tsx'
 import { StatusIcon } from './status-icon.tsx'
 import styles from './thread.module.css'
@@ -253,7 +254,8 @@ function CommentMenu({
   )
 }
 
-function BodyEditor({ threads: { writes }, item }: CommentPartProps) {
+function BodyEditor({ threads, item }: CommentPartProps) {
+  const { writes, leave } = threads
   const t = useTranslation()
   const key = `edit:${item.id}` as const
   const text = useCommentText(key) ?? item.body
@@ -266,8 +268,10 @@ function BodyEditor({ threads: { writes }, item }: CommentPartProps) {
     if (text.trim() === item.body || (await writes.updateBody(item, text.trim()))) close()
   }
   function onKeyDown(event: KeyboardEvent) {
-    if (event.key === 'Escape') close()
-    else if (event.key === 'Enter' && (event.metaKey || event.ctrlKey)) void save()
+    if (event.key === 'Escape') {
+      leaveCommentField(threads)
+      leave()
+    } else if (event.key === 'Enter' && (event.metaKey || event.ctrlKey)) void save()
     else return
     event.preventDefault()
     event.stopPropagation()

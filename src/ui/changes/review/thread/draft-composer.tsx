@@ -44,6 +44,12 @@ export function DraftComposer({ threads, draft }: { threads: CommentThreads; dra
     leave()
   }
   function onKeyDown(event: KeyboardEvent) {
+    if (event.key === 'Escape') {
+      event.preventDefault()
+      event.stopPropagation()
+      if (isBlank) commentHomes.discardDraft(storeKey)
+      return leave()
+    }
     if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey) || event.altKey) return
     event.preventDefault()
     event.stopPropagation()

@@ -12,6 +12,8 @@ import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { isMacPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { useAgentSessionById } from '#ui/session/data/roster.ts'
+import { TranscriptScopeContext } from '#ui/session/transcript/rows/transcript-scope.ts'
 import type { FileCandidate } from './file-candidate.ts'
 import { OpenInPageContext } from './open-in-page.ts'
 
@@ -79,11 +81,17 @@ export function useFileOpener(): (file: FileCandidate, click?: ClickModifiers) =
   const apps = useOutsideApps()
   const editorId = useFileApps()?.editorId
   const openInPage = useContext(OpenInPageContext)
+  const sessionId = useContext(TranscriptScopeContext)?.sessionId
+  const { data: session } = useAgentSessionById(sessionId ?? '')
+  const { taskId, worktreeId } = session ?? {}
   return useCallback(
     async (file: FileCandidate, click?: ClickModifiers) => {
       try {
         if (apps && opensOutside(click)) await openFileOutside({ apps, editorId }, file)
-        else if (!(await openInPage?.(file))) openFilePreview({ path: file.path, line: file.line })
+        else if (!(await openInPage?.(file))) {
+          const origin = sessionId && taskId ? { sessionId, taskId, ...(worktreeId && { worktreeId }) } : undefined
+          openFilePreview({ path: file.path, line: file.line, origin })
+        }
       } catch (err) {
         toast.error({
           id: `open-file-failed:${file.path}`,
@@ -92,6 +100,6 @@ export function useFileOpener(): (file: FileCandidate, click?: ClickModifiers) =
         })
       }
     },
-    [apps, editorId, openInPage, t],
+    [apps, editorId, openInPage, sessionId, taskId, worktreeId, t],
   )
 }
