@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import { useRef, useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { buildTree, flattenTree } from '#ui/changes/tree/model/build-tree.ts'
 import { ChangedFilesTree } from '#ui/changes/tree/view/changed-files-tree.tsx'
@@ -50,7 +50,7 @@ const parts: RowParts = { renderKey: () => '' }
 function Tree() {
   const expansion = useFolderExpansion('bench', true)
   const isOpen = expansion.choices.get(toggledFolder) ?? true
-  toggle = () => expansion.setExpanded([toggledFolder], !isOpen)
+  useLayoutEffect(() => void (toggle = () => expansion.setExpanded([toggledFolder], !isOpen)))
   return (
     <div style={{ display: 'flex', height: '100vh' }}>
       <ChangedFilesTree
@@ -74,7 +74,7 @@ const rowsWhen = (isOpen: boolean) =>
 function BareList() {
   const [lists] = useState(() => [rowsWhen(false), rowsWhen(true)])
   const [shown, setShown] = useState(1)
-  toggle = () => setShown(1 - shown)
+  useLayoutEffect(() => void (toggle = () => setShown(1 - shown)))
   const scroller = useRef<HTMLDivElement>(null)
   const rows = lists[shown]!
   // oxlint-disable-next-line react/incompatible-library -- no compiler is at work here

@@ -48,7 +48,12 @@ export interface CheckboxBoxProps {
 export const CheckboxBox = ({ checked, size = 'md', hollow = false, className }: CheckboxBoxProps) => (
   <span
     aria-hidden
-    className={mergeClassNames(styles.box, styles[`box-${size}`], checked !== false && !hollow && styles.filled, className)}
+    className={mergeClassNames(
+      styles.box,
+      styles[`box-${size}`],
+      checked !== false && !hollow && styles.filled,
+      className,
+    )}
   >
     <CheckMark checked={checked} size={size} hollow={hollow} />
   </span>

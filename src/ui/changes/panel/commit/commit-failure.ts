@@ -3,8 +3,8 @@ import { recordOf, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { gitErrorText } from '../../data/git-error-text.ts'
-import { operationNameKeys } from '../../data/worktree-git-state.ts'
+import { gitErrorText } from '#ui/changes/data/git-error-text.ts'
+import { operationNameKeys } from '#ui/changes/data/worktree-git-state.ts'
 import type { StagingModel } from '../staging/staging-model.ts'
 
 export type CommitFailure =

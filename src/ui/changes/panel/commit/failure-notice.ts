@@ -22,7 +22,7 @@ const pageGate = createNoticeGate({
 })
 
 /** Tells of a commit that failed out of sight. */
-export const raiseFailureNotice = pageGate.raise
+export const raiseFailureNotice = (notice: FailureNotice): void => pageGate.raise(notice)
 
 function showFailureToast({ worktreeResourceId, branch, failure, showForm }: FailureNotice): void {
   let isFollowed = false

@@ -11,13 +11,13 @@ import type { ListSelectionAction } from '#ui/foundation/helpers/list-selection.
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
-import { diffFileQuery } from '../../data/diff-reads.ts'
-import type { ScopeFiles } from '../../data/scope-files.ts'
-import { comparePaths } from '../../tree/model/path-order.ts'
-import { createPathFilter, orderRows } from '../../tree/model/tree-rows.ts'
-import { ChangedFilesTree, type ChangedFilesTreeHandle } from '../../tree/view/changed-files-tree.tsx'
-import { useFolderExpansion } from '../../tree/view/folder-expansion.ts'
-import type { CommentCount, RowParts, RowTarget, TreeFile } from '../../tree/view/tree-file.ts'
+import { diffFileQuery } from '#ui/changes/data/diff-reads.ts'
+import type { ScopeFiles } from '#ui/changes/data/scope-files.ts'
+import { comparePaths } from '#ui/changes/tree/model/path-order.ts'
+import { createPathFilter, orderRows } from '#ui/changes/tree/model/tree-rows.ts'
+import { ChangedFilesTree, type ChangedFilesTreeHandle } from '#ui/changes/tree/view/changed-files-tree.tsx'
+import { useFolderExpansion } from '#ui/changes/tree/view/folder-expansion.ts'
+import type { CommentCount, RowParts, RowTarget, TreeFile } from '#ui/changes/tree/view/tree-file.ts'
 import { listLayout } from '../list-layout.ts'
 import type { WorkingTreeActions } from '../working-tree-actions.ts'
 import { foldersText, ListHeader } from './list-header.tsx'
@@ -69,15 +69,16 @@ export function ChangeList(props: ChangeListProps) {
   const { section, summary, error, retry, isPending } = files
   const rows = summary?.files ?? noFiles
 
+  const unresolved = section === 'commit' ? undefined : status?.conflicted
   const listed = useMemo(() => {
-    const conflicted = new Set(section === 'commit' ? [] : status?.conflicted.map(({ path }) => path))
+    const conflicted = new Set(unresolved?.map(({ path }) => path))
     const changes = new Map(rows.map((file) => [file.path, file]))
     const shown = orderRows({ mode: 'changed', passes: filter }, files.keys).map((key): TreeFile => {
       const { status: change, oldPath, additions, deletions } = changes.get(key.path)!
       return { key, status: change, oldPath, additions, deletions, isConflicted: conflicted.has(key.path) }
     })
     return layout === 'flat' ? shown.toSorted((one, other) => comparePaths(one.key.path, other.key.path)) : shown
-  }, [rows, files.keys, section, filter, status?.conflicted, layout])
+  }, [rows, files.keys, filter, unresolved, layout])
   const facts = useMemo(
     () => folders.filter(({ path }) => filter(path)).map((untracked) => ({ path: untracked.path, untracked })),
     [folders, filter],

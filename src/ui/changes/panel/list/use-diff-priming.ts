@@ -3,9 +3,9 @@ import { useEffect, useMemo, useRef } from 'react'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
-import { diffPriming } from '../../code/view/diff-priming.ts'
-import { diffFileQuery } from '../../data/diff-reads.ts'
-import type { ScopeFiles } from '../../data/scope-files.ts'
+import { diffPriming } from '#ui/changes/code/view/diff-priming.ts'
+import { diffFileQuery } from '#ui/changes/data/diff-reads.ts'
+import type { ScopeFiles } from '#ui/changes/data/scope-files.ts'
 
 /** In one pass: half of what the viewer reads at a time. */
 const mostFiles = 16

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { ConfirmDialog, type ConfirmDialogProps } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { nameOfPath } from '../../tree/model/path-order.ts'
+import { nameOfPath } from '#ui/changes/tree/model/path-order.ts'
 import { binName } from './result-texts.ts'
 import type { StagingService } from './staging-service.ts'
 import type { PendingConfirmations, QuestionName, Questions } from './working-tree-state.ts'

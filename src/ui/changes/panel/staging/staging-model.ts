@@ -1,5 +1,5 @@
 import type { ConflictedFile, WorkingTreeStatus } from '#common/git/status.ts'
-import { foldersAbove } from '../../tree/model/path-order.ts'
+import { foldersAbove } from '#ui/changes/tree/model/path-order.ts'
 
 /** `mixed`: some of its changes are staged. */
 export type StageState = boolean | 'mixed'

@@ -4,8 +4,8 @@ import { CodedError } from '#common/server/coded-error.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { PageValue } from '#ui/foundation/page-value.ts'
-import { gitErrorText } from '../../data/git-error-text.ts'
-import type { EditController } from '../../edits/edit-controller.ts'
+import { gitErrorText } from '#ui/changes/data/git-error-text.ts'
+import type { EditController } from '#ui/changes/edits/edit-controller.ts'
 import {
   readDiscardFacts,
   splitDiscard,

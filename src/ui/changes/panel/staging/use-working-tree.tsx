@@ -7,7 +7,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import type { EditController } from '../../edits/edit-controller.ts'
+import type { EditController } from '#ui/changes/edits/edit-controller.ts'
 import type { WorkingTreeActions } from '../working-tree-actions.ts'
 import { ConfirmationDialogs } from './confirmation-dialogs.tsx'
 import { buildStagingModel, createStageStates } from './staging-model.ts'
@@ -65,7 +65,7 @@ export function useWorkingTree(
       onStage: (paths) => void service.stage(paths),
       onUnstage: (paths) => void service.unstage(paths),
       onToggleStage: (paths) => void service.toggle(paths),
-      onDiscard: service.askToDiscard,
+      onDiscard: (paths, from) => service.askToDiscard(paths, from),
       onDelete: (paths) => service.ask('delete', { paths }),
       onResolveSide: (paths, side) => service.ask('replace', { paths, side }),
       confirmAmendPushed: () => new Promise((answer) => service.ask('amend', { answer })),

@@ -149,7 +149,7 @@ test.each([
 test('typed letters lead to names, the same letter from one to the next, and a pause begins anew', () => {
   const names = ['Bar', 'beta', 'bank', 'alpha']
   let [current, time] = [3, 0]
-  const { handle, dispose } = createTypeAhead({
+  const typeAhead = createTypeAhead({
     isHotkey: ({ key }) => key === 'F2',
     onTyping: () => {},
     now: () => time,
@@ -157,7 +157,7 @@ test('typed letters lead to names, the same letter from one to the next, and a p
   const type = (key: string, pauseMs = 100, more = {}) => {
     time += pauseMs
     const event = { key, altKey: false, ctrlKey: false, metaKey: false, preventDefault: vi.fn<() => void>(), ...more }
-    const isTaken = handle(event, {
+    const isTaken = typeAhead.handle(event, {
       current,
       count: 4,
       nameOf: (index) => names[index]!,
@@ -169,5 +169,5 @@ test('typed letters lead to names, the same letter from one to the next, and a p
   expect([type('b', 900), type('a')]).toEqual(['Bar', 'Bar'])
   expect([type(' ', 900), type('a', 900, { ctrlKey: true }), type('*', 900)]).toEqual([false, false, false])
   expect(type('F2')).toBe('Bar')
-  dispose()
+  typeAhead.dispose()
 })
