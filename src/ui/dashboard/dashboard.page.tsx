@@ -1,4 +1,4 @@
-import { useNavigate, useSearch } from '@tanstack/react-router'
+import { useNavigate, useRouterState, useSearch } from '@tanstack/react-router'
 import { Suspense } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
@@ -22,9 +22,10 @@ export default function DashboardPage() {
   const t = useTranslation()
   // Nothing while another page is shown: a session that stayed here unseen would count as read.
   const search: SearchOf<'dashboard'> | undefined = useSearch({ from: '/dashboard', shouldThrow: false })
+  const isGraph = useRouterState({ select: ({ location }) => location.pathname === '/agent-graph' })
   const flows = useFlows()
-  if (!search) return null
-  const Segment = search.seg && flows[search.seg]
+  if (!search && !isGraph) return null
+  const Segment = isGraph ? flows['agent-graph'] : search?.seg && flows[search.seg]
   if (Segment) {
     return (
       <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
@@ -32,7 +33,7 @@ export default function DashboardPage() {
       </Suspense>
     )
   }
-  return search.session ? <ShownSession sessionId={search.session} /> : <Home />
+  return search?.session ? <ShownSession sessionId={search.session} /> : <Home />
 }
 
 const TaskPreview = trackLazyResidency(() => import('#ui/tasks/panes/task-preview.tsx'), 'TaskPreview')

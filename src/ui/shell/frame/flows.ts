@@ -31,6 +31,7 @@ export interface FlowProps {
   /** Stays mounted after the first request, and acts on each new one. */
   assistant: { request: { id: number; kind: AssistantRequest } }
   /** The segments of the dashboard, which draws them itself. */
+  'agent-graph': object
   automations: object
   insights: object
   'dashboard-tab-strip': { orientation: 'horizontal' | 'vertical'; onNavigate?: () => void }

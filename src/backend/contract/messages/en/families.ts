@@ -1,6 +1,7 @@
 export { about } from './about.ts'
 export { actions } from './actions.ts'
 export { addDialog } from './add-dialog.ts'
+export { agentGraph } from './agent-graph.ts'
 export { agentInstall } from './agent-install.ts'
 export { addResources } from './add-resources.ts'
 export { agentRequests } from './agent-requests.ts'

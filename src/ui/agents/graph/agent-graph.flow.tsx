@@ -1,0 +1,18 @@
+import { AgentGraphView } from './view/agent-graph-view.tsx'
+
+/** All that the person's agents do, as a page. */
+export default function AgentGraphPage() {
+  return (
+    <AgentGraphView
+      telemetrySurface="dashboard"
+      showRail
+      showTitle
+      inspector="beside"
+      persist
+      defaultLiveOnly={false}
+      collapsePastTurns
+      defaultDepth={4}
+      defaultOrientation="horizontal"
+    />
+  )
+}

@@ -1,0 +1,61 @@
+import type { Translator } from '#contract/messages/translator.ts'
+import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
+import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
+
+/** What a session did between two prompts. */
+export interface AgentGraphTurn {
+  /** From 1, over the whole session. */
+  ordinal: number
+  promptText: string | null
+  /** Milliseconds. */
+  startedAt: number | null
+  toolCalls: ToolCallEntry[]
+  attention: { kind: 'permission' | 'question'; label: string; requestId: string }[]
+}
+
+type TurnSource = Pick<SessionStreamState, 'messages' | 'deferredToolCalls'> & { turnsBefore?: number | undefined }
+
+export function buildSessionTurns(stream: TurnSource, t: Translator): AgentGraphTurn[] {
+  const turns: AgentGraphTurn[] = []
+  let counter = stream.turnsBefore ?? 0
+  const open = (promptText: string | null, startedAt: number | null): AgentGraphTurn => {
+    // What stands before the first loaded prompt belongs to the last turn that isn't loaded.
+    const ordinal = promptText === null && turns.length === 0 ? Math.max(counter, 1) : counter + 1
+    counter = ordinal
+    const turn = { ordinal, promptText, startedAt, toolCalls: [], attention: [] }
+    turns.push(turn)
+    return turn
+  }
+
+  for (const entry of stream.messages) {
+    const time = Date.parse(entry.timestamp ?? '')
+    const at = Number.isNaN(time) ? null : time
+    const current = () => turns.at(-1) ?? open(null, at)
+    switch (entry.type) {
+      case 'user':
+        open(entry.content, at)
+        break
+      case 'tool_call':
+        current().toolCalls.push(entry)
+        break
+      case 'permission_request': {
+        const { attention } = current()
+        if (entry.resolved) break
+        const label = entry.toolCall.title || t('agentGraph.node.permission')
+        attention.push({ kind: 'permission', label, requestId: entry.requestId })
+        break
+      }
+      case 'elicitation_request': {
+        const { attention } = current()
+        if (entry.resolved) break
+        attention.push({ kind: 'question', label: entry.message, requestId: entry.requestId })
+        break
+      }
+    }
+  }
+  if (stream.deferredToolCalls.length > 0) {
+    const current = turns.at(-1) ?? open(null, null)
+    current.toolCalls.push(...stream.deferredToolCalls)
+  }
+  return turns
+}
