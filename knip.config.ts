@@ -107,8 +107,6 @@ export const waiting = [
   'src/common/text/{natural-order,template-tokens}.ts',
   // For the windows that host the tabs of the browser pane.
   'src/main/browser-pane/browser-pane-host.ts',
-  // For the menus and previews of issues and pull requests.
-  'src/ui/changes/dialogs/github/open-dialogs.ts',
   // Shared by the packages of the changes views, which are being built.
   'src/ui/changes/{data,panel,code,files,edits,review}/*.ts',
   'src/ui/changes/code/*/*.{ts,tsx}',
@@ -123,7 +121,15 @@ export const waiting = [
   'src/ui/components/panes/hidden-scope.tsx',
   // For the search of issues and pull requests that are added to a task.
   'src/ui/providers/add-dialog/{pick-details-button.tsx,use-level-navigation.ts}',
-  'src/ui/providers/data/{resource-refs,worktree-heads}.ts',
+  'src/ui/providers/data/{repository-matches,resource-refs,worktree-heads}.ts',
+  'src/ui/providers/data/lists/catalogues.ts',
+  'src/ui/providers/{explorer/candidate,previews/use-previewed-item}.ts',
+  // For the to-do list of the dashboard, and its rows.
+  'src/ui/providers/data/{issues/issue-lists,lists/pull-request-lists}.ts',
+  'src/ui/providers/data/{connections/refresh,visibility/hidden-scope,warnings/awaiting-refresh}.ts',
+  'src/ui/providers/previews/worktree-holds-work.ts',
+  // For the integrations page of the settings.
+  'src/ui/providers/data/{connections/connection-changes,visibility/visibility-query}.ts',
   // For the clean-up of many worktrees at once.
   'src/ui/changes/worktrees/deletion-summary.tsx',
   // For the views of changes and files, and their overlays.
@@ -219,8 +225,8 @@ export const waiting = [
   'src/ui/tasks/panes/chips/{aggregate-worktree-icon,open-link-button}.tsx',
   'src/ui/tasks/panes/chips/{collapsed-sections,related-sections}.ts',
   // For previews of tasks, and the chips of what belongs to them.
-  'src/ui/tasks/menus/{drawing/external-trigger-menu,rows/{session-rows,tone-tile}}.tsx',
-  'src/ui/tasks/menus/links/{combined-queries,link-items}.ts',
+  'src/ui/tasks/menus/rows/session-rows.tsx',
+  'src/ui/tasks/menus/links/link-items.ts',
   'src/ui/tasks/resources/actions/resource-address.ts',
   // For the palette that searches all conversations, and for links that name what to look for in one.
   'src/ui/tasks/search/transcript-pages.ts',

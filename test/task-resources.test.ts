@@ -154,7 +154,6 @@ test('a linked issue and pull request show what their host tells of them', async
   await tokenField.press('Enter')
   await dialog.waitFor({ state: 'detached' })
 
-  await page.getByRole('button', { name: 'Refresh' }).click()
   await page.getByText('Mine too.').waitFor()
   await page.screenshot({ path: '.cache/screenshots/task-resources-issue.png' })
 

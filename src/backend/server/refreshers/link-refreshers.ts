@@ -1,3 +1,4 @@
+import { resolveLinkProvider } from '#common/providers/addresses/classify-link.ts'
 import { isGitHostProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
@@ -7,6 +8,7 @@ import { isActiveSession } from '#backend/repos/interest/holders.ts'
 import type { GitService } from '#backend/repos/service/git-service.ts'
 import type { InsightsService } from '#backend/storage/insights/insights-service.ts'
 import { createInsightsPushObserver } from '#backend/storage/insights/recorders/push-observer.ts'
+import type { LinkRecord } from '#backend/storage/tables/links.ts'
 import { createWakeLinkReads } from '#backend/tasks/holds/wake-link-reads.ts'
 import type { StageTracker } from '#backend/tasks/stages/stage-tracker.ts'
 import type { createAccountServices } from '../accounts/account-services.ts'
@@ -78,8 +80,33 @@ export function createLinkRefreshers(context: ServiceContext, neighbours: Neighb
     ],
   })
   onRelease(() => refresher.dispose())
+  readLinksOfNewProviders(context, neighbours)
 
   return { refresher, pushWatcher: followTaskActivity(context, neighbours) }
+}
+
+const mostNewLinks = 100
+
+/** Until their host is connected, links show no more than their addresses. Whoever connects it is waiting for the rest. */
+function readLinksOfNewProviders({ db, logger, onRelease }: ServiceContext, { events, links }: Neighbours): void {
+  let known: ReadonlySet<ProviderId> = new Set()
+  onRelease(
+    listen(events, {
+      'providers-changed'({ providers }) {
+        const connected = new Set(providers.filter((provider) => provider.connected).map(({ id }) => id))
+        const added = connected.difference(known)
+        known = connected
+        if (added.size === 0 || db.isClosed()) return
+        const isNew = (link: LinkRecord) => {
+          const providerId = link.syncedAt === null ? resolveLinkProvider(link, providers) : undefined
+          return providerId !== undefined && added.has(providerId)
+        }
+        links.reader
+          .refreshLinks(db.listLiveLinks().filter(isNew).slice(0, mostNewLinks), 'standard')
+          .catch((err: unknown) => logger.warn('the links of a new provider could not be read', { err }))
+      },
+    }),
+  )
 }
 
 /** A push, or the end of an agent's turn, is when a pull request is most likely to have appeared or changed. */
