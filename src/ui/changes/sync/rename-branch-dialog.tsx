@@ -1,3 +1,4 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { useId, useRef, useState, type FormEvent } from 'react'
 import { isValidBranchName } from '#common/providers/write-checks.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
@@ -11,6 +12,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#ui/components/primitives/dialog/dialog.tsx'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAutofocusSelect } from '#ui/shell/hooks/use-autofocus-select.ts'
 import { useBranchRename } from '../data/git-writes.ts'
@@ -28,6 +30,7 @@ interface RenameBranchDialogProps {
 
 export function RenameBranchDialog({ path, repoPath, branch, upstream, onClose }: RenameBranchDialogProps) {
   const t = useTranslation()
+  const queryClient = useQueryClient()
   const [newBranch, setNewBranch] = useState(branch)
   const [renameRemote, setRenameRemote] = useState(false)
   const [isSent, setSent] = useState(false)
@@ -41,7 +44,16 @@ export function RenameBranchDialog({ path, repoPath, branch, upstream, onClose }
     setSent(true)
     if (isPending || !isValidBranchName(newBranch)) return
     if (newBranch === branch) return onClose()
-    mutate({ expectedBranch: branch, newBranch, ...(renameRemote && { renameRemote }) }, { onSuccess: onClose })
+    mutate(
+      { expectedBranch: branch, newBranch, ...(renameRemote && { renameRemote }) },
+      {
+        onSuccess() {
+          // Tasks name their worktrees by the branch.
+          void queryClient.invalidateQueries({ queryKey: queryKeys.taskResourcesRoot() })
+          onClose()
+        },
+      },
+    )
   }
   return (
     <Dialog open onOpenChange={(next) => !next && !isPending && onClose()}>

@@ -10,7 +10,6 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useDefaultBranch } from '#ui/tasks/composer/repo/branch-reads.ts'
-import { useRepos } from '#ui/tasks/data/places.ts'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import { useRepositoryRemoteFetch } from '../data/remote-fetches.ts'
 import { useSyncDetect, type BranchComparison } from '../data/sync-reads.ts'
@@ -26,6 +25,7 @@ import { chooseSyncLayout } from './status/sync-layout.ts'
 import { SyncMenu } from './sync-menu.tsx'
 import { UpdateView } from './update/update-view.tsx'
 import { useUpdateRequests } from './update/update-requests.ts'
+import { useRepositoryForPath } from './use-repository-for-path.ts'
 import { useSyncActions, type SyncActions } from './use-sync-actions.tsx'
 import styles from './sync-area.module.css'
 
@@ -63,7 +63,7 @@ function LoadedSyncArea(props: LoadedProps) {
   const { worktree, status, detection, detectError, onSeeIncoming } = props
   const { path, repoId } = worktree
   const t = useTranslation()
-  const repo = useRepos().data?.find(({ id }) => id === repoId)
+  const repo = useRepositoryForPath(repoId, path)
   const isMain = repo?.path === path
   const { data: defaultBranch } = useDefaultBranch(repo?.path ?? '', isMain)
   const ownPullRequests = useOwnPullRequests(worktree, props.taskId)
@@ -82,6 +82,8 @@ function LoadedSyncArea(props: LoadedProps) {
     ownPullRequests,
     mainOnDefaultBranch: isMain && defaultBranch === status.branch,
   })
+  // Without a remote there is only the target to tell of.
+  const isLocal = actions.hasNoRemote && summary.mergeTarget !== undefined
   const menu = (
     <SyncMenu path={path} actions={actions} onUpdate={() => update.open('rebase')} onRename={() => setRenaming(true)} />
   )
@@ -111,7 +113,7 @@ function LoadedSyncArea(props: LoadedProps) {
         />
       ) : (
         <>
-          {!status.detached && (
+          {!status.detached && !isLocal && (
             <RemoteRow repoId={repoId} actions={actions} menu={menu} isUpdating={update.operation !== null} />
           )}
           {status.detached && !status.operation && (
@@ -128,6 +130,7 @@ function LoadedSyncArea(props: LoadedProps) {
               onSeeIncoming={onSeeIncoming}
               onUpdate={() => (update.operation === null ? update.open('rebase') : update.close())}
               isOpen={update.operation !== null}
+              menu={isLocal && menu}
             />
           )}
           {detectError && (
@@ -200,7 +203,7 @@ function RemoteRow({ repoId, actions, menu, isUpdating }: RemoteRowProps) {
   const t = useTranslation()
   const now = useNow()
   const { checkedAt, fetching, fetch } = useRepositoryRemoteFetch([repoId], () => {})
-  const { remotes, remote, tips } = actions
+  const { hasNoRemote, remotes, remote, tips } = actions
   const { upstream, goneUpstream, ahead, behind, next } = remote
   const Icon = upstream ? Cloud : CloudUpload
   const checked = checkedAt && messageAgeText(t, new Date(checkedAt).toISOString(), now)
@@ -212,9 +215,7 @@ function RemoteRow({ repoId, actions, menu, isUpdating }: RemoteRowProps) {
         upstream ??
         (goneUpstream
           ? t('worktreeTab.sync.notOnRemote', { upstream: goneUpstream })
-          : remotes.length > 0
-            ? t('worktreeTab.sync.notPublished')
-            : t('sync.noRemote'))
+          : t(hasNoRemote ? 'sync.noRemote' : 'worktreeTab.sync.notPublished'))
       }
       detail={isLevel && t('worktreeTab.sync.upToDateShort')}
       actions={
@@ -278,10 +279,11 @@ interface TargetRowProps {
   onSeeIncoming: (() => void) | null
   onUpdate: () => void
   isOpen: boolean
+  menu: ReactNode
 }
 
 /** The branch that this one is to land on. */
-function TargetRow({ path, target: summary, onSeeIncoming, onUpdate, isOpen }: TargetRowProps) {
+function TargetRow({ path, target: summary, onSeeIncoming, onUpdate, isOpen, menu }: TargetRowProps) {
   const t = useTranslation()
   const { target, behind, conflicts, conflictFiles } = summary
   const [row, button] = [useRef<HTMLDivElement>(null), useRef<HTMLButtonElement>(null)]
@@ -313,6 +315,7 @@ function TargetRow({ path, target: summary, onSeeIncoming, onUpdate, isOpen }: T
                 {t(conflicts ? 'worktreeTab.sync.reviewConflicts' : 'worktreeTab.sync.update')}
               </Button>
             )}
+            {menu}
           </>
         }
       />

@@ -17,6 +17,8 @@ export interface SyncActions {
   status: StatusAnswer
   target: string | null
   remotes: readonly string[]
+  /** Known to have none. */
+  hasNoRemote: boolean
   remote: RemoteState
   tips: SyncTips
   push: WorktreePush
@@ -41,7 +43,8 @@ export function useSyncActions(
 ): SyncActions {
   const t = useTranslation()
   const { git } = useBackendClient()
-  const remotes = useRemoteNames(path) ?? []
+  const names = useRemoteNames(path)
+  const remotes = names ?? []
   const { data: publishTarget } = useGitPublishTarget(path)
   const { data: syncStatus } = useSyncStatus(path, status.detached ? undefined : status.branch, {
     enabled: !status.detached,
@@ -74,6 +77,7 @@ export function useSyncActions(
     status,
     target,
     remotes,
+    hasNoRemote: names?.length === 0,
     remote,
     tips: syncTips(t, { ...status, upstream: remote.upstream ?? remote.goneUpstream, publishTarget, remotes }),
     push,

@@ -115,10 +115,13 @@ function UpdateChoices({ path, update }: { path: string; update: BranchUpdate })
 
 function BasePicker({ path, update: { shownBase, busy, pickBase } }: { path: string; update: BranchUpdate }) {
   const t = useTranslation()
-  const candidates = useBaseCandidates(path)
+  const [isOpen, setOpen] = useState(false)
+  const candidates = useBaseCandidates(path, { enabled: isOpen })
   return (
     <BaseCandidatePopover
       modal
+      open={isOpen}
+      onOpenChange={setOpen}
       allowLocal
       candidates={candidates.data ?? []}
       selectedRef={shownBase}
@@ -256,7 +259,8 @@ function UpdateFooter({ update, dialog, onClose }: UpdateFooterProps) {
     <Button
       key={action}
       size="sm"
-      variant={isMain ? 'primary' : 'secondary'}
+      // Taking back what is done is nobody's next step.
+      variant={isMain && action !== 'undoApply' ? 'primary' : 'secondary'}
       disabled={isOff}
       loading={busy?.action === action}
       onClick={() => update.perform(action)}

@@ -168,20 +168,25 @@ function worktreeFullMenuSections(t: Translator, worktree: WorktreeResource, opt
       ]),
     },
     {
-      id: 'wt-update',
+      id: 'wt-sync',
       items: inFolder((path) => [
         onPush && { id: 'worktree-sync', type: 'worktree-sync', path, onPush: () => onPush(worktree) },
-        ...(['rebase', 'merge'] as const).map(
+      ]),
+    },
+    {
+      id: 'wt-update',
+      items: inFolder((path) =>
+        (['rebase', 'merge'] as const).map(
           (mode) =>
             onUpdate && {
               id: `update-${mode}`,
-              type: 'target-update' as const,
+              type: 'target-update',
               path,
               mode,
               onSelect: () => onUpdate(worktree, mode),
             },
         ),
-      ]),
+      ),
     },
     {
       id: 'wt-copy',
