@@ -167,6 +167,10 @@ test('a linked issue and pull request show what their host tells of them', async
   await card.waitFor({ state: 'detached' })
   expect(await page.getByText('With a bolt.').count()).toBe(1)
   await page.screenshot({ path: '.cache/screenshots/task-resources-pr.png' })
+  await page.getByRole('button', { name: 'Manage pull request' }).click()
+  await expect.poll(() => dialog.getByRole('textbox').first().inputValue()).toBe('Hold the wheels')
+  await page.keyboard.press('Escape')
+  await dialog.waitFor({ state: 'detached' })
 
   // What GitHub offers is done from here.
   await page
