@@ -13,7 +13,7 @@ import {
   Rows2,
   X,
 } from 'lucide-react'
-import type { RefCallback } from 'react'
+import type { ReactNode, RefCallback } from 'react'
 import type { DiffSummaryFile } from '#common/git/diffs.ts'
 import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
 import { SimpleDropdownPicker } from '#ui/components/menus/simple-dropdown-picker.tsx'
@@ -71,7 +71,13 @@ interface ReviewHeaderProps {
   collapsed: ReadonlySet<string>
   onCollapse: (paths: ReadonlySet<string>) => void
   onRefresh: () => void
+  /** Where the selection stands, when it is no part of the list. */
+  placeText: string | undefined
+  isUnsaved: boolean
+  isSaving: boolean
   incoming: WorktreeView['incoming']
+  /** Sends the comments. */
+  sending: ReactNode
   onPopOut: (() => void) | undefined
   frame: FrameControls
 }
@@ -88,6 +94,7 @@ export function ReviewHeader(props: ReviewHeaderProps) {
   const { maximize } = frame
   const [first] = shown
   const index = shown.length === 1 ? rows.indexOf(first!) : -1
+  const saving = props.isSaving ? { disabled: true, title: t('changesOverlay.fileView.waitForSave') } : {}
   const isAllShown = shown.length === rows.length
   const sum = (pick: (row: DiffSummaryFile) => number | undefined) =>
     shown.reduce((total, row) => total + (pick(row) ?? 0), 0)
@@ -99,6 +106,7 @@ export function ReviewHeader(props: ReviewHeaderProps) {
         icon={PanelLeft}
         label={t(frame.treeShown ? 'changesOverlay.hidePanel' : 'changesOverlay.showPanel')}
         aria-pressed={frame.treeShown}
+        {...(frame.treeWanted && !frame.treeShown && { tip: t('changesOverlay.treeTooNarrow') })}
         shortcut="changes-toggle-sidebar"
         onClick={frame.toggleTree}
       />
@@ -152,9 +160,10 @@ export function ReviewHeader(props: ReviewHeaderProps) {
           onClick={() => props.onStep(-1)}
         />
         <span className={styles.quiet}>
-          {index >= 0
-            ? t('changesOverlay.kOfN', { index: index + 1, total: rows.length })
-            : t('changesOverlay.filesCount', { count: shown.length })}
+          {props.placeText ??
+            (index >= 0
+              ? t('changesOverlay.kOfN', { index: index + 1, total: rows.length })
+              : t('changesOverlay.filesCount', { count: shown.length }))}
         </span>
         <ToolbarIconButton
           icon={ChevronRight}
@@ -173,13 +182,14 @@ export function ReviewHeader(props: ReviewHeaderProps) {
         />
       </span>
 
+      {props.sending}
       {onView && (
         <SegmentedControl
           aria-label={t('changesOverlay.fileView.label')}
           value={view}
           options={[
-            { value: 'changes', label: t('changesOverlay.fileView.changes') },
-            { value: 'file', label: t('changesOverlay.fileView.file') },
+            { value: 'changes', label: t('changesOverlay.fileView.changes'), ...saving },
+            { value: 'file', label: t('changesOverlay.fileView.file'), ...saving },
           ]}
           onChange={onView}
         />
@@ -205,7 +215,11 @@ export function ReviewHeader(props: ReviewHeaderProps) {
           onClick={maximize.toggle}
         />
       )}
-      <ToolbarIconButton icon={X} label={t('common.close')} onClick={frame.onClose} />
+      <ToolbarIconButton
+        icon={X}
+        label={t(props.isUnsaved ? 'changesOverlay.closeUnsaved' : 'common.close')}
+        onClick={frame.onClose}
+      />
     </PaneToolbar>
   )
 }

@@ -10,19 +10,21 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { scopeLabel } from '../branch-line/scope-texts.ts'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import { UnsavedEditsBar, useUnsavedGuard } from '../edits/unsaved-edits.tsx'
-import { useEditController } from '../edits/use-edit-controller.ts'
+import { useEditController, useUnsavedEdits } from '../edits/use-edit-controller.ts'
 import type { FileViewerHandle } from '../files/viewer/file-viewer.tsx'
 import { ChangesSidebar } from '../panel/changes-sidebar.tsx'
 import type { FileListHandle } from '../panel/panel-host.ts'
 import type { ChangesPanelMode } from '../panel/panel-state.ts'
-import { untouchedSection } from '../tree/model/tree-rows.ts'
+import { createPathFilter, untouchedSection } from '../tree/model/tree-rows.ts'
 import type { ChangedFilesTreeHandle } from '../tree/view/changed-files-tree.tsx'
+import { worktreeCommentHome } from '../review/comments/worktree-home.ts'
+import { ReviewMenu } from '../review/sending/review-menu.tsx'
 import { handleEscape } from './controller/escape.ts'
 import { useCommentOpening } from './controller/use-comment-opening.ts'
 import { useReviewCommands } from './controller/use-review-commands.ts'
 import { useWorktreeView, type ViewRequest } from './controller/use-worktree-view.ts'
 import { IncomingPanel } from './incoming/incoming-panel.tsx'
-import type { Direction } from './navigation/change-blocks.ts'
+import { folderOfSelection, type Direction } from './navigation/change-blocks.ts'
 import styles from './overlay.module.css'
 import { ReviewHeader, type FrameControls, type ViewerView } from './review-header.tsx'
 import type { StackHandle } from './viewer/changes-stack.tsx'
@@ -111,6 +113,7 @@ export function WorktreeReview({
     setChosenView({ request, view: next })
   }
 
+  const home = useMemo(() => worktreeCommentHome(taskId, worktree), [taskId, worktree])
   const { openComment, wantedComment } = useCommentOpening({
     taskId,
     worktree,
@@ -189,6 +192,18 @@ export function WorktreeReview({
     })
   }
 
+  const unsaved = useUnsavedEdits(edits)
+  function placeText(): string | undefined {
+    if (!isListed || incoming.view) return undefined
+    if (selected.selection.length === 0) return rows.length > 0 ? t('changesOverlay.selectAFile') : undefined
+    if (isUntouched) return t('changesOverlay.unchangedInScope')
+    if (only && state?.filter && !createPathFilter(state.filter)(only.path)) return t('changesOverlay.filteredOut')
+    const folder = folderOfSelection(selected.selection, keys)
+    return folder === undefined
+      ? undefined
+      : t('changesOverlay.filesInFolder', { count: selected.selection.length.toLocaleString(t.locale), folder })
+  }
+
   const isPlaced = useRef(false)
   const placeFocus = useEffectEvent(() => {
     if (isPlaced.current || !isListed) return
@@ -243,7 +258,23 @@ export function WorktreeReview({
         collapsed={collapsed}
         onCollapse={setCollapsed}
         onRefresh={files.retry}
+        placeText={placeText()}
+        isUnsaved={unsaved.length > 0}
+        isSaving={unsaved.some(({ isSaving }) => isSaving)}
         incoming={incoming}
+        sending={
+          // The list of comments has it too.
+          !(frame.treeShown && mode === 'comments') && (
+            <ReviewMenu
+              home={home}
+              closeView={frame.onClose}
+              onOpenPanel={() => {
+                if (!frame.treeShown) frame.toggleTree()
+                onModeChange('comments')
+              }}
+            />
+          )
+        }
         onPopOut={frame.onPopOut && popOut}
         frame={frame}
       />

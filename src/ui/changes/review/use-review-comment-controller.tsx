@@ -89,6 +89,8 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     viewKey,
   )
 
+  /** Their lines are not folded away any more. */
+  const [ledTo, setLedTo] = useState<ReadonlySet<string>>(new Set())
   const [annotate] = useState(createItemAnnotator)
   const loads = useTextLoads(texts)
   const annotated = useMemo(
@@ -100,9 +102,10 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
         wholeDiff: texts.wholeDiff,
         comments: admitted,
         draft,
+        unfolded: ledTo,
       }),
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- `loads` stands for the texts that were read
-    [annotate, items, fileOf, texts, loads, admitted, draft],
+    [annotate, items, fileOf, texts, loads, admitted, draft, ledTo],
   )
   const { places, draftPlace, notShown, unread } = annotated
   useUnreadTexts(unread, texts)
@@ -256,12 +259,13 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     return () => stops.forEach((stop) => stop())
   }, [surface])
 
-  // A fold that a new state of the file brings must not hide what is being written.
-  const showDraft = useEffectEvent(() => {
-    if (draftPlace)
-      surface?.unfoldLine(sideOf(draftPlace.itemId, draftPlace.placement.side), draftPlace.placement.endLine)
+  // A fold that a new state of the file brings must not hide what is being written or was led to.
+  const unfold = useEffectEvent(() => {
+    for (const place of [draftPlace, ...[...ledTo].map((id) => places.get(id))]) {
+      if (place) surface?.unfoldLine(sideOf(place.itemId, place.placement.side), place.placement.endLine)
+    }
   })
-  useEffect(() => surface?.onRowsChanged(() => showDraft()), [surface])
+  useEffect(() => surface?.onRowsChanged(() => unfold()), [surface])
 
   const options = useMemo(
     (): NonNullable<CodeStackProps['options']> =>
@@ -281,11 +285,13 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     if (!place || !surface) return false
     const { itemId, placement } = place
     setCardOpen(id, true)
+    setLedTo((before) => new Set([...before, id]))
     const doc = sideOf(itemId, placement.side)
     surface.revealPosition(doc, { line: placement.endLine, column: 0 }, { align: 'center', focus: false })
     whenDrawn(surface, `[${commentAttribute}="${CSS.escape(id)}"]`, (card) => card.focus())
     return true
   }
+  const hidden = useMemo(() => new Map([...notShown].filter(([id]) => !ledTo.has(id))), [notShown, ledTo])
   const revealed = useRef<object>(undefined)
   const revealWanted = useEffectEvent(() => {
     if (wanted && revealed.current !== wanted && revealComment(wanted.id)) revealed.current = wanted
@@ -294,7 +300,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
 
   return {
     items: annotated.items,
-    notShown,
+    notShown: hidden,
     threads,
     pick: lines.pick,
     commentOnSelection,

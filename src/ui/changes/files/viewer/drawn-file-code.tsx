@@ -10,6 +10,7 @@ import type { ViewerItem } from '#ui/changes/code/viewer-item.ts'
 import { DrawnEditableStack } from '#ui/changes/edits/drawn-editable-stack.tsx'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
 import { FileReviewContext } from '#ui/changes/review/file-review.ts'
+import { NotShownNotice } from '#ui/changes/review/thread/not-shown-notice.tsx'
 import { useReviewCommentController } from '#ui/changes/review/use-review-comment-controller.tsx'
 import styles from './viewer.module.css'
 
@@ -112,6 +113,7 @@ export function DrawnFileCode({
   return (
     <div ref={controls.areaRef} className={styles.code}>
       <CodeFindBar controls={controls} partial={partial} />
+      <NotShownNotice review={review} />
       <DrawnEditableStack
         {...review.stackProps}
         label={label}

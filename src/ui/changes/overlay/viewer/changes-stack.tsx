@@ -11,6 +11,7 @@ import { EditableCodeStack } from '#ui/changes/edits/editable-code-stack.tsx'
 import { useUnsavedEdits } from '#ui/changes/edits/use-edit-controller.ts'
 import type { ViewerItem } from '#ui/changes/code/viewer-item.ts'
 import type { ShownRevision } from '#ui/changes/review/anchors/place-comment.ts'
+import { NotShownNotice } from '#ui/changes/review/thread/not-shown-notice.tsx'
 import {
   useReviewCommentController,
   type ReviewCommentController,
@@ -163,6 +164,7 @@ export function ChangesStack({
   return (
     <div ref={controls.areaRef} className={styles.viewer}>
       <CodeFindBar controls={controls} notice={notice} />
+      <NotShownNotice review={review} />
       {isEditable && <StackKeptEdits repoPath={repoPath} paths={order} edits={edits} />}
       <Suspense fallback={<LoadingStatus label={t('changesWindow.loading')} />}>
         <div className={styles.stack}>

@@ -30,6 +30,8 @@ interface AnnotateInput {
   wholeDiff: (diff: FileDiffMetadata) => FileDiffMetadata | undefined
   comments: readonly ReviewItem[]
   draft: CommentDraft | undefined
+  /** Comments that are to be seen also where the diff folds their lines away. */
+  unfolded: ReadonlySet<string>
 }
 
 export interface PlacedComment {
@@ -75,7 +77,7 @@ export function createItemAnnotator() {
     return item
   }
 
-  return ({ items, fileOf, documentsOf, wholeDiff, comments, draft }: AnnotateInput): AnnotatedItems => {
+  return ({ items, fileOf, documentsOf, wholeDiff, comments, draft, unfolded }: AnnotateInput): AnnotatedItems => {
     const byPath = Map.groupBy(comments, ({ path }) => path)
     const places = new Map<string, PlacedComment>()
     const notShown = new Map<string, NotShownReason>(comments.map(({ id }) => [id, 'not-shown']))
@@ -93,6 +95,9 @@ export function createItemAnnotator() {
       const threadAt = ({ side, endLine: line }: CommentPlacement) =>
         threads.getOrInsertComputed(`${side}:${line}`, () => ({ side, line, thread: { comments: [], draft: false } }))
       const how = { showsWhole: item.type === 'file', partial: file.partial }
+      let needsWhole = false
+      const isFolded = (placement: CommentPlacement) =>
+        documents?.kind === 'diff' && !isPlacedInHunks(documents, placement)
       for (const comment of own.toSorted((one, other) => one.createdAt - other.createdAt)) {
         const placement = placeComment(comment, documents, how)
         const reason = whyNotShown(comment, file, placement, documents)
@@ -103,18 +108,17 @@ export function createItemAnnotator() {
           if (isInRevision(comment, file)) places.set(comment.id, { itemId: item.id, placement })
         }
         if (isInRevision(comment, file)) threadAt(placement).thread.comments.push({ id: comment.id, placement })
+        if (unfolded.has(comment.id) && isFolded(placement)) needsWhole = true
       }
       if (holdsDraft) {
         const placement = placeComment(draft, documents, how)
         if (placement.state === 'unloaded' && item.type === 'diff') unread.push(item)
         draftPlace = { itemId: item.id, placement }
         threadAt(placement).thread.draft = true
-        // The renderer draws no lines between hunks that it doesn't have.
-        if (item.type === 'diff' && documents?.kind === 'diff' && !isPlacedInHunks(documents, placement)) {
-          return withThreads(item, threads, wholeDiff(item.fileDiff))
-        }
+        if (isFolded(placement)) needsWhole = true
       }
-      return withThreads(item, threads)
+      // The renderer draws no lines between hunks that it doesn't have.
+      return withThreads(item, threads, needsWhole && item.type === 'diff' ? wholeDiff(item.fileDiff) : undefined)
     })
     return { items: annotated, places, draftPlace, notShown, unread }
   }
