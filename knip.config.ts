@@ -137,7 +137,6 @@ export const waiting = [
   'src/ui/components/primitives/layers/use-modal-marks.ts',
   'src/ui/components/primitives/text/line-delta.tsx',
   'src/ui/components/resize/overlay-resize-handles.tsx',
-  'src/ui/shell/marks/use-file-opened-tracker.ts',
   'src/ui/shell/theme/diffs/{diff-render-provider.tsx,render-caches.ts}',
   // For the dashboard's card that turns notifications of a phone on.
   'src/ui/shell/notifications/web-push.ts',

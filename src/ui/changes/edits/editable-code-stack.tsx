@@ -4,5 +4,3 @@ import { lazy } from 'react'
 export const EditableCodeStack = lazy(async () => ({
   default: (await import('./drawn-editable-stack.tsx')).DrawnEditableStack,
 }))
-
-export type { EditableCodeStackProps } from './drawn-editable-stack.tsx'

@@ -57,10 +57,3 @@ function findFileQueries(queryClient: QueryClient, path: string): Query[] {
   const anyLocation: CacheKey = queryKeys.fileLocation('').slice(0, 1)
   return [...new Set([...found, ...cache.findAll({ queryKey: anyLocation, predicate: isMeant })])]
 }
-
-/** For a page that knows by itself that its views of a file are old. */
-export function invalidateFileView(queryClient: QueryClient, path: string): void {
-  for (const { queryKey } of findFileQueries(queryClient, path)) {
-    void queryClient.invalidateQueries({ queryKey, exact: true })
-  }
-}

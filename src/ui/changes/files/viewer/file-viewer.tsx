@@ -106,7 +106,8 @@ function LocatedFile(props: LocatedFileProps) {
   const [showsChanges, setShowsChanges] = useState(false)
   const [pageFailed, setPageFailed] = useState(false)
   const isPreview = mode === 'preview' && !(document.format === 'html' && pageFailed)
-  const showsText = document.phase === 'ready' && document.text !== null && !isPreview
+  const isDrawn = document.format === 'image' || document.format === 'pdf'
+  const showsText = document.phase === 'ready' && document.text !== null && !isDrawn && !isPreview
 
   const readOnlyReason = findReadOnlyReason({
     document,

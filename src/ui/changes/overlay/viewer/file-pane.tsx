@@ -1,4 +1,4 @@
-import { Suspense, useMemo, type Ref } from 'react'
+import { Suspense, useMemo, useRef, useState, type Ref } from 'react'
 import { mimeTypeOf } from '#common/files/mime-types.ts'
 import type { DiffSource, DiffSummaryFile } from '#common/git/diffs.ts'
 import { baseName } from '#common/text/base-name.ts'
@@ -7,7 +7,7 @@ import { findChangeMarks, styleChangeMarks } from '#ui/changes/code/view/change-
 import { useDiffFiles } from '#ui/changes/data/diff-reads.ts'
 import { useFileContents } from '#ui/changes/data/file-reads.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
-import { EditWorkingCopyButton } from '#ui/changes/files/pane/edit-controls.tsx'
+import { EditWorkingCopyButton, ReadOnlyTypingHint } from '#ui/changes/files/pane/edit-controls.tsx'
 import {
   AsOfLabel,
   ReadOnlyBadge,
@@ -102,6 +102,8 @@ function CommittedFile(props: FilePaneProps & { revision: string }) {
     repoPath,
     source && { ...source, files: [{ ...(row ? referenceOf(row) : { path }), status: row?.status ?? 'modified' }] },
   )
+  const [isHinting, setHinting] = useState(false)
+  const body = useRef<HTMLDivElement>(null)
   const document = buildRevisionDocument(path, { contents: data, error, refetch: () => void refetch() })
   const { phase, text, format, completeRanges, totalBytes, tooLargeBytes, errorMessage, retry } = document
   const mimeType = mimeTypeOf(path)
@@ -146,7 +148,24 @@ function CommittedFile(props: FilePaneProps & { revision: string }) {
         }
         actions={onEditWorkingCopy && <EditWorkingCopyButton isEditing={false} onClick={onEditWorkingCopy} />}
       />
-      <div className={styles.stack}>{renderBody()}</div>
+      <div
+        ref={body}
+        className={styles.stack}
+        onKeyDown={({ key, ctrlKey, metaKey, altKey, target }) => {
+          const isTyped = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey
+          if (isTyped && onEditWorkingCopy && !(target instanceof HTMLInputElement)) setHinting(true)
+        }}
+      >
+        {onEditWorkingCopy && (
+          <ReadOnlyTypingHint
+            open={isHinting}
+            onClose={() => setHinting(false)}
+            onEdit={onEditWorkingCopy}
+            returnFocus={() => body.current?.querySelector<HTMLElement>('[role="group"]')?.focus()}
+          />
+        )}
+        {renderBody()}
+      </div>
     </section>
   )
 }
