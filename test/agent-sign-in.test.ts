@@ -156,6 +156,7 @@ test.skipIf(process.platform === 'win32')(
     await page.getByRole('button', { name: /^reference/ }).click()
     const echo = page.getByRole('switch', { name: 'echo', exact: true })
     await echo.click()
+    await expect.poll(() => echo.getAttribute('aria-checked')).toBe('false')
     await page.screenshot({ path: '.cache/screenshots/mcp-in-composer.png' })
     await page.getByRole('switch', { name: 'reference', exact: true }).click()
     await page.keyboard.press('Escape')

@@ -143,4 +143,5 @@ test('a session goes on with its conversation as another account', async () => {
   await until('the session of the other account', ({ accountId }) => accountId === id)
   await agent.sendPrompt(sessionId, 'second')
   await waitUntil(() => prompts().length === 2, { what: 'the prompt to arrive', timeoutMs: 60_000 })
+  expect(prompts()).toEqual(['first', 'second'])
 }, 300_000)

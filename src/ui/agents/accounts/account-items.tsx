@@ -87,7 +87,7 @@ function ContinueAsAccountRow(props: ContinueAsAccountRowProps) {
         <>
           <AccountSwatch account={account} reserve={hasLead} />
           <span className={styles.names}>
-            {account.login ?? account.label}
+            {account.login ?? (account.isCli ? t('session.continueAs.cli') : account.label)}
             {state === 'ineligible' && <small>{t('session.continueAs.separateHistory')}</small>}
           </span>
           {tag ?? (usage.shown && <AccountUsageSlot {...{ adapterId, accountId }} {...usage} />)}

@@ -1,5 +1,5 @@
 import { QueryClientProvider } from '@tanstack/react-query'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { AuthMethodDescriptor } from '#common/agents/auth-methods.ts'
@@ -98,39 +98,40 @@ test('a code from the browser signs in; a wrong one says so, and what was starte
 })
 
 test.each([
-  { flow: 'browser', address: 'https://example.test/login' },
-  { flow: 'copilot-device', address: 'https://github.test/device' },
-  { flow: 'browser', address: 'mailto:someone@example.test' },
-])('a sign-in by $flow at $address opens only a page, and ends with the dialog', async ({ flow, address }) => {
-  const opened = vi.spyOn(window, 'open').mockReturnValue(null)
-  const cancel = vi.fn<(flowId: string) => Promise<void>>().mockResolvedValue(undefined)
-  const ofAccount = { flowId: 'flow', adapterId: 'one', accountId: null }
-  const hub = createEventHub()
-  const agent: FakeRequests['agent'] = {
-    async startAdapterSignIn() {
-      hub.emit('adapter-sign-in-url', { ...ofAccount, url: address })
-      return { flowId: 'flow' }
-    },
-    startCopilotDeviceAuth: async () => ({
-      flowId: 'flow',
-      verificationUrl: address,
-      userCode: 'ABCD-1234',
-      expiresIn: 900,
-    }),
-    cancelAdapterSignIn: cancel,
-    cancelCopilotDeviceAuth: cancel,
-  }
-  const { restart } = await openDialog([{ ...byCode, type: 'agent', flow }], agent, hub)
-  await expect.element(page.getByLabelText('Sign-in link')).toHaveValue(address)
-  const open = page.getByRole('button', { name: 'Open sign-in page' })
-  if (address.startsWith('https:')) {
-    await open.click()
-    expect(opened).toHaveBeenCalledWith(address, '_blank', 'noopener')
-  } else await expect.element(open).not.toBeInTheDocument()
-  if (flow === 'copilot-device') await expect.element(page.getByText('ABCD-1234')).toBeVisible()
-  await restart()
-  await vi.waitFor(() => expect(cancel.mock.calls).toEqual([['flow']]))
-})
+  { flow: 'browser', address: 'https://example.test/login', opens: ['https://example.test/login'], codes: 0 },
+  { flow: 'copilot-device', address: 'https://github.test/device', opens: ['https://github.test/device'], codes: 1 },
+  { flow: 'browser', address: 'mailto:someone@example.test', opens: [], codes: 0 },
+])(
+  'a sign-in by $flow at $address opens only a page, and ends with the dialog',
+  async ({ flow, address, opens, codes }) => {
+    const opened = vi.spyOn(window, 'open').mockReturnValue(null)
+    onTestFinished(() => opened.mockRestore())
+    const cancel = vi.fn<(flowId: string) => Promise<void>>().mockResolvedValue(undefined)
+    const ofAccount = { flowId: 'flow', adapterId: 'one', accountId: null }
+    const hub = createEventHub()
+    const agent: FakeRequests['agent'] = {
+      async startAdapterSignIn() {
+        hub.emit('adapter-sign-in-url', { ...ofAccount, url: address })
+        return { flowId: 'flow' }
+      },
+      startCopilotDeviceAuth: async () => ({
+        flowId: 'flow',
+        verificationUrl: address,
+        userCode: 'ABCD-1234',
+        expiresIn: 900,
+      }),
+      cancelAdapterSignIn: cancel,
+      cancelCopilotDeviceAuth: cancel,
+    }
+    const { restart } = await openDialog([{ ...byCode, type: 'agent', flow }], agent, hub)
+    await expect.element(page.getByLabelText('Sign-in link')).toHaveValue(address)
+    for (const button of page.getByRole('button', { name: 'Open sign-in page' }).all()) await button.click()
+    expect(opened.mock.calls.map(([url]) => url)).toEqual(opens)
+    expect(page.getByText('ABCD-1234').all()).toHaveLength(codes)
+    await restart()
+    await vi.waitFor(() => expect(cancel.mock.calls).toEqual([['flow']]))
+  },
+)
 
 test('a form opens with what was entered last, keeps a stored secret, and says why it was refused', async () => {
   const authenticate = vi
