@@ -110,6 +110,11 @@ export function CommitForm(props: CommitFormProps) {
     }
   }
   function onKeyDown(event: KeyboardEvent) {
+    if (event.key === 'Escape' && event.target === area.current && !commitInFlight) {
+      event.preventDefault()
+      event.stopPropagation()
+      return onClose()
+    }
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.nativeEvent.isComposing) return
     event.preventDefault()
     if (!event.repeat) void commit()

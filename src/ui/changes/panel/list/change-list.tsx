@@ -22,6 +22,7 @@ import { listLayout } from '../list-layout.ts'
 import type { WorkingTreeActions } from '../working-tree-actions.ts'
 import { foldersText, ListHeader } from './list-header.tsx'
 import styles from './list.module.css'
+import { listKeys } from './list-keys.ts'
 import { useOpenTarget } from './open-target.ts'
 import { rowActions, rowMenu } from './row-actions.ts'
 import { RowToolbar } from './row-toolbar.tsx'
@@ -50,8 +51,6 @@ interface ChangeListProps extends FileListProps {
   actions: WorkingTreeActions | null
 }
 
-const toggleKey = 'Mod+Shift+Enter'
-const discardKeys = ['Delete', 'Mod+Backspace']
 const noFiles: readonly DiffSummaryFile[] = []
 /** How many files next to the open one are read ahead. */
 const neighbours = 2
@@ -133,8 +132,8 @@ export function ChangeList(props: ChangeListProps) {
 
   /** The keys of the list's own actions. */
   function onRowKey(event: KeyboardEvent, row: RowTarget | undefined): boolean {
-    const toggles = matchesCombo(event, toggleKey)
-    const discards = discardKeys.some((combo) => matchesCombo(event, combo))
+    const toggles = listKeys.toggleStage.some((combo) => matchesCombo(event, combo))
+    const discards = listKeys.discard.some((combo) => matchesCombo(event, combo))
     if (!actions || !row || !(toggles || discards)) return false
     const chosen = selection.map(({ path }) => path)
     const targets = row.kind === 'file' && chosen.includes(row.path) ? chosen : [row.path]

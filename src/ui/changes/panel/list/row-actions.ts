@@ -6,6 +6,7 @@ import type { UntrackedFolderRecord } from '#ui/changes/tree/model/build-tree.ts
 import type { RowTarget } from '#ui/changes/tree/view/tree-file.ts'
 import type { RowStageState } from '../staging/staging-model.ts'
 import type { WorkingTreeActions } from '../working-tree-actions.ts'
+import { listKeyText } from './list-keys.ts'
 import type { OpenTarget } from './open-target.ts'
 import type { RowAction } from './row-toolbar.tsx'
 
@@ -45,7 +46,7 @@ export function rowActions(
   const { paths, checked, busy } = actions.stageStateOf(path)
   // It has no changes that could be staged, and a lone button to open it would only look like it.
   if (paths.length === 0) return []
-  const index = { id: 'index', busy, hint: busy ? t('changesOverlay.stagingBusy') : undefined }
+  const index = { id: 'index', busy, hint: busy ? t('changesOverlay.stagingBusy') : listKeyText(t, 'toggleStage') }
   const pathsNow = () => latestActions.current?.stageStateOf(path).paths ?? []
   const toggle = () => latestActions.current?.onToggleStage(pathsNow())
   if (isFile && actions.staging.conflicted.has(path)) {
@@ -74,7 +75,7 @@ export function rowActions(
   list.push({
     id: 'discard',
     disabled: isConflicted,
-    hint: isConflicted ? t('changesOverlay.discardNeedsResolve') : undefined,
+    hint: isConflicted ? t('changesOverlay.discardNeedsResolve') : listKeyText(t, 'discard'),
     label: t(isFile ? 'changesOverlay.discardChanges' : 'changesOverlay.discardFolder'),
     ariaLabel: isFile
       ? t('changesOverlay.discardPathChanges', { path })
