@@ -79,8 +79,9 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
     progress.set({ applied, settled: request })
   }, [applied, settled, request, line, showsAllFiles, scope, changeState, progress])
 
-  const isListed =
-    files.summary !== undefined && settled === request && (choice.choice === null || incoming.view !== undefined)
+  // Only a scope without files may still give way to another one.
+  const isSettled = settled === request || (applied === request && rows.length > 0)
+  const isListed = files.summary !== undefined && isSettled && (choice.choice === null || incoming.view !== undefined)
   const { list: selected, select: changeSelection } = useFileSelection({
     source: choice.source,
     initial: choice.initial,

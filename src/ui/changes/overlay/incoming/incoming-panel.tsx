@@ -1,5 +1,5 @@
 import { CircleAlert, Files, GitPullRequest, Layers2, TriangleAlert } from 'lucide-react'
-import { useMemo, useRef, type ReactNode, type Ref } from 'react'
+import { useMemo, type ReactNode, type Ref } from 'react'
 import type { LandedCommit, LandedGroup } from '#common/git/branch-sync.ts'
 import { shortenRevision } from '#common/git/revisions.ts'
 import { commitPageUrl, pullRequestPageUrl, type HostedRepository } from '#common/providers/addresses/host-pages.ts'
@@ -18,12 +18,13 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
+import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 import type { ListSelection, ListSelectionAction } from '#ui/foundation/helpers/list-selection.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ProviderMark } from '#ui/shell/marks/provider-mark.tsx'
-import type { IncomingFilter } from './incoming-files.ts'
+import type { IncomingFate, IncomingFilter } from './incoming-files.ts'
 import styles from './incoming.module.css'
 import type { IncomingView } from './use-incoming.ts'
 
@@ -44,17 +45,23 @@ export function IncomingPanel({ repoPath, incoming, selection, select, list, onL
   const comparison = useTargetComparison(repoPath)
   const layout = usePageValue(listLayout)
   const expansion = useFolderExpansion(`incoming:${repoPath}`, true)
-  const tree = useRef<HTMLDivElement>(null)
   const group = choice.group === 'all' ? undefined : landed?.groups[choice.group]
   const shownFiles = files.summary?.files
   const treeFiles = useMemo(
     () => (shownFiles ?? []).map((file) => ({ ...file, key: { path: file.path, section: 'incoming' } })),
     [shownFiles],
   )
+  /** The worst of what is inside. */
+  const folderFate = (folder: string): IncomingFate => {
+    const fates = (shownFiles ?? []).flatMap(({ path }) => (path.startsWith(folder) ? [fateOf(path)] : []))
+    return fates.includes('conflict') ? 'conflict' : fates.includes('overlap') ? 'overlap' : 'theirs'
+  }
   return (
-    <div ref={tree} className={styles.panel}>
+    <div className={styles.panel}>
       <header className={styles.header}>
-        <strong className={styles.title}>{t('changesOverlay.incoming.title', { target })}</strong>
+        <OptionalTooltip content={t('changesOverlay.incoming.description', { target })}>
+          <strong className={styles.title}>{t('changesOverlay.incoming.title', { target })}</strong>
+        </OptionalTooltip>
         {comparison?.compare && (
           <IconButton
             label={t('dashboard.preview.worktree.compareOnProvider', {
@@ -73,7 +80,11 @@ export function IncomingPanel({ repoPath, incoming, selection, select, list, onL
           <Fact icon={Layers2} label={t('changesOverlay.incoming.overlap')} value={counts.overlap} />
           <Fact
             icon={TriangleAlert}
-            label={t('changesOverlay.incoming.mayConflict')}
+            label={t(
+              !isChecking && counts.conflict === 0
+                ? 'changesOverlay.incoming.noConflicts'
+                : 'changesOverlay.incoming.mayConflict',
+            )}
             value={isChecking ? undefined : counts.conflict}
             isAlarming={counts.conflict > 0}
           />
@@ -94,7 +105,7 @@ export function IncomingPanel({ repoPath, incoming, selection, select, list, onL
               key={each.commits[0]?.sha ?? index}
               isChosen={choice.group === index}
               onChoose={() => choose({ group: index })}
-              tip={each.range ? undefined : t('changesOverlay.incoming.noRange')}
+              tip={groupTip(t, each)}
               link={groupLink(t, hosted, each)}
             >
               {each.title}
@@ -129,7 +140,7 @@ export function IncomingPanel({ repoPath, incoming, selection, select, list, onL
         onOpen={() => {}}
         onShowFolder={() => {}}
         parts={{
-          renderKey: ({ path }) => fateOf(path),
+          renderKey: ({ kind, path }) => (kind === 'file' ? fateOf(path) : folderFate(path)),
           notes(path) {
             const fate = fateOf(path)
             if (fate === 'theirs') return []
@@ -137,10 +148,23 @@ export function IncomingPanel({ repoPath, incoming, selection, select, list, onL
               t(fate === 'conflict' ? 'changesOverlay.incoming.rowMayConflict' : 'changesOverlay.incoming.rowYoursToo'),
             ]
           },
-          leading: ({ kind, path }) =>
-            kind === 'file' && fateOf(path) !== 'theirs' ? (
-              <CircleAlert aria-hidden className={mergeClassNames(iconClass('sm'), styles[fateOf(path)])} />
-            ) : null,
+          leading({ kind, path }) {
+            const fate = kind === 'file' ? fateOf(path) : folderFate(path)
+            if (fate === 'theirs') return null
+            const icon = <CircleAlert aria-hidden className={mergeClassNames(iconClass('sm'), styles[fate])} />
+            if (kind === 'file') return icon
+            const isConflict = fate === 'conflict'
+            const name = t(
+              isConflict ? 'changesOverlay.incoming.folderMayConflict' : 'changesOverlay.incoming.folderOverlap',
+            )
+            return (
+              <OptionalTooltip content={name}>
+                <span role="img" aria-label={name}>
+                  {icon}
+                </span>
+              </OptionalTooltip>
+            )
+          },
         }}
       />
     </div>
@@ -185,6 +209,13 @@ export function filterOptions(
     },
   ]
 }
+
+const groupTip = (t: Translator, { commits, range, pullRequest }: LandedGroup): string =>
+  [
+    t('changesOverlay.incoming.commitCount', { count: commits.length }),
+    ...(pullRequest === null && commits.length > 1 ? [t('changesOverlay.incoming.mergedTogether')] : []),
+    ...(range ? [] : [t('changesOverlay.incoming.noRange')]),
+  ].join(' · ')
 
 interface GroupLink {
   label: string

@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { useMemo, useState } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import type { ChangedFileDiff, DiffFileReference, DiffSource, DiffSummaryFile } from '#common/git/diffs.ts'
 import type { FileContents } from '#common/git/file-contents.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -143,7 +143,7 @@ export function useStackFiles({ repoPath, source, rows, reads, partsOf }: StackI
   }, [rows, reads, files, partsOf, built, recent, repoPath, sourceKey])
   return {
     items,
-    fileOf: (path) => files.get(path),
+    fileOf: useCallback((path: string) => files.get(path), [files]),
     texts,
     error: diffs.error ?? contents.error,
     retry() {
