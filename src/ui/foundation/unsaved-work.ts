@@ -17,12 +17,19 @@ function createHolds(onChange: (isHeld: boolean) => void = () => {}) {
   }
 }
 
-const unsaved = createHolds((isHeld) => getHostBridge()?.window?.setUnsavedWork?.(isHeld))
+const askBeforeLeaving = (event: Event) => event.preventDefault()
+
+const unsaved = createHolds((isHeld) => {
+  const host = getHostBridge()
+  if (host) host.window?.setUnsavedWork?.(isHeld)
+  else if (isHeld) globalThis.addEventListener?.('beforeunload', askBeforeLeaving)
+  else globalThis.removeEventListener?.('beforeunload', askBeforeLeaving)
+})
 const underWay = createHolds()
 
 /**
- * For work that would be lost with the page: until what this answers is called, the desktop asks before it closes the
- * window.
+ * For work that would be lost with the page: until what this answers is called, the desktop or the browser asks before
+ * it closes the page.
  */
 export const holdUnsavedWork = unsaved.hold
 

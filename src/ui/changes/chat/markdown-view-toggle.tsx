@@ -1,8 +1,6 @@
 import { Code, Eye } from 'lucide-react'
-import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
-import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import styles from './markdown-view-toggle.module.css'
 
 export type MarkdownViewMode = 'preview' | 'source'
 
@@ -11,33 +9,23 @@ interface MarkdownViewToggleProps {
   onChange: (value: MarkdownViewMode) => void
   /** Something keeps the view as it is; `lockedTitle` says what. */
   locked?: boolean
-  lockedTitle?: string | undefined
+  lockedTitle?: string
 }
-
-const icons = { preview: Eye, source: Code }
 
 /** Shows a document as it reads, or as it is written. */
 export function MarkdownViewToggle({ value, onChange, locked = false, lockedTitle }: MarkdownViewToggleProps) {
   const t = useTranslation()
+  const lock = locked ? { disabled: true, ...(lockedTitle && { title: lockedTitle }) } : {}
   return (
-    <div role="group" aria-label={t('chat.markdown.viewToggle')} className={styles.group}>
-      {(['preview', 'source'] as const).map((mode) => {
-        const Icon = icons[mode]
-        const label = t(`chat.markdown.${mode}`)
-        return (
-          <IconButton
-            key={mode}
-            size="xs"
-            label={locked && lockedTitle ? `${label}. ${lockedTitle}` : label}
-            aria-pressed={value === mode}
-            aria-disabled={locked}
-            className={mergeClassNames(styles.option, value === mode && styles.chosen)}
-            onClick={() => onChange(mode)}
-          >
-            <Icon aria-hidden />
-          </IconButton>
-        )
-      })}
-    </div>
+    <SegmentedControl
+      iconOnly
+      aria-label={t('chat.markdown.viewToggle')}
+      value={value}
+      onChange={onChange}
+      options={[
+        { value: 'preview', label: t('chat.markdown.preview'), icon: <Eye aria-hidden />, ...lock },
+        { value: 'source', label: t('chat.markdown.source'), icon: <Code aria-hidden />, ...lock },
+      ]}
+    />
   )
 }

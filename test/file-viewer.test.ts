@@ -1,0 +1,79 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { startBrowser } from './kit/browser.ts'
+import { createRepository } from './kit/repositories.ts'
+import { pageClient } from './kit/requests.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
+import { startServer } from './kit/server.ts'
+
+const lines = Array.from({ length: 40 }, (_, index) => `line ${index + 1}`)
+/** As Windows writes it, and without a last line break. */
+const textOf = (changes: Readonly<Record<number, string>>) =>
+  `\uFEFF${lines.map((line, index) => changes[index + 1] ?? line).join('\r\n')}`
+
+test('a file that an agent names opens at its line; what is typed there reaches the disk, but never over what the agent has written since', async () => {
+  using repository = await createRepository({ 'notes.txt': textOf({}) })
+  using scripted = scriptedAgent({})
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  page.setDefaultTimeout(60_000)
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const { app } = pageClient(server.origin, token!)
+  await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'A', ...scripted, env: {}, kind: 'acp' }]))
+  const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
+  await app.updateRepo(repoId, { trusted: true })
+  const { task, worktrees } = await app.launchTask({
+    taskName: 'Notes',
+    prompt: 'say See `notes.txt:30`',
+    adapterId: 'custom:a',
+    repos: [{ repoId, repoPath, strategy: 'new-branch', branchName: 'notes' }],
+  })
+  const file = join(worktrees[0]!.worktreePath, 'notes.txt')
+  const disk = () => readFileSync(file, 'utf8')
+  const screenshot = (name: string) => page.screenshot({ path: `.cache/screenshots/file-viewer-${name}.png` })
+
+  await page.goto(`${server.origin}/#/task-detail/${task.id}`)
+  await page.getByRole('button', { name: 'notes.txt:30', exact: true }).last().click()
+  const viewer = page.getByRole('dialog', { name: 'notes.txt' })
+  const line = (text: string) => viewer.locator('[data-line]', { hasText: text }).first()
+  await line('line 30').click()
+  const type = async (text: string) => {
+    await viewer.locator('[contenteditable=true]:focus').waitFor()
+    await page.keyboard.press('End')
+    await page.keyboard.type(text)
+    await viewer.getByText('Unsaved').waitFor()
+  }
+  await type(' of mine')
+  await screenshot('edited')
+  await viewer.getByRole('button', { name: 'Save', exact: true }).click()
+  await expect.poll(disk).toBe(textOf({ 30: 'line 30 of mine' }))
+  await viewer.getByText('Unsaved').waitFor({ state: 'detached' })
+  await line('line 30').click()
+  await type('!')
+  await page.keyboard.press('Control+s')
+  await expect.poll(disk).toBe(textOf({ 30: 'line 30 of mine!' }))
+
+  await viewer.getByText('Unsaved').waitFor({ state: 'detached' })
+  await type(' And more')
+  const written = textOf({ 2: 'the agent', 30: 'line 30 of mine!' })
+  writeFileSync(file, written)
+  await page.keyboard.press('Control+s')
+  await page.getByText('This file changed on disk. Discard your edit to load the new version.').waitFor()
+  await line('And more').waitFor()
+  expect(disk()).toBe(written)
+
+  // Whoever closes the file is asked, and finds the agent's text afterwards.
+  await viewer.getByRole('button', { name: 'Close', exact: true }).click()
+  await page.getByRole('alertdialog', { name: 'Save your edit?' }).getByRole('button', { name: 'Discard edit' }).click()
+  await viewer.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'notes.txt:30', exact: true }).last().click()
+  await line('line 30 of mine!').waitFor()
+  await expect.poll(() => line('And more').count()).toBe(0)
+  writeFileSync(file, textOf({ 30: 'line 30 by the agent' }))
+  await line('line 30 by the agent').waitFor()
+  await viewer.getByRole('button', { name: 'Show changes' }).waitFor()
+  await screenshot('updated')
+}, 600_000)
