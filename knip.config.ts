@@ -108,7 +108,7 @@ export const waiting = [
   // For the windows that host the tabs of the browser pane.
   'src/main/browser-pane/browser-pane-host.ts',
   // Shared by the packages of the changes views, which are being built.
-  'src/ui/changes/{data,panel,code,files,edits,review}/*.ts',
+  'src/ui/changes/{data,panel,code,files,edits}/*.ts',
   'src/ui/changes/code/*/*.{ts,tsx}',
   // For the task pages and their panes.
   'src/ui/session/workspace/external/{continue-external.tsx,use-available-list-height.ts}',
