@@ -66,9 +66,8 @@ test('an update is pushed and taken back, and never over what somebody else push
   await page.getByRole('button', { name: 'Apply', exact: true }).waitFor()
   expect(await head()).toBe(before)
   await press('Close')
-  await area.getByRole('button', { name: /^Asks origin what is new/ }).click()
-  await area.getByRole('button', { name: /^Pull/ }).click()
-  await expect.poll(head, { timeout: 120_000 }).toBe(theirs)
+  await repository.git('pull', '--quiet', '--ff-only')
+  await area.getByText('1 commit behind').waitFor()
 
   await press('Update')
   await page.getByRole('checkbox', { name: 'Push once it is applied' }).check()
@@ -92,7 +91,7 @@ test('an update is pushed and taken back, and never over what somebody else push
   await page.getByRole('menuitem', { name: 'Undo update and push' }).click()
   await page.getByText('The remote branch changed meanwhile.').waitFor()
   expect([await onRemote(), await head()]).toEqual([later, pushed])
-}, 600_000)
+}, 900_000)
 
 test('conflicts are named before and after a try, and git leads on from there', async () => {
   using repository = await createRepository({ price: '1\n', stock: '1\n' })

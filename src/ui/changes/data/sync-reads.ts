@@ -130,7 +130,8 @@ export function useSyncStatus(
   const { sync } = useBackendClient()
   return useQuery({
     queryKey: queryKeys.syncStatus(repoPath ?? '', branch),
-    queryFn: () => sync.status(repoPath ?? '', branch),
+    // An update changes it step by step, and only the last answer counts.
+    queryFn: ({ signal }) => withAbortSignal(sync, { signal }).status(repoPath ?? '', branch),
     enabled: enabled && Boolean(repoPath),
   })
 }

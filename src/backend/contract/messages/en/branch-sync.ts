@@ -40,6 +40,7 @@ export const branchSync = {
   'sync.rename.name': 'New name',
   'sync.rename.remoteToo': 'Rename {upstream} too',
   'sync.rename.title': 'Rename branch',
+  'sync.statusFailed': 'Unable to read the status of this branch.',
   'sync.theirsLabel': '{base}',
   'sync.tip.fetchFrom': 'Asks {remote} what is new',
   'sync.tip.fetchFromAll': 'Asks {remotes} what is new',

@@ -40,6 +40,7 @@ export const branchSync: TranslationOf<typeof english> = {
   'sync.rename.name': 'Nombre nuevo',
   'sync.rename.remoteToo': 'Cambiar también {upstream}',
   'sync.rename.title': 'Cambiar el nombre de la rama',
+  'sync.statusFailed': 'No se pudo leer el estado de esta rama.',
   'sync.theirsLabel': '{base}',
   'sync.tip.fetchFrom': 'Pregunta a {remote} qué hay de nuevo',
   'sync.tip.fetchFromAll': 'Pregunta a {remotes} qué hay de nuevo',

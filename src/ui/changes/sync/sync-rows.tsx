@@ -1,0 +1,229 @@
+import { Cloud, CloudUpload, Eye, GitMerge, TriangleAlert } from 'lucide-react'
+import { useRef, type ReactNode } from 'react'
+import type { StatusAnswer } from '#common/git/status.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton, RefreshButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
+import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { useRepositoryRemoteFetch } from '../data/remote-fetches.ts'
+import { operationNameKeys } from '../data/worktree-git-state.ts'
+import { pausedOperationTitle } from '../worktrees/paused-operation.ts'
+import { useMergeTargetAnnouncements } from './pickers/merge-target-change.ts'
+import { AheadBehindLabel } from './status/ahead-behind-label.tsx'
+import type { MergeTargetSummary } from './status/branch-summary.ts'
+import type { SyncActions } from './use-sync-actions.tsx'
+import styles from './sync-area.module.css'
+
+interface ReadProblemProps {
+  title: string
+  error: Error
+  onRetry: () => void
+}
+
+export function ReadProblem({ title, error, onRetry }: ReadProblemProps) {
+  const t = useTranslation()
+  return (
+    <div role="alert" className={styles.problem}>
+      <p>
+        {title} {error.message}
+      </p>
+      <Button size="xs" onClick={onRetry}>
+        {t('changesOverlay.retry')}
+      </Button>
+    </div>
+  )
+}
+
+interface SyncRowProps {
+  icon: ReactNode
+  name: string
+  detail?: ReactNode
+  actions: ReactNode
+}
+
+export const SyncRow = ({ icon, name, detail, actions }: SyncRowProps) => (
+  <div className={styles.row}>
+    {icon}
+    <span className={styles.text}>
+      <TruncationTooltip content={name}>
+        <span className={styles.name}>{name}</span>
+      </TruncationTooltip>
+      {detail && (
+        <TruncationTooltip content={detail}>
+          <span className={styles.detail}>{detail}</span>
+        </TruncationTooltip>
+      )}
+    </span>
+    <span className={styles.actions}>{actions}</span>
+  </div>
+)
+
+interface RemoteRowProps {
+  repoId: string
+  actions: SyncActions
+  menu: ReactNode
+  /** The view of the update pushes too, and takes that back. */
+  isUpdating: boolean
+}
+
+/** The branch's own place on a remote. */
+export function RemoteRow({ repoId, actions, menu, isUpdating }: RemoteRowProps) {
+  const t = useTranslation()
+  const now = useNow()
+  const { checkedAt, fetching, fetch } = useRepositoryRemoteFetch([repoId], () => {})
+  const { hasNoRemote, remotes, remote, tips } = actions
+  const { upstream, goneUpstream, ahead, behind, next } = remote
+  const Icon = upstream ? Cloud : CloudUpload
+  const checked = checkedAt && messageAgeText(t, new Date(checkedAt).toISOString(), now)
+  const isLevel = upstream !== null && ahead === 0 && behind === 0
+  return (
+    <SyncRow
+      icon={<Icon aria-hidden className={iconClass()} />}
+      name={
+        upstream ??
+        (goneUpstream
+          ? t('worktreeTab.sync.notOnRemote', { upstream: goneUpstream })
+          : t(hasNoRemote ? 'sync.noRemote' : 'worktreeTab.sync.notPublished'))
+      }
+      detail={isLevel && t('worktreeTab.sync.upToDateShort')}
+      actions={
+        <>
+          {remotes.length > 0 && (
+            <RefreshButton
+              label={[tips.fetch ?? t('git.fetch'), checked && t('worktreeTab.sync.checked', { time: checked })]
+                .filter(Boolean)
+                .join(' · ')}
+              fetching={fetching || actions.stateOf('fetch') === 'loading'}
+              disabled={fetching}
+              onClick={() => void fetch(true)}
+            />
+          )}
+          {!(isUpdating && (next === 'push' || next === 'force-push')) && <NextRemoteStep actions={actions} />}
+          {menu}
+        </>
+      }
+    />
+  )
+}
+
+/** The one thing that brings branch and remote together, if they aren't. */
+export function NextRemoteStep({ actions, onlyPull = false }: { actions: SyncActions; onlyPull?: boolean }) {
+  const t = useTranslation()
+  const { remote, tips, stateOf, run, busy, target } = actions
+  const { next, ahead, behind, upstream, rebased } = remote
+  if (next === null || (onlyPull && next !== 'pull')) return null
+  const verb = {
+    push: t('git.push'),
+    pull: t('git.pull'),
+    publish: t('worktreeTab.sync.publish'),
+    'force-push': t('worktreeTab.sync.forcePush'),
+  }[next]
+  const rebasedHint =
+    rebased && upstream
+      ? target
+        ? t('worktreeTab.sync.rebasedForcePushHint', { target, upstream })
+        : t('worktreeTab.sync.rebasedForcePushHintNoTarget', { upstream })
+      : undefined
+  const tip = rebasedHint ?? (next === 'pull' ? tips.pull : tips.push)
+  const state = stateOf(next)
+  return (
+    <Button
+      size="xs"
+      variant="outline"
+      title={tip}
+      aria-description={tip}
+      disabled={busy && state !== 'loading'}
+      loading={state === 'loading'}
+      onClick={() => run(next)}
+    >
+      <AheadBehindLabel verb={verb} ahead={ahead} behind={behind} />
+    </Button>
+  )
+}
+
+interface TargetRowProps {
+  path: string
+  target: MergeTargetSummary
+  onSeeIncoming: (() => void) | null
+  onUpdate: () => void
+  isOpen: boolean
+  menu: ReactNode
+}
+
+/** The branch that this one is to land on. */
+export function TargetRow({ path, target: summary, onSeeIncoming, onUpdate, isOpen, menu }: TargetRowProps) {
+  const t = useTranslation()
+  const { target, behind, conflicts, conflictFiles } = summary
+  const [row, button] = [useRef<HTMLDivElement>(null), useRef<HTMLButtonElement>(null)]
+  useMergeTargetAnnouncements({ path, effective: target, row, focusTarget: button })
+  return (
+    <div ref={row}>
+      <SyncRow
+        icon={<GitMerge aria-hidden className={iconClass()} />}
+        name={target}
+        detail={
+          <>
+            {behind === 0 ? t('worktreeTab.sync.upToDateShort') : t('sync.behindTarget', { count: behind })}
+            {conflicts && <span className={styles.danger}> · {t('sync.conflictFiles', { count: conflictFiles })}</span>}
+          </>
+        }
+        actions={
+          <>
+            {behind > 0 && onSeeIncoming && (
+              <IconButton
+                size="xs"
+                label={t('dashboard.preview.worktree.seeNewOnTarget', { target })}
+                onClick={onSeeIncoming}
+              >
+                <Eye aria-hidden />
+              </IconButton>
+            )}
+            {(behind > 0 || conflicts) && (
+              <Button ref={button} size="xs" variant="outline" aria-expanded={isOpen} onClick={onUpdate}>
+                {t(conflicts ? 'worktreeTab.sync.reviewConflicts' : 'worktreeTab.sync.update')}
+              </Button>
+            )}
+            {menu}
+          </>
+        }
+      />
+    </div>
+  )
+}
+
+interface PausedOperationNoticeProps {
+  status: StatusAnswer
+  onContinue: () => void
+  onAbort: () => void
+}
+
+/** A rebase, merge, cherry-pick or revert that waits for the person. */
+export function PausedOperationNotice({ status, onContinue, onAbort }: PausedOperationNoticeProps) {
+  const t = useTranslation()
+  const { operation: type, conflicted } = status
+  if (!type) return null
+  const operation = t(operationNameKeys[type])
+  const conflicts = conflicted.length
+  const blocked = conflicts > 0 ? t('worktreePill.operationContinueBlocked') : undefined
+  return (
+    <div role="status" className={styles.paused}>
+      <TriangleAlert aria-hidden className={iconClass()} />
+      <p>{pausedOperationTitle(t, { type, conflicts })}</p>
+      <Button size="xs" variant="ghost" onClick={onAbort}>
+        {t('worktreePill.operationAbort', { operation })}
+      </Button>
+      <Button
+        size="xs"
+        aria-disabled={Boolean(blocked)}
+        title={blocked}
+        aria-description={blocked}
+        onClick={onContinue}
+      >
+        {t('worktreePill.operationContinue', { operation })}
+      </Button>
+    </div>
+  )
+}
