@@ -8,6 +8,7 @@ import { translateToEnglish } from '#contract/messages/translator.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { fakeClient, type FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
+import { rememberPendingLaunchInfo } from '#ui/session/data/launch-facts.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { keepInLauncher, launcherComposition } from '../composer/new-task/composition.ts'
 import { recoverKeptLaunches } from './kept-launches.ts'
@@ -16,6 +17,7 @@ import { launchTaskWithRetry } from './launch-task.ts'
 import launches from './launches.host.tsx'
 import { pendingLaunchStore } from './pending-launches.ts'
 import { PendingLaunchPane } from './stage/pending-launch-view.tsx'
+import { StartingStagePanel } from './stage/starting-stage-panel.tsx'
 import { startComposerLaunch } from './start-launch.ts'
 
 const taskOf = (id: string) => ({ id, name: 'Cart', updatedAt: '1', createdAt: '1' }) as TaskSummary
@@ -178,4 +180,23 @@ test('a view of the launch shows its steps, tells of its failure, and starts it 
   answer.resolve({ task: taskOf('shown'), worktrees: [], errors: [], timings: {} })
   await expect.poll(() => pendingLaunchStore.get('shown')).toBeUndefined()
   expect(deps.queryClient.getQueryData(queryKeys.tasks())).toMatchObject([{ id: 'shown' }])
+})
+
+test('a worktree is missed only once the agent starts without it', async () => {
+  rememberPendingLaunchInfo('early', { stagesWorktree: true })
+  const app = { listTasks: async () => [{ ...taskOf('early'), worktreeEntries: [], issueLinks: [], prLinks: [] }] }
+  await openTestWindow({
+    pages: {
+      dashboard: () =>
+        [undefined, 'preparing' as const, 'starting' as const].map((phase) => (
+          <StartingStagePanel key={phase ?? ''} taskId="early" phase={phase} />
+        )),
+    },
+    client: { app: app as unknown as FakeRequests['app'] & object },
+  })
+  await expect.element(page.getByRole('heading', { name: 'Cart' }).first()).toBeVisible()
+  const steps = page.getByRole('listitem')
+  await expect
+    .poll(() => steps.elements().flatMap(({ textContent }) => (textContent === 'Start the agent' ? [] : textContent)))
+    .toEqual(['Make a worktree', 'Make a worktree', 'No worktree could be made'])
 })

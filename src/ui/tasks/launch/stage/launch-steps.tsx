@@ -44,7 +44,8 @@ export function listLaunchSteps(t: Translator, facts: LaunchStepFacts): LaunchSt
       status: 'skipped',
     },
     repo !== undefined && { key: 'clone', label: t('taskLaunch.step.clone', { repo }), status: statusOf('cloning') },
-    worktreeMissed
+    // While places are still being made, none is missed yet.
+    worktreeMissed && reached > stageOrder.indexOf('creating')
       ? { key: 'place', label: t('taskLaunch.step.noWorktree'), status: 'skipped' }
       : {
           key: 'place',

@@ -14,10 +14,13 @@ interface StartingStagePanelProps {
 export function StartingStagePanel({ taskId, phase, surface = 'canvas' }: StartingStagePanelProps) {
   const { data: task } = useTask(taskId)
   const info = usePendingLaunchInfo(taskId)
+  const facts = launchStageFacts(task ?? undefined, info)
+  // The task can be there before the first word of its launch.
+  const isPreparing = phase === 'preparing' || (phase === undefined && facts.worktreeMissed)
   return (
     <LaunchStagePanel
-      {...launchStageFacts(task ?? undefined, info)}
-      stage={phase === 'preparing' ? 'creating' : 'starting'}
+      {...facts}
+      stage={isPreparing ? 'creating' : 'starting'}
       refreshingBase={phase === 'refreshing-base'}
       awaitsSignIn={phase === 'awaiting-sign-in'}
       agentName={info?.agentName}
