@@ -147,7 +147,8 @@ export function CommitForm(props: CommitFormProps) {
               disabled={!lastCommit || commitInFlight}
               onCheckedChange={(checked) => chooseAmend(checked === true && lastCommit ? lastCommit : null)}
             />
-            {t('changesOverlay.amend')}
+            <span className={styles.long}>{t('changesOverlay.amend')}</span>
+            <span className={styles.short}>{t('changesOverlay.amendShort')}</span>
           </label>
         </OptionalTooltip>
         {subject > 0 && (

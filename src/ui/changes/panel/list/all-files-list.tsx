@@ -26,7 +26,7 @@ export function AllFilesList(props: FileListProps) {
   const searching = useFolderExpansion(`${storeKey}\0search`, true)
   const { files: scope, folders: untracked, show, hide } = useShownFiles(worktreePath, props.files, props.status)
   const all = useAllFiles({ worktreePath, scope, untracked, filter, expansion: browsing })
-  const { files, folders, search, isPending, error, retry } = all
+  const { files, folders, search, ignoredLimit, isPending, error, retry } = all
   const { data: summary } = useTrackedSummary(worktreePath)
   const openTarget = useOpenTarget(worktreePath)
   const parts = useMemo<RowParts>(
@@ -54,6 +54,9 @@ export function AllFilesList(props: FileListProps) {
         <header className={styles.header}>
           <PanelHeaderChip chip={{ kind: 'allFilesCount', count: summary.fileCount, capped: false }} />
         </header>
+      )}
+      {ignoredLimit !== null && (
+        <p className={styles.banner}>{t('changesOverlay.ignoredCapNote', { shownText: number(ignoredLimit) })}</p>
       )}
       {search?.phase === 'answered' && search.total > 0 && (
         <header className={styles.header}>

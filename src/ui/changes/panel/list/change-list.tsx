@@ -52,6 +52,8 @@ interface ChangeListProps extends FileListProps {
 }
 
 const noFiles: readonly DiffSummaryFile[] = []
+/** Git's. */
+const symlinkMode = '120000'
 /** How many files next to the open one are read ahead. */
 const neighbours = 2
 
@@ -73,8 +75,9 @@ export function ChangeList(props: ChangeListProps) {
     const conflicted = new Set(unresolved?.map(({ path }) => path))
     const changes = new Map(rows.map((file) => [file.path, file]))
     const shown = orderRows({ mode: 'changed', passes: filter }, files.keys).map((key): TreeFile => {
-      const { status: change, oldPath, additions, deletions } = changes.get(key.path)!
-      return { key, status: change, oldPath, additions, deletions, isConflicted: conflicted.has(key.path) }
+      const { status: change, oldPath, additions, deletions, mode } = changes.get(key.path)!
+      const isSymlink = mode === symlinkMode
+      return { key, status: change, oldPath, additions, deletions, isSymlink, isConflicted: conflicted.has(key.path) }
     })
     return layout === 'flat' ? shown.toSorted((one, other) => comparePaths(one.key.path, other.key.path)) : shown
   }, [rows, files.keys, filter, unresolved, layout])
@@ -152,7 +155,13 @@ export function ChangeList(props: ChangeListProps) {
   const hidden = folders.filter(({ isShown }) => !isShown)
   return (
     <div className={styles.list}>
-      <ListHeader files={files} folders={folders} selected={selection.map(({ path }) => path)} actions={actions} />
+      <ListHeader
+        files={files}
+        shownCount={listed.length}
+        folders={folders}
+        selected={selection.map(({ path }) => path)}
+        actions={actions}
+      />
       {hidden.length > 1 && (
         <div className={styles.banner}>
           {hidden.every(({ fileCount }) => fileCount !== null)

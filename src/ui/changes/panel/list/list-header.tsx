@@ -18,6 +18,8 @@ import styles from './list.module.css'
 
 interface ListHeaderProps {
   files: ScopeFiles
+  /** With a filter, fewer than there are. */
+  shownCount: number
   folders: readonly UntrackedFolderRecord[]
   selected: readonly string[]
   /** Null where nothing can be staged. */
@@ -25,7 +27,7 @@ interface ListHeaderProps {
 }
 
 /** Sums up the list below it, and acts on all of it. */
-export function ListHeader({ files, folders, selected, actions }: ListHeaderProps) {
+export function ListHeader({ files, shownCount, folders, selected, actions }: ListHeaderProps) {
   const t = useTranslation()
   const { source, section, summary } = files
   const rows = summary?.files ?? []
@@ -39,6 +41,17 @@ export function ListHeader({ files, folders, selected, actions }: ListHeaderProp
       {actions && actions.staging.byPath.size > 0 && <StageAllCheckbox actions={actions} hidden={hidden} />}
       {pick && <PanelHeaderChip chip={{ kind: 'pick', sha: pick }} />}
       {isWithoutBase && <PanelHeaderChip chip={{ kind: 'text', text: t('changesOverlay.allChangesNoBase') }} />}
+      {shownCount < rows.length && (
+        <PanelHeaderChip
+          chip={{
+            kind: 'text',
+            text: t('changesOverlay.filesShown', {
+              shownText: shownCount.toLocaleString(t.locale),
+              totalText: rows.length.toLocaleString(t.locale),
+            }),
+          }}
+        />
+      )}
       <PanelHeaderChip
         chip={{
           kind: 'workingCount',
@@ -48,7 +61,13 @@ export function ListHeader({ files, folders, selected, actions }: ListHeaderProp
       />
       <LineDelta additions={additions} deletions={deletions} />
       {hidden.length > 0 && (
-        <OptionalTooltip content={t('changesOverlay.partial.tooltip', { count: hidden.length })}>
+        <OptionalTooltip
+          content={
+            hidden.some(({ fileCount }) => fileCount === null)
+              ? t('changesOverlay.partial.tooltipUncounted')
+              : t('changesOverlay.partial.tooltip', { count: hidden.length })
+          }
+        >
           <span>
             <InlineTag>{t('changesOverlay.partial.label')}</InlineTag>
           </span>

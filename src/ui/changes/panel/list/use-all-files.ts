@@ -14,6 +14,8 @@ import type { TreeFile } from '#ui/changes/tree/view/tree-file.ts'
 export interface AllFiles {
   files: readonly TreeFile[]
   folders: readonly FolderFacts[]
+  /** How many ignored files are listed, when there are more. */
+  ignoredLimit: number | null
   /** Of the search, while there is one. */
   search: FilterState | undefined
   /** The root isn't read yet. */
@@ -93,9 +95,14 @@ export function useAllFiles({ worktreePath, scope, untracked, filter, expansion 
 
     const entries = (ignored ?? []).filter((path) => !isHidden(path)).slice(0, mostIgnored)
     const expanded = expandListedFolders(entries, toListings(listings))
-    const ignoredFiles = expanded.paths
+    const links = new Set(expanded.symlinks)
+    const ignoredFiles = [...expanded.paths, ...links]
       .filter((path) => !paths.has(path))
-      .map((path): TreeFile => ({ key: { path, section: untouchedSection }, tone: 'muted' }))
+      .map((path): TreeFile => ({
+        key: { path, section: untouchedSection },
+        tone: 'muted',
+        isSymlink: links.has(path),
+      }))
     for (const { path, state, retrying, outcome, cutOffCount } of expanded.folders) {
       folders.push({
         path,
@@ -125,6 +132,7 @@ export function useAllFiles({ worktreePath, scope, untracked, filter, expansion 
       total: found.state.total + extra.length,
       shown: found.state.shown + extra.length,
     },
+    ignoredLimit: !isSearching && (ignored?.length ?? 0) > mostIgnored ? mostIgnored : null,
     isPending: !levels.has('') && !failed.includes(''),
     error: failed.includes('') ? error : null,
     retry,

@@ -12,6 +12,7 @@ export interface TreeFile {
   additions?: number | undefined
   deletions?: number | undefined
   isConflicted?: boolean
+  isSymlink?: boolean
   /** Git ignores it. */
   tone?: 'muted'
 }

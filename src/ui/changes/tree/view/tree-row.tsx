@@ -16,7 +16,7 @@ import type { UntrackedFolderRecord, VisibleRow } from '../model/build-tree.ts'
 import type { FolderSummary } from '../model/folder-summaries.ts'
 import { nameOfPath } from '../model/path-order.ts'
 import styles from './tree.module.css'
-import type { CommentCount, RowParts, RowTarget } from './tree-file.ts'
+import type { CommentCount, RowParts, RowTarget, TreeFile } from './tree-file.ts'
 
 export interface TreeRowProps {
   row: VisibleRow
@@ -208,12 +208,15 @@ function RowEnd({ target, parts, summary, row: { node, expanded }, onShowFolder 
         <UntrackedFolderEnd folder={untracked} name={node.name} onShow={() => onShowFolder(untracked.path)} />
       )}
       {!untracked && onDemand?.state === 'failed' && (
-        <FolderButton
-          label={t('changesOverlay.folderLevel.retryLabel', { name: node.name })}
-          onClick={() => onShowFolder(node.id)}
-        >
-          {t('changesOverlay.untrackedFolder.retryAction')}
-        </FolderButton>
+        <>
+          <span className={styles.count}>{t('changesOverlay.folderLevel.failed')}</span>
+          <FolderButton
+            label={t('changesOverlay.folderLevel.retryLabel', { name: node.name })}
+            onClick={() => onShowFolder(node.id)}
+          >
+            {t('changesOverlay.untrackedFolder.retryAction')}
+          </FolderButton>
+        </>
       )}
     </span>
   )
@@ -234,9 +237,11 @@ function UntrackedFolderEnd({
   return (
     <>
       <span className={styles.count}>
-        {fileCount === null
-          ? t('changesOverlay.untrackedFolder.notCounted')
-          : t('changesOverlay.untrackedFolder.count', { count: fileCount, countText })}
+        {isShown && folder.outcome === 'empty'
+          ? t('changesOverlay.untrackedFolder.empty')
+          : fileCount === null
+            ? t('changesOverlay.untrackedFolder.notCounted')
+            : t('changesOverlay.untrackedFolder.count', { count: fileCount, countText })}
       </span>
       {isShown && state === 'loading' && (
         <FolderButton onClick={onShow}>{t('changesOverlay.untrackedFolder.loadingAction')}</FolderButton>
@@ -313,21 +318,28 @@ function IndentGuides({ depth, litLevel }: { depth: number; litLevel: number | u
   )
 }
 
-const describeFile = (
-  { status, oldPath, isConflicted }: Extract<RowTarget, { kind: 'file' }>['file'],
-  t: Translator,
-) => [
+const describeFile = ({ status, oldPath, isConflicted, isSymlink, tone }: TreeFile, t: Translator) => [
   ...(isConflicted ? [t('changesOverlay.rowConflicted')] : status ? [t(statusMarks[status].textKey)] : []),
   ...(oldPath === undefined ? [] : [t('changedFiles.movedFrom', { path: oldPath })]),
+  ...(isSymlink ? [t('changesOverlay.symlinkStatus')] : []),
+  ...(tone === 'muted' ? [t('changesOverlay.ignoredStatus')] : []),
 ]
 
 function labelOf(target: RowTarget, t: Translator): string {
+  if (target.kind === 'file' && target.file.tone === 'muted') {
+    return t('changesOverlay.ignoredFileLabel', { name: nameOfPath(target.path) })
+  }
   if (target.kind === 'file') return [nameOfPath(target.path), ...describeFile(target.file, t)].join(', ')
-  const { name, untracked } = target.node
-  if (!untracked) return name
+  const { name, untracked, onDemand, tone } = target.node
+  if (!untracked) {
+    if (onDemand?.state === 'loading') return t('changesOverlay.folderLevel.loadingLabel', { name })
+    if (onDemand?.state === 'failed') return t('changesOverlay.folderLevel.loadFailed', { name })
+    return tone === 'muted' ? t('changesOverlay.ignoredFolderLabel', { name }) : name
+  }
   const { fileCount, isShown, state, outcome } = untracked
   const countText = fileCount?.toLocaleString(t.locale) ?? ''
   if (isShown && state === 'failed') return t('changesOverlay.untrackedFolder.rowLabelFailed', { name })
+  if (isShown && state === 'loading') return t('changesOverlay.untrackedFolder.loadingLabel', { name })
   if (isShown && outcome === 'empty') return t('changesOverlay.untrackedFolder.rowLabelShownEmpty', { name })
   if (fileCount === null) {
     return t(
