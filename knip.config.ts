@@ -108,7 +108,7 @@ export const waiting = [
   // For the windows that host the tabs of the browser pane.
   'src/main/browser-pane/browser-pane-host.ts',
   // Shared by the packages of the changes views, which are being built.
-  'src/ui/changes/{data,panel,code,files,edits}/*.ts',
+  'src/ui/changes/{data,code,files,edits}/*.ts',
   'src/ui/changes/code/*/*.{ts,tsx}',
   // For the task pages and their panes.
   'src/ui/session/workspace/external/{continue-external.tsx,use-available-list-height.ts}',
@@ -132,10 +132,7 @@ export const waiting = [
   'src/ui/providers/data/{connections/connection-changes,visibility/visibility-query}.ts',
   // For the clean-up of many worktrees at once.
   'src/ui/changes/worktrees/deletion-summary.tsx',
-  // For the views of changes and files, and their overlays.
-  'src/ui/components/panes/{changes-view-state,use-file-viewer-layout}.ts',
   'src/ui/components/primitives/layers/use-modal-marks.ts',
-  'src/ui/components/primitives/text/line-delta.tsx',
   'src/ui/components/resize/overlay-resize-handles.tsx',
   'src/ui/shell/theme/diffs/{diff-render-provider.tsx,render-caches.ts}',
   // For the dashboard's card that turns notifications of a phone on.
@@ -160,7 +157,7 @@ export const waiting = [
   // For the dashboard, its strips and lists.
   'src/ui/foundation/helpers/{dashboard-view-ids,row-order,scrolling,strip-reveal,use-tab-state}.ts',
   // For the views of changes.
-  'src/ui/foundation/helpers/{changes-prefetch,diff-scope,diff-view-state,dom-elements,list-selection,text-segments}.ts',
+  'src/ui/foundation/helpers/{changes-prefetch,dom-elements,text-segments}.ts',
   'src/ui/components/panes/overlay-pop-out.tsx',
   // For the guided onboarding.
   'src/ui/foundation/helpers/onboarding.ts',

@@ -70,7 +70,7 @@ test('keys lead through thousands of files, and the focus outlasts scrolling', a
   await userEvent.keyboard('{ArrowLeft}{ArrowLeft}')
   expect(focused()).toBe('src/')
   await expect.element(row('a.ts')).not.toBeInTheDocument()
-  await userEvent.keyboard('{ArrowRight}z2999')
+  await userEvent.keyboard('{ArrowRight}{End}')
   await expect.poll(focused).toBe('z2999.ts')
   await userEvent.keyboard('{Enter}')
   expect(onOpen).toHaveBeenLastCalledWith({ path: 'z2999.ts', section: 'working' })
