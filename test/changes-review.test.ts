@@ -27,7 +27,11 @@ async function openTask(files: Record<string, string>) {
   await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'A', ...scripted, env: {}, kind: 'acp' }]))
   const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
   await app.updateRepo(repoId, { trusted: true })
-  const { task, worktrees, sessionId = '' } = await app.launchTask({
+  const {
+    task,
+    worktrees,
+    sessionId = '',
+  } = await app.launchTask({
     taskName: 'Cart',
     prompt: 'say Ready',
     adapterId: 'custom:a',

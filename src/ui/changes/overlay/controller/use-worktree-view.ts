@@ -136,7 +136,7 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
       ...incoming,
       open: () => leave(() => choice.open(selected.selection)),
       /** Answers whether it was open. */
-      leave() {
+      leave: (): boolean => {
         if (!choice.choice) return false
         choice.leave()
         return true

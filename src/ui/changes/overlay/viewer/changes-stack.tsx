@@ -11,6 +11,7 @@ import { EditableCodeStack } from '#ui/changes/edits/editable-code-stack.tsx'
 import { useUnsavedEdits } from '#ui/changes/edits/use-edit-controller.ts'
 import type { ViewerItem } from '#ui/changes/code/viewer-item.ts'
 import type { ShownRevision } from '#ui/changes/review/anchors/place-comment.ts'
+import { CodeContextMenu } from '#ui/changes/review/code-context-menu.tsx'
 import { NotShownNotice } from '#ui/changes/review/thread/not-shown-notice.tsx'
 import {
   useReviewCommentController,
@@ -110,6 +111,7 @@ export function ChangesStack({
     texts,
     selection,
     surface,
+    edits,
     split,
     viewKey,
     wanted: wantedComment,
@@ -168,34 +170,36 @@ export function ChangesStack({
       {isEditable && <StackKeptEdits repoPath={repoPath} paths={order} edits={edits} />}
       <Suspense fallback={<LoadingStatus label={t('changesWindow.loading')} />}>
         <div className={styles.stack}>
-          <EditableCodeStack
-            {...review.stackProps}
-            label={t('changesOverlay.modeChanges')}
-            items={review.items}
-            split={split}
-            wrap={wrap}
-            texts={texts}
-            selection={selection}
-            edits={edits}
-            editTarget={editTarget}
-            renderCustomHeader={({ id }) => {
-              const file = fileOf(id)
-              return (
-                file && (
-                  <FileHead
-                    file={file}
-                    isCollapsed={collapsed.has(id)}
-                    isUnsaved={unsaved.some(({ itemId }) => itemId === id)}
-                    isConflicted={conflicted.has(id)}
-                    onToggle={() => onToggle(id)}
-                    onRetry={retry}
-                  />
+          <CodeContextMenu review={review} selection={selection} isEditable={isEditable}>
+            <EditableCodeStack
+              {...review.stackProps}
+              label={t('changesOverlay.modeChanges')}
+              items={review.items}
+              split={split}
+              wrap={wrap}
+              texts={texts}
+              selection={selection}
+              edits={edits}
+              editTarget={editTarget}
+              renderCustomHeader={({ id }) => {
+                const file = fileOf(id)
+                return (
+                  file && (
+                    <FileHead
+                      file={file}
+                      isCollapsed={collapsed.has(id)}
+                      isUnsaved={unsaved.some(({ itemId }) => itemId === id)}
+                      isConflicted={conflicted.has(id)}
+                      onToggle={() => onToggle(id)}
+                      onRetry={retry}
+                    />
+                  )
                 )
-              )
-            }}
-            onSurface={setSurface}
-            onRendered={({ itemIds, reason, direction }) => onWindow({ paths: itemIds, reason, direction })}
-          />
+              }}
+              onSurface={setSurface}
+              onRendered={({ itemIds, reason, direction }) => onWindow({ paths: itemIds, reason, direction })}
+            />
+          </CodeContextMenu>
         </div>
       </Suspense>
     </div>

@@ -1,0 +1,90 @@
+import { describe, expect, test } from 'vitest'
+import type { LandedFile } from '#common/git/branch-sync.ts'
+import { fitSelection, type FitInput } from './controller/fit-selection.ts'
+import { countFates, fateOfIncoming, incomingScope } from './incoming/incoming-files.ts'
+import { nextReads, readsOfWindow, type WindowInput } from './viewer/reading-window.ts'
+
+describe('few of many files are read', () => {
+  const order = Array.from({ length: 3000 }, (_, index) => String(index))
+  const indexOf = new Map(order.map((path, index) => [path, index]))
+  const seen = { paths: ['50', '51', '52'] }
+  const readsAt = (input: Partial<WindowInput>) => {
+    const places = [...readsOfWindow({ order, indexOf, window: seen, ahead: 0, pinned: [], ...input })].map(Number)
+    return [places.length, Math.min(...places), Math.max(...places)]
+  }
+  test.each<{ name: string; input: Partial<WindowInput>; reads: number[] }>([
+    { name: 'both sides of a view that rests', input: {}, reads: [19, 42, 60] },
+    { name: 'what lies below on the way down', input: { ahead: 1 }, reads: [11, 50, 60] },
+    { name: 'what lies above on the way up', input: { ahead: -1 }, reads: [11, 42, 52] },
+    { name: 'the first ones before anything is seen', input: { window: undefined }, reads: [12, 0, 11] },
+    { name: 'also a far one with an unsaved edit', input: { pinned: ['2000'] }, reads: [20, 42, 2000] },
+  ])('$name', ({ input, reads }) => expect(readsAt(input)).toEqual(reads))
+
+  test('reads grow on the way, and shrink at rest', () => {
+    const [before, next] = [new Set(['a']), new Set(['b'])]
+    expect([...nextReads(before, next, { isRested: false, isNewList: false })]).toEqual(['a', 'b'])
+    expect(nextReads(before, next, { isRested: true, isNewList: false })).toBe(next)
+    expect(nextReads(before, new Set(['a']), { isRested: true, isNewList: false })).toBe(before)
+  })
+})
+
+describe('the selection follows the list', () => {
+  const keysOf = (...paths: string[]) => paths.map((path) => ({ path, section: 'working' }))
+  const [a, b, c] = keysOf('a', 'b', 'c') as [FitInput['keys'][0], FitInput['keys'][0], FitInput['keys'][0]]
+  const fit = (input: Partial<FitInput>) =>
+    fitSelection({
+      selection: [],
+      keys: [b, c],
+      showsAllFiles: false,
+      autoSelected: null,
+      isFiltered: false,
+      hasUnsavedEdit: () => false,
+      ...input,
+    })
+  test.each<{ name: string; input: Partial<FitInput>; selection: unknown; isFollowing: boolean }>([
+    {
+      name: 'a file that is gone gives way to the first',
+      input: { selection: [a] },
+      selection: [b],
+      isFollowing: true,
+    },
+    { name: 'what the person chose stays', input: { selection: [c] }, selection: [c], isFollowing: false },
+    {
+      name: 'a new first file is followed',
+      input: { selection: [b], autoSelected: b, keys: [a, b] },
+      selection: [a],
+      isFollowing: true,
+    },
+    {
+      name: 'but not away from an unsaved edit',
+      input: { selection: [b], autoSelected: b, keys: [a, b], hasUnsavedEdit: () => true },
+      selection: [b],
+      isFollowing: false,
+    },
+    {
+      name: 'an unchanged file that gains changes moves among them',
+      input: { selection: [{ path: 'b', section: 'untouched' }], showsAllFiles: true },
+      selection: [b],
+      isFollowing: false,
+    },
+    { name: 'an empty list selects nothing', input: { selection: [a], keys: [] }, selection: [], isFollowing: false },
+  ])('$name', ({ input, selection, isFollowing }) => {
+    const fitted = fit(input)
+    expect([fitted.selection, fitted.autoSelected !== null]).toEqual([selection, isFollowing])
+  })
+})
+
+test('new files of the target are told by what the branch did to them', () => {
+  const files: LandedFile[] = [
+    { path: 'b', status: 'modified', additions: 2, deletions: 1 },
+    { path: 'B', status: 'added' },
+    { path: 'new', oldPath: 'old', status: 'renamed', additions: 1 },
+  ]
+  const own = { changed: new Set(['b', 'old']), conflicting: new Set(['b']) }
+  const fateOf = (file: LandedFile) => fateOfIncoming(file, own)
+  expect(countFates(files, fateOf)).toEqual({ conflict: 1, overlap: 2, all: 3 })
+  const pathsFor = (filter: 'all' | 'overlap' | 'conflict') =>
+    incomingScope(files, filter, fateOf).keys.map(({ path }) => path)
+  expect([pathsFor('all'), pathsFor('overlap'), pathsFor('conflict')]).toEqual([['B', 'b', 'new'], ['b', 'new'], ['b']])
+  expect(incomingScope(files, 'all', fateOf).totals).toEqual({ files: 3, additions: 3, deletions: 1 })
+})
