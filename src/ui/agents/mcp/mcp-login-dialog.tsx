@@ -84,6 +84,13 @@ function McpLoginFlow({ server, onSignedIn, onFailed }: McpLoginFlowProps) {
   )
   useEffect(() => void start(), [])
 
+  // The program asks once, and a second answer would be refused.
+  const [hasAgreed, setAgreed] = useState(false)
+  function agree(loginId: string): void {
+    setAgreed(true)
+    agent.approveMcpLoginConsent(loginId).catch((err: unknown) => onFailed(errorMessage(err)))
+  }
+
   const login = flowId === null ? undefined : states[flowId]
   const settle = useEffectEvent(({ message, phase }: McpLogin) => {
     if (phase === 'succeeded') {
@@ -104,10 +111,9 @@ function McpLoginFlow({ server, onSignedIn, onFailed }: McpLoginFlowProps) {
         <p>{login.message}</p>
         <AuthStepFooter
           autoFocusPrimary
+          busy={hasAgreed}
           primaryLabel={t('mcp.manager.consent')}
-          primaryOnClick={() =>
-            void agent.approveMcpLoginConsent(login.loginId).catch((err) => onFailed(errorMessage(err)))
-          }
+          primaryOnClick={() => agree(login.loginId)}
         />
       </>
     )

@@ -181,6 +181,7 @@ test('a server is signed in to from its tools, and what was begun ends with the 
     ...(phase === 'waiting' && { url: 'https://example.com/login' }),
   })
   const cancelMcpLogin = vi.fn<(id: string) => Promise<void>>().mockResolvedValue(undefined)
+  const approveMcpLoginConsent = vi.fn<(id: string) => Promise<void>>().mockResolvedValue(undefined)
   const { emit } = await openManager({
     listMcpTools: async ({ name }) =>
       name === 'issues'
@@ -191,6 +192,7 @@ test('a server is signed in to from its tools, and what was begun ends with the 
       return loginOf('waiting')
     },
     cancelMcpLogin,
+    approveMcpLoginConsent,
   })
   await page.getByRole('button', { name: /^docs/ }).click()
   await isOn('search')
@@ -211,6 +213,10 @@ test('a server is signed in to from its tools, and what was begun ends with the 
   await vi.waitFor(() => expect(cancelMcpLogin.mock.calls).toEqual([['login 1']]))
   await signIn.click()
   await expect.element(page.getByLabelText('Sign-in link')).toBeVisible()
+  emit('mcp-login-changed', { ...loginOf('consent'), message: 'Trust this server?' })
+  await expect.element(page.getByText('Trust this server?')).toBeVisible()
+  await page.getByRole('button', { name: 'Continue' }).dblClick()
+  expect(approveMcpLoginConsent.mock.calls).toEqual([['login 2']])
   emit('mcp-login-changed', loginOf('succeeded'))
   await expect.element(page.getByText('You are signed in to issues')).toBeVisible()
   expect(cancelMcpLogin).toHaveBeenCalledTimes(1)

@@ -113,11 +113,17 @@ export function RedeemUsageResetDialog({
         )}
         <DialogFooter>
           {!isOver && <Button onClick={onClose}>{t('common.cancel')}</Button>}
+          {/* Another button for each step: neither a double click nor a key that is held down answers both questions. */}
           <Button
+            key={step}
             variant="primary"
             loading={isPending}
             aria-disabled={(isFetching && !isOver) || undefined}
-            onClick={hasChanged ? onClose : confirm}
+            onClick={({ detail: clicks }) => {
+              if (clicks > 1) return
+              if (hasChanged) onClose()
+              else confirm()
+            }}
           >
             {t(
               isOver

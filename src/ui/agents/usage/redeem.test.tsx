@@ -41,7 +41,7 @@ async function openMeter(redeem: (credit: string, request: string) => Promise<Us
   const open = async () => {
     await page.getByRole('button', { name: 'Usage of ada@example.com' }).click()
     await page.getByRole('button', { name: 'Use one…' }).click()
-    await page.getByRole('button', { name: 'Continue' }).click()
+    await page.getByRole('button', { name: 'Continue' }).dblClick()
   }
   return { shown, open }
 }
