@@ -22,6 +22,9 @@ export const routeOfChanges = (taskId: string, origin: JsonRecord, sessionId?: s
     ...(sessionId && { session: sessionId }),
   }).toString()}`
 
+export const routeOfFile = (path: string, line?: number): string =>
+  `#/file-window?${new URLSearchParams({ path, ...(line !== undefined && { line: String(line) }) }).toString()}`
+
 /** The first route of a window that opens to show the target. */
 export function routeOf({ taskId, sessionId, requestId, approvalId, terminalId }: RevealTarget): string {
   const searchOf = (fields: Record<string, string | undefined>) => {

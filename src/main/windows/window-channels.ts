@@ -1,7 +1,7 @@
-import { recordOf, textOf } from '#common/json/read.ts'
+import { finiteNumberOf, recordOf, textOf } from '#common/json/read.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import type { NativeChannels } from '../native/channels.ts'
-import { routeOf, routeOfChanges } from './shown-target.ts'
+import { routeOf, routeOfChanges, routeOfFile } from './shown-target.ts'
 
 export const createWindowChannels = ({
   windows,
@@ -10,6 +10,8 @@ export const createWindowChannels = ({
   'native:window:close': ({ window }) => window.close(),
   'native:window:open-local': (_page, target) => {
     const fields = recordOf(target)
+    const file = textOf(fields?.file)
+    if (file) return void windows.open({ initialRoute: routeOfFile(file, finiteNumberOf(fields?.line)) })
     const [taskId, sessionId] = [textOf(fields?.taskId), textOf(fields?.sessionId)]
     if (!taskId) throw new Error('Invalid window target')
     const origin = recordOf(fields?.origin)

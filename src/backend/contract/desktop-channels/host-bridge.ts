@@ -3,7 +3,7 @@ import type { SessionBuckets } from '#common/attention/session-buckets.ts'
 import type { SystemNotification } from '../requests/host.ts'
 import type { AppMenuItem } from './app-menu.ts'
 import type { HostClipboard } from './clipboard.ts'
-import type { HostPrompts, HostRemote, TaskWindowTarget } from './page-prompts.ts'
+import type { HostPrompts, HostRemote, TaskWindowTarget, FileWindowTarget } from './page-prompts.ts'
 import type { WindowContext } from './window-context.ts'
 import type { HostUpdater } from './updates.ts'
 import type { HostProfilesBridge } from './profiles.ts'
@@ -101,8 +101,8 @@ export interface HostWindow {
   /** The choice in the menu that was last shown; null when it closed without one. */
   chooseAppMenuItem?(id: string | null): Promise<void>
   onSwipe?: Subscribe<[direction: 'back' | 'forward']>
-  /** Shows a task in a new window. */
-  openLocalWindow?(target: TaskWindowTarget): Promise<unknown>
+  /** Shows a task or a file in a new window. */
+  openLocalWindow?(target: TaskWindowTarget | FileWindowTarget): Promise<unknown>
   peekPendingReconnect?(): PendingReconnect | undefined
   onPendingReconnectChanged?: Subscribe<[pending: PendingReconnect | undefined]>
 }

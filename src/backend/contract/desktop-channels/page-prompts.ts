@@ -45,6 +45,12 @@ export interface TaskWindowTarget {
   origin?: object
 }
 
+/** A file of this machine, by its absolute path. */
+export interface FileWindowTarget {
+  file: string
+  line?: number
+}
+
 /** Connections to other machines. */
 export interface HostRemote {
   /** The saved connection to which this window is bound. */

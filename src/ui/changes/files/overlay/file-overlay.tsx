@@ -19,6 +19,7 @@ import { viewerFormatOf } from '../disk/viewer-format.ts'
 import { FileViewer, type FileViewerHandle } from '../viewer/file-viewer.tsx'
 import { PaneHeader } from '../viewer/pane-header.tsx'
 import { breadcrumbOf } from './breadcrumb.ts'
+import { useOpenFileWindow } from './open-file-window.ts'
 import { FolderPath } from './folder-path.tsx'
 import { FolderTree } from './folder-tree.tsx'
 import styles from './overlay.module.css'
@@ -37,12 +38,10 @@ export interface FileOverlayProps {
   /** Gives the focus back to where the file was opened from. */
   restoreFocus?: () => void
   onClose: () => void
-  /** Absent where the file can't have a window of its own. */
-  onPopOut?: () => void
 }
 
 /** A file over the page, with the folders around it. */
-export function FileOverlay({ request, origin, restoreFocus, onClose, onPopOut }: FileOverlayProps) {
+export function FileOverlay({ request, origin, restoreFocus, onClose }: FileOverlayProps) {
   const t = useTranslation()
   const { app } = useBackendClient()
   const viewer = useRef<FileViewerHandle>(null)
@@ -77,6 +76,7 @@ export function FileOverlay({ request, origin, restoreFocus, onClose, onPopOut }
   const [treeWanted, setTreeWanted] = useState(treeVisibility.get)
   const layout = useFileViewerLayout(treeWanted, setTreeWanted, 'file-overlay')
   const isCompact = useCompactLayout()
+  const openWindow = useOpenFileWindow()
   const name = baseName(path)
   const openFile = (next: string) => leave(() => setShown({ path: next, source: 'menu' }))
 
@@ -122,7 +122,16 @@ export function FileOverlay({ request, origin, restoreFocus, onClose, onPopOut }
                   }
                   trailing={
                     <>
-                      {onPopOut && <OverlayPopOutButton onPopOut={() => leave(onPopOut)} />}
+                      {openWindow && (
+                        <OverlayPopOutButton
+                          onPopOut={() =>
+                            leave(() => {
+                              openWindow({ file: path, ...(line !== undefined && { line }) })
+                              onClose()
+                            })
+                          }
+                        />
+                      )}
                       {!isCompact && (
                         <IconButton
                           size="xs"

@@ -9,6 +9,7 @@ import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
 import type { ViewerItem } from '#ui/changes/code/viewer-item.ts'
 import { DrawnEditableStack } from '#ui/changes/edits/drawn-editable-stack.tsx'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
+import { CodeContextMenu } from '#ui/changes/review/code-context-menu.tsx'
 import { FileReviewContext } from '#ui/changes/review/file-review.ts'
 import { NotShownNotice } from '#ui/changes/review/thread/not-shown-notice.tsx'
 import { useReviewCommentController } from '#ui/changes/review/use-review-comment-controller.tsx'
@@ -89,6 +90,7 @@ export function DrawnFileCode({
     texts,
     selection,
     surface,
+    edits,
     split: false,
     viewKey: itemId,
     wanted: place?.wanted,
@@ -114,23 +116,25 @@ export function DrawnFileCode({
     <div ref={controls.areaRef} className={styles.code}>
       <CodeFindBar controls={controls} partial={partial} />
       <NotShownNotice review={review} />
-      <DrawnEditableStack
-        {...review.stackProps}
-        label={label}
-        items={review.items}
-        split={false}
-        wrap={wrap}
-        texts={texts}
-        selection={selection}
-        edits={edits}
-        editTarget={() => (isFile ? editPath : undefined)}
-        options={options}
-        onSurface={(next) => {
-          setSurface(next)
-          onSurface?.(next)
-        }}
-        onRendered={nothing}
-      />
+      <CodeContextMenu review={review} selection={selection} isEditable={isFile && editPath !== undefined}>
+        <DrawnEditableStack
+          {...review.stackProps}
+          label={label}
+          items={review.items}
+          split={false}
+          wrap={wrap}
+          texts={texts}
+          selection={selection}
+          edits={edits}
+          editTarget={() => (isFile ? editPath : undefined)}
+          options={options}
+          onSurface={(next) => {
+            setSurface(next)
+            onSurface?.(next)
+          }}
+          onRendered={nothing}
+        />
+      </CodeContextMenu>
     </div>
   )
 }
