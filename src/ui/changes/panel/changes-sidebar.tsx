@@ -1,5 +1,12 @@
 import { FileDiff, Files, Folder, List, ListTree, MessageSquareText, Search, X } from 'lucide-react'
-import { useImperativeHandle, useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react'
+import {
+  useImperativeHandle,
+  useRef,
+  useSyncExternalStore,
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+} from 'react'
 import { SegmentedControl, type Segment } from '#ui/components/inputs/segmented-control.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { StatusDot } from '#ui/components/primitives/badges/badge.tsx'
@@ -34,6 +41,8 @@ interface PanelBodyProps extends ChangesSidebarProps {
 /** The list of a viewer that shows whatever is selected. */
 export const ChangesSidebar = (props: ChangesSidebarProps) => <PanelBody {...props} onOpen={() => {}} />
 
+const neverChanges = () => () => {}
+
 /** The files of a worktree: what has changed and is to be committed, and all that there is. */
 export function PanelBody(props: PanelBodyProps) {
   const { taskId, worktree, mode, onModeChange, state, dispatch, files, selection, select, edits, list, onOpen } = props
@@ -41,6 +50,9 @@ export function PanelBody(props: PanelBodyProps) {
   const status = useWorktreeStatus(worktreePath)
   const { actions, questions } = useWorkingTree(worktreePath, status, edits ?? null)
   const { isOpen: isCommitting } = usePageValue(commitDraftOf(resourceId))
+  const hasUnsavedEdits = useSyncExternalStore(edits?.onEditsChanged ?? neverChanges, () =>
+    edits ? edits.editedItems().length > 0 : false,
+  )
   const tree = useRef<ChangedFilesTreeHandle>(null)
   const filterField = useRef<HTMLInputElement>(null)
   const shownMode = modeOf(mode, state)
@@ -142,7 +154,7 @@ export function PanelBody(props: PanelBodyProps) {
               branch={branch}
               status={status}
               actions={actions}
-              hasUnsavedEdits={(edits?.editedItems().length ?? 0) > 0}
+              hasUnsavedEdits={hasUnsavedEdits}
               onClose={closeCommit}
             />
           ) : (
