@@ -170,6 +170,15 @@ test.each(['file', 'diff'] as const)(
     await expect.poll(shownText).toContain('agent')
     expect(shownText()).not.toContain('four more')
     expect(edits.editedItems()).toEqual([])
+
+    await type('four', ' at last')
+    await expect.poll(() => edits.editedItems().length).toBe(1)
+    expect(await edits.finishAll('accept')).toEqual(['saved'])
+    expect(disk()).toBe(agents.replace('four', 'four at last'))
+    await expect.poll(() => edits.armedEditor(path)).toBeUndefined()
+    expect(shownText()).toContain('four at last')
+    refresh()
+    await expect.poll(shownText).toContain('four at last')
   },
 )
 
