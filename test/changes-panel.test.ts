@@ -55,6 +55,14 @@ test('files are staged, discarded, committed and resolved from the panel, and no
   await choose('*', 'Stage file')
   await expect.poll(status).toEqual(['M  *', 'MM both.txt', ' M plain.txt', ' M src/a.txt'])
 
+  await page.getByRole('button', { name: 'Filter files' }).click()
+  await page.getByPlaceholder('Filter files').fill('plain')
+  await page.getByRole('checkbox', { name: 'Stage file', exact: true }).click()
+  await expect.poll(status).toEqual(['M  *', 'MM both.txt', 'M  plain.txt', ' M src/a.txt'])
+  await page.getByRole('checkbox', { name: 'Unstage file', exact: true }).click()
+  await expect.poll(status).toEqual(['M  *', 'MM both.txt', ' M plain.txt', ' M src/a.txt'])
+  await page.getByPlaceholder('Filter files').press('Escape')
+
   await choose('both.txt', 'Discard changes')
   await question.getByText('Its staged changes stay').waitFor()
   await question.getByRole('button', { name: 'Discard unstaged changes' }).click()

@@ -9,7 +9,7 @@ import { addConflictedFiles, addListedFiles } from './list/scope-rows.ts'
 import { createPanelState, parseChangesPanelState, reducePanelState } from './panel-state.ts'
 import { planDiscard, readDiscardFacts, splitDiscard } from './staging/discard-plan.ts'
 import { discardText, stageText } from './staging/result-texts.ts'
-import { buildStagingModel, createStageStates } from './staging/staging-model.ts'
+import { buildStagingModel, createStageStates, narrowStaging } from './staging/staging-model.ts'
 import { createStagingService } from './staging/staging-service.ts'
 import { dropQuestionsOf, type WorkingTreeState } from './staging/working-tree-state.ts'
 
@@ -81,6 +81,12 @@ test('a folder is as staged as the files below it', () => {
   // Only the folder's listing names it.
   expect(read('many/3.txt')).toEqual(['many/3.txt', false, false, false])
   expect(read('clean.ts')).toEqual(['', false, false, false])
+  // A filter shows less, and what is hidden is not meant.
+  const narrowed = createStageStates(
+    narrowStaging(model, (path) => path.endsWith('x')),
+    new Set(),
+  )
+  expect(narrowed('a/')).toMatchObject({ paths: ['a/x'], checked: true })
 })
 
 test.each([

@@ -1,6 +1,6 @@
 import type { ConflictSide } from '#common/git/status.ts'
 import type { DiscardOrigin } from './staging/discard-plan.ts'
-import type { RowStageState, StagingModel } from './staging/staging-model.ts'
+import { createStageStates, narrowStaging, type RowStageState, type StagingModel } from './staging/staging-model.ts'
 
 /** What a person can do to the files of a worktree. No paths mean everything; an empty list means nothing. */
 export interface WorkingTreeActions {
@@ -20,4 +20,10 @@ export interface WorkingTreeActions {
   onResolveSide: (paths: readonly string[], side: ConflictSide) => void
   /** Answers whether the person wants to amend a commit that is pushed already. */
   confirmAmendPushed: () => Promise<boolean>
+}
+
+/** For a list that shows only some of the files: what it offers concerns no others. */
+export function narrowActions(actions: WorkingTreeActions, isShown: (path: string) => boolean): WorkingTreeActions {
+  const staging = narrowStaging(actions.staging, isShown)
+  return { ...actions, staging, stageStateOf: createStageStates(staging, actions.stagingBusy) }
 }

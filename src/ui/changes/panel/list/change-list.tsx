@@ -19,7 +19,7 @@ import { ChangedFilesTree, type ChangedFilesTreeHandle } from '#ui/changes/tree/
 import { useFolderExpansion } from '#ui/changes/tree/view/folder-expansion.ts'
 import type { CommentCount, RowParts, RowTarget, TreeFile } from '#ui/changes/tree/view/tree-file.ts'
 import { listLayout } from '../list-layout.ts'
-import type { WorkingTreeActions } from '../working-tree-actions.ts'
+import { narrowActions, type WorkingTreeActions } from '../working-tree-actions.ts'
 import { foldersText, ListHeader } from './list-header.tsx'
 import styles from './list.module.css'
 import { listKeys } from './list-keys.ts'
@@ -59,14 +59,19 @@ const neighbours = 2
 
 /** The changed files of a scope, to be read, staged and discarded. */
 export function ChangeList(props: ChangeListProps) {
-  const { worktreePath, storeKey, status, selection, select, actions, onOpen } = props
+  const { worktreePath, storeKey, status, selection, select, onOpen } = props
   const t = useTranslation()
   const layout = usePageValue(listLayout)
   const expansion = useFolderExpansion(storeKey, true)
   const { files, folders, show, hide } = useShownFiles(worktreePath, props.files, status)
   const openTarget = useOpenTarget(worktreePath)
-  const passes = useMemo(() => createPathFilter(props.filter), [props.filter])
-  const filter = useDeferredValue(passes)
+  const typed = useDeferredValue(props.filter)
+  const isFiltered = typed.trim() !== ''
+  const filter = useMemo(() => createPathFilter(typed), [typed])
+  const actions = useMemo(
+    () => (isFiltered && props.actions ? narrowActions(props.actions, filter) : props.actions),
+    [isFiltered, props.actions, filter],
+  )
   const { section, summary, error, retry, isPending } = files
   const rows = summary?.files ?? noFiles
 
@@ -85,6 +90,10 @@ export function ChangeList(props: ChangeListProps) {
     () => folders.filter(({ path }) => filter(path)).map((untracked) => ({ path: untracked.path, untracked })),
     [folders, filter],
   )
+  const selected = useMemo(() => {
+    const shown = new Set(listed.map(({ key }) => key.path))
+    return selection.map(({ path }) => path).filter((path) => shown.has(path))
+  }, [listed, selection])
   useReadAhead(worktreePath, files, selection[0]?.path)
   const priming = useDiffPriming(worktreePath, files)
   const latestActions = useLatest(actions)
@@ -138,8 +147,7 @@ export function ChangeList(props: ChangeListProps) {
     const toggles = listKeys.toggleStage.some((combo) => matchesCombo(event, combo))
     const discards = listKeys.discard.some((combo) => matchesCombo(event, combo))
     if (!actions || !row || !(toggles || discards)) return false
-    const chosen = selection.map(({ path }) => path)
-    const targets = row.kind === 'file' && chosen.includes(row.path) ? chosen : [row.path]
+    const targets = row.kind === 'file' && selected.includes(row.path) ? selected : [row.path]
     const paths = [...new Set(targets.flatMap((path) => actions.stageStateOf(path).paths))]
     if (paths.length === 0 && toggles) return false
     event.preventDefault()
@@ -157,9 +165,9 @@ export function ChangeList(props: ChangeListProps) {
     <div className={styles.list}>
       <ListHeader
         files={files}
-        shownCount={listed.length}
+        shown={isFiltered ? [...listed.map(({ key }) => key.path), ...facts.map(({ path }) => path)] : null}
         folders={folders}
-        selected={selection.map(({ path }) => path)}
+        selected={selected}
         actions={actions}
       />
       {hidden.length > 1 && (
@@ -200,7 +208,7 @@ export function ChangeList(props: ChangeListProps) {
               actions,
               openTarget,
               worktreePath,
-              selected: selection.map(({ path }) => path),
+              selected,
               show,
               hide,
             })

@@ -1,5 +1,6 @@
 import { Undo2 } from 'lucide-react'
 import type { MouseEvent } from 'react'
+import type { DiffSummaryFile } from '#common/git/diffs.ts'
 import { shortenRevision } from '#common/git/revisions.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { InlineTag } from '#ui/components/primitives/badges/badge.tsx'
@@ -18,8 +19,8 @@ import styles from './list.module.css'
 
 interface ListHeaderProps {
   files: ScopeFiles
-  /** With a filter, fewer than there are. */
-  shownCount: number
+  /** What a filter leaves of the list; null without one. */
+  shown: readonly string[] | null
   folders: readonly UntrackedFolderRecord[]
   selected: readonly string[]
   /** Null where nothing can be staged. */
@@ -27,43 +28,72 @@ interface ListHeaderProps {
 }
 
 /** Sums up the list below it, and acts on all of it. */
-export function ListHeader({ files, shownCount, folders, selected, actions }: ListHeaderProps) {
+export function ListHeader({ files, shown, folders, selected, actions }: ListHeaderProps) {
   const t = useTranslation()
   const { source, section, summary } = files
   const rows = summary?.files ?? []
   const hidden = folders.filter(({ isShown }) => !isShown)
   const pick = source?.kind === 'commit' ? shortenRevision(source.hash) : undefined
   const isWithoutBase = section === 'all' && source?.kind === 'working'
-  const additions = rows.reduce((sum, file) => sum + (file.additions ?? 0), 0)
-  const deletions = rows.reduce((sum, file) => sum + (file.deletions ?? 0), 0)
   return (
     <header className={styles.header}>
-      {actions && actions.staging.byPath.size > 0 && <StageAllCheckbox actions={actions} hidden={hidden} />}
+      {actions && actions.staging.byPath.size > 0 && (
+        <StageAllCheckbox actions={actions} hidden={hidden} isFiltered={shown !== null} />
+      )}
       {pick && <PanelHeaderChip chip={{ kind: 'pick', sha: pick }} />}
       {isWithoutBase && <PanelHeaderChip chip={{ kind: 'text', text: t('changesOverlay.allChangesNoBase') }} />}
-      {shownCount < rows.length && (
+      {shown ? (
         <PanelHeaderChip
           chip={{
             kind: 'text',
             text: t('changesOverlay.filesShown', {
-              shownText: shownCount.toLocaleString(t.locale),
-              totalText: rows.length.toLocaleString(t.locale),
+              shownText: shown.length.toLocaleString(t.locale),
+              totalText: (rows.length + hidden.length).toLocaleString(t.locale),
             }),
           }}
         />
+      ) : (
+        <ListTotals rows={rows} hidden={hidden} />
       )}
+      <span className={styles.headerEnd}>
+        {actions && actions.staging.stagedCount > 0 && <StagedBadge staging={actions.staging} />}
+        {actions && (
+          <DiscardButton
+            listed={shown ?? [...rows, ...folders].map(({ path }) => path)}
+            selected={selected}
+            actions={actions}
+          />
+        )}
+      </span>
+    </header>
+  )
+}
+
+interface ListTotalsProps {
+  rows: readonly DiffSummaryFile[]
+  hidden: readonly UntrackedFolderRecord[]
+}
+
+function ListTotals({ rows, hidden }: ListTotalsProps) {
+  const t = useTranslation()
+  const isUncounted = hidden.some(({ fileCount }) => fileCount === null)
+  return (
+    <>
       <PanelHeaderChip
         chip={{
           kind: 'workingCount',
           count: rows.length + hidden.reduce((sum, { fileCount }) => sum + (fileCount ?? 0), 0),
-          capped: hidden.some(({ fileCount }) => fileCount === null),
+          capped: isUncounted,
         }}
       />
-      <LineDelta additions={additions} deletions={deletions} />
+      <LineDelta
+        additions={rows.reduce((sum, { additions = 0 }) => sum + additions, 0)}
+        deletions={rows.reduce((sum, { deletions = 0 }) => sum + deletions, 0)}
+      />
       {hidden.length > 0 && (
         <OptionalTooltip
           content={
-            hidden.some(({ fileCount }) => fileCount === null)
+            isUncounted
               ? t('changesOverlay.partial.tooltipUncounted')
               : t('changesOverlay.partial.tooltip', { count: hidden.length })
           }
@@ -73,32 +103,33 @@ export function ListHeader({ files, shownCount, folders, selected, actions }: Li
           </span>
         </OptionalTooltip>
       )}
-      <span className={styles.headerEnd}>
-        {actions && actions.staging.stagedCount > 0 && <StagedBadge staging={actions.staging} />}
-        {actions && (
-          <DiscardButton listed={[...rows, ...folders].map(({ path }) => path)} selected={selected} actions={actions} />
-        )}
-      </span>
-    </header>
+    </>
   )
 }
 
 interface StageAllProps {
   actions: WorkingTreeActions
   hidden: readonly UntrackedFolderRecord[]
+  /** Only some files are shown, and only they are meant. */
+  isFiltered: boolean
 }
 
-function StageAllCheckbox({ actions, hidden }: StageAllProps) {
+function StageAllCheckbox({ actions, hidden, isFiltered }: StageAllProps) {
   const t = useTranslation()
   const { staging, stagingBusy, onStage, onUnstage, onToggleStage } = actions
   const states = [...staging.byPath.values()]
   const checked = states.every((state) => state === true) || (states.some((state) => state !== false) ? 'mixed' : false)
   const isBusy = stagingBusy.size > 0
-  const label = t(checked === true ? 'git.unstageAll' : 'changesOverlay.stageAll')
+  const isOne = staging.total === 1
+  const label = isFiltered
+    ? isOne
+      ? t(checked === true ? 'git.unstageFile' : 'git.stageFile')
+      : t(checked === true ? 'git.unstageSelected' : 'git.stageSelected', { count: staging.total })
+    : t(checked === true ? 'git.unstageAll' : 'changesOverlay.stageAll')
   const count = staging.hiddenFileCount
   const countText = count.toLocaleString(t.locale)
   const note = () => {
-    if (checked === true || hidden.length === 0) return undefined
+    if (isFiltered || checked === true || hidden.length === 0) return undefined
     if (hidden.every(({ fileCount }) => fileCount !== null)) {
       return t('changesOverlay.untrackedHidden.includedOnStage', { count, countText })
     }
@@ -121,9 +152,9 @@ function StageAllCheckbox({ actions, hidden }: StageAllProps) {
         aria-disabled={isBusy || undefined}
         onCheckedChange={() => {
           if (isBusy) return
-          if (checked === true) onUnstage()
           // Conflicted files are checked for markers first.
-          else if (staging.conflicted.size > 0) onToggleStage([...staging.byPath.keys()])
+          if (isFiltered || (checked !== true && staging.conflicted.size > 0)) onToggleStage([...staging.byPath.keys()])
+          else if (checked === true) onUnstage()
           else onStage()
         }}
       />

@@ -48,6 +48,20 @@ export function buildStagingModel(status: StatusFiles | undefined): StagingModel
   }
 }
 
+export function narrowStaging(model: StagingModel, isShown: (path: string) => boolean): StagingModel {
+  const byPath = new Map([...model.byPath].filter(([path]) => isShown(path)))
+  const folderPaths = new Set([...model.folderPaths].filter((path) => byPath.has(path)))
+  const hiddenFileCount = [...folderPaths].reduce((sum, path) => sum + (model.folderFileCounts.get(path) ?? 0), 0)
+  return {
+    ...model,
+    byPath,
+    folderPaths,
+    hiddenFileCount,
+    stagedCount: [...byPath.values()].filter((state) => state !== false).length,
+    total: byPath.size - folderPaths.size + hiddenFileCount,
+  }
+}
+
 /** How a row stands to the index. */
 export interface RowStageState {
   /** What staging the row would stage. */
