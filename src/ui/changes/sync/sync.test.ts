@@ -217,5 +217,5 @@ test('a decided conflict is found in the final file, or left without a place', (
     [4, 6],
   ])
   expect(placeHunks('A\nA', [hunk(1, 'A')])).toEqual([undefined])
-  expect(placeHunks(final, [hunk(2, 'A'), hunk(9, ''), hunk(14, 'B')])[1]).toBeUndefined()
+  expect(placeHunks(final, [hunk(2, 'A'), hunk(9, '', 4), hunk(14, 'B')])[1]).toBeUndefined()
 })
