@@ -10,10 +10,14 @@ type CodeHighlight = (typeof codeHighlights)[keyof typeof codeHighlights]
 /** On a file whose lines aren't read: it has its height, and no line numbers that would be wrong. */
 export const unreadAttribute = 'data-unread'
 
+/** On a file whose last lines are drawn: the renderer, which has only a part of it, offers more. */
+export const endedAttribute = 'data-ended'
+
 /** Code scrolls below the heads of its files and its line numbers, so they need a ground of their own. */
 export const codeViewStyles = `
   :host, [data-diffs-header], [data-diff], [data-file] { --diffs-bg: oklch(var(--surface-canvas)); }
   :host([${unreadAttribute}]) :is([data-column-number], [data-separator]) { visibility: hidden; }
+  :host([${endedAttribute}]) [data-separator-last] { visibility: hidden; }
   ::highlight(${codeHighlights.selection}) { background: color-mix(in oklab, oklch(var(--brand)) 30%, transparent); }
   ::highlight(${codeHighlights.match}) { background: var(--syntax-editor-match); }
   ::highlight(${codeHighlights.currentMatch}) {

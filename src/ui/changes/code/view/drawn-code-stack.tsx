@@ -8,9 +8,9 @@ import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { DiffRenderProvider } from '#ui/shell/theme/diffs/diff-render-provider.tsx'
 import { holdRender } from '#ui/shell/theme/diffs/render-caches.ts'
-import { buildFileDiff, isPlaceholderDiff } from '../patch/file-diffs.ts'
+import { buildFileDiff, diffNotesOf, isPlaceholderDiff } from '../patch/file-diffs.ts'
 import type { FullTexts } from '../patch/full-texts.ts'
-import { codeViewStyles, unreadAttribute } from '../selection/code-highlights.ts'
+import { codeViewStyles, endedAttribute, unreadAttribute } from '../selection/code-highlights.ts'
 import type { CodeSelectionController, CopyFailure } from '../selection/code-selection.ts'
 import type { SelectionSurface } from '../selection-surface.ts'
 import type { ViewerAnnotation, ViewerItem } from '../viewer-item.ts'
@@ -229,7 +229,9 @@ function Stack({
       },
       // Once for all the items of a frame.
       onPostRender(...[node, , , { item }]: [HTMLElement, unknown, unknown, { item: ViewerItem }]) {
-        node.toggleAttribute(unreadAttribute, item.type === 'diff' && isPlaceholderDiff(item.fileDiff))
+        const diff = item.type === 'diff' ? item.fileDiff : undefined
+        node.toggleAttribute(unreadAttribute, diff !== undefined && isPlaceholderDiff(diff))
+        node.toggleAttribute(endedAttribute, diff?.isPartial === true && diffNotesOf(diff)?.endsWithLastHunk === true)
         if (isNoticed) return
         isNoticed = true
         queueMicrotask(() => {

@@ -9,7 +9,7 @@ import { ConflictedMark, FailedReadMark, LoadingMark, UnsavedMark } from '#ui/ch
 import { StatusGlyph } from '../navigation/status-glyph.tsx'
 import { describeFile } from './file-notes.ts'
 import styles from './viewer.module.css'
-import type { StackFile } from './use-stack-files.ts'
+import { isLineless, type StackFile } from './use-stack-files.ts'
 
 interface FileHeadProps {
   file: StackFile
@@ -41,6 +41,7 @@ export function FileHead({ file, isCollapsed, isUnsaved, isConflicted, onToggle,
         variant="ghost"
         size="xs"
         iconOnly
+        disabled={isLineless(file)}
         aria-expanded={!isCollapsed}
         aria-label={t(isCollapsed ? 'changesOverlay.expandFile' : 'changesOverlay.collapseFile', { path })}
         onClick={onToggle}

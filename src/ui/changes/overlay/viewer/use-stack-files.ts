@@ -125,7 +125,7 @@ export function useStackFiles({ repoPath, source, rows, reads, partsOf }: StackI
     return rows.map((row) => {
       const { path } = row
       const file = files.get(path)!
-      const parts = partsOf(path)
+      const parts = isLineless(file) ? linelessParts : partsOf(path)
       const before = built.get(path)
       const known = before?.sourceKey === sourceKey && recent.has(path) ? before : undefined
       const from = originOf(file, known)
@@ -152,6 +152,8 @@ export function useStackFiles({ repoPath, source, rows, reads, partsOf }: StackI
     },
   }
 }
+
+const linelessParts: ItemParts = { collapsed: true }
 
 /** Lines take memory: those of files that were read long ago go. */
 const keptFiles = 300
@@ -193,15 +195,21 @@ const isSameRow = (one: DiffSummaryFile, other: DiffSummaryFile) =>
 const isSameParts = (one: ItemParts, other: ItemParts) =>
   one.annotations === other.annotations && one.collapsed === other.collapsed
 
-function buildDiff({ row, phase, diff, contents }: StackFile, sourceKey: string) {
-  if (phase !== 'ready' || !diff) return buildPlaceholderDiff(row, sourceKey)
+/** Of a file that git doesn't compare, as it doesn't know it. */
+function newTextOf({ diff, contents }: StackFile): string | undefined {
   const text = contents?.newContent?.kind === 'text' ? contents.newContent.text : ''
-  const isNewText = text !== '' && !contents?.oldContent && diff.oldPath === undefined
-  const shown = isNewText ? withAddedLines(diff, text) : diff
-  // Nothing to draw below its head, which says why.
+  return text !== '' && !contents?.oldContent && diff?.oldPath === undefined ? text : undefined
+}
+
+/** There is nothing to show below its head, which says why. */
+export const isLineless = (file: StackFile): boolean =>
+  file.phase === 'ready' && file.diff?.hunks.length === 0 && newTextOf(file) === undefined
+
+function buildDiff(file: StackFile, sourceKey: string) {
+  const { row, phase, diff } = file
+  if (phase !== 'ready' || !diff) return buildPlaceholderDiff(row, sourceKey)
+  const text = newTextOf(file)
+  const shown = text === undefined ? diff : withAddedLines(diff, text)
   const empty = { ...row, additions: 0, deletions: 0, status: 'added' as const }
-  return (
-    buildFileDiff(shown, sourceKey, isNewText ? text : undefined) ??
-    buildPlaceholderDiff(empty, `lineless:${sourceKey}`)
-  )
+  return buildFileDiff(shown, sourceKey, text) ?? buildPlaceholderDiff(empty, `lineless:${sourceKey}`)
 }
