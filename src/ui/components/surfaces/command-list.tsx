@@ -2,6 +2,7 @@ import { Search } from 'lucide-react'
 import {
   createContext,
   use,
+  useCallback,
   useId,
   useLayoutEffect,
   useMemo,
@@ -32,9 +33,15 @@ function useCommandList(): CommandList {
   return list
 }
 
+/** `moved` by the person, back at the first item after another search, or there because the one before is `gone`. */
+export type HighlightCause = 'moved' | 'reset' | 'gone'
+
 export interface CommandListProps extends ComponentProps<'div'> {
   /** The caller passes only what fits the search. */
   filtersItself?: boolean
+  /** Another one leads back to the first item. Nothing else takes the highlight from an item that is still there. */
+  resetKey?: string
+  onHighlight?: (itemId: string | undefined, cause: HighlightCause) => void
 }
 
 /**
@@ -42,11 +49,26 @@ export interface CommandListProps extends ComponentProps<'div'> {
  *
  * <CommandList><CommandInput /><CommandItems aria-label="…"><CommandItem onSelect={…}>main</CommandItem></CommandItems></CommandList>
  */
-export function CommandList({ filtersItself = false, onKeyDown, children, ...props }: CommandListProps) {
+export function CommandList({
+  filtersItself = false,
+  resetKey,
+  onHighlight,
+  onKeyDown,
+  children,
+  ...props
+}: CommandListProps) {
   const listId = useId()
   const root = useRef<HTMLDivElement>(null)
+  const shownKey = useRef(resetKey)
   const [search, setSearch] = useState('')
-  const [selected, select] = useState<string>()
+  const [selected, setSelected] = useState<string>()
+  const select = useCallback(
+    (id: string) => {
+      setSelected(id)
+      onHighlight?.(id, 'moved')
+    },
+    [onHighlight],
+  )
 
   const listItems = () => [...(root.current?.querySelectorAll<HTMLElement>(choosableItem) ?? [])]
   const findSelected = (items: readonly HTMLElement[]) => items.findIndex(({ id }) => id === selected)
@@ -55,8 +77,14 @@ export function CommandList({ filtersItself = false, onKeyDown, children, ...pro
   // oxlint-disable-next-line react-hooks/exhaustive-deps -- any render may take an item away; the second run changes nothing
   useLayoutEffect(() => {
     const items = listItems()
+    const isReset = shownKey.current !== resetKey
+    shownKey.current = resetKey
+    const first = items[0]?.id
+    if (first === selected || (!isReset && findSelected(items) >= 0)) return
     // oxlint-disable-next-line react/set-state-in-effect -- see above
-    if (findSelected(items) < 0 && items[0]?.id !== selected) select(items[0]?.id)
+    setSelected(first)
+    onHighlight?.(first, isReset || selected === undefined ? 'reset' : 'gone')
+    items[0]?.scrollIntoView({ block: 'nearest' })
   })
 
   const move = (event: KeyboardEvent<HTMLDivElement>) => {
@@ -78,7 +106,7 @@ export function CommandList({ filtersItself = false, onKeyDown, children, ...pro
 
   const list = useMemo<CommandList>(
     () => ({ search, setSearch, selected, select, listId, isFiltering: !filtersItself }),
-    [search, selected, listId, filtersItself],
+    [search, selected, select, listId, filtersItself],
   )
   return (
     <CommandListContext value={list}>

@@ -1,6 +1,11 @@
 import { useQuery, useQueryClient, type QueryClient } from '@tanstack/react-query'
 import { useEffect, useMemo } from 'react'
-import type { ApprovalChoice, ApprovalGrantScope, PendingApproval } from '#common/approvals/approval.ts'
+import type {
+  ApprovalAnswer,
+  ApprovalChoice,
+  ApprovalGrantScope,
+  PendingApproval,
+} from '#common/approvals/approval.ts'
 import type { ApprovalFacts } from '#common/approvals/facts.ts'
 import { choicesOf, grantScopesOf, severityOf } from '#common/approvals/rules.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -33,20 +38,24 @@ export type DecideApproval = (
   decision: ApprovalDecision,
   grant?: ApprovalGrantScope,
   choice?: ApprovalChoice,
-) => Promise<void>
+) => Promise<ApprovalAnswer['status'] | undefined>
 
-/** Decides an approval. The page shows it at once, and takes it back when the decision didn't arrive. */
+/**
+ * Decides an approval, and answers how it stands then; nothing when somebody was faster. The page shows it at once, and
+ * takes it back when the decision didn't arrive.
+ */
 export function resolveApprovalFlow({ resolveApproval, queryClient, notifyError }: ResolveDeps): DecideApproval {
   const read = () => queryClient.getQueryData<ApprovalDecisionState>(decisionsKey) ?? noDecisions
   const write = (state: ApprovalDecisionState) => void queryClient.setQueryData(decisionsKey, state)
 
   return async (approval, decision, grant, choice) => {
     const started = startDecision(read(), approval, decision)
-    if (!started) return
+    if (!started) return undefined
     write(started)
     try {
       const answer = await resolveApproval(approval.id, decision, grant, choice)
       write(applyAnswer(read(), approval, answer))
+      return answer.status
     } catch (error) {
       write(cancelDecision(read(), approval.id))
       notifyError({

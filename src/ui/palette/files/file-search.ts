@@ -1,0 +1,105 @@
+import { keepPreviousData, useQueries, useQuery } from '@tanstack/react-query'
+import { useState } from 'react'
+import type { FileSearchAnswer, FileSearchSource } from '#common/git/file-search.ts'
+import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import { baseName } from '#common/text/base-name.ts'
+import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { taskResourcesQuery } from '#ui/tasks/data/task-resources.ts'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
+
+/** A searchable place of a task, with what its heading says. */
+export interface FilePlace extends FileSearchSource {
+  title: string
+  branch?: string
+}
+
+export interface FileGroup {
+  place: FilePlace
+  matches: FileSearchAnswer['matches']
+}
+
+const keepSearchMs = 30_000
+
+function placeOf(resource: TaskResourceRecord): FilePlace | undefined {
+  if (resource.bindingState !== 'live') return undefined
+  if (resource.kind === 'folder' && resource.onDisk) {
+    return { id: resource.path, kind: 'folder', root: resource.path, title: resource.name || baseName(resource.path) }
+  }
+  if (resource.kind !== 'worktree' || !resource.path || resource.goneAt || resource.reclaimedAt) return undefined
+  const { path, repo, branch } = resource
+  return { id: path, kind: 'worktree', root: path, title: repo.name, ...(branch && { branch }) }
+}
+
+/** Worktrees first, then folders, each place once. */
+export function fileSearchPlaces(resources: readonly TaskResourceRecord[]): FilePlace[] {
+  const places = new Map(resources.flatMap((resource) => placeOf(resource) ?? []).map((place) => [place.id, place]))
+  const ofKind = (kind: FilePlace['kind']) => [...places.values()].filter((place) => place.kind === kind)
+  return [...ofKind('worktree'), ...ofKind('folder')]
+}
+
+/** Where files are searched for: in the places of one task, or of all that aren't archived. */
+export function useFileSearchSources(taskId: string | null) {
+  const client = useBackendClient()
+  const [openId] = useState(() => crypto.randomUUID())
+  const { data: tasks, isPending: isListing } = useTasks({ enabled: taskId === null })
+  const searchable = (tasks ?? []).filter(({ status }) => status !== 'archived').map(({ id }) => id)
+  const { sources, isReading } = useQueries({
+    queries: (taskId === null ? searchable : [taskId]).map((id) => taskResourcesQuery(client, id)),
+    combine: (results) => ({
+      sources: fileSearchPlaces(results.flatMap(({ data }) => data ?? [])),
+      isReading: results.some(({ isPending }) => isPending),
+    }),
+  })
+  return { sources, openId, pending: (taskId === null && isListing) || isReading }
+}
+
+const sourcesKey = (sources: readonly FileSearchSource[]) => sources.map(({ id }) => id).join('\n')
+const toSource = ({ id, kind, root }: FilePlace): FileSearchSource => ({ id, kind, root })
+
+/** Has the back end list the files before the first key is pressed. */
+export function useFileSearchWarmup(openId: string, sources: readonly FilePlace[], enabled: boolean) {
+  const { app } = useBackendClient()
+  const { data } = useQuery({
+    queryKey: ['go-to-file', 'warm', openId, sourcesKey(sources)],
+    queryFn: () => app.warmFileSearch({ openId, sources: sources.map(toSource) }),
+    enabled: enabled && sources.length > 0,
+    staleTime: Infinity,
+    gcTime: 0,
+    retry: false,
+  })
+  return { truncated: data?.truncated === true }
+}
+
+export function useFileSearch(openId: string, sources: readonly FilePlace[], query: string, enabled: boolean) {
+  const { app } = useBackendClient()
+  const key = sourcesKey(sources)
+  const isAsked = enabled && sources.length > 0 && query.trim() !== ''
+  const { data, isPlaceholderData, isError } = useQuery({
+    queryKey: ['go-to-file', 'search', openId, key, query],
+    async queryFn({ signal }) {
+      const answer = await withAbortSignal(app, { signal }).searchFiles({
+        openId,
+        sources: sources.map(toSource),
+        query,
+      })
+      if (answer.superseded) throw new Error('Superseded by a newer search')
+      return { key, query, answer }
+    },
+    placeholderData: (previous) => (previous?.key === key ? keepPreviousData(previous) : undefined),
+    enabled: isAsked,
+    gcTime: keepSearchMs,
+    retry: false,
+  })
+  const found = isAsked && data ? data.answer : undefined
+  const groups = sources.flatMap((place): FileGroup[] => {
+    const matches = found?.matches.filter(({ sourceId }) => sourceId === place.id) ?? []
+    return matches.length > 0 ? [{ place, matches }] : []
+  })
+  return {
+    groups,
+    pending: isAsked && !data && !isError,
+    stale: isAsked && isPlaceholderData,
+    truncated: found?.truncated === true,
+  }
+}

@@ -1,0 +1,192 @@
+import { expect, test } from 'vitest'
+import type { PendingApproval } from '#common/approvals/approval.ts'
+import type { NeedsYouReport } from '#common/attention/needs-you.ts'
+import type { DashboardItem } from '#ui/dashboard/model/items.ts'
+import { approvalAnswerSheet, permissionAnswerSheet, type AnswerLabels } from './answers/answer-sheet.ts'
+import { classifyPaletteLink } from './links/classify-link.ts'
+import { paletteLinkRows, type ResolvedLinkTarget } from './links/link-rows.ts'
+import { highlightPathSegments } from './ranking/highlight.ts'
+import type { PaletteCommand } from './ranking/palette-command.ts'
+import { rankPaletteCommands } from './ranking/rank-commands.ts'
+import { rankPaletteTasks, type PaletteTaskItem } from './ranking/rank-tasks.ts'
+import { rankPaletteTodos, type TodoEntry } from './ranking/rank-todos.ts'
+import { paletteDefaultSections, recentTasksSection } from './ranking/sections.ts'
+
+const hotkey = (id: string, label: string): PaletteCommand => ({
+  kind: 'hotkey',
+  key: `hotkey:${id}`,
+  id,
+  label,
+  group: 'general',
+  rebindable: true,
+})
+const page = (id: string, ...keywords: string[]): PaletteCommand => ({
+  kind: 'settings-page',
+  key: `settings:${id}`,
+  label: id,
+  keywords,
+  firstSectionId: id,
+})
+const headings = { ofGroup: ({ kind }: PaletteCommand) => kind, recent: 'recent' }
+
+test('commands are ranked by use, and found by name or keyword', () => {
+  const commands = [hotkey('a', 'Alpha'), hotkey('b', 'Beta'), page('Looks', 'colour', 'theme')]
+  const rank = (query: string, uses: [string, number][], options = {}) =>
+    rankPaletteCommands(query, commands, new Map(uses), headings, options).map(({ heading, commands: own }) => [
+      heading,
+      own.map(({ label }) => label),
+    ])
+  expect(rank('', [])).toEqual([
+    ['hotkey', ['Alpha', 'Beta']],
+    ['settings-page', ['Looks']],
+  ])
+  expect(rank('', [['hotkey:b', 2]], { contextIds: ['a', 'gone'] })).toEqual([
+    ['recent', ['Alpha', 'Beta']],
+    ['settings-page', ['Looks']],
+  ])
+  expect(rank('the col', [])).toEqual([[undefined, ['Looks']]])
+  expect(rank('a', [['hotkey:b', 9]])[0]![1]).toContain('Alpha')
+})
+
+const item = (
+  id: string,
+  facts: Partial<PaletteTaskItem> & { name?: string; status?: 'archived' } = {},
+): PaletteTaskItem => {
+  const { name = id, status = 'active', ...rest } = facts
+  return {
+    task: { id, name, status },
+    lastActivityAt: '2026-01-01',
+    sessionIds: [],
+    references: [],
+    searchTexts: [name.toLowerCase()],
+    ...rest,
+  }
+}
+
+test.each([
+  { query: '#12', found: ['ref'] },
+  { query: '12', found: ['ref', 'Plan 12'] },
+  { query: 'orvane://task/aa11', found: ['aa11'] },
+  { query: 'orvane://session/s-1', found: ['chatty'] },
+  { query: 'orvane://note/aa11', found: [] },
+  { query: 'task:aa', found: ['aa11'] },
+  { query: 'hull', found: ['painted'] },
+  { query: '  ', found: [] },
+])('of all tasks, "$query" finds $found', ({ query, found }) => {
+  const items = [
+    item('Plan 12'),
+    item('ref', { references: ['12'] }),
+    item('aa11'),
+    item('chatty', { sessionIds: ['s-1'] }),
+    item('painted', { searchTexts: ['paint the hull'] }),
+  ]
+  expect(rankPaletteTasks(query, items).map(({ item: { task } }) => task.id)).toEqual(found)
+})
+
+test.each([
+  { query: 'https://github.com/a/b/issues/7?x=1', found: ['Wheel'] },
+  { query: '#7', found: ['Wheel'] },
+  { query: 'ab-3', found: ['Axle'] },
+  { query: 'whl', found: ['Wheel'] },
+])('of all to-dos, $query finds $found', ({ query, found }) => {
+  const issue = { kind: 'issue' } as DashboardItem
+  const entries: TodoEntry[] = [
+    { title: 'Axle', ref: 'AB-3', item: issue },
+    { title: 'Wheel', ref: '#7', url: 'https://github.com/a/b/issues/7', item: issue },
+  ]
+  expect(rankPaletteTodos(query, entries).map((match) => match.item.title)).toEqual(found)
+})
+
+test('before anything is typed, what waits takes the place of recent tasks', () => {
+  const items = [item('b'), item('a'), item('old', { status: 'archived' }), item('here'), item('used')]
+  const recent = recentTasksSection(items, 'here', new Map([['task:used', 1]]))
+  expect(recent?.rows.map((row) => row.kind === 'recent' && row.taskId)).toEqual(['used', 'a', 'b'])
+  const report = {
+    count: 3,
+    attention: 1,
+    urgent: 'answer',
+    working: 0,
+    askOrvane: null,
+    rows: [
+      { taskId: 'a', reason: 'answer', title: 'A', word: '', detail: '' },
+      { taskId: 'b', reason: 'unread', title: 'B', word: '', detail: '' },
+    ],
+  } satisfies NeedsYouReport
+  const sections = paletteDefaultSections(items, report, [], 'here', new Map())
+  expect(sections.map(({ id, rows, more }) => [id, rows.length, more])).toEqual([
+    ['needs-you', 1, 0],
+    ['unread', 1, 1],
+  ])
+})
+
+test.each([
+  ['orvane://task/aa', { kind: 'orvane', taskOrSession: true }],
+  ['orvane://note/aa', { kind: 'orvane', taskOrSession: false }],
+  ['orvane://settings', { kind: 'orvane', taskOrSession: false }],
+  ['/src/a.ts:12:5', { kind: 'path', path: '/src/a.ts', line: 12, column: 5 }],
+  ['file:///src/a%20b.ts', { kind: 'path', path: '/src/a b.ts' }],
+  ['~/code/', { kind: 'path', path: '~/code', folder: true }],
+  ['https://github.com/a/b/issues/7', {}],
+  ['two words', {}],
+  ['word', {}],
+])('%s is pasted as %o', (text, target) => {
+  expect(classifyPaletteLink(text, [], false) ?? {}).toMatchObject(target)
+})
+
+test('a folder that Orvane does not know can be added', () => {
+  const rowsOf = (facts: Partial<Extract<ResolvedLinkTarget, { kind: 'path' }>>) =>
+    paletteLinkRows(
+      { kind: 'path', path: '/a/b', status: 'folder', insideKnownRoot: false, ...facts },
+      { hasLocalTask: false, linkedTask: false },
+    ).rows.map(({ id }) => id)
+  expect([rowsOf({}), rowsOf({ insideKnownRoot: true }), rowsOf({ status: 'unknown' })]).toEqual([
+    ['path', 'add-location'],
+    ['path'],
+    [],
+  ])
+})
+
+const labels: AnswerLabels = {
+  allow: 'Allow',
+  deny: 'Deny',
+  approve: 'Approve',
+  approveSession: 'For the session',
+  approveAlways: 'Always',
+  options: { allow: 'Allow', allowSession: 'Session', allowAlways: 'Always', reject: 'No', rejectAlways: 'Never' },
+}
+
+test('a request has its plain answers, and the broader ones', () => {
+  const sheetOf = (...kinds: ('allow_once' | 'allow_always' | 'reject_once')[]) => {
+    const options = kinds.map((kind) => ({ optionId: kind, name: kind, kind }))
+    const sheet = permissionAnswerSheet({ sessionId: 's', requestId: 'r', what: 'ls', options }, labels)
+    return sheet && [sheet.allow?.id, sheet.broader.map(({ tier, send }) => [tier, send]), sheet.deny?.id]
+  }
+  expect(sheetOf()).toBeUndefined()
+  expect(sheetOf('reject_once')).toEqual([undefined, [], 'reject_once'])
+  expect(sheetOf('allow_once', 'allow_always')).toEqual([
+    'allow_once',
+    [
+      ['session', { kind: 'permission', optionId: 'allow_once', cacheForSession: true }],
+      ['always', { kind: 'permission', optionId: 'allow_always' }],
+    ],
+    undefined,
+  ])
+})
+
+test('nobody approves in advance what may lose work', () => {
+  const approval = {
+    id: 'a',
+    kind: 'worktree-delete',
+    facts: { kind: 'worktree-delete' },
+  } as unknown as PendingApproval
+  expect(approvalAnswerSheet(approval, 'Delete', labels).broader).toEqual([])
+})
+
+test('the name of a file stands out from its path', () => {
+  expect(highlightPathSegments('a/bc', [0, 2]).map(({ text, matched, inName }) => [text, matched, inName])).toEqual([
+    ['a', true, false],
+    ['/', false, false],
+    ['b', true, true],
+    ['c', false, true],
+  ])
+})

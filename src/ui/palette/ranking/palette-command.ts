@@ -1,0 +1,19 @@
+import type { HotkeyGroup } from '#contract/hotkeys/catalog.ts'
+
+/** Something that the palette can do. `key` also counts how often it was chosen. */
+export type PaletteCommand = { key: string; label: string } & (
+  | { kind: 'hotkey'; id: string; group: HotkeyGroup; rebindable: boolean }
+  | { kind: 'settings-page'; keywords: readonly string[]; firstSectionId: string }
+  | { kind: 'profile'; profileId: string; paused: boolean }
+  | { kind: 'window'; windowId: string }
+  | { kind: 'organization'; organizationId: string }
+  | { kind: 'remote'; targetId: string | null }
+)
+
+export interface PaletteCommandGroup {
+  /** The matches of a query have none. */
+  heading?: string
+  commands: PaletteCommand[]
+  /** Of the recent group: those that the person has used. */
+  usedKeys?: ReadonlySet<string>
+}

@@ -1,0 +1,86 @@
+import { findAppLinks } from '#common/prompts/app-links.ts'
+import { fuzzyRank } from '#common/text/fuzzy-rank.ts'
+import { needleOf } from '#common/text/fuzzy-score.ts'
+import type { UseCounts } from './rank-commands.ts'
+
+/** A task with all that it is found by. */
+export interface PaletteTaskItem {
+  task: { id: string; name: string; status: 'active' | 'on-hold' | 'archived' }
+  /** ISO time. */
+  lastActivityAt: string
+  /** The names of its repositories. */
+  repoText?: string
+  sessionIds: readonly string[]
+  /** `12` and `ABC-12`, in lower case. */
+  references: readonly string[]
+  /** In lower case. */
+  searchTexts: readonly string[]
+}
+
+export interface TaskMatch {
+  item: PaletteTaskItem
+  indices: readonly number[]
+}
+
+const mostTasks = 50
+const referenceForm = /^(#?)(\d+|[a-z][a-z\d]*-\d+)$/i
+const idFragment = /^(task|session):([\da-f-]+)$/i
+
+export const taskUseKey = (taskId: string): string => `task:${taskId}`
+
+const withoutIndices = (items: readonly PaletteTaskItem[]): TaskMatch[] => items.map((item) => ({ item, indices: [] }))
+
+export function rankPaletteTasks(
+  query: string,
+  items: readonly PaletteTaskItem[],
+  uses: UseCounts = new Map(),
+): TaskMatch[] {
+  const text = query.trim()
+  if (text === '') return []
+
+  const [link] = findAppLinks(text)
+  if (link && link.address === text) {
+    if (link.kind === 'note') return []
+    return withoutIndices(
+      items.filter(({ task, sessionIds }) =>
+        link.kind === 'task' ? task.id.toLowerCase() === link.id : sessionIds.includes(link.id),
+      ),
+    )
+  }
+  const [, kind, fragment = ''] = idFragment.exec(text) ?? []
+  if (kind) {
+    const begins = (id: string) => id.toLowerCase().startsWith(fragment.toLowerCase())
+    return withoutIndices(
+      items.filter(({ task, sessionIds }) =>
+        kind.toLowerCase() === 'task' ? begins(task.id) : sessionIds.some(begins),
+      ),
+    )
+  }
+
+  const [, mark, reference = ''] = referenceForm.exec(text) ?? []
+  const wanted = reference.toLowerCase()
+  const exact = wanted ? items.filter(({ references }) => references.includes(wanted)) : []
+  const begun = wanted
+    ? items.filter((item) => !exact.includes(item) && item.references.some((known) => known.startsWith(wanted)))
+    : []
+  const found = withoutIndices([...exact, ...begun])
+  if (mark) return found.slice(0, mostTasks)
+
+  const add = (more: readonly TaskMatch[]) =>
+    found.push(...more.filter(({ item }) => !found.some((known) => known.item === item)))
+  add(
+    fuzzyRank(text, items, ({ task }) => task.name, {
+      limit: mostTasks,
+      tieBreak: ({ task }) => -(uses.get(taskUseKey(task.id)) ?? 0),
+    }),
+  )
+  const words = text.toLowerCase().split(/\s+/)
+  if (needleOf(text) !== '' && found.length < mostTasks) {
+    add(
+      withoutIndices(
+        items.filter(({ searchTexts }) => words.every((word) => searchTexts.some((each) => each.includes(word)))),
+      ),
+    )
+  }
+  return found.slice(0, mostTasks)
+}

@@ -1,0 +1,44 @@
+import { fuzzyRank } from '#common/text/fuzzy-rank.ts'
+import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
+import type { DashboardItem } from '#ui/dashboard/model/items.ts'
+
+export interface TodoEntry {
+  title: string
+  /** `#12`, `ABC-12`. */
+  ref: string
+  url?: string
+  item: DashboardItem
+}
+
+export interface TodoMatch {
+  item: TodoEntry
+  score: number
+  indices: readonly number[]
+}
+
+const mostTodos = 20
+
+const bareReference = (ref: string): string => ref.replace(/^[#!]/, '').toLowerCase()
+
+function matchReference(reference: string, entries: readonly TodoEntry[]): TodoMatch[] {
+  const wanted = bareReference(reference)
+  const exact = entries.filter(({ ref }) => bareReference(ref) === wanted)
+  const begun = entries.filter((entry) => !exact.includes(entry) && bareReference(entry.ref).startsWith(wanted))
+  return [...exact, ...begun].map((item) => ({ item, score: 1, indices: [] }))
+}
+
+export function rankPaletteTodos(query: string, entries: readonly TodoEntry[]): TodoMatch[] {
+  const text = query.trim()
+  if (text === '') return []
+  if (/^https?:\/\//i.test(text)) {
+    return entries
+      .filter(({ url, item }) => url !== undefined && linkUrlKey(url, item.kind) === linkUrlKey(text, item.kind))
+      .map((item) => ({ item, score: 1, indices: [] }))
+  }
+  if (/^#./.test(text)) return matchReference(text.slice(1), entries).slice(0, mostTodos)
+  const byTitle = fuzzyRank(text, entries, ({ title }) => title, { limit: mostTodos })
+  if (!/^(?:\d+|[a-z][a-z\d]*-\d+)$/i.test(text)) return byTitle
+  const byReference = matchReference(text, entries)
+  const others = byTitle.filter(({ item }) => !byReference.some((match) => match.item === item))
+  return [...byReference, ...others].slice(0, mostTodos)
+}

@@ -1,0 +1,132 @@
+import type { NeedsYouReport, NeedsYouRow } from '#common/attention/needs-you.ts'
+import { rankPaletteTasks, taskUseKey, type PaletteTaskItem } from './rank-tasks.ts'
+import { rankPaletteTodos, type TodoEntry } from './rank-todos.ts'
+import type { UseCounts } from './rank-commands.ts'
+
+export interface MachineRow {
+  kind: 'machine'
+  /** Null for this machine. */
+  id: string | null
+  title: string
+  current: boolean
+}
+
+interface PlainTaskRow {
+  taskId: string
+  title: string
+  detail: string
+  item: PaletteTaskItem
+}
+
+export type PaletteSectionRow =
+  | (PlainTaskRow & { kind: 'task'; indices: readonly number[]; sessionId?: string })
+  | (PlainTaskRow & { kind: 'recent' })
+  | { kind: 'waiting'; row: NeedsYouRow; item?: PaletteTaskItem }
+  | { kind: 'todo'; entry: TodoEntry; indices: readonly number[] }
+  | MachineRow
+
+export interface PaletteSection {
+  id: 'needs-you' | 'unread' | 'machines' | 'recent' | 'tasks' | 'todos'
+  rows: PaletteSectionRow[]
+  /** Matches that aren't shown. */
+  more: number
+}
+
+const shownRecent = 5
+const shownTasks = 6
+const shownTodos = 4
+
+const plainRow = (item: PaletteTaskItem): PlainTaskRow => ({
+  taskId: item.task.id,
+  title: item.task.name,
+  detail: item.repoText ?? '',
+  item,
+})
+
+const compareText = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
+
+export function recentTasksSection(
+  items: readonly PaletteTaskItem[],
+  currentTaskId: string | undefined,
+  uses: UseCounts,
+): PaletteSection | undefined {
+  const usesOf = ({ task }: PaletteTaskItem) => uses.get(taskUseKey(task.id)) ?? 0
+  const recent = items
+    .filter(({ task }) => task.status !== 'archived' && task.id !== currentTaskId)
+    .toSorted(
+      (a, b) =>
+        usesOf(b) - usesOf(a) || compareText(b.lastActivityAt, a.lastActivityAt) || compareText(a.task.id, b.task.id),
+    )
+  if (recent.length === 0) return undefined
+  const rows = recent.slice(0, shownRecent).map((item) => ({ ...plainRow(item), kind: 'recent' as const }))
+  return { id: 'recent', rows, more: recent.length - rows.length }
+}
+
+/** Before anything is typed. */
+export function paletteDefaultSections(
+  items: readonly PaletteTaskItem[],
+  report: NeedsYouReport | undefined,
+  machines: readonly MachineRow[],
+  currentTaskId: string | undefined,
+  uses: UseCounts,
+): PaletteSection[] {
+  const waitingSection = (id: 'needs-you' | 'unread', count: number): PaletteSection[] => {
+    const rows = (report?.rows ?? [])
+      .filter(({ reason }) => (reason === 'unread') === (id === 'unread'))
+      .map((row) => {
+        const item = items.find(({ task }) => task.id === row.taskId)
+        return { kind: 'waiting' as const, row, ...(item && { item }) }
+      })
+    return rows.length > 0 ? [{ id, rows, more: Math.max(count - rows.length, 0) }] : []
+  }
+  const waiting = report
+    ? [...waitingSection('needs-you', report.attention), ...waitingSection('unread', report.count - report.attention)]
+    : []
+  const machineSection: PaletteSection[] = machines.length > 0 ? [{ id: 'machines', rows: [...machines], more: 0 }] : []
+  if (waiting.length > 0) return [...waiting, ...machineSection]
+  const recent = recentTasksSection(items, currentTaskId, uses)
+  return [...machineSection, ...(recent ? [recent] : [])]
+}
+
+interface QueryContext {
+  live: readonly PaletteTaskItem[]
+  archived: readonly PaletteTaskItem[]
+  uses: UseCounts
+  /** The address of an issue or pull request that was pasted. */
+  linkedUrl?: string | undefined
+  linkedSessionId?: string | undefined
+  todos: readonly TodoEntry[]
+}
+
+export function paletteQuerySections(
+  query: string,
+  { live, archived, uses, linkedUrl, linkedSessionId, todos }: QueryContext,
+): PaletteSection[] {
+  if (query.trim() === '') return []
+  const all = [...live, ...archived]
+  const linked = linkedUrl ? all.filter(({ searchTexts }) => searchTexts.includes(linkedUrl.toLowerCase())) : []
+  const matches = [
+    ...linked.map((item) => ({ item, indices: [] as readonly number[] })),
+    ...[...rankPaletteTasks(query, live, uses), ...rankPaletteTasks(query, archived, uses)].filter(
+      ({ item }) => !linked.includes(item),
+    ),
+  ]
+  const sections: PaletteSection[] = []
+  if (matches.length > 0) {
+    const rows = matches.slice(0, shownTasks).map(({ item, indices }) => ({
+      ...plainRow(item),
+      kind: 'task' as const,
+      indices,
+      ...(linkedSessionId !== undefined && { sessionId: linkedSessionId }),
+    }))
+    sections.push({ id: 'tasks', rows, more: matches.length - rows.length })
+  }
+  const found = linkedUrl ? [] : rankPaletteTodos(query, todos)
+  if (found.length > 0) {
+    const rows = found
+      .slice(0, shownTodos)
+      .map(({ item, indices }) => ({ kind: 'todo' as const, entry: item, indices }))
+    sections.push({ id: 'todos', rows, more: found.length - rows.length })
+  }
+  return sections
+}

@@ -1,0 +1,51 @@
+import { useMemo } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { useAgentSessions } from '#ui/session/data/roster.ts'
+import { lastActivityAt } from '#ui/session/view/status/session-facts.ts'
+import { useRepos } from '#ui/tasks/data/places.ts'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
+import type { PaletteTaskItem } from './ranking/rank-tasks.ts'
+
+const noSessions: readonly SessionRecord[] = []
+
+const bare = (reference: string) => reference.replace(/^[#!]/, '').toLowerCase()
+
+export function paletteTaskItem(
+  task: TaskSummary,
+  sessions: readonly SessionRecord[],
+  repoNames: ReadonlyMap<string, string>,
+): PaletteTaskItem {
+  const { id, name, status, prompt, updatedAt, issueLinks, prLinks, worktreeEntries } = task
+  const repos = [...new Set(worktreeEntries.flatMap(({ repoId }) => repoNames.get(repoId) ?? []))]
+  const branches = worktreeEntries.flatMap(({ branch }) => branch ?? [])
+  const links = [...issueLinks, ...prLinks]
+  const active = Math.max(Date.parse(updatedAt) || 0, ...sessions.map(lastActivityAt))
+  return {
+    task: { id, name, status },
+    lastActivityAt: new Date(active).toISOString(),
+    ...(repos.length > 0 && { repoText: repos.join(', ') }),
+    sessionIds: sessions.map((session) => session.id),
+    references: links.flatMap(({ identifier }) => (identifier ? [bare(identifier)] : [])),
+    searchTexts: [name, prompt, ...repos, ...branches, ...links.flatMap(({ title, url }) => [title ?? '', url])]
+      .filter(Boolean)
+      .map((text) => text.toLowerCase()),
+  }
+}
+
+/** All tasks with what they are found by, built anew only when tasks or sessions change. */
+export function usePaletteTasks() {
+  const { data: tasks, isPending } = useTasks()
+  const { data: sessions = noSessions } = useAgentSessions()
+  const { data: repos } = useRepos()
+  return useMemo(() => {
+    const names = new Map(repos?.map(({ id, name, customName }) => [id, customName ?? name]))
+    const byTask = Map.groupBy(sessions, ({ taskId = '' }) => taskId)
+    const items = (tasks ?? []).map((task) => paletteTaskItem(task, byTask.get(task.id) ?? [], names))
+    return {
+      live: items.filter(({ task }) => task.status !== 'archived'),
+      archived: items.filter(({ task }) => task.status === 'archived'),
+      isPending,
+    }
+  }, [tasks, sessions, repos, isPending])
+}

@@ -1,0 +1,188 @@
+import { useRouter } from '@tanstack/react-router'
+import { CircleAlert, FileSearch, History, ListTodo, MessageSquareText, Plus } from 'lucide-react'
+import { useEffect } from 'react'
+import { findAppLinks } from '#common/prompts/app-links.ts'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { usePages } from '#ui/foundation/routes/page-directory.ts'
+import { showSession, showTask } from '#ui/foundation/routes/show-task.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { waiting } from '#ui/shell/attention/waiting.ts'
+import { usePaletteCommands, useRunCommand } from '../commands/use-palette-commands.ts'
+import { usePaletteTodos } from '../files/palette-todos.ts'
+import { LinkRows } from '../links/link-row-list.tsx'
+import { usePaletteLink } from '../links/use-palette-link.ts'
+import { rankPaletteCommands } from '../ranking/rank-commands.ts'
+import { taskUseKey } from '../ranking/rank-tasks.ts'
+import { paletteDefaultSections, paletteQuerySections, type PaletteSectionRow } from '../ranking/sections.ts'
+import { usePaletteTasks } from '../task-items.ts'
+import { countUse, useUseCounts } from '../use-counts.ts'
+import { AnswerButtons } from './answer-buttons.tsx'
+import { CommandRow } from './command-rows.tsx'
+import type { PaletteFrame } from './frame.ts'
+import styles from './palette.module.css'
+import { PaletteGroup, PaletteRow } from './row.tsx'
+import { TodoRow } from './todo-row.tsx'
+
+const shownCommands = 4
+
+export function AllRows({ frame }: { frame: PaletteFrame }) {
+  const { query, taskId, close, showTab, answers, setAnswerable } = frame
+  const t = useTranslation()
+  const router = useRouter()
+  const pages = usePages()
+  const uses = useUseCounts()
+  const report = usePageValue(waiting)
+  const { live, archived, isPending } = usePaletteTasks()
+  const hasQuery = query.trim() !== ''
+  const todos = usePaletteTodos(hasQuery)
+  const commands = usePaletteCommands()
+  const run = useRunCommand(close)
+  const link = usePaletteLink(query, todos, [...live, ...archived])
+
+  const [appLink] = findAppLinks(query)
+  const linkedSessionId = appLink?.kind === 'session' ? appLink.id : undefined
+  const sections = hasQuery
+    ? paletteQuerySections(query, { live, archived, uses, linkedUrl: link.linkedUrl, linkedSessionId, todos })
+    : paletteDefaultSections(live, report, [], taskId, uses)
+  const foundCommands = hasQuery
+    ? rankPaletteCommands(query, commands, uses, { ofGroup: () => '', recent: '' }).flatMap((group) => group.commands)
+    : []
+
+  const answerable = sections.flatMap(({ rows }) =>
+    rows.flatMap((row) => {
+      const sheet = row.kind === 'waiting' ? answers.answersFor(row.row) : undefined
+      return sheet ? [{ value: valueOf(row), sheet }] : []
+    }),
+  )
+  const answerableKey = JSON.stringify(answerable.map(({ value, sheet }) => [value, sheet.target, sheet.allow?.id]))
+  useEffect(() => {
+    setAnswerable(answerable)
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the rows are made anew by each render
+  }, [setAnswerable, answerableKey])
+  useEffect(() => () => setAnswerable([]), [setAnswerable])
+
+  const open = (id: string, sessionId?: string) => {
+    countUse(taskUseKey(id))
+    close()
+    void showTask(router, { taskId: id, ...(sessionId !== undefined && { sessionId }) })
+  }
+  const drawRow = (row: PaletteSectionRow) => {
+    const value = valueOf(row)
+    switch (row.kind) {
+      case 'waiting': {
+        const { title, word, detail, sessionId, taskId: waitingId, terminalId } = row.row
+        const sheet = answerable.find((each) => each.value === value)?.sheet
+        return (
+          <PaletteRow
+            key={value}
+            value={value}
+            icon={<CircleAlert aria-hidden className={iconClass(undefined, styles.waiting)} />}
+            title={title}
+            detail={sheet?.what ?? (detail || word)}
+            trailing={
+              sheet && (
+                <AnswerButtons
+                  sheet={sheet}
+                  subject={title}
+                  onAnswer={(answer) => void answers.answer(sheet, answer)}
+                />
+              )
+            }
+            onChoose={() => {
+              close()
+              if (sessionId) void showSession(router, { taskId: waitingId, sessionId })
+              else void showTask(router, { taskId: waitingId!, ...(terminalId && { terminalId }) })
+            }}
+          />
+        )
+      }
+      case 'task':
+      case 'recent':
+        return (
+          <PaletteRow
+            key={value}
+            value={value}
+            icon={
+              row.kind === 'recent' ? (
+                <History aria-hidden className={iconClass()} />
+              ) : (
+                <ListTodo aria-hidden className={iconClass()} />
+              )
+            }
+            title={row.title}
+            indices={row.kind === 'task' ? row.indices : []}
+            detail={[row.detail, row.item.task.status === 'archived' && t('goToAll.archived')]
+              .filter(Boolean)
+              .join(' · ')}
+            onChoose={() => open(row.taskId, row.kind === 'task' ? row.sessionId : undefined)}
+          />
+        )
+      case 'todo':
+        return <TodoRow key={value} value={value} entry={row.entry} indices={row.indices} onClose={close} />
+      case 'machine':
+        return null
+    }
+  }
+
+  return (
+    <>
+      {isPending && <LoadingStatus label={t('common.loading')} />}
+      <LinkRows link={link} onClose={close} />
+      {sections.map(({ id, rows, more }) => (
+        <PaletteGroup key={id} heading={t(`goToAll.section.${id}`)} more={more}>
+          {rows.map(drawRow)}
+        </PaletteGroup>
+      ))}
+      {foundCommands.length > 0 && (
+        <PaletteGroup heading={t('goToFile.tab.commands')} more={Math.max(foundCommands.length - shownCommands, 0)}>
+          {foundCommands.slice(0, shownCommands).map((command) => (
+            <CommandRow key={command.key} command={command} onRun={run} />
+          ))}
+        </PaletteGroup>
+      )}
+      {hasQuery && (
+        <PaletteGroup>
+          <PaletteRow
+            value="search-files"
+            icon={<FileSearch aria-hidden className={iconClass()} />}
+            title={t('goToFile.task.searchFiles', { query: query.trim() })}
+            onChoose={() => showTab('files')}
+          />
+          <PaletteRow
+            value="search-chats"
+            icon={<MessageSquareText aria-hidden className={iconClass()} />}
+            title={t('goToAll.searchChats', { query: query.trim() })}
+            onChoose={() => showTab('transcripts')}
+          />
+          {pages.has('launcher') && (
+            <PaletteRow
+              value="new-task"
+              icon={<Plus aria-hidden className={iconClass()} />}
+              title={t('goToFile.task.newTask', { query: query.trim() })}
+              onChoose={() => {
+                close()
+                openLauncher('scratch', { prompt: query.trim() })
+              }}
+            />
+          )}
+        </PaletteGroup>
+      )}
+    </>
+  )
+}
+
+function valueOf(row: PaletteSectionRow): string {
+  switch (row.kind) {
+    case 'waiting':
+      return `waiting:${row.row.taskId ?? ''}:${row.row.sessionId ?? ''}:${row.row.terminalId ?? ''}`
+    case 'todo':
+      return `todo:${row.entry.item.id}`
+    case 'machine':
+      return `machine:${row.id ?? ''}`
+    default:
+      return `task:${row.taskId}`
+  }
+}

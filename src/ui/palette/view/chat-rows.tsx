@@ -1,0 +1,63 @@
+import { useRouter } from '@tanstack/react-router'
+import { useEffect } from 'react'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { showSession } from '#ui/foundation/routes/show-task.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useAgentSessions } from '#ui/session/data/roster.ts'
+import { groupTranscriptHits } from '#ui/session/transcript/hits/hit-groups.ts'
+import { LoadMoreSentinel, TranscriptHitGroups } from '#ui/session/transcript/hits/transcript-hit-groups.tsx'
+import { useTranscriptSearchOpened, useTranscriptSearchStatus } from '#ui/tasks/search/session-matches.ts'
+import { requestTranscriptFind } from '#ui/tasks/search/transcript-find.ts'
+import { useTranscriptSearchPages } from '#ui/tasks/search/transcript-pages.ts'
+import { scopeTaskId } from '../palette-view.ts'
+import type { PaletteFrame } from './frame.ts'
+import styles from './palette.module.css'
+
+export function ChatRows({ frame: { view, query, close, setResultsKey } }: { frame: PaletteFrame }) {
+  const t = useTranslation()
+  const router = useRouter()
+  useTranscriptSearchOpened()
+  const progress = useTranscriptSearchStatus(true)?.backfill
+  const taskId = scopeTaskId(view)
+  const { data: sessions = [] } = useAgentSessions()
+  const found = useTranscriptSearchPages(query, taskId === null ? {} : { taskId })
+  const { pages, status, pending, hasMore, fetchingMore, fetchMore } = found
+  useEffect(() => {
+    setResultsKey(pending ? 'stale' : '')
+    return () => setResultsKey('')
+  }, [setResultsKey, pending])
+
+  const groups = groupTranscriptHits(
+    pages.flatMap((page) => page.sessions),
+    t,
+    ({ sessionId, adapterId }) => {
+      const session = sessions.find(({ id }) => id === sessionId)
+      return { label: session?.label ?? t('goToTranscript.untitled'), agentName: session?.adapterName ?? adapterId }
+    },
+  )
+  const isIndexing = progress?.running === true
+  return (
+    <>
+      {pending && groups.length === 0 && <LoadingStatus label={t('common.loading')} />}
+      {!pending && groups.length === 0 && (
+        <p className={styles.note}>
+          {t(status === 'too-short' ? 'goToTranscript.typeToSearch' : 'goToTranscript.empty')}
+        </p>
+      )}
+      <TranscriptHitGroups
+        groups={groups}
+        onOpen={(row) => {
+          close()
+          void showSession(router, { taskId: row.taskId, sessionId: row.sessionId })
+          requestTranscriptFind(row.sessionId, { query: query.trim() })
+        }}
+      />
+      <LoadMoreSentinel hasMore={hasMore} loading={fetchingMore} onMore={fetchMore} />
+      {isIndexing && (
+        <p className={styles.note}>
+          {t('goToTranscript.indexing', { done: progress.sessionsDone, total: progress.sessionsTotal })}
+        </p>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,61 @@
+import { Folder } from 'lucide-react'
+import { useEffect } from 'react'
+import { openFilePreview } from '#ui/changes/files/preview/file-preview.ts'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { FileGlyph } from '#ui/shell/marks/file-icons/file-glyph.tsx'
+import { useFileSearch, useFileSearchSources, useFileSearchWarmup } from '../files/file-search.ts'
+import { scopeTaskId } from '../palette-view.ts'
+import { highlightPathSegments } from '../ranking/highlight.ts'
+import type { PaletteFrame } from './frame.ts'
+import styles from './palette.module.css'
+import { PaletteGroup, rowId } from './row.tsx'
+import { CommandItem } from '#ui/components/surfaces/command-list.tsx'
+
+export function FileRows({ frame: { view, query, close, setResultsKey } }: { frame: PaletteFrame }) {
+  const t = useTranslation()
+  const { sources, openId, pending } = useFileSearchSources(scopeTaskId(view))
+  const { truncated } = useFileSearchWarmup(openId, sources, true)
+  const search = useFileSearch(openId, sources, query, true)
+  const { groups, stale } = search
+  const resultsKey = stale ? 'stale' : String(groups.length > 0)
+  useEffect(() => {
+    setResultsKey(resultsKey)
+    return () => setResultsKey('')
+  }, [setResultsKey, resultsKey])
+
+  if (pending || search.pending) return <LoadingStatus label={t('common.loading')} />
+  if (sources.length === 0) return <p className={styles.note}>{t('goToFile.noPlaces')}</p>
+  if (query.trim() === '') return <p className={styles.note}>{t('goToFile.typeToSearch')}</p>
+  if (groups.length === 0) return <p className={styles.note}>{t('goToFile.empty')}</p>
+  return (
+    <>
+      {groups.map(({ place: { id, title, branch }, matches }) => (
+        <PaletteGroup key={id} heading={title} note={branch}>
+          {matches.map(({ absPath, relPath, indices, kind }) => (
+            <CommandItem
+              key={absPath}
+              id={rowId(`${id}:${absPath}`)}
+              className={styles.row!}
+              onSelect={() => {
+                close()
+                openFilePreview({ path: absPath })
+              }}
+            >
+              {kind === 'folder' ? <Folder aria-hidden className={iconClass()} /> : <FileGlyph path={absPath} />}
+              <span className={styles.path}>
+                {highlightPathSegments(relPath, indices).map(({ text, matched, inName }, index) => (
+                  <span key={index} data-name={inName || undefined} data-matched={matched || undefined}>
+                    {text}
+                  </span>
+                ))}
+              </span>
+            </CommandItem>
+          ))}
+        </PaletteGroup>
+      ))}
+      {(truncated || search.truncated) && <p className={styles.note}>{t('goToFile.truncated')}</p>}
+    </>
+  )
+}

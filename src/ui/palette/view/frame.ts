@@ -1,0 +1,25 @@
+import type { AnswerSheet } from '../answers/answer-sheet.ts'
+import type { usePaletteAnswers } from '../answers/use-palette-answers.ts'
+import type { PaletteTab, PaletteView } from '../palette-view.ts'
+
+/** A row whose request can be answered by keys. */
+export interface AnswerableRow {
+  value: string
+  sheet: AnswerSheet
+}
+
+/** What the rows of each tab get from the palette around them. */
+export interface PaletteFrame {
+  /** The task on screen. */
+  taskId: string | undefined
+  view: PaletteView
+  /** The text that the rows are for. */
+  query: string
+  close: () => void
+  /** With another text, or the one that stands there. */
+  showTab: (tab: PaletteTab, text?: string) => void
+  answers: ReturnType<typeof usePaletteAnswers>
+  setAnswerable: (rows: readonly AnswerableRow[]) => void
+  /** Changes when other results have come for the same text; `stale` while the shown ones are those of an earlier text. */
+  setResultsKey: (key: string) => void
+}

@@ -1,0 +1,148 @@
+import { useRouter } from '@tanstack/react-router'
+import { useCallback, useDeferredValue, useMemo, useState, type KeyboardEvent } from 'react'
+import { textOf } from '#common/json/read.ts'
+import { matchesCombo } from '#ui/components/primitives/hotkeys/key-combo.ts'
+import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { CommandInput, CommandItems, CommandList, type HighlightCause } from '#ui/components/surfaces/command-list.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { usePaletteAnswers } from '../answers/use-palette-answers.ts'
+import { nextTab, paletteTabs, scopeTaskId, viewOfTab, type PaletteTab, type PaletteView } from '../palette-view.ts'
+import { AllRows } from './all-rows.tsx'
+import { answerCombos, AnswerKeyHints, KeyHint } from './answer-buttons.tsx'
+import { ChatRows } from './chat-rows.tsx'
+import { CommandRows } from './command-rows.tsx'
+import { FileRows } from './file-rows.tsx'
+import styles from './palette.module.css'
+import { rowId } from './row.tsx'
+import type { AnswerableRow, PaletteFrame } from './frame.ts'
+
+interface PaletteProps {
+  firstTab: PaletteTab
+  onClose: () => void
+}
+
+/** One field that finds tasks, files, chats, to-dos and commands, and answers what waits. */
+export function Palette({ firstTab, onClose }: PaletteProps) {
+  const t = useTranslation()
+  const router = useRouter()
+  const [taskId] = useState(() => textOf(/^\/task-detail\/([^/]+)/.exec(router.latestLocation.pathname)?.[1]))
+  const [view, setView] = useState<PaletteView>(() => viewOfTab(firstTab, taskId))
+  const [text, setText] = useState('')
+  const query = useDeferredValue(text)
+  const shownView = useDeferredValue(view)
+  const [shownKey, setShownKey] = useState('')
+  const [highlight, setHighlight] = useState<{ id: string | undefined; cause: HighlightCause }>()
+  const onHighlight = useCallback(
+    (id: string | undefined, cause: HighlightCause) => setHighlight({ id, cause }),
+    [setHighlight],
+  )
+  const answers = usePaletteAnswers()
+  const [answerable, setAnswerable] = useState<readonly AnswerableRow[]>([])
+  const isBehind = text !== query || view !== shownView
+
+  const showTab = (tab: PaletteTab, next?: string) => {
+    setView(viewOfTab(tab, taskId))
+    if (next !== undefined) setText(next)
+  }
+  const frame: PaletteFrame = useMemo(
+    () => ({
+      taskId,
+      view: shownView,
+      query,
+      close: onClose,
+      showTab,
+      answers,
+      setAnswerable,
+      setResultsKey: setShownKey,
+    }),
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- `showTab` only reads what stays the same
+    [taskId, shownView, query, onClose, answers],
+  )
+
+  // A request that took the place of another one is answered only after the person has moved.
+  const highlighted =
+    highlight?.cause === 'gone' ? undefined : answerable.find(({ value }) => rowId(value) === highlight?.id)
+
+  const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
+    if (event.nativeEvent.isComposing) return
+    const stop = () => {
+      event.preventDefault()
+      event.stopPropagation()
+    }
+    if (matchesCombo(event.nativeEvent, 'Shift+Tab')) {
+      stop()
+      showTab(nextTab(view.kind, 1))
+      return
+    }
+    const answer =
+      highlighted &&
+      ((matchesCombo(event.nativeEvent, answerCombos.deny) && highlighted.sheet.deny) ||
+        (matchesCombo(event.nativeEvent, answerCombos.allow) && highlighted.sheet.allow))
+    if (answer) {
+      stop()
+      if (!event.repeat && !isBehind) void answers.answer(highlighted.sheet, answer)
+      return
+    }
+    if (event.altKey || event.ctrlKey || event.metaKey) return
+    if (text === '' && !event.shiftKey && (event.key === 'ArrowRight' || event.key === 'ArrowLeft')) {
+      stop()
+      if (!event.repeat) showTab(nextTab(view.kind, event.key === 'ArrowRight' ? 1 : -1))
+    } else if (event.key === 'Enter' && (isBehind || shownKey === 'stale')) stop()
+    else if (event.key === 'Backspace' && text === '' && !event.shiftKey && !event.repeat && view.kind !== 'all') {
+      stop()
+      showTab('all')
+    }
+  }
+
+  const taskScope = scopeTaskId(view)
+  return (
+    <CommandList
+      filtersItself
+      resetKey={`${shownView.kind} ${scopeTaskId(shownView) ?? ''} ${query} ${shownKey}`}
+      onHighlight={onHighlight}
+      onKeyDownCapture={onKeyDown}
+      className={styles.palette}
+    >
+      <CommandInput
+        value={text}
+        placeholder={t(`goToAll.placeholder.${view.kind}`)}
+        aria-label={t('goToAll.title')}
+        onValueChange={setText}
+      />
+      <div className={styles.tabs}>
+        <SegmentedControl
+          aria-label={t('goToAll.tabs')}
+          value={view.kind}
+          options={paletteTabs.map((tab) => ({ value: tab, label: t(`goToFile.tab.${tab}`) }))}
+          onChange={(tab) => showTab(tab)}
+        />
+        {'scope' in view && taskId !== undefined && (
+          <label className={styles.scope}>
+            <input
+              type="checkbox"
+              checked={taskScope !== null}
+              onChange={({ target }) =>
+                setView({ kind: view.kind, scope: target.checked ? { kind: 'task', taskId } : { kind: 'all' } })
+              }
+            />
+            {t('goToFile.scope.thisTask')}
+          </label>
+        )}
+      </div>
+      <CommandItems aria-label={t('goToAll.results')} className={styles.items}>
+        {shownView.kind === 'all' && <AllRows frame={frame} />}
+        {shownView.kind === 'files' && <FileRows frame={frame} />}
+        {shownView.kind === 'transcripts' && <ChatRows frame={frame} />}
+        {shownView.kind === 'commands' && <CommandRows frame={frame} />}
+      </CommandItems>
+      <footer className={styles.footer}>
+        {highlighted && <AnswerKeyHints sheet={highlighted.sheet} />}
+        <KeyHint combo="Enter" text={t('goToFile.hint.open')} />
+        {view.kind !== 'all' && text === '' && <KeyHint combo="Backspace" text={t('goToFile.tab.all')} />}
+        <KeyHint combo="Shift+Tab" text={t('goToFile.hint.switchTab')} />
+        {isBehind && <LoadingStatus label={t('common.loading')} />}
+      </footer>
+    </CommandList>
+  )
+}

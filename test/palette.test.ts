@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { startBrowser } from './kit/browser.ts'
+import { createRepository } from './kit/repositories.ts'
+import { pageClient } from './kit/requests.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
+import { startServer } from './kit/server.ts'
+
+test('one key leads to tasks, files, chats and commands, and answers what waits', async () => {
+  using repository = await createRepository({ 'src/axle.ts': 'export const axle = 1\n' })
+  using scripted = scriptedAgent({
+    prompts: {
+      'Mend the cart': [{ do: 'tool', call: { title: 'npm publish', kind: 'execute' }, permission: {} }],
+      'Paint the boat': [{ do: 'say', text: 'The hull is turquoise.' }],
+    },
+  })
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  await page.setViewportSize({ width: 1280, height: 800 })
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const { app } = pageClient(server.origin, token!)
+  const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
+  await app.updateRepo(repoId, { trusted: true })
+  await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'Ada', ...scripted, env: {}, kind: 'acp' }]))
+  const launch = (taskName: string, prompt: string) =>
+    app.launchTask({
+      adapterId: 'custom:a',
+      taskName,
+      prompt,
+      repos: [{ repoId, repoPath, strategy: 'new-branch', branchName: taskName.toLowerCase() }],
+    })
+  const { task: boat } = await launch('Boat', 'Paint the boat')
+  await launch('Cart', 'Mend the cart')
+  const picture = (name: string) => page.screenshot({ path: `.cache/screenshots/palette-${name}.png` })
+  const palette = page.getByRole('dialog', { name: 'Go to' })
+  const highlighted = palette.getByRole('option', { selected: true })
+
+  // The permission is granted from here, by keys alone.
+  await page.getByText('Cart: Needs your permission').waitFor()
+  await page.keyboard.press('F1')
+  await palette.getByRole('group', { name: 'Needs you' }).getByText('npm publish').waitFor()
+  await expect.poll(() => highlighted.textContent()).toContain('Cart')
+  await picture('waiting')
+  await page.keyboard.press('Control+Enter')
+  await expect
+    .poll(() => scripted.log().filter(({ kind, text }) => kind === 'line' && text.includes('"optionId"')).length)
+    .toBe(1)
+
+  await page.keyboard.type('boa')
+  await expect.poll(() => highlighted.textContent()).toContain('Boat')
+  await picture('tasks')
+  await page.keyboard.press('Enter')
+  await page.waitForURL((url) => url.hash.startsWith(`#/task-detail/${boat.id}`))
+
+  await page.keyboard.press('Control+p')
+  await page.keyboard.type('axle')
+  await palette.getByRole('option', { name: /axle\.ts/ }).waitFor()
+  await picture('files')
+  await page.keyboard.press('Enter')
+  await page.getByText('export const axle = 1').first().waitFor()
+  await page.keyboard.press('Escape')
+
+  await page.keyboard.press('F1')
+  await page.keyboard.press('ArrowLeft')
+  await page.keyboard.type('new task')
+  await expect.poll(() => highlighted.textContent()).toContain('New task')
+  await picture('commands')
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog').getByRole('textbox').first().waitFor()
+}, 300_000)
