@@ -109,6 +109,7 @@ test('files are staged, discarded, committed and resolved from the panel, and no
   await git('commit', '--all', '--message', 'Ours')
   await repository.commit({ 'conflict.txt': 'theirs\n' })
   await git('merge', 'main').catch(() => {})
+  await row('conflict.txt').getByText('unresolved conflict').waitFor({ state: 'attached' })
   await choose('conflict.txt', 'Mark resolved')
   await question.getByText('still has conflict markers').waitFor()
   await question.getByRole('button', { name: 'Cancel' }).click()
