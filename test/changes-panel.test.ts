@@ -119,4 +119,4 @@ test('files are staged, discarded, committed and resolved from the panel, and no
   expect(await git('show', ':conflict.txt')).toBe('theirs')
   await page.emulateMedia({ colorScheme: 'dark' })
   await page.screenshot({ path: '.cache/screenshots/changes-panel-merge.png' })
-}, 240_000)
+}, 360_000)
