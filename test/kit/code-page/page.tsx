@@ -152,6 +152,7 @@ function Changes() {
     texts,
     selection,
     surface,
+    edits: { editedItems: () => [] },
     split,
     viewKey: 'working',
   })

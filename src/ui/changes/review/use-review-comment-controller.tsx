@@ -6,13 +6,14 @@ import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { listen } from '#ui/foundation/helpers/dom-elements.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { comparePositions, documentOf, type DocumentReference } from '../code/code-documents.ts'
+import { comparePositions, documentOf, type CodeSelection, type DocumentReference } from '../code/code-documents.ts'
 import type { FullTexts } from '../code/patch/full-texts.ts'
 import type { SelectionSurface } from '../code/selection-surface.ts'
 import type { CodeSelectionController } from '../code/selection/code-selection.ts'
 import { documentsOf } from '../code/view/code-surface.ts'
 import type { CodeStackProps } from '../code/view/drawn-code-stack.tsx'
 import type { ViewerItem } from '../code/viewer-item.ts'
+import type { EditController } from '../edits/edit-controller.ts'
 import { createItemAnnotator, type AnnotatedItems, type ReviewedFile } from './anchors/annotate-items.ts'
 import { excerptBetween, oneSidedRange, rangeOfSelection } from './anchors/comment-range.ts'
 import { placeComment } from './anchors/place-comment.ts'
@@ -40,6 +41,8 @@ export interface ReviewCommentOptions extends DeliveryOptions {
   /** As `CodeStack` reports it. */
   surface: SelectionSurface | undefined
   split: boolean
+  /** Whoever has typed into a file sees other lines than a comment would tell of. */
+  edits: Pick<EditController, 'editedItems'>
   /** Another one where the person looks at something else: what they resolved before is hidden then. */
   viewKey: string
   /** A comment to lead to, once it is there. Each request is another object. */
@@ -57,6 +60,8 @@ export interface ReviewCommentController extends Pick<AnnotatedItems, 'items' | 
   pick: LinePick | null
   /** Opens a comment on what is selected or picked. Answers false when that is nothing. */
   commentOnSelection: () => boolean
+  /** Why it can't be done now. */
+  whyNoComment: () => 'no-home' | 'unselected' | 'unsaved' | undefined
   /** Leads to a comment, and answers false when the view doesn't have its file. */
   revealComment: (id: string) => boolean
   /** Answers whether there was a comment to leave, or lines that were picked. */
@@ -72,7 +77,7 @@ const noOptions = { enableGutterUtility: false, enableLineSelection: false }
 
 /** Comments on the lines of a view's files. */
 export function useReviewCommentController(given: ReviewCommentOptions): ReviewCommentController {
-  const { items, fileOf, texts, selection, surface, split, viewKey, wanted, ...delivery } = given
+  const { items, fileOf, texts, selection, surface, split, edits, viewKey, wanted, ...delivery } = given
   const { home } = delivery
   const canComment = home.kind === 'home'
 
@@ -141,6 +146,14 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     const item = items.find(({ id }) => id === itemId)
     const file = item && fileOf(item)
     if (!item || !file || !canComment || file.scope === null) return
+    if (isUnsaved(itemId)) {
+      toast.info({
+        id: 'comment-edit-unsaved',
+        title: translate('changesOverlay.commentEditUnsaved'),
+        message: file.path,
+      })
+      return
+    }
     if (commentHomes.draftOf(storeKey) && !commentHomes.isDraftEmpty(storeKey)) {
       const path = commentHomes.draftOf(storeKey)?.path ?? ''
       if (!draftPlace) return tellDraftPending(storeKey, path)
@@ -174,18 +187,31 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     return selected !== undefined && comparePositions(selected.anchor, selected.active) !== 0
   }
 
-  function commentOnSelection(): boolean {
-    const selected = selection.current()
-    if (lines.pick && !hasSelectedText()) {
-      void openDraft(lines.pick.id, lines.pick.range)
-      return true
-    }
+  const isUnsaved = (id: string) => edits.editedItems().some(({ itemId }) => itemId === id)
+
+  /** The lines that the person is at. */
+  function selectedLines(): LinePick | undefined {
+    const inEditor = surface && selectionInEditor(surface)
+    if (lines.pick && !inEditor && !hasSelectedText()) return lines.pick
+    const selected = inEditor ?? selection.current()
     const model = selected && documentOf(surface?.documents(selected.doc.itemId), selected.doc.side)
-    const range = selected && rangeOfSelection(selected, model?.lineCount)
-    if (!selected || !range) return false
-    const { side, startLine: start, endLine: end } = range
-    void openDraft(selected.doc.itemId, { start, end, side, endSide: side })
-    return true
+    const found = selected && rangeOfSelection(selected, model?.lineCount)
+    if (!selected || !found) return undefined
+    const { side, startLine: start, endLine: end } = found
+    return { id: selected.doc.itemId, range: { start, end, side, endSide: side } }
+  }
+
+  function commentOnSelection(): boolean {
+    const selected = selectedLines()
+    if (selected) void openDraft(selected.id, selected.range)
+    return selected !== undefined
+  }
+
+  function whyNoComment() {
+    if (!canComment) return 'no-home'
+    const selected = selectedLines()
+    if (!selected) return 'unselected'
+    return isUnsaved(selected.id) ? 'unsaved' : undefined
   }
 
   useEffect(() => {
@@ -304,6 +330,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     threads,
     pick: lines.pick,
     commentOnSelection,
+    whyNoComment,
     handleEscape,
     revealComment,
     stackProps: {
@@ -318,6 +345,16 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
       options,
     },
   }
+}
+
+/** What is selected in the file that the person types into. */
+function selectionInEditor(surface: SelectionSurface): CodeSelection | undefined {
+  const focused = document.activeElement
+  const host = focused && surface.hosts().find(({ element }) => element === focused)
+  const range = host && surface.armedEditor(host.itemId)?.selection()
+  if (!range) return undefined
+  const side = surface.documents(host.itemId)?.kind === 'file' ? 'file' : 'new'
+  return { doc: { itemId: host.itemId, side }, anchor: range.start, active: range.end }
 }
 
 /** Rises with each text that is read whole. */

@@ -41,16 +41,17 @@ export const ContextMenu = (props: MenuProps) => <LazyMenu {...props} Root={Cont
 export interface ContextMenuTriggerProps extends ComponentProps<'span'> {
   asChild?: boolean
   /** Leaves the place to the menu of what is around it, or of the window. */
-  disabled?: boolean
+  disabled?: boolean | ((event: MouseEvent | PointerEvent) => boolean)
 }
 
 export function ContextMenuTrigger({ asChild = false, disabled = false, ref, ...props }: ContextMenuTriggerProps) {
   const { isOpen, mount, root, trigger } = useMenu()
   const record = trigger.current
 
+  const isDisabled = (event: MouseEvent | PointerEvent) => (typeof disabled === 'function' ? disabled(event) : disabled)
+
   /** The toolkit's trigger remembers where the press was. Before it is there, the event calls for it. */
   const open = (name: string, event: MouseEvent | PointerEvent) => {
-    if (disabled) return
     if (record.isConnected) return record.send(name, event)
     const { clientX, clientY, nativeEvent } = event
     const pointerType = 'pointerType' in event ? event.pointerType : 'mouse'
@@ -69,14 +70,14 @@ export function ContextMenuTrigger({ asChild = false, disabled = false, ref, ...
         ref={useComposedRefs(ref, record.attach)}
         onContextMenu={(event: MouseEvent<HTMLSpanElement>) => {
           props.onContextMenu?.(event)
-          if (event.defaultPrevented) return
+          if (event.defaultPrevented || isDisabled(event)) return
           open('onContextMenu', event)
-          if (!disabled) event.preventDefault()
+          event.preventDefault()
         }}
         onPointerDown={(event: PointerEvent<HTMLSpanElement>) => {
           props.onPointerDown?.(event)
           // A long press opens the menu on touch screens.
-          if (event.pointerType !== 'mouse') open('onPointerDown', event)
+          if (event.pointerType !== 'mouse' && !isDisabled(event)) open('onPointerDown', event)
         }}
         onPointerMove={(event: PointerEvent<HTMLSpanElement>) => {
           props.onPointerMove?.(event)

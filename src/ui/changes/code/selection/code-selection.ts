@@ -32,6 +32,8 @@ export interface CodeSelectionController {
   attach: (surface: SelectionSurface, onCopyFailed: (reason: CopyFailure) => void) => () => void
   current: () => CodeSelection | undefined
   set: (selection: CodeSelection | undefined) => void
+  /** Copies what is selected, as the keys for it do. */
+  copy: () => void
   /** What a copy writes while nothing is selected. */
   setCopyFallback: (fallback: (() => string) | undefined) => void
   onChange: (listener: () => void) => () => void
@@ -188,15 +190,25 @@ export function createCodeSelection(): CodeSelectionController {
     void copyLater(copied).then((failure) => failure && copy === copies && onCopyFailed(failure))
   }
 
+  async function copySelected() {
+    const copy = ++copies
+    const failure = selection && (await copyLater(selection))
+    if (failure && copy === copies) attached?.onCopyFailed(failure)
+  }
+
   async function copyLater(copied: CodeSelection): Promise<CopyFailure | undefined> {
     let failure: CopyFailure = 'load'
-    const text = (async () => {
-      await attached?.surface.loadFullText(copied.doc)
+    const read = () => {
       const model = modelOf(copied.doc)
       const result = model && copyTextOf(orderSelection(copied), model)
-      if (!result || !('text' in result)) throw new Error('The text is still not whole')
+      return result && 'text' in result ? result.text : undefined
+    }
+    const text = (async () => {
+      if (read() === undefined) await attached?.surface.loadFullText(copied.doc)
+      const whole = read()
+      if (whole === undefined) throw new Error('The text is still not whole')
       failure = 'clipboard'
-      return new Blob([result.text], { type: 'text/plain' })
+      return new Blob([whole], { type: 'text/plain' })
     })()
     try {
       // Given at once, the browser still counts it to the person's key press when the text comes.
@@ -211,6 +223,7 @@ export function createCodeSelection(): CodeSelectionController {
   return {
     current: () => selection,
     set,
+    copy: () => void copySelected(),
     setCopyFallback: (next) => void (fallback = next),
     onChange: (listener) => changes.add(listener),
     attach(surface, onCopyFailed) {
