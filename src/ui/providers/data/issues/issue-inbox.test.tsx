@@ -95,6 +95,10 @@ function openPage() {
       Object.assign(run, { instanceId, seq: 0 })
       held.push(() => emit('todo-read-health-changed', health()))
     },
+    signInAnother() {
+      run.generation++
+      held.push(() => emit('todo-read-health-changed', health()))
+    },
     async letGo(order: (left: number) => number = () => 0) {
       while (held.length > 0) {
         held.splice(order(held.length), 1)[0]!()
@@ -160,4 +164,18 @@ test('an overtaken page changes nothing, and neither does one of a run that is o
   await page.letGo()
   page.emit('assigned-issues-page-changed', { ...old, publication: { ...old.publication!, seq: 99 } })
   expect(page.shown()).toEqual(['g2', 'l1'])
+})
+
+test('what was read for somebody else never shows', async () => {
+  const page = openPage()
+  await page.letGo()
+  void page.list.refetch()
+  const seen = new Set<string>()
+  page.list.subscribe(() => page.shown()?.forEach((id) => seen.add(id)))
+  page.emit('auth-changed', { authenticated: true, credentialRejected: false, serviceConfigured: true })
+  page.signInAnother()
+  page.world.issues = { github: ['theirs'] }
+  void page.list.refetch()
+  await page.letGo()
+  expect([page.shown(), [...seen]]).toEqual([['theirs'], ['theirs']])
 })

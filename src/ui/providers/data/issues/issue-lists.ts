@@ -13,6 +13,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { firstPageRequest, nextPageRequest, type PagedList, type PageRequest } from '../lists/paged-list.ts'
+import { mostTries, readCurrent } from '../lists/read-current.ts'
 import { useEnabledWithAccess } from '../provider-access.ts'
 import { staleTimes } from '../stale-times.ts'
 import { persistedIssues } from '../stored/persisted-lists.ts'
@@ -46,9 +47,11 @@ const scopedListQuery = ({ provider }: ProviderClient, queryClient: QueryClient,
       : queryKeys.allVisibleIssues(),
     async queryFn({ pageParam, signal }): Promise<IssuePage> {
       const reads = withAbortSignal(provider, { signal })
-      const page = filter
-        ? await reads.listAllIssues({ ...pageParam, filter, ...(scope === 'all' && { includeAllAssignees: true }) })
-        : await reads.listAllVisibleIssues(pageParam)
+      const page = await readCurrent<IssuePage>(() =>
+        filter
+          ? reads.listAllIssues({ ...pageParam, filter, ...(scope === 'all' && { includeAllAssignees: true }) })
+          : reads.listAllVisibleIssues(pageParam),
+      )
       return dropDeletedIssues(queryClient, page)
     },
     ...(filter ? {} : { structuralSharing: shareAllVisibleList(queryClient) }),
@@ -85,13 +88,19 @@ async function fetchOwnPage(
   request: PageRequest,
   signal: AbortSignal,
 ): Promise<IssuePage> {
-  const page = await withAbortSignal(client.provider, { signal }).listAllIssues(request)
-  const health = queryClient.getQueryData(todoReadHealthQuery(client).queryKey)
-  // The back end has started anew. Only its health tells that, and nobody may have read it since.
-  if (page.publication && page.publication.instanceId !== health?.instanceId) {
-    await queryClient.fetchQuery({ ...todoReadHealthQuery(client), staleTime: 0 })
+  const healthQuery = todoReadHealthQuery(client)
+  for (let tries = 1; ; tries++) {
+    const page = await readCurrent(() => withAbortSignal(client.provider, { signal }).listAllIssues(request))
+    const { publication: stamp } = page
+    if (!stamp) return page
+    let health = queryClient.getQueryData(healthQuery.queryKey)
+    // The back end has started anew. Only its health tells that, and nobody may have read it since.
+    if (stamp.instanceId !== health?.instanceId) {
+      health = await queryClient.fetchQuery({ ...healthQuery, staleTime: 0 })
+    }
+    const isCurrent = stamp.instanceId === health.instanceId && stamp.generation >= health.generation
+    if (isCurrent || tries === mostTries) return dropDeletedIssues(queryClient, page)
   }
-  return dropDeletedIssues(queryClient, page)
 }
 
 export const issueListQuery = (client: ProviderClient, queryClient: QueryClient, options: IssueListOptions = {}) =>

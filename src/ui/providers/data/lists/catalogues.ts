@@ -13,6 +13,7 @@ import { useVisibleResult } from '../visibility/hidden-scope.ts'
 import { hiddenFilters, includeHidden } from '../visibility/list-filters.ts'
 import { useIsCurrentResult } from '../warnings/current-result.ts'
 import { providerProjectsQuery, type ProjectsTarget } from './projects-query.ts'
+import { readCurrent } from './read-current.ts'
 
 interface CatalogueOptions {
   enabled?: boolean
@@ -27,7 +28,7 @@ export function useOrgs({ enabled = true, includeHidden: showsHidden = false }: 
   const queryKey = queryKeys.orgs()
   const result = useQuery({
     queryKey,
-    queryFn: ({ signal }) => withAbortSignal(provider, { signal }).listOrgs(),
+    queryFn: ({ signal }) => readCurrent(() => withAbortSignal(provider, { signal }).listOrgs()),
     enabled: useEnabledWithAccess(enabled),
     staleTime: staleTimes.orgs,
   })
@@ -47,7 +48,7 @@ export function useProviderOrgs(
   const { provider } = useBackendClient()
   const result = useQuery({
     queryKey: queryKeys.providerOrgs(providerId),
-    queryFn: ({ signal }) => withAbortSignal(provider, { signal }).listOrgs({ providerId }),
+    queryFn: ({ signal }) => readCurrent(() => withAbortSignal(provider, { signal }).listOrgs({ providerId })),
     enabled: useEnabledWithAccess(enabled),
     staleTime: staleTimes.orgs,
   })
@@ -74,7 +75,7 @@ export function useLinearProjects(enabled = true) {
   const connectionId = linear?.readTokenId ?? linear?.connections[0]?.tokenId ?? ''
   return useQuery({
     queryKey: queryKeys.linearProjects(connectionId),
-    queryFn: ({ signal }) => withAbortSignal(provider, { signal }).listLinearProjects(connectionId),
+    queryFn: ({ signal }) => readCurrent(() => withAbortSignal(provider, { signal }).listLinearProjects(connectionId)),
     enabled: useEnabledWithAccess(enabled) && connectionId !== '',
     staleTime: staleTimes.projects,
   })
@@ -92,7 +93,9 @@ export function useProviderRepos(
   const result = useQuery({
     queryKey: queryKeys.providerRepos(providerId ?? ''),
     queryFn: ({ signal }) =>
-      providerId ? withAbortSignal(provider, { signal }).listProviderRepos({ providerId }) : noRepositories,
+      providerId
+        ? readCurrent(() => withAbortSignal(provider, { signal }).listProviderRepos({ providerId }))
+        : noRepositories,
     enabled: hasAccess && providerId !== undefined,
     ...(providerId === undefined && { initialData: noRepositories }),
     staleTime: staleTimes.repos,

@@ -8,6 +8,7 @@ import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { connectionFingerprint } from '#ui/foundation/providers/connections.ts'
 import { staleTimes } from '../stale-times.ts'
+import { readCurrent } from './read-current.ts'
 
 export interface ProjectsTarget {
   providerId: ProviderId
@@ -36,7 +37,9 @@ export function providerProjectsQuery(
   return queryOptions({
     queryKey,
     async queryFn({ signal }) {
-      const answer = await withAbortSignal(provider, { signal }).listProviderProjects({ providerId, org })
+      const answer = await readCurrent(() =>
+        withAbortSignal(provider, { signal }).listProviderProjects({ providerId, org }),
+      )
       return mergeProjectLists(queryClient.getQueryData<ProjectList>(queryKey), answer)
     },
     staleTime: staleTimes.projects,

@@ -15,6 +15,7 @@ import { useVisibleResult } from '../visibility/hidden-scope.ts'
 import { hiddenFilters } from '../visibility/list-filters.ts'
 import { useIsCurrentResult } from '../warnings/current-result.ts'
 import { firstPageRequest, nextPageRequest, type PagedList } from './paged-list.ts'
+import { readCurrent } from './read-current.ts'
 
 type PullRequestList = PagedList<PullRequestPage>
 export type PullRequestScope = Pick<PullRequestListRequest, 'filter' | 'state' | 'visibility'>
@@ -27,7 +28,7 @@ export function useAllPullRequests(scope?: PullRequestScope, { enabled = true }:
   const result = useInfiniteQuery({
     queryKey,
     queryFn: ({ pageParam, signal }) =>
-      withAbortSignal(provider, { signal }).listAllPullRequests({ ...pageParam, ...scope }),
+      readCurrent(() => withAbortSignal(provider, { signal }).listAllPullRequests({ ...pageParam, ...scope })),
     initialPageParam: firstPageRequest,
     getNextPageParam: (page) => nextPageRequest(page),
     enabled: useEnabledWithAccess(enabled),
@@ -89,9 +90,9 @@ export function useRepoPullRequests({ params, keepPreviousNamed = false, enabled
   const result = useQuery({
     queryKey: queryKeys.repoPullRequests(request),
     queryFn: ({ signal }): Promise<RepositoryPullRequestList> =>
-      withAbortSignal(provider, { signal })
-        .listRepoPullRequests(request)
-        .catch(orUnavailable({ pullRequests: [], ...unavailable })),
+      readCurrent(() => withAbortSignal(provider, { signal }).listRepoPullRequests(request)).catch(
+        orUnavailable({ pullRequests: [], ...unavailable }),
+      ),
     enabled: useEnabledWithAccess(enabled),
     staleTime: staleTimes.repositoryLists,
     placeholderData: (data: RepositoryPullRequestList | undefined, query) =>
@@ -108,9 +109,9 @@ export function useRepoIssues({ params, keepPreviousNamed = false, enabled = tru
   const result = useQuery({
     queryKey: queryKeys.repoIssues(request),
     queryFn: async ({ signal }): Promise<RepositoryIssueList> => {
-      const answer = await withAbortSignal(provider, { signal })
-        .listRepoIssues(request)
-        .catch(orUnavailable({ issues: [], ...unavailable }))
+      const answer = await readCurrent(() => withAbortSignal(provider, { signal }).listRepoIssues(request)).catch(
+        orUnavailable({ issues: [], ...unavailable }),
+      )
       return dropDeletedIssues(queryClient, answer)
     },
     enabled: useEnabledWithAccess(enabled),
