@@ -35,22 +35,24 @@ test('a comment stays with its lines while an agent writes, reaches the agent, a
   const file = join(worktreePath, 'a.ts')
   writeFileSync(file, `${changed.join('\n')}\n`)
   writeFileSync(join(worktreePath, 'b.ts'), 'two\n'.repeat(500))
-  await app.createReviewItem({
-    id: 'first',
-    taskId: task.id,
-    kind: 'comment',
-    homeKey: 'worktree',
-    worktreeId: '',
-    root: worktreePath,
-    path: 'a.ts',
-    side: 'additions',
-    startLine: 200,
-    endLine: 200,
-    quoted: ["export const value200 = 'two hundred'"],
-    scope: 'working',
-    body: 'Why a text?',
-    originSessionId: null,
-  })
+  const comment = (id: string, line: number, quoted: string, body: string) =>
+    app.createReviewItem({
+      id,
+      taskId: task.id,
+      kind: 'comment',
+      homeKey: 'worktree',
+      worktreeId: '',
+      root: worktreePath,
+      path: 'a.ts',
+      side: 'additions',
+      startLine: line,
+      endLine: line,
+      quoted: [quoted],
+      scope: 'working',
+      body,
+      originSessionId: null,
+    })
+  await comment('first', 200, "export const value200 = 'two hundred'", 'Why a text?')
 
   await using shown = await pages.open([], { repository: worktreePath, task: task.id, width: 1280, height: 900 })
   const { page } = shown
@@ -103,6 +105,11 @@ test('a comment stays with its lines while an agent writes, reaches the agent, a
   write([...inserted, ...changed.toSpliced(195, 12)])
   await first.getByText('Outdated').waitFor()
   await screenshot('outdated')
+
+  await comment('folded', 50, lines[19]!, 'Among unchanged lines')
+  await page.getByRole('button', { name: "1 comment isn't shown here" }).click()
+  await page.locator('[data-review-comment="folded"]').getByText('Among unchanged lines').waitFor()
+  await screenshot('unfolded')
   await page.evaluate(() => (document.documentElement.className = 'light'))
   await page.setViewportSize({ width: 420, height: 800 })
   await screenshot('narrow')

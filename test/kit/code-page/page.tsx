@@ -15,6 +15,7 @@ import { createCodeSelection } from '#ui/changes/code/selection/code-selection.t
 import { CodeStack } from '#ui/changes/code/view/code-stack.tsx'
 import { FilePath } from '#ui/changes/code/view/file-path.tsx'
 import type { ViewerItem } from '#ui/changes/code/viewer-item.ts'
+import { NotShownNotice } from '#ui/changes/review/thread/not-shown-notice.tsx'
 import { useReviewCommentController } from '#ui/changes/review/use-review-comment-controller.tsx'
 import { DiffRenderProvider } from '#ui/shell/theme/diffs/diff-render-provider.tsx'
 import { ToastHost } from '#ui/shell/toasts/toast-host.tsx'
@@ -170,6 +171,7 @@ function Changes() {
   return (
     <div ref={controls.areaRef} style={{ position: 'relative', height: '100vh' }}>
       <CodeFindBar controls={controls} />
+      <NotShownNotice review={review} />
       <Suspense>
         <CodeStack
           label="Changes"

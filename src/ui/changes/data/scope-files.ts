@@ -29,9 +29,9 @@ export function useMergeBase(repoPath: string | undefined) {
 
 export const branchCommitLimit = 250
 
-/** The branch's commits since its base, newest first; one more than the limit when there are more. */
+/** The branch's own commits since its base, newest first; one more than the limit when there are more. */
 export const useBranchCommits = (repoPath: string | undefined) =>
-  useGitLog(repoPath ?? '', { maxCount: branchCommitLimit + 1, includeStats: true })
+  useGitLog(repoPath ?? '', { maxCount: branchCommitLimit + 1, includeStats: true, localOnly: true })
 
 interface ScopeFacts {
   /** Absent while it is being looked for. */
