@@ -388,7 +388,7 @@ function renderKeyOf(
           target.file.additions,
           target.file.deletions,
           target.file.isConflicted,
-        target.file.isSymlink,
+          target.file.isSymlink,
           target.file.tone,
         ]
       : node.kind === 'directory'
