@@ -97,6 +97,9 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
   await page.keyboard.press('End')
   await page.keyboard.type(' + 1')
   await review.getByText('Unsaved · cart.ts').waitFor()
+  // Its lines are others than those on disk.
+  await page.keyboard.press('Control+Shift+C')
+  await page.getByText('Save or discard your edit to comment').first().waitFor()
   await review.getByRole('button', { name: 'Save', exact: true }).click()
   await expect.poll(() => cart()[30]).toBe('export const total = 42 + 1')
 
