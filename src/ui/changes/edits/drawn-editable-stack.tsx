@@ -1,8 +1,9 @@
 import { Editor } from '@pierre/diffs/edit'
 import { EditProvider, type EditorFactory } from '@pierre/diffs/react'
-import { useEffect, useEffectEvent, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import { useEffect, useEffectEvent, useMemo, useReducer, useRef, useState, useSyncExternalStore } from 'react'
 import { comparePositions } from '../code/code-documents.ts'
 import { isInCodeText, positionAtPoint } from '../code/rows/drawn-lines.ts'
+import type { FullTexts } from '../code/patch/full-texts.ts'
 import type { InlineEditor } from '../code/selection/editor-adapter.ts'
 import type { SelectionSurface } from '../code/selection-surface.ts'
 import { DrawnCodeStack, type CodeStackProps } from '../code/view/drawn-code-stack.tsx'
@@ -23,6 +24,15 @@ export interface EditableCodeStackProps extends Omit<
 
 const interactive = 'a, button, input, select, textarea, label, summary, [role="button"], [contenteditable]'
 
+const wholeItems = new WeakMap<ViewerItem, ViewerItem>()
+
+/** An editor needs all of a text, and a diff holds only its hunks at first. The same object each time. */
+function withWholeTexts(item: ViewerItem, texts: FullTexts): ViewerItem {
+  const whole = item.type === 'diff' && item.fileDiff.isPartial ? texts.wholeDiff(item.fileDiff) : undefined
+  if (item.type !== 'diff' || !whole || whole.isPartial) return item
+  return wholeItems.getOrInsertComputed(item, () => ({ ...item, fileDiff: whole }))
+}
+
 /** Code that is edited in place: a click into a line begins it. */
 export function DrawnEditableStack({ edits, editTarget, ...props }: EditableCodeStackProps) {
   const { items, texts, selection, onSurface } = props
@@ -30,15 +40,13 @@ export function DrawnEditableStack({ edits, editTarget, ...props }: EditableCode
   // Also what is typed while the page is being drawn anew counts before that reaches the screen.
   const version = useSyncExternalStore(edits.onEditsChanged, edits.version)
 
+  const [loads, countLoad] = useReducer((count: number) => count + 1, 0)
+  useEffect(() => texts.onLoaded(countLoad), [texts])
+
   const shown = useMemo(
-    () =>
-      items.map((item) => {
-        const isPartial = edits.isArmed(item.id) && item.type === 'diff' && item.fileDiff.isPartial
-        const whole = isPartial ? texts.wholeDiff(item.fileDiff) : undefined
-        return edits.handItem(whole && item.type === 'diff' ? { ...item, fileDiff: whole } : item)
-      }),
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the version stands for what the controller answers
-    [items, edits, texts, version],
+    () => items.map((item) => edits.handItem(edits.isArmed(item.id) ? withWholeTexts(item, texts) : item)),
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the counts stand for what the controller and the texts answer
+    [items, edits, texts, version, loads],
   )
 
   useEffect(() => {
@@ -60,7 +68,7 @@ export function DrawnEditableStack({ edits, editTarget, ...props }: EditableCode
     const target = editTarget(item)
     if (target === undefined || !(await texts.ensure(item))) return
     const text = item.type === 'file' ? item.file.contents : texts.textsOf(item.fileDiff)?.newText
-    if (text !== undefined && whyUneditable(text)) return
+    if (text !== undefined && whyUneditable(text, item.type === 'file')) return
     selection.set(undefined)
     const { line, column: character } = hit.position
     edits.arm(item.id, target, hit.doc.side === 'old' ? undefined : { line, character })

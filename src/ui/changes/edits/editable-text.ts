@@ -1,7 +1,10 @@
-/** Why a text can't be edited: `encoding` isn't UTF-8, and `other` wouldn't come out of the editor as it went in. */
-export function whyUneditable(text: string): 'encoding' | 'other' | undefined {
+/**
+ * Why a text can't be edited: `encoding` isn't UTF-8, and `other` wouldn't come out of the editor as it went in.
+ * `isLossless`: whoever has decoded it lost nothing.
+ */
+export function whyUneditable(text: string, isLossless: boolean): 'encoding' | 'other' | undefined {
   // What stands for bytes that are no UTF-8.
-  if (text.includes('\uFFFD')) return 'encoding'
+  if (!isLossless && text.includes('\uFFFD')) return 'encoding'
   const hasLoneReturn = /\r(?!\n)/.test(text)
   const hasBothEnds = text.includes('\r\n') && /(?<!\r)\n/.test(text)
   return hasLoneReturn || hasBothEnds ? 'other' : undefined

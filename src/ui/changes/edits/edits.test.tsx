@@ -171,6 +171,14 @@ test.each(['file', 'diff'] as const)(
     expect(shownText()).not.toContain('four more')
     expect(edits.editedItems()).toEqual([])
 
+    // Nobody has typed since, so the editor follows the disk.
+    await type('four', '{End}')
+    write(agents.replace('three', 'third'))
+    await expect.poll(shownText).toContain('third mine!')
+    write(agents)
+    await expect.poll(shownText).toContain('three mine!')
+    expect(edits.editedItems()).toEqual([])
+
     await type('four', ' at last')
     await expect.poll(() => edits.editedItems().length).toBe(1)
     expect(await edits.finishAll('accept')).toEqual(['saved'])

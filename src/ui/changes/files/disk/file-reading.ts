@@ -49,6 +49,7 @@ async function readFile(app: AppReader, path: string, previous: FileReading | un
     }
     if (isSame) {
       const state = nextDiskState(previous?.state, windows)
+      if (previous && state === previous.state) return previous
       return { ...(state && { state }), totalBytes, wantsRest }
     }
     if (tries === maxTries) throw new Error('File changed while being read')

@@ -33,6 +33,5 @@ export function findReadOnlyReason(question: ReadOnlyQuestion): ReadOnlyReason |
   const { decoded } = disk
   if (decoded.kind !== 'text') return 'other'
   if (decoded.encoding !== 'utf-8' || !decoded.lossless) return 'encoding'
-  // A text that holds the character for unreadable bytes is still what it is.
-  return whyUneditable(decoded.text.replaceAll('\uFFFD', '')) && 'other'
+  return whyUneditable(decoded.text, true)
 }
