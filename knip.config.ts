@@ -48,6 +48,7 @@ export const waiting = [
   // For commit composition, and for resolving conflicts.
   'src/backend/repos/facade/sync-ports.ts',
   'src/backend/sync/engine/{apply-undo-manifest,workspace-capture}.ts',
+  'src/backend/sync/ai/{model-port,model-session}.ts',
   // Of the providers, without a caller.
   'src/backend/providers/integrations/credentials/path-divergence.ts',
   'src/backend/foundation/utilities/observe-fetch.ts',

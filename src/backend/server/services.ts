@@ -299,7 +299,7 @@ export function createServices(context: ServiceContext) {
     lastProviderServedAt: providerData.lastServedAt,
   })
   const usage = agentAccounts.startUsage()
-  const modelEndpoints = createModelServices(context, { events, accounts, fetch: httpClient.fetch })
+  const modelEndpoints = createModelServices(context, { events, accounts })
   const taskServices = createTaskServices(context, {
     events,
     git,

@@ -1,5 +1,5 @@
-import type { Fetch } from '#backend/account/account-http.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { createHttpClient } from '#backend/providers/clients/core/http-client.ts'
 import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
 import { createModelEndpoints, type ModelEndpoints } from '#backend/sync/ai/model-endpoints.ts'
 import { recordAiQuotaNotice } from '#backend/tasks/naming/ai-quota-notice.ts'
@@ -9,15 +9,19 @@ import type { ServiceContext } from '../services.ts'
 interface Neighbours {
   events: BackendEventEmitter
   accounts: ReturnType<typeof createAccountServices>
-  fetch: Fetch
 }
+
+/** A model that thinks about a large change takes minutes. */
+const answerLimitMs = 10 * 60_000
 
 /** Where Orvane's own model calls go. Without an endpoint, none is made. */
 export function createModelServices(
-  { db, logger, makerServices, secrets }: ServiceContext,
-  { events, accounts, fetch }: Neighbours,
+  { db, logger, makerServices, secrets, onRelease }: ServiceContext,
+  { events, accounts }: Neighbours,
 ): ModelEndpoints {
   const log = logger.child('model')
+  const httpClient = createHttpClient({ env: process.env, timeoutMs: answerLimitMs })
+  onRelease(() => httpClient[Symbol.asyncDispose]())
   const getOrgId = () => accounts.activeOrganization.orgId()
   const settings = createSettingsWriter({ db, events })
   const quotaNotice = recordAiQuotaNotice({
@@ -32,7 +36,7 @@ export function createModelServices(
     db,
     secrets,
     makerServices,
-    fetch,
+    fetch: httpClient.fetch,
     log,
     getOrgId,
     getAccessToken: () => accounts.holders.getAccessToken()?.reveal(),

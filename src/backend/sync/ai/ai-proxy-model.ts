@@ -1,4 +1,12 @@
+/**
+ * The one client for calls of a language model, in the common chat-completions format.
+ *
+ * To call a model, ask `ModelEndpoints` (one of the back end's services) anew for each run: `resolve()` says where calls go
+ * and with which key, and reads the settings when it is asked. Give its answer to `createAiProxyModel` for sessions that
+ * only talk, or call `createModelPort` for sessions with tools. A session holds no history: each call sends all messages.
+ */
 import { randomUUID } from 'node:crypto'
+import { isCancellation } from '#common/async/cancellation.ts'
 import { parseJson, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -53,7 +61,7 @@ export interface AiProxyCallRecord {
 
 export function createAiProxyModel(options: AiProxyOptions): { createSession(): ModelSession } {
   const { action = 'compose-changes' } = options
-  const model = options.model || defaultModel
+  const model = modelIdOf(options)
   return {
     createSession() {
       const conversationId = randomUUID()
@@ -61,29 +69,45 @@ export function createAiProxyModel(options: AiProxyOptions): { createSession(): 
         async generate({ system, messages, maxTokens, temperature, signal }) {
           const body = {
             model,
-            messages: [
-              ...(system === undefined ? [] : [{ role: 'system', content: system }]),
-              ...messages.map(({ role, content }) => ({ role, content })),
-            ],
-            ...(options.orgId && { include_usage: true }),
+            messages: withSystem(
+              system,
+              messages.map(({ role, content }) => ({ role, content })),
+            ),
             max_tokens: maxTokens,
             temperature,
           }
-          const call = { action, model, conversationId }
-          try {
-            const { data, status } = await postAiProxyRequest(options, action, conversationId, body, signal)
-            const usage = readUsage(data.usage)
-            recordAiProxyCall(options, { ...call, outcome: 'ok', httpStatus: status }, usage)
-            const text = textOf(recordOf(recordOf(data.choices[0])?.message)?.content) ?? ''
-            return { text, ...(usage && { usage }) }
-          } catch (err) {
-            const httpStatus = err instanceof QuillmereApiError ? err.status : null
-            recordAiProxyCall(options, { ...call, outcome: 'error', httpStatus })
-            throw err
-          }
+          const { message, usage } = await completeChat(options, action, conversationId, body, signal)
+          return { text: textOf(message?.content) ?? '', ...(usage && { usage }) }
         },
       }
     },
+  }
+}
+
+export const modelIdOf = ({ model }: Pick<ModelEndpoint, 'model'>): string => model || defaultModel
+
+export const withSystem = (system: string | undefined, messages: readonly object[]): readonly object[] =>
+  system === undefined ? messages : [{ role: 'system', content: system }, ...messages]
+
+/** One call, and its record, whether it answered or failed. */
+export async function completeChat(
+  options: AiProxyOptions,
+  action: string,
+  conversationId: string,
+  body: { model: string },
+  signal: AbortSignal | undefined,
+): Promise<{ message: JsonRecord | undefined; usage: ModelUsage | undefined }> {
+  const call = { action, model: body.model, conversationId }
+  try {
+    const sent = { ...body, ...(options.orgId && { include_usage: true }) }
+    const { data, status } = await postAiProxyRequest(options, action, conversationId, sent, signal)
+    const usage = readUsage(data.usage)
+    recordAiProxyCall(options, { ...call, outcome: 'ok', httpStatus: status }, usage)
+    return { message: recordOf(recordOf(data.choices[0])?.message), usage }
+  } catch (err) {
+    const httpStatus = err instanceof QuillmereApiError ? err.status || null : null
+    recordAiProxyCall(options, { ...call, outcome: 'error', httpStatus })
+    throw err
   }
 }
 
@@ -106,7 +130,15 @@ export async function postAiProxyRequest(
     'User-Agent': userAgent,
     'Content-Type': 'application/json',
   }
-  const response = await fetch(url, { method: 'POST', headers, body: JSON.stringify(body), signal })
+  const explain = (cause: unknown) =>
+    signal?.aborted || isCancellation(cause)
+      ? cause
+      : new QuillmereApiError(noAnswer(url, cause), { status: 0, url, cause })
+  const response = await fetch(url, { method: 'POST', headers, body: JSON.stringify(body), signal }).catch(
+    (err: unknown) => {
+      throw explain(err)
+    },
+  )
   const { status, statusText } = response
   if (!response.ok) {
     // Some endpoints repeat the key that they refuse.
@@ -125,7 +157,9 @@ export async function postAiProxyRequest(
     onError(error)
     throw error
   }
-  const text = await response.text()
+  const text = await response.text().catch((err: unknown) => {
+    throw explain(err)
+  })
   let data: JsonRecord | undefined
   try {
     data = recordOf(JSON.parse(text))
@@ -137,6 +171,12 @@ export async function postAiProxyRequest(
     throw new QuillmereApiError('Unexpected API response: missing choices array', { status, url })
   }
   return { data: { ...data, choices }, url, status }
+}
+
+function noAnswer(url: string, cause: unknown): string {
+  const { host } = new URL(url)
+  const isLate = (cause as { code?: unknown }).code === 'ETIMEDOUT'
+  return isLate ? `The model at ${host} gave no answer in time.` : `The model at ${host} could not be reached.`
 }
 
 const numberOf = (value: unknown) => (typeof value === 'number' ? value : undefined)

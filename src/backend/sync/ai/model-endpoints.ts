@@ -57,7 +57,10 @@ export function createModelEndpoints(parts: EndpointParts): ModelEndpoints {
       if (!makersBase) return undefined
       const userToken = getAccessToken()
       const orgId = userToken && (await getOrgId())
-      return userToken && orgId ? { ...shared, apiBase: makersBase, model, userToken, orgId } : 'no-credentials'
+      if (userToken && orgId) return { ...shared, apiBase: makersBase, model, userToken, orgId }
+      const missing = [!userToken && 'token', !orgId && 'orgId'].filter(Boolean).join(', ')
+      shared.log.info('no credentials for the model', { missing })
+      return 'no-credentials'
     },
     setKey(key) {
       if (!key?.trim()) return db.deleteProviderSecret(keyName)

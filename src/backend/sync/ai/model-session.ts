@@ -1,6 +1,13 @@
+import type { JsonRecord } from '#common/json/read.ts'
+
+export interface ModelMessage {
+  role: 'user' | 'assistant'
+  content: string
+}
+
 export interface ModelRequest {
   system?: string
-  messages: readonly { role: 'user' | 'assistant'; content: string }[]
+  messages: readonly ModelMessage[]
   maxTokens?: number
   temperature?: number
   signal?: AbortSignal
@@ -21,7 +28,38 @@ export interface ModelSession {
   generate(request: ModelRequest): Promise<{ text: string; usage?: ModelUsage }>
 }
 
+/** What the model may call, with a JSON schema of its arguments. */
+export interface ModelTool {
+  name: string
+  description: string
+  parameters: object
+}
+
+export interface ToolCall {
+  id: string
+  name: string
+  /** Null when the model wrote no JSON object. */
+  arguments: JsonRecord | null
+}
+
+/** An answer with tool calls goes back into the history as it came, followed by one result for each call. */
+export type ToolMessage =
+  | ModelMessage
+  | { role: 'assistant'; content: string; toolCalls: readonly ToolCall[] }
+  | { role: 'tool'; toolCallId: string; content: string }
+
+export interface ToolModelRequest extends Omit<ModelRequest, 'messages'> {
+  messages: readonly ToolMessage[]
+  tools?: readonly ModelTool[]
+}
+
+/** A conversation in which the model looks things up before it answers. */
+export interface ToolModelSession {
+  generate(request: ToolModelRequest): Promise<{ text: string; toolCalls: ToolCall[]; usage?: ModelUsage }>
+}
+
 interface ApiFailure {
+  /** 0 when no answer came. */
   status: number
   url: string
   code?: string

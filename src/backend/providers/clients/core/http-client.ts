@@ -83,6 +83,9 @@ async function createAgent(
     // `connect` is for a direct connection, `requestTls` for one through a proxy's tunnel.
     connect: tls,
     requestTls: tls,
+    // The limit of `fetch` is the one that counts.
+    headersTimeout: 0,
+    bodyTimeout: 0,
   })
 }
 

@@ -1,0 +1,84 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { json } from 'node:stream/consumers'
+
+export interface WireMessage {
+  role: string
+  content: string | null
+  tool_calls?: { id: string; function: { name: string; arguments: string }; thought_signature?: unknown }[]
+  tool_call_id?: string
+}
+
+export interface ModelCall {
+  headers: Record<string, string | string[] | undefined>
+  model: string
+  messages: WireMessage[]
+  tools: { function: { name: string; parameters: object } }[]
+}
+
+/** A text, tool calls, a refusal with its status, or no answer at all. */
+export type ModelAnswer =
+  | string
+  | { toolCalls: { name: string; arguments: object | string }[]; text?: string }
+  | { status: number; body?: unknown }
+  | 'hang'
+
+/**
+ * A language model on loopback that answers as the script says. Give its `address` to the setting `agents.modelEndpoint`. It
+ * refuses what real endpoints refuse: a history whose tool results and tool calls don't match, and an empty message.
+ */
+export async function startModelEndpoint(answer: (call: ModelCall, at: number) => ModelAnswer | Promise<ModelAnswer>) {
+  const calls: ModelCall[] = []
+  let callIds = 0
+
+  const server = createServer(async (request, response) => {
+    const send = (status: number, body: unknown) =>
+      response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
+    if (request.method !== 'POST' || request.url !== '/v1/chat/completions') return void send(404, {})
+    const { model, messages, tools = [] } = (await json(request)) as ModelCall
+    const fault = model ? findHistoryFault(messages) : 'no model'
+    if (fault) return void send(400, { error: { message: fault, code: 'invalid_request' } })
+    const call = { headers: request.headers, model, messages, tools }
+    calls.push(call)
+    const given = await answer(call, calls.length - 1)
+    if (given === 'hang') return
+    if (typeof given === 'object' && 'status' in given) return void send(given.status, given.body ?? {})
+    const { text, toolCalls = [] } = typeof given === 'string' ? { text: given } : given
+    const wireCalls = toolCalls.map(({ name, arguments: args }) => {
+      const id = `call_${++callIds}`
+      const written = typeof args === 'string' ? args : JSON.stringify(args)
+      return { id, type: 'function', function: { name, arguments: written }, thought_signature: `thought of ${id}` }
+    })
+    const message = { role: 'assistant', content: text ?? null, ...(wireCalls.length > 0 && { tool_calls: wireCalls }) }
+    send(200, { choices: [{ message }], usage: { prompt_tokens: 10, completion_tokens: 5 } })
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
+    calls,
+    async [Symbol.asyncDispose]() {
+      server.closeAllConnections()
+      await new Promise((resolve) => server.close(resolve))
+    },
+  }
+}
+
+export function findHistoryFault(messages: readonly WireMessage[]): string | undefined {
+  let open = new Map<string, unknown>()
+  for (const [at, { role, content, tool_calls: toolCalls = [], tool_call_id: answered }] of messages.entries()) {
+    if (role === 'system' && at > 0) return `message ${at}: a system message must come first`
+    if (role === 'tool') {
+      if (!open.delete(answered ?? '')) return `message ${at}: a tool result without its call`
+      continue
+    }
+    if (open.size > 0) return `message ${at}: a tool call without its result`
+    if (!content && toolCalls.length === 0) return `message ${at} is empty`
+    if (role !== 'assistant') continue
+    for (const call of toolCalls)
+      if (call.thought_signature !== `thought of ${call.id}`) return `message ${at}: a call without its thought`
+    open = new Map(toolCalls.map((call) => [call.id, call]))
+  }
+  if (open.size > 0) return 'a tool call without its result'
+  return ['user', 'tool'].includes(messages.at(-1)?.role ?? '') ? undefined : 'nothing is asked'
+}
