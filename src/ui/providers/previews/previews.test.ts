@@ -38,8 +38,7 @@ test.each<{ name: string; link: ShownLink; lookup: object | undefined }>([
     lookup: undefined,
   },
 ])('$name', ({ link, lookup }) => {
-  const found = previewLookupOf(link)?.lookup
-  expect(found).toEqual(lookup && expect.objectContaining(lookup))
+  expect({ lookup: previewLookupOf(link)?.lookup }).toMatchObject({ lookup })
 })
 
 test('a link is bound to the first resource that leads to the same item', () => {

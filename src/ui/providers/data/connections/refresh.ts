@@ -55,7 +55,7 @@ export function useProviderRefresh(onSettled?: () => void) {
     },
   })
   return {
-    refresh() {
+    refresh: () => {
       // The state of this render may be older than a click just now.
       if (queryClient.isMutating({ mutationKey: providerMutationKey }) === 0) mutate()
     },
