@@ -56,7 +56,7 @@ test('separators stand only between sections that show something', async () => {
       section('late', operation()),
       section('b', action('B')),
     ],
-    { git: { status } },
+    { git: { status, declareInterest: async () => {} } },
   )
   await expect.poll(() => status.mock.calls.length).toBeGreaterThan(0)
   expect(listed()).toEqual(['A', '-', 'B'])
@@ -84,7 +84,9 @@ test('a rebase with conflicts can only be given up, and then the focus is where 
         </>
       ),
     },
-    client: { git: { status: async () => statusOf({ operation: 'rebase', conflicted }) } },
+    client: {
+      git: { status: async () => statusOf({ operation: 'rebase', conflicted }), declareInterest: async () => {} },
+    },
   })
   await page.getByText('Worktree').click({ button: 'right' })
   await expect.element(item('Continue rebase')).toHaveAccessibleDescription('Resolve every conflict before continuing')
