@@ -26,27 +26,30 @@ test.each([
   { name: 'notes.txt', editors: [{ id: 'zed' }], opened: ['openInEditor', 'zed', '/tmp/notes.txt', undefined] },
   { name: 'setup.command', editors: [], opened: ['revealInFileManager', '/tmp/setup.command'] },
   { name: 'configure', editors: [], opened: ['revealInFileManager', '/tmp/configure'] },
-])('a press on $name with Control and Shift, with the editors $editors, calls $opened.0', async ({ name, editors, opened }) => {
-  const calls: unknown[][] = []
-  const note =
-    (method: string) =>
-    (...args: unknown[]) =>
-      Promise.resolve(void calls.push([method, ...args]))
-  const outsideApps = {
-    getInstalledEditors: async () => editors,
-    openInEditor: note('openInEditor'),
-    async openFileWithDefaultApp(path: string) {
-      if (path === '/tmp/configure') throw new CodedError('file_refused', 'It could run as a program')
-      await note('openFileWithDefaultApp')(path)
-    },
-    revealInFileManager: note('revealInFileManager'),
-  }
-  const { screen } = await openTranscript({ transcript: viewOf([withFile(name)]), outsideApps })
-  await pageAtRest()
-  await screen.getByRole('button', { name: `Open ${name}` }).click({ modifiers: ['Control', 'Shift'] })
-  await expect.poll(() => calls).toEqual([opened])
-  expect(routedFilePreview.read()).toBeNull()
-})
+])(
+  'a press on $name with Control and Shift, with the editors $editors, calls $opened.0',
+  async ({ name, editors, opened }) => {
+    const calls: unknown[][] = []
+    const note =
+      (method: string) =>
+      (...args: unknown[]) =>
+        Promise.resolve(void calls.push([method, ...args]))
+    const outsideApps = {
+      getInstalledEditors: async () => editors,
+      openInEditor: note('openInEditor'),
+      async openFileWithDefaultApp(path: string) {
+        if (path === '/tmp/configure') throw new CodedError('file_refused', 'It could run as a program')
+        await note('openFileWithDefaultApp')(path)
+      },
+      revealInFileManager: note('revealInFileManager'),
+    }
+    const { screen } = await openTranscript({ transcript: viewOf([withFile(name)]), outsideApps })
+    await pageAtRest()
+    await screen.getByRole('button', { name: `Open ${name}` }).click({ modifiers: ['Control', 'Shift'] })
+    await expect.poll(() => calls).toEqual([opened])
+    expect(routedFilePreview.read()).toBeNull()
+  },
+)
 
 const unusedApps = {
   getInstalledEditors: async () => [],
