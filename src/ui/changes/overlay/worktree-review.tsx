@@ -94,26 +94,37 @@ export function WorktreeReview({
   const incomingList = useRef<ChangedFilesTreeHandle>(null)
   const stack = useRef<StackHandle>(null)
   const fileView = useRef<FileViewerHandle>(null)
+  /** Of a file that is shown whole. */
+  const place = useRef<{ line: () => number | undefined }>(null)
 
   const [collapsed, setCollapsed] = useState(noPaths)
   const [style, setStyle] = useChoiceSetting('diff.style', ['unified', 'split'], 'unified')
   const [wrap, setWrap] = useChoiceSetting('files.wrapLines', [true, false], false)
 
-  const [chosenView, setChosenView] = useState<{ request: ViewRequest; view: ViewerView }>()
+  const [chosenView, setChosenView] = useState<{
+    request: ViewRequest
+    view: ViewerView
+    path: string
+    line: number | undefined
+  }>()
   const [only] = selected.selection.length === 1 ? selected.selection : []
   const wantedView = chosenView?.request === request ? chosenView.view : (origin.view ?? 'changes')
   const isUntouched = only?.section === untouchedSection
   const shownView = only && (isUntouched || wantedView === 'file') ? 'file' : 'changes'
 
   function changeView(next: ViewerView) {
-    if (next === shownView) return
+    if (next === shownView || !only) return
+    const line = shownView === 'file' ? place.current?.line() : stack.current?.lineIn(only.path)
     // What is being typed goes on in the other view.
-    if (only) edits.carry(only.path)
+    edits.carry(only.path)
     fileView.current?.carry()
-    setChosenView({ request, view: next })
+    setChosenView({ request, view: next, path: only.path, line })
   }
 
   const home = useMemo(() => worktreeCommentHome(taskId, worktree), [taskId, worktree])
+  const lineToShow =
+    chosenView?.request === request ? (chosenView.path === only?.path ? chosenView.line : undefined) : origin.line
+
   const { openComment, wantedComment } = useCommentOpening({
     taskId,
     worktree,
@@ -333,7 +344,8 @@ export function WorktreeReview({
             view={view}
             shownView={shownView}
             only={only}
-            lineToShow={origin.line}
+            lineToShow={lineToShow}
+            place={place}
             split={style === 'split'}
             wrap={wrap}
             edits={edits}

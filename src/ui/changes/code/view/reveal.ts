@@ -1,5 +1,6 @@
 import { listen } from '#ui/foundation/helpers/dom-elements.ts'
 import type { CodePosition, DiffItemModel, DocumentReference, ItemDocuments } from '../code-documents.ts'
+import { isPlaceholderDiff } from '../patch/file-diffs.ts'
 import { drawnLinesOf, lineOn, lineRange } from '../rows/drawn-lines.ts'
 import type { RevealOptions, SelectionSurface } from '../selection-surface.ts'
 import type { Viewer } from './code-surface.ts'
@@ -33,12 +34,15 @@ export function createReveal({ viewer, documents, onRowsChanged }: RevealParts) 
     if (isFolded) {
       if (rendered?.type !== 'diff') return false
       const { instance, item } = rendered
+      // The file was just read, and the view still has what stood for it.
+      if (isPlaceholderDiff(item.fileDiff)) return false
       if (item.fileDiff.isPartial) {
-        // It reads the whole texts into the drawn diff; a failure leaves the view at the file.
-        void instance.prepareForEditing().then(
-          () => reveal(doc, { line, column: 0 }, align),
-          () => {},
-        )
+        // It reads the whole texts into the drawn diff, also when that can't be edited yet.
+        const again = () => {
+          const drawn = findRendered(doc.itemId)
+          if (drawn?.type === 'diff' && !drawn.item.fileDiff.isPartial) reveal(doc, { line, column: 0 }, align)
+        }
+        void instance.prepareForEditing().then(again, again)
         return true
       }
       const column = rendererSide(side)

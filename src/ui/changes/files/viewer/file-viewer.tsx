@@ -17,6 +17,7 @@ import type { DiskFileState } from '../disk/disk-state.ts'
 import { useFileDocument } from '../disk/use-file-document.ts'
 import type { FileDocument } from '../file-document.ts'
 import { findReadOnlyReason } from '../pane/read-only-reason.ts'
+import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
 import { ReadOnlyBadge } from '../pane/file-badges.tsx'
 import { FileActionButtons, FileActionsMenu, useFileActions } from './file-actions.tsx'
 import { PartialBar, UpdatedBanner } from './file-banners.tsx'
@@ -67,6 +68,7 @@ export interface FileViewerProps {
   onEdited?: (hasEdits: boolean) => void
   /** Rules that mark lines of this text. */
   gutterStylesOf?: (text: string) => string | undefined
+  onSurface?: (surface: SelectionSurface | undefined) => void
   ref?: Ref<FileViewerHandle>
 }
 
@@ -87,7 +89,19 @@ interface LocatedFileProps extends FileViewerProps {
 }
 
 function LocatedFile(props: LocatedFileProps) {
-  const { path, line, opensPage = false, renderHeader, onEdited, gutterStylesOf, ref, document, disk, root } = props
+  const {
+    path,
+    line,
+    opensPage = false,
+    renderHeader,
+    onEdited,
+    gutterStylesOf,
+    onSurface,
+    ref,
+    document,
+    disk,
+    root,
+  } = props
   const t = useTranslation()
   const name = baseName(path)
   const container = document.location?.container
@@ -225,6 +239,7 @@ function LocatedFile(props: LocatedFileProps) {
           edits={edits}
           editPath={isEditable ? relPath : undefined}
           gutterStyles={gutterStylesOf?.(text)}
+          onSurface={onSurface}
           partial={document.partial ? { isLoading: document.loadingRest, onLoadRest: document.loadRest } : undefined}
         />
       </Suspense>

@@ -1,4 +1,13 @@
-import { Suspense, useCallback, useImperativeHandle, useMemo, useState, type Ref } from 'react'
+import {
+  Suspense,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useMemo,
+  useState,
+  type Ref,
+} from 'react'
 import type { DiffSource, DiffSummaryFile } from '#common/git/diffs.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -19,6 +28,7 @@ import {
 } from '#ui/changes/review/use-review-comment-controller.tsx'
 import type { CommentHome } from '#ui/session/transcript/requests/reviews/comment-home.ts'
 import type { Direction } from '../navigation/change-blocks.ts'
+import { findShownLine } from '../navigation/shown-line.ts'
 import { useChangeNavigation } from '../navigation/use-change-navigation.ts'
 import { FileHead } from './file-head.tsx'
 import { useReadingWindow } from './use-reading-window.ts'
@@ -34,6 +44,8 @@ export interface StackHandle extends Pick<ReviewCommentController, 'commentOnSel
   /** Begins or ends the editing of the file that the person is at. */
   toggleEditing: () => void
   focus: () => void
+  /** Where the person is in a file. */
+  lineIn: (path: string) => number | undefined
   /** Whom comments go to. */
   targetSessionId: () => string | undefined
 }
@@ -49,6 +61,8 @@ export interface ChangesStackProps {
   viewKey: string
   closeView: () => void
   wantedComment: { id: string } | undefined
+  /** Of a single file, where the person was in another view of it. */
+  startLine: number | undefined
   repoPath: string
   source: DiffSource
   section: string
@@ -66,6 +80,8 @@ export interface ChangesStackProps {
   onEdge: (direction: Direction) => boolean
 }
 
+const startDelayMs = 100
+
 export function ChangesStack({
   ref,
   home,
@@ -74,6 +90,7 @@ export function ChangesStack({
   viewKey,
   closeView,
   wantedComment,
+  startLine,
   repoPath,
   source,
   section,
@@ -146,11 +163,31 @@ export function ChangesStack({
     step,
     toggleEditing,
     focus: () => surface?.root.focus({ preventScroll: true }),
+    lineIn: (path) => findShownLine(surface, path, selection),
     targetSessionId() {
       const { target } = review.threads.delivery
       return target.kind === 'session' ? target.option.id : undefined
     },
   }))
+
+  const [first] = rows
+  const isStartRead = startLine !== undefined && first !== undefined && fileOf(first.path)?.phase === 'ready'
+  const showStart = useEffectEvent(() => {
+    const documents = first && surface?.documents(first.path)
+    if (documents?.kind !== 'diff' || startLine === undefined) return
+    // What is folded stays so: the nearest line among the changes is close enough.
+    const distance = (line: number) => Math.abs(line - startLine)
+    const [line] = [...documents.new.heldLines()].toSorted((one, other) => distance(one) - distance(other))
+    if (line === undefined) return
+    const doc = { itemId: first!.path, side: 'new' } as const
+    surface?.revealPosition(doc, { line, column: 0 }, { align: 'center', focus: false })
+  })
+  useEffect(() => {
+    if (!surface || !isStartRead) return
+    // The lines are drawn by then, so that what is folded can open.
+    const timer = setTimeout(() => showStart(), startDelayMs)
+    return () => clearTimeout(timer)
+  }, [surface, isStartRead])
 
   const controls = useCodeFind({ kind: 'stack', offersScope: true, surface, selection, items, texts })
   const { search, notice } = useUnreadSearch({ repoPath, source, controls, hasUnread: reads.size < rows.length })

@@ -6,6 +6,7 @@ import { splitLines } from '#ui/changes/code/patch/full-texts.ts'
 import { findChangeMarks, styleChangeMarks } from '#ui/changes/code/view/change-marks.ts'
 import { useDiffFiles } from '#ui/changes/data/diff-reads.ts'
 import { useFileContents } from '#ui/changes/data/file-reads.ts'
+import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
 import { EditWorkingCopyButton, ReadOnlyTypingHint } from '#ui/changes/files/pane/edit-controls.tsx'
 import {
@@ -47,6 +48,9 @@ interface FilePaneProps {
   edits: EditController
   /** Absent where the file on disk can't be shown. */
   onEditWorkingCopy: (() => void) | undefined
+  /** Goes back to the commit that the person came from. */
+  onShowCommitted: (() => void) | undefined
+  onSurface: (surface: SelectionSurface | undefined) => void
 }
 
 /** One file whole: the one on disk, or what a commit has. */
@@ -54,7 +58,8 @@ export function FilePane({ revision, ...props }: FilePaneProps) {
   return revision === null ? <WorkingCopy {...props} /> : <CommittedFile {...props} revision={revision} />
 }
 
-function WorkingCopy({ ref, repoPath, path, row, source, since, line }: Omit<FilePaneProps, 'revision'>) {
+function WorkingCopy(props: Omit<FilePaneProps, 'revision'>) {
+  const { ref, repoPath, path, row, source, since, line, onShowCommitted, onSurface } = props
   const t = useTranslation()
   const diffs = useDiffFiles(
     repoPath,
@@ -74,6 +79,7 @@ function WorkingCopy({ ref, repoPath, path, row, source, since, line }: Omit<Fil
       path={`${repoPath}/${path}`}
       line={line}
       gutterStylesOf={gutterStylesOf}
+      onSurface={onSurface}
       renderHeader={({ name, toggles, actions }) => (
         <PaneHeader
           path={path}
@@ -87,7 +93,12 @@ function WorkingCopy({ ref, repoPath, path, row, source, since, line }: Omit<Fil
               {toggles}
             </>
           }
-          actions={actions}
+          actions={
+            <>
+              {onShowCommitted && <EditWorkingCopyButton isEditing onClick={onShowCommitted} />}
+              {actions}
+            </>
+          }
         />
       )}
     />
@@ -128,6 +139,7 @@ function CommittedFile(props: FilePaneProps & { revision: string }) {
           line={line}
           edits={edits}
           editPath={undefined}
+          onSurface={props.onSurface}
         />
       </Suspense>
     )

@@ -1,4 +1,6 @@
-import { useMemo, useState, type Ref } from 'react'
+import { useImperativeHandle, useMemo, useRef, type Ref, type RefObject } from 'react'
+import type { DiffSource } from '#common/git/diffs.ts'
+import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
 import type { ChangesWorktree } from '#ui/changes/data/changes-worktree.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
 import { viewerFormatOf } from '#ui/changes/files/disk/viewer-format.ts'
@@ -12,8 +14,10 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useWorkingCopy } from '../controller/use-working-copy.ts'
 import type { WorktreeView } from '../controller/use-worktree-view.ts'
 import type { Direction } from '../navigation/change-blocks.ts'
+import { findShownLine } from '../navigation/shown-line.ts'
 import type { ViewerView } from '../review-header.tsx'
 import { ChangesStack, type StackHandle } from './changes-stack.tsx'
 import { FilePane } from './file-pane.tsx'
@@ -22,14 +26,16 @@ import styles from './viewer.module.css'
 
 interface ReviewViewerProps {
   stack: Ref<StackHandle>
-  fileView: Ref<FileViewerHandle>
+  fileView: RefObject<FileViewerHandle | null>
   taskId: string | null
   worktree: ChangesWorktree
   view: WorktreeView
   shownView: ViewerView
   /** The selected file, when it is one. */
   only: FileKey | undefined
+  /** Of the one file, where the person asked to be or was in its other view. */
   lineToShow: number | undefined
+  place: Ref<{ line: () => number | undefined }>
   split: boolean
   wrap: boolean
   edits: EditController
@@ -60,8 +66,11 @@ export function ReviewViewer(props: ReviewViewerProps) {
   const targetTip = incoming.view?.landed?.targetTipSha
   const { source, error, retry, isPending } = files
   const home = useMemo(() => worktreeCommentHome(taskId, worktree), [taskId, worktree])
-  /** Of a commit's file, the person wants to see the one on disk. */
-  const [onDisk, setOnDisk] = useState<string>()
+  const parent = source?.kind === 'range' ? source.from : line.commits.find(isCommitOf(source))?.parents[0]
+  const workingCopy = useWorkingCopy({ repoPath: worktree.path, source, parent })
+  const onDisk = workingCopy.shown?.path
+  const fileSurface = useRef<SelectionSurface>(undefined)
+  useImperativeHandle(props.place, () => ({ line: () => findShownLine(fileSurface.current) }))
 
   if (shownView === 'file' && only) {
     const commit = scope.kind === 'commits' ? (scope.pick?.newest ?? line.commits[0]?.hash) : undefined
@@ -88,10 +97,25 @@ export function ReviewViewer(props: ReviewViewerProps) {
           revision={revision ?? null}
           isIncoming={targetTip !== undefined}
           since={sinceOf(view)}
-          line={props.lineToShow}
+          line={onDisk === only.path ? workingCopy.shown?.line : props.lineToShow}
           wrap={props.wrap}
           edits={edits}
-          onEditWorkingCopy={targetTip === undefined ? () => setOnDisk(only.path) : undefined}
+          onEditWorkingCopy={
+            targetTip === undefined
+              ? () =>
+                  void workingCopy.show(
+                    only.path,
+                    rows.find(({ path }) => path === only.path),
+                    findShownLine(fileSurface.current),
+                  )
+              : undefined
+          }
+          onShowCommitted={
+            commit !== undefined && onDisk === only.path
+              ? () => fileView.current?.leave(() => workingCopy.leave(only.path))
+              : undefined
+          }
+          onSurface={(surface) => (fileSurface.current = surface)}
         />
       </FileReviewContext>
     )
@@ -112,6 +136,7 @@ export function ReviewViewer(props: ReviewViewerProps) {
         viewKey={JSON.stringify(source)}
         closeView={props.closeView}
         wantedComment={props.wantedComment}
+        startLine={props.lineToShow}
         repoPath={worktree.path}
         source={source}
         section={files.section}
@@ -151,6 +176,11 @@ export function ReviewViewer(props: ReviewViewerProps) {
     </div>
   )
 }
+
+const isCommitOf =
+  (source: DiffSource | null) =>
+  ({ hash }: { hash: string }) =>
+    source?.kind === 'commit' && hash === source.hash
 
 /** From where on a file's marks tell of changes; nothing for what isn't committed. */
 function sinceOf({ scope, line }: WorktreeView): SincePoint | undefined {
