@@ -34,7 +34,8 @@ export interface LaunchAgentSettingsProps {
   onCorrect: (value: SessionLaunchOverrides) => void
   /** Undefined: the way in which the agent runs by itself. */
   strategy: SessionStrategy | undefined
-  onStrategyChange: (strategy: SessionStrategy) => void
+  /** Null for a pick that is stored for later sessions: it holds neither this choice nor MCP servers. */
+  onStrategyChange: ((strategy: SessionStrategy) => void) | null
   /** Where the agent will work, if that is there already: its MCP servers can depend on it. */
   worktreePath: string | undefined
 }
@@ -95,7 +96,7 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
     onChange: (name, isOn) => pickOption({ mcpServers: withMcpSwitch(value.mcpServers, name, isOn) }),
   }
   const servers = useMcpToggles(mcp, target, { launch })
-  const runsIn = strategyGroup(t, agent, strategy, onStrategyChange)
+  const runsIn = onStrategyChange ? strategyGroup(t, agent, strategy, onStrategyChange) : undefined
   const presets = useLaunchPresets(agent, value, (next) => onChange(next, 'option'))
   const isReading = !catalog && isProbing
   const shownInPanel = useScopeFitStage() >= modeShedAt ? mode : undefined
@@ -129,7 +130,7 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
           groups={groups}
           toggles={toggles}
           mcp={
-            mcp
+            mcp && onStrategyChange
               ? { servers, count: mcp.servers.length, manage: <ManageMcpServers {...{ target, launch }} /> }
               : undefined
           }

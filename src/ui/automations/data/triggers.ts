@@ -1,0 +1,85 @@
+import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import type { AiTrigger } from '#common/automations/automation.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useWindowAttended } from '#ui/foundation/page-attention.ts'
+import { useAgentSessions } from '#ui/session/data/roster.ts'
+import { hasUnreadReply, needsUser } from '#ui/session/view/status/session-facts.ts'
+import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { useClearedRunIds } from '../runs/kept-runs.ts'
+import { bucketAutomationRuns } from '../runs/run-sections.ts'
+import { checkTriggerNow } from './check-trigger.ts'
+
+type Triggers = Pick<BackendClient, 'aiTriggers'>
+
+export const runPageLimit = 100
+const activePollMs = 15_000
+
+const aiTriggersQuery = ({ aiTriggers }: Triggers) =>
+  queryOptions({ queryKey: queryKeys.aiTriggers(), queryFn: () => aiTriggers.listTriggers(), retry: false })
+
+export const useAiTriggers = () => useQuery(aiTriggersQuery(useBackendClient()))
+
+const launchedTasksQuery = ({ aiTriggers }: Triggers) =>
+  queryOptions({
+    queryKey: queryKeys.aiTriggerLaunchedTasks(),
+    queryFn: () => aiTriggers.listLaunchedTasks(),
+    retry: false,
+  })
+
+const waitingTaskIds = (sessions: readonly SessionRecord[]) =>
+  sessions.flatMap((session) => (session.taskId && needsUser(session) ? [session.taskId] : []))
+const unreadTaskIds = (sessions: readonly SessionRecord[]) =>
+  sessions.flatMap((session) => (session.taskId && hasUnreadReply(session) ? [session.taskId] : []))
+
+/** Recent runs of all machines. They are asked for again and again only while one of them is under way. */
+export function useAutomationRuns({ active = false }: { active?: boolean } = {}) {
+  const client = useBackendClient()
+  const isAttended = useWindowAttended()
+  const { data: launched = [] } = useQuery(launchedTasksQuery(client))
+  const { data: waiting = [] } = useAgentSessions(waitingTaskIds)
+  const ids = launched.map(({ taskId }) => taskId).filter((taskId) => waiting.includes(taskId))
+  return useQuery({
+    queryKey: queryKeys.automationRuns(),
+    queryFn: () => client.aiTriggers.listAutomationRuns(runPageLimit, ids.length > 0 ? ids.join() : null),
+    retry: false,
+    refetchInterval: ({ state: { data } }) =>
+      active &&
+      isAttended &&
+      data?.some(({ status }) => status === 'queued' || status === 'claimed' || status === 'running')
+        ? activePollMs
+        : false,
+  })
+}
+
+/** The runs at their places, as the view and the badges show them. */
+export function useRunBuckets({ active = false }: { active?: boolean } = {}) {
+  const { data: runs = [], ...result } = useAutomationRuns({ active })
+  const { data: triggers = [] } = useAiTriggers()
+  const { data: waiting = [] } = useAgentSessions(waitingTaskIds)
+  const { data: unread = [] } = useAgentSessions(unreadTaskIds)
+  const clearedRunIds = useClearedRunIds()
+  const now = useNow()
+  const triggerIds = new Set(triggers.map(({ id }) => id))
+  const context = { now, triggerIds, waitingTaskIds: waiting, unreadTaskIds: unread, clearedRunIds }
+  return { ...result, runs, now, buckets: bucketAutomationRuns(runs, context) }
+}
+
+export function useCheckTriggerNow() {
+  const client = useBackendClient()
+  const queryClient = useQueryClient()
+  return useMutation({
+    mutationFn: (id: string) => checkTriggerNow(client, id),
+    onSuccess: (_answer, id) =>
+      Promise.all(
+        [queryKeys.aiTriggers(), queryKeys.automationRuns(), queryKeys.aiTriggerRunsFor(id)].map((queryKey) =>
+          queryClient.invalidateQueries({ queryKey }),
+        ),
+      ),
+  })
+}
+
+/** An old one may lack a name. */
+export const automationName = ({ name, query, id }: Pick<AiTrigger, 'name' | 'query' | 'id'>): string =>
+  name || query || id

@@ -1,0 +1,44 @@
+import {
+  isLegacySelection,
+  isPresetSelection,
+  isSnapshotSelection,
+  parseAgentSelection,
+  type AgentSelection,
+} from '#common/agents/selection/agent-selection.ts'
+import type { AgentPreset } from '#common/agents/selection/launch-options.ts'
+import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+
+/** The stored agent of an automation, as the agent settings show it. Without one, it gets the agent of a new task. */
+export function overridesOfAgentConfig(agentConfig: unknown, presets: readonly AgentPreset[]): SessionLaunchOverrides {
+  const selection = parseAgentSelection(agentConfig)
+  if (isPresetSelection(selection)) {
+    const { presetId, accountId, adapterId } = selection
+    const preset = presets.find(({ id }) => id === presetId)
+    return {
+      ...noLaunchOverrides,
+      ...preset?.options,
+      adapterIdOverride: adapterId ?? preset?.adapterId ?? null,
+      accountId,
+      presetId: preset ? presetId : null,
+    }
+  }
+  const picks = isLegacySelection(selection) ? selection.legacy : isSnapshotSelection(selection) ? selection : {}
+  const { accountId, modelId, modeId, configOverrides, launchConfigOverrides } = { ...noLaunchOverrides, ...picks }
+  return {
+    ...noLaunchOverrides,
+    adapterIdOverride: picks.adapterId ?? null,
+    accountId,
+    modelId,
+    modeId,
+    configOverrides,
+    launchConfigOverrides,
+  }
+}
+
+export function agentConfigOf(value: SessionLaunchOverrides): AgentSelection {
+  const { adapterIdOverride: adapterId, accountId, presetId, presetEdited } = value
+  if (adapterId === null) return {}
+  if (presetId !== null && !presetEdited) return { schemaVersion: 2, presetId, adapterId, accountId }
+  const { modelId, modeId, configOverrides, launchConfigOverrides } = value
+  return { schemaVersion: 2, adapterId, accountId, modelId, modeId, configOverrides, launchConfigOverrides }
+}

@@ -1,0 +1,60 @@
+import {
+  Ban,
+  CircleCheck,
+  CircleDashed,
+  CircleHelp,
+  CircleX,
+  Clock,
+  Hand,
+  History,
+  LoaderCircle,
+  SkipForward,
+  TriangleAlert,
+} from 'lucide-react'
+import type { AutomationRunEntry } from '#common/automations/run.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import type { IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import { isHandledElsewhere, type AutomationRunRow } from './run-sections.ts'
+
+type RunTone = 'subtle' | 'info' | 'success' | 'danger' | 'warning' | 'attention'
+
+interface RunLook {
+  icon: IconComponent
+  tone: RunTone
+  spins?: true
+}
+
+const looks: Record<AutomationRunEntry['status'], RunLook> = {
+  queued: { icon: Clock, tone: 'subtle' },
+  claimed: { icon: LoaderCircle, tone: 'info', spins: true },
+  running: { icon: LoaderCircle, tone: 'info', spins: true },
+  done: { icon: CircleCheck, tone: 'success' },
+  failed: { icon: CircleX, tone: 'danger' },
+  dismissed: { icon: Ban, tone: 'subtle' },
+  expired: { icon: History, tone: 'subtle' },
+  skipped: { icon: SkipForward, tone: 'subtle' },
+  unknown: { icon: CircleHelp, tone: 'subtle' },
+}
+const warning: RunLook = { icon: TriangleAlert, tone: 'warning' }
+
+/** How a run's own state is drawn. */
+export const runLook = ({ status }: Pick<AutomationRunEntry, 'status'>): RunLook =>
+  looks[status] ?? { icon: CircleDashed, tone: 'subtle' }
+
+/** What a row says of its run: whoever has to act on it comes first. */
+export function runRowStatus(t: Translator, { entry, reason, unread }: AutomationRunRow): RunLook & { label: string } {
+  const look = runLook(entry)
+  const label = t(`aiTriggers.runs.status.${entry.status}`)
+  if (reason === 'waiting') return { icon: Hand, tone: 'attention', label: t('agent.state.waiting') }
+  if (isHandledElsewhere(entry)) {
+    return { ...look, tone: 'subtle', label: t('automations.run.elsewhere', { status: label }) }
+  }
+  if (entry.skippedHere) return { ...warning, label: t(`automations.skip.${entry.skippedHere}`) }
+  if (entry.stoppedByLimit) return { ...warning, label: t('automations.stopped.label') }
+  if (unread && entry.status !== 'failed') return { ...look, tone: 'info', label }
+  return { ...look, tone: entry.status === 'failed' ? 'danger' : 'subtle', label }
+}
+
+/** What fired the run, as people call it. */
+export const runTitle = (t: Translator, { sourceKind, sourceRef }: AutomationRunEntry): string =>
+  sourceKind === 'schedule' ? t('automations.run.scheduled') : sourceRef

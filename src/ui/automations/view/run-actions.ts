@@ -1,0 +1,60 @@
+import { useQueryClient } from '@tanstack/react-query'
+import type { Translator } from '#contract/messages/translator.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useShowTask } from '#ui/foundation/routes/show-task.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import { clearRuns, usePinnedRuns } from '../runs/kept-runs.ts'
+import type { AutomationRunRow } from '../runs/run-sections.ts'
+
+export interface RunAction {
+  id: 'pin' | 'unread' | 'open' | 'clear'
+  label: string
+  run: () => void
+}
+
+/** What can be done with a run. */
+export function useRunActions(): (row: AutomationRunRow) => RunAction[] {
+  const t = useTranslation()
+  const { agent } = useBackendClient()
+  const queryClient = useQueryClient()
+  const showTask = useShowTask()
+  const pins = usePinnedRuns()
+
+  function markUnread(taskId: string): void {
+    const sessions = queryClient.getQueryData<readonly SessionRecord[]>(queryKeys.agentSessions()) ?? []
+    const session = sessions.find((each) => each.taskId === taskId)
+    if (session)
+      agent.markSessionUnread(session.id).catch((err) => reportTaskFailure('automations.actions.failed', err))
+  }
+  return (row) => runActionsOf(t, row, { pins, markUnread, openTask: (taskId) => showTask({ taskId }) })
+}
+
+interface RunWays {
+  pins: ReturnType<typeof usePinnedRuns>
+  markUnread: (taskId: string) => void
+  openTask: (taskId: string) => void
+}
+
+function runActionsOf(t: Translator, { entry, reason, unread, runIds }: AutomationRunRow, ways: RunWays): RunAction[] {
+  const { taskId, runId } = entry
+  const isPinned = ways.pins.isPinned(entry)
+  return [
+    {
+      id: 'pin',
+      label: t(isPinned ? 'automations.run.unpin' : 'automations.run.pin'),
+      run: () => ways.pins.setPinned(entry, !isPinned),
+    },
+    ...(taskId && !unread
+      ? [{ id: 'unread' as const, label: t('task.actions.markUnread'), run: () => ways.markUnread(taskId) }]
+      : []),
+    ...(taskId
+      ? [{ id: 'open' as const, label: t('automations.run.openTask'), run: () => ways.openTask(taskId) }]
+      : []),
+    ...(reason && reason !== 'waiting'
+      ? [{ id: 'clear' as const, label: t('automations.run.clear'), run: () => clearRuns(runIds ?? [runId]) }]
+      : []),
+  ]
+}
