@@ -1,4 +1,4 @@
-import { QueryClient, replaceEqualDeep, type QueryKey } from '@tanstack/react-query'
+import { QueryClient, replaceEqualDeep, type Query, type QueryKey } from '@tanstack/react-query'
 import { queryKeys } from './query-keys.ts'
 
 /**
@@ -25,7 +25,24 @@ export function createPageQueryClient(): QueryClient {
     queryClient.setQueryDefaults(queryKeys[family]('').slice(0, -1), { structuralSharing: false })
   }
   queryClient.setQueryDefaults(queryKeys.agentSessions(), { structuralSharing: shareById })
+  repeatOutdatedFirstReads(queryClient)
   return queryClient
+}
+
+/**
+ * The library joins a first read that is under way in place of beginning another, so whatever changed in that time would
+ * be missing for good. Such a read is shown when it comes, and then made once more.
+ */
+function repeatOutdatedFirstReads(queryClient: QueryClient): void {
+  const outdated = new WeakSet<Query>()
+  queryClient.getQueryCache().subscribe((event) => {
+    if (event.type !== 'updated') return
+    const { action, query } = event
+    const { data, fetchStatus } = query.state
+    if (action.type === 'invalidate' && fetchStatus === 'fetching' && data === undefined) outdated.add(query)
+    if (action.type !== 'success' || !outdated.delete(query)) return
+    void queryClient.invalidateQueries({ queryKey: query.queryKey, exact: true })
+  })
 }
 
 /** A record that says the same keeps its identity wherever it stands in the list. */
