@@ -47,8 +47,15 @@ beforeEach(() => {
   rememberedTaskSession.set(taskId, '')
 })
 
+interface EnterOptions {
+  contents?: TaskContents
+  search?: TaskPageSearch
+  /** Its worktrees are listed after its agents. */
+  isNew?: boolean
+}
+
 /** Enters the task, whose contents come one after another, and tells what is open then. */
-async function enter({ contents = loaded, search = {} }: { contents?: TaskContents; search?: TaskPageSearch }) {
+async function enter({ contents = loaded, search = {}, isNew = false }: EnterOptions) {
   const store = createLayoutStore(taskId)
   const tabs = createSlotTabs(store, (selection) => slotOfSelection(selection, contents.resources))
   const { rerender } = await renderHook(
@@ -72,7 +79,7 @@ async function enter({ contents = loaded, search = {} }: { contents?: TaskConten
               })),
             },
           ],
-          { labelOf: () => '' },
+          { labelOf: () => '', repoNameOf: () => undefined },
         ),
         mayShowDraft: true,
       }),
@@ -80,15 +87,18 @@ async function enter({ contents = loaded, search = {} }: { contents?: TaskConten
   )
   let known = unread
   for (const part of ['resources', 'terminals', 'sessions', 'archivedSessions'] as const) {
-    known = { ...known, [part]: contents[part] }
+    known = { ...known, [part]: isNew && part === 'resources' ? [] : contents[part] }
     await rerender(known)
   }
+  await rerender(contents)
+  expect(store.read().focused).toBe('chat')
   const { chat, worktree } = store.read().slots
   return [chat, worktree].map((slot) => slot.tabs.map(selectionKey).join(' '))
 }
 
 test.each<[string, Parameters<typeof enter>[0], [chat: string, worktree: string]]>([
   ['the session that comes first, and where it works', {}, ['session:a', 'resource:in-one']],
+  ['a task that was just launched, and where it works', { isNew: true }, ['session:a', 'resource:in-one']],
   ['a new session for a task that has none', { contents: { ...loaded, sessions: [] } }, ['preview:draft:task', '']],
   ['the session that the address names', { search: { session: 'b' } }, ['session:b', '']],
   ['an archived session that it names', { search: { session: 'old' } }, ['preview:archived:old', '']],

@@ -18,6 +18,8 @@ interface TaskPageEntryState {
   hadRestored: boolean
   /** The worktree's tab that was opened by itself. */
   autoWorktreeKey: string | null
+  /** The place of the session that was opened by itself, until it is among the task's resources. */
+  awaitedWorktree: WantedWorktree | null
   /** The session that was opened by itself. One whose agent does not come up is gone again. */
   autoSessionId: string | null
 }
@@ -48,7 +50,14 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
   const entryOf = (): TaskPageEntryState => {
     if (state.current?.tabsEnabled !== tabsEnabled) {
       const hadRestored = hasStoredTabs(store, tabsEnabled)
-      state.current = { tabsEnabled, didInitChat: false, hadRestored, autoWorktreeKey: null, autoSessionId: null }
+      state.current = {
+        tabsEnabled,
+        didInitChat: false,
+        hadRestored,
+        autoWorktreeKey: null,
+        awaitedWorktree: null,
+        autoSessionId: null,
+      }
     }
     return state.current
   }
@@ -65,6 +74,7 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
   }, [isAddressKnown, session, draft, terminal, note, section, comment])
 
   const enter = useEffectEvent(() => chooseEntry(options, entryOf(), claimEntry))
+  const showAwaited = useEffectEvent(() => showAwaitedWorktree(options, entryOf()))
   useEffect(() => {
     const entry = entryOf()
     if (entry.autoSessionId !== null && isSessionGone(entry.autoSessionId, contents)) {
@@ -72,6 +82,7 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
     }
     // Before that, another session would be there first.
     if (isAddressKnown && !entry.didInitChat) enter()
+    else if (entry.awaitedWorktree) showAwaited()
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- the choice is made again when what it is made from changes
   }, [tabsEnabled, session, isAddressKnown, sessions, terminals, resources, sections, mayShowDraft])
   return { claimEntry }
@@ -152,9 +163,25 @@ function chooseEntry(options: EntryOptions, entry: TaskPageEntryState, claimEntr
   claimEntry()
   const place = 'session' in row.item ? row.item.session : 'terminal' in row.item ? row.item.terminal : undefined
   if (place) openWorktree(placeOf(place))
+  if (place && entry.autoWorktreeKey === null) entry.awaitedWorktree = placeOf(place)
   if (row.kind === 'terminal') return
   if ('session' in row.item) entry.autoSessionId = row.item.session.id
   tabs.open(selectionOfItem(row.item), 'preview')
+}
+
+/** The agent of a task that was just launched is there before its worktree is listed. The person works on in the conversation. */
+function showAwaitedWorktree({ store, tabs, tabsEnabled, contents }: EntryOptions, entry: TaskPageEntryState): void {
+  const { slots, hidden, focused } = store.read()
+  const wanted = entry.awaitedWorktree
+  if (!wanted || tabsEnabled || slots.worktree.tabs.length > 0 || hidden.includes('worktree')) {
+    entry.awaitedWorktree = null
+    return
+  }
+  const worktree = pickWorktree(contents.resources ?? [], wanted)
+  if (!worktree || worktree.worktreeId !== wanted.worktreeId) return
+  entry.awaitedWorktree = null
+  tabs.open({ kind: 'resource', resourceId: worktree.id }, 'preview')
+  store.update((layout) => ({ ...layout, focused }))
 }
 
 const isSessionGone = (id: string, { sessions, archivedSessions }: TaskContents) =>
