@@ -116,6 +116,7 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
     land,
     shownSession,
     openChanges: changes.open,
+    openChangesOf: changes.openForWorktree,
   })
   const additions = useAdditions({ page, openNewSession, requestTerminal, restoreSession })
   const discard = useDiscardDraft({ closeDraft: tabs.close, resolveKey: (key) => keyOf(draftOfTab(key)!) })

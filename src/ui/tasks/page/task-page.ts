@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { SessionRecord } from '#common/session/record.ts'
+import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
 import type { SessionPane } from '#ui/session/view/session-pane.ts'
@@ -22,6 +23,7 @@ export interface TaskPage {
   /** A preview has become a session of the task. */
   land: (landing: Landing) => void
   openChanges: OpenChanges
+  openChangesOf: (worktree: WorktreeResource) => void
   itemActions: ItemActions
   renderTerminal: (
     terminal: ListedTerminal,

@@ -27,6 +27,7 @@ interface TaskPageOptions {
   /** New terminals open where it works, and their output is quoted in its prompt. */
   shownSession: SessionRecord | undefined
   openChanges: OpenChanges
+  openChangesOf: TaskPage['openChangesOf']
 }
 
 interface UsedTaskPage {
@@ -41,7 +42,8 @@ interface UsedTaskPage {
 const draftSelection = (previewId: string) => ({ kind: 'session-preview', previewId }) as const
 
 /** What the parts of a task's page can ask for. What conversations get stays the same from one drawing to the next. */
-export function useTaskPage({ task, contents, tabs, land, shownSession, openChanges }: TaskPageOptions): UsedTaskPage {
+export function useTaskPage(options: TaskPageOptions): UsedTaskPage {
+  const { task, contents, tabs, land, shownSession, openChanges, openChangesOf } = options
   const { id: taskId } = task
   const router = useRouter()
   const [startingAgent] = useLauncherStartingAgent()
@@ -84,6 +86,7 @@ export function useTaskPage({ task, contents, tabs, land, shownSession, openChan
       ...steady,
       renderTerminal: terminalTabs.render,
       openChanges,
+      openChangesOf,
       itemActions: {
         sessionMenu: sessionActions.menuOf,
         archivedSessionMenu: sessionActions.archivedMenuOf,

@@ -1,4 +1,6 @@
 import type { ReactNode } from 'react'
+import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import type { Translator } from '#contract/messages/translator.ts'
 import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { sessionPreviewTabChrome, type SessionPreview } from '#ui/session/workspace/strips/session-preview-tab.tsx'
@@ -58,8 +60,7 @@ export function useTabDefinitions(contents: TaskContents, onDiscard: (tabKey: st
         return define(terminals.find((each) => each.id === selection.terminalId)?.label)
       case 'resource': {
         const resource = resources.find((each) => each.id === selection.resourceId)
-        const item = resource && ({ selection: { kind: 'resource', id: resource.id }, resource } as const)
-        return define(item && railItemLabel(t, item, () => undefined))
+        return define(resource && resourceTabName(t, resource, resources))
       }
       case 'branch-pr':
         return define(selection.url.replace(/^https?:\/\//, ''))
@@ -70,4 +71,14 @@ export function useTabDefinitions(contents: TaskContents, onDiscard: (tabKey: st
       }
     }
   }
+}
+
+/** Of two worktrees on branches of one name, each names its repository too. */
+function resourceTabName(t: Translator, resource: TaskResourceRecord, all: readonly TaskResourceRecord[]): string {
+  const nameOf = (each: TaskResourceRecord) =>
+    railItemLabel(t, { selection: { kind: 'resource', id: each.id }, resource: each }, () => undefined)
+  const name = nameOf(resource)
+  if (resource.kind !== 'worktree') return name
+  const hasNamesake = all.some((each) => each.kind === 'worktree' && each.id !== resource.id && nameOf(each) === name)
+  return hasNamesake ? `${name} · ${resource.repo.name}` : name
 }

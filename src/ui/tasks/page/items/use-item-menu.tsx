@@ -1,9 +1,10 @@
-import { CircleX, TextCursorInput, Trash2 } from 'lucide-react'
+import { CircleX, FileDiff, TextCursorInput, Trash2 } from 'lucide-react'
 import { useReducer, useState, type ReactNode } from 'react'
 import { providerIdForUrl } from '#common/providers/addresses/link-keys.ts'
 import type { FolderResource, TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { changesViews } from '#ui/changes/changes-views.ts'
 import { useWorktreeUpdate } from '#ui/changes/sync/update/use-worktree-update.tsx'
 import { useOperationActions } from '#ui/changes/worktrees/use-operation-actions.tsx'
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
@@ -145,10 +146,24 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
           opensOutside,
         },
       },
-      lead,
+      [...lead, ...changesEntries(t, page, resource)],
     ),
   }
 }
+
+const changesEntries = (t: Translator, page: TaskPage, worktree: WorktreeResource): MenuEntry[] =>
+  entriesOf(
+    changesViews.TaskChanges !== undefined &&
+      worktree.goneAt === null &&
+      worktree.path !== null && {
+        id: 'open-changes',
+        type: 'action',
+        label: t('changesPanel.openChanges'),
+        icon: FileDiff,
+        handsOffFocus: true,
+        onSelect: () => page.openChangesOf(worktree),
+      },
+  )
 
 /** The new name is written where the resource is shown. */
 const renameEntry = (t: Translator, { tabs }: TaskPage, resourceId: string): MenuEntry => ({

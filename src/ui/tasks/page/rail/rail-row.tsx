@@ -63,6 +63,7 @@ export function RailRowView(props: RailRowViewProps) {
             <RailRowIcon row={row} />
           </span>
           <span className={mergeClassNames(styles.label, row.waiting && styles.waiting)}>{label}</span>
+          {row.repoName && <span className={styles.repo}>{row.repoName}</span>}
         </button>
       </RowTooltip>
       {action && (
@@ -134,6 +135,6 @@ export function RailRowIcon({ row: { kind, item } }: { row: RailRow }) {
   }
   if ('session' in item) return <SessionStatusDot session={item.session} />
   if ('terminal' in item) return <TerminalStatusIcon record={item.terminal} size={15} />
-  if ('resource' in item) return <ResourceIcon resource={item.resource} size={15} />
+  if ('resource' in item) return <ResourceIcon resource={item.resource} size={16} />
   return <ResourceKindIcon kind="pr" token={pullRequestStatus(item.branchPr)} size={15} />
 }

@@ -13,7 +13,7 @@ const groupOf = (items: ReturnType<typeof listed>[]) =>
 
 test('sessions that wait for the person come first, and only what can be added to is never empty', () => {
   const states = ['idle', 'waiting', 'running', 'waiting', 'idle']
-  const options = { newSession: false, labelOf: () => '' }
+  const options = { newSession: false, labelOf: () => '', repoNameOf: () => undefined }
   const [chat] = buildRailSections([groupOf(states.map(listed))], options)
   expect(chat!.rows.map(({ key }) => key.split(':')[1])).toEqual([
     'waiting-1',
@@ -23,7 +23,7 @@ test('sessions that wait for the person come first, and only what can be added t
     'idle-4',
   ])
   expect(buildRailSections([groupOf([])], options).map(({ id }) => id)).toEqual(['terminal', 'resource'])
-  const archived = buildRailSections([groupOf([])], { archived: { count: 2 }, labelOf: () => '' })[0]!
+  const archived = buildRailSections([groupOf([])], { ...options, newSession: true, archived: { count: 2 } })[0]!
   expect(archived.rows.map(({ kind, detail }) => [kind, detail])).toEqual([
     ['new-session', undefined],
     ['archived-sessions', 2],
@@ -38,4 +38,28 @@ test.each<[Partial<WorktreeResource>, string]>([
   const resource = { kind: 'worktree', id: 'w', repo: { id: 'r', name: 'shop' }, ...known } as WorktreeResource
   const item = { selection: { kind: 'resource' as const, id: 'w' }, resource }
   expect(railItemLabel(translateToEnglish, item, () => 'acme/shop')).toBe(label)
+})
+
+test('worktrees of one name tell their repositories, and others only themselves', () => {
+  const items = [
+    ['cart', 'shop'],
+    ['cart', 'blog'],
+    ['docs', 'shop'],
+  ].map(([branch, repo], index) => {
+    const resource = { kind: 'worktree', id: `${index}`, branch, repo: { id: repo, name: repo } } as WorktreeResource
+    return { selection: { kind: 'resource' as const, id: resource.id }, resource }
+  })
+  const [worktrees] = buildRailSections(
+    [{ key: 'worktrees', labelKey: 'taskDetail.rail.section.worktree', items, total: items.length }],
+    {
+      newSession: false,
+      labelOf: (item) => railItemLabel(translateToEnglish, item, () => undefined),
+      repoNameOf: (id) => (id === 'blog' ? 'My blog' : undefined),
+    },
+  )
+  expect(worktrees!.rows.map(({ label, repoName }) => [label, repoName])).toEqual([
+    ['cart', 'shop'],
+    ['cart', 'My blog'],
+    ['docs', undefined],
+  ])
 })

@@ -35,6 +35,8 @@ export interface RailRow {
   waiting?: boolean
   /** Of archived sessions: how many there are. */
   detail?: number
+  /** Of a worktree whose name another one of the task has too: its repository. */
+  repoName?: string | undefined
   /** The group that a resource comes from. */
   group?: { key: SwitcherKey; labelKey: PlainMessageKey }
 }
@@ -50,6 +52,7 @@ interface RailOptions {
   newSession?: boolean
   archived?: { count: number }
   labelOf: (item: RailItem) => string
+  repoNameOf: (repoId: string) => string | undefined
 }
 
 const slotOfGroup: Partial<Record<SwitcherKey, TaskSlot>> = {
@@ -68,7 +71,7 @@ const addRow = (kind: Exclude<RailRow['kind'], 'session' | 'terminal' | 'changes
 /** All that a task holds in the order of the workspace's slots, with the rows that add to it. */
 export function buildRailSections(
   groups: readonly SwitcherSection<ShownBranchPullRequest>[],
-  { newSession = true, archived, labelOf }: RailOptions,
+  { newSession = true, archived, labelOf, repoNameOf }: RailOptions,
 ): RailSection[] {
   const rows: Record<TaskSlot, RailRow[]> = { chat: [], worktree: [], terminal: [], resource: [] }
   for (const { key, labelKey, items } of groups) {
@@ -85,6 +88,13 @@ export function buildRailSections(
     }
   }
   rows.chat.sort((one, other) => Number(other.waiting) - Number(one.waiting))
+  for (const namesakes of Map.groupBy(rows.worktree, ({ label }) => label).values()) {
+    if (namesakes.length === 1) continue
+    for (const row of namesakes) {
+      const repo = repoOf(row)
+      row.repoName = repo && (repoNameOf(repo.id) ?? repo.name)
+    }
+  }
   if (newSession) rows.chat.push(addRow('new-session'))
   if (archived && archived.count > 0) rows.chat.push({ ...addRow('archived-sessions'), detail: archived.count })
   rows.terminal.push(addRow('new-terminal'))
@@ -93,6 +103,9 @@ export function buildRailSections(
     .filter((slot) => rows[slot].length > 0)
     .map((slot) => ({ id: slot, labelKey: `taskDetail.rail.section.${slot}`, rows: rows[slot] }))
 }
+
+const repoOf = ({ item }: RailRow) =>
+  item && 'resource' in item && item.resource.kind === 'worktree' ? item.resource.repo : undefined
 
 /** By which a person knows something in the rail. */
 export function railItemLabel(t: Translator, item: RailItem, repoName: (repoId: string) => string | undefined): string {

@@ -43,6 +43,7 @@ export function useRailSections(task: TaskSummary, contents: TaskContents): Rail
       newSession: mayStart,
       archived: { count: archivedSessions?.length ?? 0 },
       labelOf: (item) => railItemLabel(t, item, (repoId) => names.get(repoId)),
+      repoNameOf: (repoId) => names.get(repoId),
     })
   }, [t, sessions, archivedSessions, terminals, resources, repos, branchPullRequests, mayStart])
 }
