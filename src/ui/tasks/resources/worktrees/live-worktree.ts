@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { baseName } from '#common/text/base-name.ts'
@@ -27,16 +28,31 @@ export function useLiveWorktree(worktree: WorktreeResource): LiveWorktree {
   const listed = useRepoWorktrees(repo?.trusted ? repo : undefined)
   const entry = listed.data?.find(({ id }) => id === worktree.worktreeId)
   const isGone = worktree.goneAt !== null
+  const isRead = useReadAnew(listed, !isGone && listed.isSuccess && !entry ? worktree.worktreeId : undefined)
   const path = isGone ? undefined : entry?.path
   const branch = entry ? entry.branch : worktree.branch
   return {
     repo,
     disk: isGone ? 'gone' : entry ? 'present' : 'unknown',
-    isLoading: repos.isPending || listed.isLoading,
+    isLoading: repos.isPending || listed.isLoading || !isRead,
     isUntrusted: (repo && !repo.trusted) || errorCodeOf(listed.error) === 'REPO_UNTRUSTED',
     error: repos.error ?? listed.error,
     branch,
     title: branch ?? baseName(worktree.path ?? worktree.repo.name),
     reviewPath: path ?? null,
   }
+}
+
+/** False until the list was read once more for a worktree that it lacks: one that was just made is newer than the list. */
+function useReadAnew({ refetch }: ReturnType<typeof useRepoWorktrees>, missingId: string | undefined): boolean {
+  const [readFor, setReadFor] = useState<string>()
+  useEffect(() => {
+    if (missingId === undefined || missingId === readFor) return undefined
+    let isShown = true
+    void refetch().finally(() => isShown && setReadFor(missingId))
+    return () => {
+      isShown = false
+    }
+  }, [missingId, readFor, refetch])
+  return missingId === undefined || missingId === readFor
 }

@@ -7,6 +7,7 @@ import { WorktreePills } from '#ui/changes/worktrees/pills/worktree-pills.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import detailStyles from '../detail/detail.module.css'
 import { DetailTitle } from '../detail/detail-title.tsx'
+import { OpenInButtons } from '../detail/open-in-buttons.tsx'
 import type { DetailTitleRow } from '../detail/title-row.ts'
 import { useLiveWorktree } from './live-worktree.ts'
 
@@ -37,6 +38,7 @@ export function WorktreeHeader({ worktree, titleRow, switcher }: WorktreeHeaderP
                 worktree={{ worktreeId: worktree.worktreeId, repoId: worktree.repo.id, path: reviewPath }}
               />
             )}
+            {reviewPath !== null && <OpenInButtons path={reviewPath} />}
             {switcher}
           </>
         }

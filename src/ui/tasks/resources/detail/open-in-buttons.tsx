@@ -1,0 +1,31 @@
+import { AppWindow } from 'lucide-react'
+import { useState } from 'react'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
+import { DeferredContent } from '#ui/tasks/menus/deferred/lazy-entries.tsx'
+import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+
+/** Opens a folder with an application of this computer. Nothing in a window that reaches none. */
+export function OpenInButtons({ path }: { path: string }) {
+  const t = useTranslation()
+  const [isOpen, setOpen] = useState(false)
+  if (useOutsideApps() === null) return null
+  return (
+    <DropdownMenu open={isOpen} onOpenChange={setOpen}>
+      <DropdownMenuTrigger asChild>
+        <IconButton size="xs" label={t('git.file.openInSubmenu')}>
+          <AppWindow aria-hidden />
+        </IconButton>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        <DeferredContent
+          content={{ kind: 'open-in', path }}
+          parts={dropdownMenuParts}
+          closeMenu={() => setOpen(false)}
+        />
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
