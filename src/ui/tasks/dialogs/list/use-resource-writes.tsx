@@ -109,7 +109,9 @@ export function useResourceWrites(input: ResourceWritesInput): ResourceWrites {
       void runSteps([{ apply: 'archived', ids: plan(resources, 'archive').map(({ id }) => id) }], 'archive')
     },
     remove(resources) {
-      const planned = plan(resources, 'remove')
+      // What is on its way out already keeps the time that it has to come back.
+      const due = resources.filter(({ bindingState }) => bindingState !== 'removing')
+      const planned = plan(due, 'remove')
       if (partitionRemoval(planned, isFoundAgain).deleted.length > 0) setAsked(planned)
       else remove(planned)
     },
