@@ -2,6 +2,7 @@ import { useNavigate, useRouterState, useSearch } from '@tanstack/react-router'
 import { Suspense } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import type { SearchOf } from '#ui/foundation/routes/page-directory.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
@@ -50,6 +51,9 @@ function Home() {
     <div className={styles.home}>
       <div className={styles.page} hidden={compact && target != null}>
         <div className={styles.column}>
+          <VisuallyHidden asChild>
+            <h1>{t('home.title')}</h1>
+          </VisuallyHidden>
           <NewTaskComposer
             composition={launcherComposition()}
             startedFrom={{ surface: 'dashboard' }}

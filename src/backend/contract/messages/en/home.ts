@@ -17,4 +17,5 @@ export const home = {
   'home.sessions': 'Sessions without a task',
   'home.showMore': 'Show more',
   'home.tasks': 'Tasks',
+  'home.title': 'Start or continue a task',
 } as const satisfies MessageCatalog

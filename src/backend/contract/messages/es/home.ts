@@ -17,4 +17,5 @@ export const home: TranslationOf<typeof english> = {
   'home.sessions': 'Sesiones sin tarea',
   'home.showMore': 'Mostrar más',
   'home.tasks': 'Tareas',
+  'home.title': 'Empezar o continuar una tarea',
 }

@@ -36,7 +36,7 @@ export interface TerminalPaneProps {
 export function TerminalPane(props: TerminalPaneProps) {
   const { terminal, name, isNamed = true, active, onClose, onForceClose, command, quote, controls } = props
   const { focusRequest, focusOnMount = false } = props
-  const { id, exited, closing, worktreePath, repoId, taskId } = terminal
+  const { id, exited, closing, worktreeId, worktreePath, repoId, taskId } = terminal
   const t = useTranslation()
   const view = useRef<TerminalViewHandle>(null)
   return (
@@ -47,7 +47,10 @@ export function TerminalPane(props: TerminalPaneProps) {
             <span className={styles.name}>{name}</span>
           </TruncationTooltip>
         ) : (
-          <span className={styles.repository}>{baseName(worktreePath)}</span>
+          <span className={styles.repository}>
+            {/* The task's own folder is named by an id. */}
+            {worktreeId === '' ? t('taskDetail.session.taskFolder') : baseName(worktreePath)}
+          </span>
         )}
         <TerminalExitLine terminal={terminal} />
         <span className={styles.spacer} />
