@@ -1,5 +1,8 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { startBrowser } from './kit/browser.ts'
 import { GitHubStandIn } from './kit/hosts/github/github.ts'
 import { startHosts } from './kit/hosts/hosts.ts'
@@ -8,6 +11,8 @@ import { pageClient } from './kit/requests.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { openServedPage } from './kit/served-page.ts'
 import { startServer } from './kit/server.ts'
+
+const patience = { timeout: 60_000 }
 
 test('"Review" on a pull request clones its repository and starts one task on its branch, also when the answer is lost', async () => {
   using repository = await createRepository({ 'README.md': '# Shop\n' })
@@ -54,4 +59,29 @@ test('"Review" on a pull request clones its repository and starts one task on it
   expect(task!.name).toHaveLength(80)
   expect(task!.worktreeEntries).toMatchObject([{ branch: 'hold-wheels' }])
   expect(task!.prLinks).toMatchObject([{ identifier: String(pull.number) }])
+
+  // A panel beside a list tells of the task, of what is still to be read, and of what is gone.
+  const [{ id: repoId, path: repoPath }] = (await app.getRepos()) as [RepoRecord]
+  const repoConfig = { repoId, repoPath, strategy: 'new-branch', branchName: 'bolt' } as const
+  const { worktreePath } = await app.createTaskWorktree(task!.id, repoConfig)
+  writeFileSync(join(worktreePath, 'bolt.txt'), 'M8')
+  const panel = page.getByRole('region', { name: 'Panel' })
+  const textsOf = (name: string) => panel.getByRole('list', { name }).getByRole('listitem').allTextContents()
+  await expect.poll(() => textsOf('Panels'), patience).toEqual(['task', title, 'gone'])
+  await expect.poll(() => textsOf('Lost'), patience).toEqual(['hold-wheels: 0', 'bolt: 1'])
+  await panel.getByRole('note').getByText('Set up 1 of 2').waitFor()
+
+  const other = panel.getByRole('button', { name: 'Other worktrees' })
+  await other.click()
+  await page.getByRole('menuitem', { name: 'bolt' }).click()
+  await panel.getByText('bolt', { exact: true }).first().waitFor()
+  await panel.getByRole('button', { name: 'Unpin' }).click()
+  await panel.getByRole('button', { name: 'Back to the worktrees' }).click()
+  await expect.poll(() => other.evaluate((button) => button === document.activeElement)).toBe(true)
+  await page.screenshot({ path: '.cache/screenshots/item-panel.png' })
+
+  // The task doesn't hold this issue, so its agent could not look it up.
+  await panel.getByRole('button', { name: 'Plan #7' }).click()
+  await page.getByRole('alertdialog').getByRole('button').last().click()
+  await panel.getByText('Told').waitFor()
 }, 300_000)

@@ -85,4 +85,7 @@ test('the menu of a worktree goes on with its stopped rebase, or gives it up, an
   await pane.getByRole('button', { name: 'Actions of this tab' }).click()
   await menu.getByRole('menuitem', { name: 'Copy path' }).waitFor()
   await page.screenshot({ path: '.cache/screenshots/menus-pane.png' })
+  await menu.getByRole('menuitem', { name: 'Open changes' }).click()
+  await page.getByRole('dialog').getByText('price.txt').first().waitFor()
+  await page.screenshot({ path: '.cache/screenshots/menus-changes.png' })
 })

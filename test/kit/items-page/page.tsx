@@ -8,6 +8,7 @@ import { ToastHost } from '#ui/shell/toasts/toast-host.tsx'
 import { PromptTooltip } from '#ui/tasks/actions/prompt-tooltip.tsx'
 import { useItemActionRunner } from '#ui/tasks/actions/use-item-action-runner.tsx'
 import { drawPage } from '../draw-page.tsx'
+import { TaskPanel } from './task-panel.tsx'
 
 // A pull request with the actions that a person fires on it. The address names it: `?token=…&pull=ADDRESS`.
 
@@ -20,7 +21,8 @@ function Page() {
     queryKey: [url],
     queryFn: () => client.provider.getPullRequest({ providerId: 'github', url }),
   })
-  const [started, setStarted] = useState('')
+  const [taskId, setTaskId] = useState('')
+  const [missing, setMissing] = useState('')
   const runner = useItemActionRunner()
   if (!row) return null
   const item = dashboardItemFromPullRequest(row, [])
@@ -34,8 +36,8 @@ function Page() {
             onClick={() =>
               void runner.startTaskFromItem(item, {
                 request: { action, surface: 'dashboard' },
-                onStarted: ({ itemId }) => setStarted(itemId),
-                onNeedsResources: (_item, reason) => setStarted(reason),
+                onStarted: ({ itemId }) => setTaskId(itemId),
+                onNeedsResources: (_item, reason) => setMissing(reason),
               })
             }
           >
@@ -43,7 +45,8 @@ function Page() {
           </Button>
         </PromptTooltip>
       ))}
-      <output>{started}</output>
+      <output>{taskId || missing}</output>
+      {taskId && <TaskPanel taskId={taskId} pull={url} />}
       {runner.dialog}
       <ToastHost />
     </main>
