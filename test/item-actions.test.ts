@@ -76,6 +76,7 @@ test('"Review" on a pull request clones its repository and starts one task on it
   await page.getByRole('menuitem', { name: 'bolt' }).click()
   await panel.getByText('bolt', { exact: true }).first().waitFor()
   await panel.getByRole('button', { name: 'Unpin' }).click()
+  await panel.getByRole('button', { name: 'Refresh' }).click()
   await panel.getByRole('button', { name: 'Back to the worktrees' }).click()
   await expect.poll(() => other.evaluate((button) => button === document.activeElement)).toBe(true)
   await page.screenshot({ path: '.cache/screenshots/item-panel.png' })

@@ -67,7 +67,7 @@ export function TaskPanel({ taskId, pull }: { taskId: string; pull: string }) {
           <header style={{ display: 'flex' }}>
             <AccountAvatar name="Ada Lovelace" avatarUrl={undefined} authenticated />
             <h2>{t('taskPreview.resources')}</h2>
-            <RefreshLinksButton taskId={taskId} />
+            <RefreshLinksButton taskId={taskId} scope={{ worktrees: true }} />
             <PreviewHeaderControls
               active
               compact={false}

@@ -1,27 +1,49 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { RefreshCw } from 'lucide-react'
+import { useState } from 'react'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { spinning } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useTaskRelatedRefresh } from '#ui/tasks/data/link-refresh.ts'
+import { refreshTaskCorrelations, useTaskRelatedRefresh } from '#ui/tasks/data/link-refresh.ts'
 import { useRefreshTaskProviderData } from '#ui/tasks/data/task-links.ts'
 
+interface RefreshLinksButtonProps {
+  taskId: string
+  /** With its worktrees, there is something to read even while the hosts want to be left alone. */
+  scope: { worktrees: boolean }
+}
+
 /** Asks the hosts anew how a task's pull requests and issues stand. */
-export function RefreshLinksButton({ taskId }: { taskId: string }) {
+export function RefreshLinksButton({ taskId, scope: { worktrees } }: RefreshLinksButtonProps) {
   const t = useTranslation()
+  const queryClient = useQueryClient()
   const { busy, cooldownSeconds, finish, start } = useTaskRelatedRefresh(taskId)
-  const refresh = useRefreshTaskProviderData()
+  const { mutateAsync: refresh } = useRefreshTaskProviderData()
+  const [isReading, setReading] = useState(false)
+  const isBusy = busy || isReading
+
   async function run(): Promise<void> {
-    if (!start()) return
-    const answer = await refresh.mutateAsync({ taskId }).catch(() => ({ rateLimited: [] }))
-    finish(answer)
+    const asksHosts = start()
+    if (!asksHosts && !worktrees) return
+    const askHosts = async () => {
+      if (asksHosts) finish(await refresh({ taskId }).catch(() => ({ rateLimited: [] })))
+    }
+    setReading(true)
+    await (worktrees ? refreshTaskCorrelations(queryClient, taskId, askHosts) : askHosts())
+    setReading(false)
   }
   const label =
     cooldownSeconds === null
       ? t('task.actions.refresh')
       : t('dashboard.preview.related.refreshCooldown', { count: cooldownSeconds })
   return (
-    <IconButton size="xs" label={label} disabled={busy || cooldownSeconds !== null} onClick={() => void run()}>
-      <RefreshCw aria-hidden className={busy ? spinning : undefined} />
+    <IconButton
+      size="xs"
+      label={label}
+      disabled={isBusy || (cooldownSeconds !== null && !worktrees)}
+      onClick={() => void run()}
+    >
+      <RefreshCw aria-hidden className={isBusy ? spinning : undefined} />
     </IconButton>
   )
 }
