@@ -3,6 +3,8 @@ import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { KeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
 import type { KeyboardZoneRef } from '#ui/components/primitives/hotkeys/zones.ts'
 import { ResizeSeparator, useResizeSeparator } from '#ui/components/resize/resize-separator.tsx'
+import { canPopOutOverlay } from '#ui/components/panes/overlay-pop-out.tsx'
+import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { buildChangesViewState } from '#ui/components/panes/changes-view-state.ts'
 import { treeWidthStore } from '#ui/components/panes/file-tree-state.ts'
 import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
@@ -236,6 +238,12 @@ export function WorktreeReview({
     step: 16,
   })
 
+  const offersPopOut = canPopOutOverlay({
+    hostOffersPopOut: frame.onPopOut !== undefined,
+    isPhone: useCompactLayout(),
+    presentation: frame.maximize ? 'overlay' : 'window',
+    closeGuard: leave,
+  })
   const hiddenFolders = folders.filter(({ state: phase }) => phase === 'unloaded')
   const toggle = (path: string) => setCollapsed((before) => before.symmetricDifference(new Set([path])))
   const conflicted = useMemo(() => new Set(line.status?.conflicted.map(({ path }) => path)), [line.status])
@@ -286,7 +294,7 @@ export function WorktreeReview({
             />
           )
         }
-        onPopOut={frame.onPopOut && popOut}
+        onPopOut={offersPopOut ? popOut : undefined}
         frame={frame}
       />
       <UnsavedEditsBar edits={edits} />

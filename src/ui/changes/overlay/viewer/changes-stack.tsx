@@ -34,6 +34,7 @@ import { FileHead } from './file-head.tsx'
 import { useReadingWindow } from './use-reading-window.ts'
 import { StackKeptEdits } from './stack-kept-edits.tsx'
 import { useUnreadSearch } from './use-unread-search.ts'
+import { useScrollMemory } from './use-scroll-memory.ts'
 import { useStackFiles } from './use-stack-files.ts'
 import styles from './viewer.module.css'
 
@@ -59,6 +60,8 @@ export interface ChangesStackProps {
   baseRevision: string | null
   /** Of the scope that is shown. */
   viewKey: string
+  /** Names what is shown. */
+  label: string
   closeView: () => void
   wantedComment: { id: string } | undefined
   /** Of a single file, where the person was in another view of it. */
@@ -88,6 +91,7 @@ export function ChangesStack({
   revision,
   baseRevision,
   viewKey,
+  label,
   closeView,
   wantedComment,
   startLine,
@@ -171,7 +175,9 @@ export function ChangesStack({
   }))
 
   const [first] = rows
-  const isStartRead = startLine !== undefined && first !== undefined && fileOf(first.path)?.phase === 'ready'
+  const isFirstRead = first !== undefined && fileOf(first.path)?.phase === 'ready'
+  const isStartRead = startLine !== undefined && isFirstRead
+  useScrollMemory(surface, rows.length === 1 ? first!.path : viewKey, isFirstRead)
   const showStart = useEffectEvent(() => {
     const documents = first && surface?.documents(first.path)
     if (documents?.kind !== 'diff' || startLine === undefined) return
@@ -210,7 +216,7 @@ export function ChangesStack({
           <CodeContextMenu review={review} selection={selection} isEditable={isEditable}>
             <EditableCodeStack
               {...review.stackProps}
-              label={t('changesOverlay.modeChanges')}
+              label={label}
               items={review.items}
               split={split}
               wrap={wrap}

@@ -1,9 +1,10 @@
 import { ChevronDown, ChevronRight } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { useEffect, useEffectEvent, useRef } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LineDelta } from '#ui/components/primitives/text/line-delta.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { onHeaderClick } from '#ui/changes/code/view/visible-lines.ts'
 import { FilePath } from '#ui/changes/code/view/file-path.tsx'
 import { ConflictedMark, FailedReadMark, LoadingMark, UnsavedMark } from '#ui/changes/files/pane/file-badges.tsx'
 import { StatusGlyph } from '../navigation/status-glyph.tsx'
@@ -18,25 +19,20 @@ interface FileHeadProps {
   isConflicted: boolean
   onToggle: () => void
   onRetry: () => void
-  /** Controls for the file alone. */
-  actions?: ReactNode
 }
 
 /** Stands above each file of the stack, and stays while its lines are scrolled. */
-export function FileHead({ file, isCollapsed, isUnsaved, isConflicted, onToggle, onRetry, actions }: FileHeadProps) {
+export function FileHead({ file, isCollapsed, isUnsaved, isConflicted, onToggle, onRetry }: FileHeadProps) {
   const t = useTranslation()
   const { row, phase, diff, contents } = file
   const { path, status } = row
   const Chevron = isCollapsed ? ChevronRight : ChevronDown
   const notes = diff ? describeFile(t, diff, contents) : []
+  const head = useRef<HTMLDivElement>(null)
+  const toggle = useEffectEvent(onToggle)
+  useEffect(() => (head.current ? onHeaderClick(head.current, () => toggle()) : undefined), [])
   return (
-    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- the button does the same
-    <div
-      className={styles.head}
-      onClick={({ target }) => {
-        if (target instanceof Element && !target.closest('button, a, [tabindex="0"]')) onToggle()
-      }}
-    >
+    <div ref={head} className={styles.head}>
       <Button
         variant="ghost"
         size="xs"
@@ -61,7 +57,6 @@ export function FileHead({ file, isCollapsed, isUnsaved, isConflicted, onToggle,
           additions={row.additions ?? diff?.additions ?? 0}
           deletions={row.deletions ?? diff?.deletions ?? 0}
         />
-        {actions}
       </span>
     </div>
   )

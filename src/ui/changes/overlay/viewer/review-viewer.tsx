@@ -1,6 +1,7 @@
 import { useImperativeHandle, useMemo, useRef, type Ref, type RefObject } from 'react'
 import type { DiffSource } from '#common/git/diffs.ts'
 import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
+import { describeScope } from '#ui/changes/branch-line/scope-texts.ts'
 import type { ChangesWorktree } from '#ui/changes/data/changes-worktree.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
 import { viewerFormatOf } from '#ui/changes/files/disk/viewer-format.ts'
@@ -134,6 +135,10 @@ export function ReviewViewer(props: ReviewViewerProps) {
         revision={revisionOfScope(scope, line.commits)}
         baseRevision={baseRevisionOf(source, { head: line.status?.head, commits: line.commits })}
         viewKey={JSON.stringify(source)}
+        label={t('changesOverlay.description', {
+          branch: incoming.view?.target ?? worktree.branch ?? worktree.repoName,
+          scope: incoming.view ? t('changesOverlay.allChangesDescription') : describeScope(t, scope, line.commits),
+        })}
         closeView={props.closeView}
         wantedComment={props.wantedComment}
         startLine={props.lineToShow}
