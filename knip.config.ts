@@ -108,9 +108,9 @@ export const waiting = [
   'src/common/text/{natural-order,template-tokens}.ts',
   // For the windows that host the tabs of the browser pane.
   'src/main/browser-pane/browser-pane-host.ts',
-  // Shared by the packages of the changes views, which are being built.
-  'src/ui/changes/{data,code,files,edits}/*.ts',
-  'src/ui/changes/code/*/*.{ts,tsx}',
+  // For the dashboard's worktrees, and for code that is only read.
+  'src/ui/changes/{data,edits}/*.ts',
+  'src/ui/changes/code/view/{code-stack.tsx,held-items.ts,visible-lines.ts}',
   // For the task pages and their panes.
   'src/ui/session/workspace/external/{continue-external.tsx,use-available-list-height.ts}',
   'src/ui/session/workspace/launch/{launch-seed,starting-agent}.ts',
@@ -134,7 +134,6 @@ export const waiting = [
   // For the clean-up of many worktrees at once.
   'src/ui/changes/worktrees/deletion-summary.tsx',
   'src/ui/components/primitives/layers/use-modal-marks.ts',
-  'src/ui/components/resize/overlay-resize-handles.tsx',
   'src/ui/shell/theme/diffs/{diff-render-provider.tsx,render-caches.ts}',
   // For the dashboard's card that turns notifications of a phone on.
   'src/ui/shell/notifications/web-push.ts',
@@ -159,7 +158,6 @@ export const waiting = [
   'src/ui/foundation/helpers/{dashboard-view-ids,row-order,scrolling,strip-reveal,use-tab-state}.ts',
   // For the views of changes.
   'src/ui/foundation/helpers/{changes-prefetch,dom-elements,text-segments}.ts',
-  'src/ui/components/panes/overlay-pop-out.tsx',
   // For the guided onboarding.
   'src/ui/foundation/helpers/onboarding.ts',
   // For the settings pages, references in texts, and the links that the desktop hands to a window.
