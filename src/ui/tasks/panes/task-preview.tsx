@@ -78,6 +78,7 @@ export function TaskPreview({ pane, narrow }: TaskPreviewProps) {
             />
             <TaskSessionList
               sessions={sessions}
+              resources={resources}
               onOpen={({ id: sessionId, label }) => openPreviewTarget(pane, { kind: 'session', sessionId }, label)}
             />
           </ResourcesListPane>

@@ -24,7 +24,15 @@ export const isAtRest = (session: SessionRecord): boolean => isDormant(session) 
 /** A session that was stopped on purpose starts only when somebody says so; one that merely rests starts for a prompt. */
 export const takesPrompts = (session: SessionRecord): boolean => session.state !== 'terminated' && !cantStart(session)
 
-export function sessionCardFacts(session: SessionRecord, { canSignIn }: { canSignIn: boolean }): SessionCardFacts {
+interface SessionSurroundings {
+  canSignIn: boolean
+  taskArchived: boolean
+}
+
+export function sessionCardFacts(
+  session: SessionRecord,
+  { canSignIn, taskArchived }: SessionSurroundings,
+): SessionCardFacts {
   const { homeKind, lastError, unconfirmedImport = false } = session
   const isLost = lastError !== undefined && lostConversationCodes.has(lastError.code)
   const hasEnded = !isLost && hasProcessEnded(session)
@@ -37,6 +45,7 @@ export function sessionCardFacts(session: SessionRecord, { canSignIn }: { canSig
     hostBridgedStop: lastError?.hostBridged === true,
     unconfirmedImport,
     homeKind,
+    taskArchived,
     recoveryAction: lastError?.code === 'auth_failed' && canSignIn ? 'sign-in' : 'none',
   }
 }

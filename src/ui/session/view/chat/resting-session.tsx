@@ -6,6 +6,7 @@ import { PathLabel } from '#ui/components/primitives/text/path-label.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ArchivedSessionCard } from '#ui/session/resume/resume-card.tsx'
 import { useResumeState } from '#ui/session/resume/resume-states.ts'
+import { useTask } from '#ui/tasks/data/tasks.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { sessionCardBadge, sessionCardSentence, type SessionCardFacts } from '../cards/card-facts.ts'
 import { sessionCardFacts, takesPrompts } from '../cards/facts-of-session.ts'
@@ -31,7 +32,8 @@ export const RestingSession = (props: RestingSessionProps) =>
 function DormantSession({ session, controls, onAuthRecoveryRequired }: RestingSessionProps) {
   const t = useTranslation()
   const sentenceId = useId()
-  const facts = sessionCardFacts(session, { canSignIn: onAuthRecoveryRequired !== undefined })
+  const taskArchived = useTask(session.taskId).data?.status === 'archived'
+  const facts = sessionCardFacts(session, { canSignIn: onAuthRecoveryRequired !== undefined, taskArchived })
   const { dialog, ...bar } = useDormantBar(
     session,
     facts,
