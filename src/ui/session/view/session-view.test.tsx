@@ -4,6 +4,7 @@ import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import '#ui/shell/theme/base.css'
 import { SessionPaneContext } from './session-pane.ts'
 import { SessionViewHost } from './session-view-host.tsx'
@@ -236,4 +237,27 @@ test('whoever stops a turn with the keyboard can write at once', async () => {
   await userEvent.keyboard('{Enter}')
   expect(cancel).toHaveBeenCalled()
   await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveFocus()
+})
+
+test('a task that is archived comes back with the agent that goes on in it', async () => {
+  const task = { id: 'task', status: 'archived', updatedAt: '' } as TaskSummary
+  const calls: string[] = []
+  const reconnectSession = async () => {
+    calls.push('resumed')
+    return undefined as never
+  }
+  const unarchiveTask = async () => {
+    calls.push('restored')
+    return { ...task, status: 'active' } as TaskSummary
+  }
+  const session = sessionOf({ taskId: 'task', state: 'terminated', stoppedAt: minutesAgo(5) })
+  await renderView({
+    session,
+    agent: { reconnectSession },
+    app: { listTasks: async () => [task], unarchiveTask },
+    draw,
+  })
+  await expect.element(page.getByText('The session was stopped when its task was archived.')).toBeVisible()
+  await page.getByRole('button', { name: 'Resume' }).click()
+  await expect.poll(() => calls).toEqual(['restored', 'resumed'])
 })

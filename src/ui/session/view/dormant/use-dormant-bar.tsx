@@ -7,6 +7,7 @@ import type { IconComponent } from '#ui/components/primitives/icons/icon-class.t
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { formatOrbiterLaunchFailure } from '#ui/foundation/diagnostics/orbiter-report.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useUnarchiveTask } from '#ui/tasks/data/tasks.ts'
 import { useContinueAsRequest } from '../accounts/continue-as-request.tsx'
 import { useAccountRows } from '../accounts/use-account-data.ts'
 import { useArchiveSession, useReconnectSession, useRestartSession } from '../actions/lifecycle.ts'
@@ -41,7 +42,7 @@ export function useDormantBar(
   strategySwitch: ReactNode = null,
 ): DormantBar & { dialog: ReactNode } {
   const t = useTranslation()
-  const { id: sessionId, lastError } = session
+  const { id: sessionId, lastError, taskId } = session
   const { onNewSessionFromSource, openContinuationDraft } = use(SessionPaneContext)
   const startNew = onNewSessionFromSource ?? openContinuationDraft
   const rows = useAccountRows(session)
@@ -52,10 +53,18 @@ export function useDormantBar(
   const archive = useArchiveSession()
   const deletion = useSessionDeletion(session)
   const discard = useDiscardImport(session)
+  const restoration = useUnarchiveTask()
+  /** An agent that works for an archived task would be in no list, so the task comes back with it. */
+  const withTask = (start: () => void) => () => {
+    if (!facts.taskArchived || !taskId) return start()
+    // Whoever was refused was told.
+    restoration.mutateAsync({ taskId }).then(start, () => {})
+  }
   const restartHost: RestartHost = {
     t,
-    start: (verb) => (verb === 'resume' ? resume : restart).mutate({ sessionId }),
-    isStarting: restart.isPending || resume.isPending || force.isPending || continueAs.isPending,
+    start: (verb) => withTask(() => (verb === 'resume' ? resume : restart).mutate({ sessionId }))(),
+    isStarting:
+      restoration.isPending || restart.isPending || resume.isPending || force.isPending || continueAs.isPending,
     ...(rows && {
       accounts: { resumeOn: null, pick: (row) => continueAs.request(session, row), state: { rows } },
     }),
@@ -63,7 +72,7 @@ export function useDormantBar(
 
   /** What has no `run` is not offered. */
   const others: Record<OtherAction, { run?: (() => void) | undefined; pending?: boolean }> = {
-    'resume-anyway': { run: () => force.mutate({ sessionId }), pending: restartHost.isStarting },
+    'resume-anyway': { run: withTask(() => force.mutate({ sessionId })), pending: restartHost.isStarting },
     recover: { run: onRecover },
     'start-new': { run: startNew && (() => startNew(session)) },
     archive: { run: () => archive.mutate({ sessionId }), pending: archive.isPending },

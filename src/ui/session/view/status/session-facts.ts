@@ -5,7 +5,8 @@ import type { SessionState } from '#common/session/state.ts'
 export const isAsleep = ({ sleptAt }: SessionRecord): boolean => sleptAt !== undefined
 
 /** No agent runs, and none is on its way. */
-export const isDormant = ({ state }: Pick<SessionRecord, 'state'>): boolean => state === 'disconnected' || state === 'terminated'
+export const isDormant = ({ state }: Pick<SessionRecord, 'state'>): boolean =>
+  state === 'disconnected' || state === 'terminated'
 
 /** The agent has a turn to do, or waits in the middle of one. */
 export const isTurnActive = ({ state }: SessionRecord): boolean => state === 'running' || state === 'waiting'

@@ -14,7 +14,7 @@ const worktree = {
   branch: 'cart',
   repo,
   goneAt: null,
-} as WorktreeResource
+} as Partial<WorktreeResource> as WorktreeResource
 
 test('a worktree that is newer than the list of worktrees is looked for once more before it counts as lost', async () => {
   const seen: string[] = []
