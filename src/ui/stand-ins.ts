@@ -8,7 +8,6 @@ import { isCompactLayout } from './foundation/compact-layout.ts'
 import type { DashboardPlaces } from './foundation/routes/show-task.ts'
 import type { ReadAloudEngine } from './session/read-aloud/read-aloud-engine.ts'
 import type { VoiceActivity } from './shell/attention/voice-activity.ts'
-import type { ProviderExplorer } from './tasks/dialogs/add/providers/provider-explorer.ts'
 
 /** Nothing speaks yet, so nothing offers to read a reply aloud. */
 export const noReadAloud: ReadAloudEngine | null = null
@@ -39,6 +38,3 @@ export const noVoiceActivity: VoiceActivity = { useDictation: () => undefined, u
 
 /** Windows don't know of those that show other machines. */
 export const noWindowEntries: { entries: readonly WindowEntry[]; selfId: string | null } = { entries: [], selfId: null }
-
-/** Nothing lists the items of providers, so issues and pull requests are added by their addresses. */
-export const noProviderExplorer: ProviderExplorer | null = null

@@ -279,7 +279,7 @@ function LoadedComposer(props: LoadedComposerProps) {
                 ...before,
                 links: [...before.links, ...links.filter(({ url }) => !before.links.some((link) => link.url === url))],
               })),
-            onAddWorktree: (config) => changeStaged((before) => stageRepo(before, config)),
+            onAddWorktree: (config, origin) => changeStaged((before) => stageRepo(before, config, origin)),
             onAddPendingClone: addClone,
             onAddFolder: addFolder,
             stagedSlots: new Set(staged.repos.flatMap(({ config }) => repoPlaceKey(config) ?? [])),

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { openExternalAddress, safeLink } from '#ui/foundation/links/external-address.ts'
+import { useDebouncedValue } from '#ui/foundation/helpers/use-debounced-value.ts'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAddDialogPreviewRoom, useAddDialogPreviewToggle } from '#ui/providers/add-dialog/dialog-preview.tsx'
@@ -9,6 +10,9 @@ import { AddDialogSplit } from '#ui/providers/add-dialog/dialog-split.tsx'
 import { useRegisterPickChanges } from '#ui/providers/add-dialog/pick-changes.tsx'
 import type { ResourceActionSource } from '#ui/providers/add-dialog/resource-actions.ts'
 import type { PendingResourceChanges } from '#ui/providers/add-dialog/use-pending-resource-changes.ts'
+import type { ExplorerCandidate } from '#ui/providers/explorer/candidate.ts'
+import { itemOfCandidate } from '#ui/providers/explorer/picks/place-choice.ts'
+import { PreviewPanel } from '#ui/providers/previews/preview-panel.tsx'
 import { ResourceList } from '../list/resource-list.tsx'
 import type { ResourceWrites } from '../list/use-resource-writes.tsx'
 import type { ResourceWriteAnnouncer } from '../list/write-announcer.ts'
@@ -47,9 +51,19 @@ export function CategoryContent(props: CategoryContentProps) {
   return (
     <div hidden={!shown} className={styles.content}>
       <AddDialogKindScreen hidden={!shown}>
-        {props.category === 'location' ? <LocationContent {...props} /> : <ListedContent {...props} />}
+        <Content {...props} />
       </AddDialogKindScreen>
     </div>
+  )
+}
+
+function Content(props: CategoryContentProps) {
+  const { category } = props
+  if (category === 'location') return <LocationContent {...props} />
+  return category === 'issue' || category === 'pr' ? (
+    <ProviderContent {...props} category={category} />
+  ) : (
+    <ListedContent {...props} />
   )
 }
 
@@ -72,9 +86,86 @@ function LocationContent({ target, source: { resources }, writes, initialLocatio
   )
 }
 
-function ListedContent({ category, target, source, changes, writes, announcer, onClose }: CategoryContentProps) {
-  const t = useTranslation()
+/** How the resources of a list are opened from it. */
+function useResourceOpener({ target, onClose }: Pick<CategoryContentProps, 'target' | 'onClose'>) {
   const showTask = useShowTask()
+  return (resource: TaskResourceRecord): (() => void) | undefined => {
+    if (resource.kind === 'link' && safeLink(resource.url)) return () => openExternalAddress(resource.url)
+    if (resource.kind !== 'note' || target.mode !== 'task') return undefined
+    const { taskId } = target
+    return () => onClose(() => showTask({ taskId, note: { noteId: resource.id } }))
+  }
+}
+
+/** Issues or pull requests to pick, and below them those that the task has. One preview serves both. */
+function ProviderContent(props: CategoryContentProps & { category: 'issue' | 'pr' }) {
+  const { category, target, source, changes, writes, announcer, onClose } = props
+  const t = useTranslation()
+  const openerOf = useResourceOpener(props)
+  const [previewed, preview] = useState<ExplorerCandidate | string>()
+  const settled = useDebouncedValue(previewed, passingByMs)
+  const resources = source.resources.filter((resource) => categoryOf(resource) === category)
+  const room = useAddDialogPreviewRoom(true)
+  const { toggle, shortcut } = useAddDialogPreviewToggle(room.room)
+  const current = typeof previewed === 'string' ? previewed : undefined
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the keys come from the controls in it
+    <div ref={room.measureBody} className={styles.listed} onKeyDown={(event) => void shortcut(event)}>
+      <AddDialogSplit
+        panelId={`add-dialog-${category}`}
+        listClassName={styles.explorerPane}
+        list={
+          <>
+            <ProviderSectionHost
+              kind={category}
+              target={target}
+              announcer={announcer}
+              heldUrls={resources.flatMap((resource) => (resource.kind === 'link' ? resource.url : []))}
+              onPreview={room.show ? preview : undefined}
+              toolbarEnd={toggle}
+              onClose={onClose}
+            />
+            {resources.length > 0 && (
+              <div className={styles.held}>
+                <ResourceList
+                  label={t(`taskDetail.addDialog.category.${category}`)}
+                  emptyText={t(`taskDetail.addDialog.empty.${category}`)}
+                  resources={resources}
+                  source={source}
+                  changes={changes}
+                  writes={writes}
+                  announcer={announcer}
+                  current={current}
+                  onCurrentChange={preview}
+                  openerOf={openerOf}
+                />
+              </div>
+            )}
+          </>
+        }
+        preview={
+          room.show &&
+          (typeof settled === 'object' ? (
+            <PreviewPanel key={settled.key} item={itemOfCandidate(settled)} />
+          ) : (
+            <ResourcePreview
+              taskId={target.mode === 'task' ? target.taskId : ''}
+              resource={target.mode === 'task' ? resources.find(({ id }) => id === settled) : undefined}
+            />
+          ))
+        }
+      />
+    </div>
+  )
+}
+
+/** Rows that the pointer only crosses are not read. */
+const passingByMs = 150
+
+function ListedContent(props: CategoryContentProps) {
+  const { category, target, source, changes, writes, announcer } = props
+  const t = useTranslation()
+  const openerOf = useResourceOpener(props)
   const [current, setCurrent] = useState<string>()
   const kind = category === 'location' ? 'link' : category
   const resources = source.resources.filter((resource) => categoryOf(resource) === category)
@@ -83,12 +174,6 @@ function ListedContent({ category, target, source, changes, writes, announcer, o
   const room = useAddDialogPreviewRoom(hasPreview)
   const preview = useAddDialogPreviewToggle(hasPreview && room.room)
 
-  function openerOf(resource: TaskResourceRecord): (() => void) | undefined {
-    if (resource.kind === 'link' && safeLink(resource.url)) return () => openExternalAddress(resource.url)
-    if (resource.kind !== 'note' || target.mode !== 'task') return undefined
-    const { taskId } = target
-    return () => onClose(() => showTask({ taskId, note: { noteId: resource.id } }))
-  }
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the keys come from the controls in it
     <div ref={room.measureBody} className={styles.listed} onKeyDown={(event) => void preview.shortcut(event)}>
@@ -96,9 +181,6 @@ function ListedContent({ category, target, source, changes, writes, announcer, o
         {kind === 'note' && target.mode === 'task' && <NoteForm taskId={target.taskId} announcer={announcer} />}
         {kind === 'file' && target.mode === 'task' && <FileForm taskId={target.taskId} announcer={announcer} />}
         {kind === 'link' && <LinkForm kind="link" target={target} announcer={announcer} />}
-        {(kind === 'issue' || kind === 'pr') && (
-          <ProviderSectionHost kind={kind} target={target} announcer={announcer} onClose={onClose} />
-        )}
         {preview.toggle}
       </div>
       <AddDialogSplit

@@ -15,7 +15,8 @@ export interface CollectTarget {
   onRemoveStaged: (ids: readonly string[]) => void
   onDescribeStaged: (id: string, text: string) => void
   onAddLinks: (links: readonly LaunchLink[]) => void
-  onAddWorktree: (config: RepoConfig) => void
+  /** `provider`: it comes with an issue or a pull request. */
+  onAddWorktree: (config: RepoConfig, origin?: 'provider') => void
   onAddPendingClone: (clone: PendingClone) => void
   onAddFolder: (folder: StagedFolder) => void
   /** The `repoPlaceKey`s of what is staged. */

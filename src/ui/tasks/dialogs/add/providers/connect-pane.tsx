@@ -8,6 +8,8 @@ import type { ConnectEntry } from './use-connect-entry.ts'
 export function ConnectPane({ entry, Tiles }: { entry: ConnectEntry; Tiles: ComponentType }) {
   const pane = useRef<HTMLDivElement>(null)
   useEffect(() => {
+    // Whoever has an address in the clipboard pastes it at once.
+    if (document.activeElement instanceof HTMLInputElement) return
     const first = pane.current?.querySelector<HTMLElement>('button:not(:disabled)')
     ;(first ?? pane.current?.querySelector('button'))?.focus()
   }, [entry])

@@ -1,56 +1,56 @@
-import { useShowTask } from '#ui/foundation/routes/show-task.ts'
-import { ConnectSection } from '#ui/providers/connect/connect-section.tsx'
-import { noProviderExplorer } from '#ui/stand-ins.ts'
+import type { ReactNode } from 'react'
+import { ProviderTiles } from '#ui/providers/connect/provider-tiles.tsx'
+import type { ExplorerCandidate } from '#ui/providers/explorer/candidate.ts'
+import { ProviderPanel } from '#ui/providers/explorer/provider-panel.tsx'
 import type { ResourceWriteAnnouncer } from '#ui/tasks/dialogs/list/write-announcer.ts'
 import type { AddResourceTarget } from '../dialog-input.ts'
 import { LinkForm } from '../pickers/link-form.tsx'
 import styles from '../add-dialog.module.css'
 import { ConnectFooter, ConnectPane } from './connect-pane.tsx'
-import type { ProviderExplorer } from './provider-explorer.ts'
 import { useConnectEntry, type ProviderCategory } from './use-connect-entry.ts'
 
 interface ProviderSectionHostProps {
   kind: ProviderCategory
   target: AddResourceTarget
   announcer: ResourceWriteAnnouncer
+  /** What the task has already. */
+  heldUrls: readonly string[]
+  onPreview: ((candidate: ExplorerCandidate) => void) | undefined
+  toolbarEnd: ReactNode
   onClose: (next?: () => void) => void
 }
 
-/** Issues and pull requests, out of their providers' lists or by their addresses. */
-export const ProviderSectionHost = (props: ProviderSectionHostProps) =>
-  noProviderExplorer ? <ExplorerSection {...props} explorer={noProviderExplorer} /> : <AddressSection {...props} />
-
-const AddressSection = ({ kind, target, announcer }: ProviderSectionHostProps) => (
-  <div className={styles.addressSection}>
-    <LinkForm kind={kind} target={target} announcer={announcer} />
-    <ConnectSection />
-  </div>
-)
-
-function ExplorerSection(props: ProviderSectionHostProps & { explorer: ProviderExplorer }) {
-  const { kind, target, onClose, explorer } = props
-  const { ProviderPanel, ProviderTiles } = explorer
-  const showTask = useShowTask()
-  const { entry, deciding, served, leave } = useConnectEntry([kind], true)
+/** Issues and pull requests, out of their providers' lists. Until one is connected, they are added by their addresses. */
+export function ProviderSectionHost(props: ProviderSectionHostProps) {
+  const { kind, target, announcer, onClose, ...panel } = props
+  const { entry, deciding, served, open, leave } = useConnectEntry([kind], true)
   if (deciding) return null
-  if (entry) {
-    return (
-      <>
-        <ConnectPane entry={entry} Tiles={ProviderTiles} />
-        <ConnectFooter entry={entry} canContinue={served.length > 0} onContinue={leave} onClose={() => onClose()} />
-      </>
-    )
-  }
-  const common = { kind, autoFocus: true, onOpenTask: (taskId: string) => onClose(() => showTask({ taskId })) }
-  if (target.mode === 'task') return <ProviderPanel {...common} mode="task" taskId={target.taskId} />
-  const { onAddLinks, onAddWorktree, onAddPendingClone } = target.collect
   return (
-    <ProviderPanel
-      {...common}
-      mode="collect"
-      collect={onAddLinks}
-      collectWorktree={onAddWorktree}
-      collectPendingClone={onAddPendingClone}
-    />
+    <>
+      {entry && (
+        <div className={styles.connecting}>
+          {entry === 'empty' && <LinkForm kind={kind} target={target} announcer={announcer} />}
+          <ConnectPane entry={entry} Tiles={ProviderTiles} />
+          <ConnectFooter entry={entry} canContinue={served.length > 0} onContinue={leave} onClose={() => onClose()} />
+        </div>
+      )}
+      {/* What was picked is still there after another provider was connected. */}
+      {entry !== 'empty' && (
+        <div hidden={entry !== null} className={styles.explorer}>
+          <ProviderPanel {...panel} {...receiverOf(target)} kind={kind} autoFocus onConnectAnother={open} />
+        </div>
+      )}
+    </>
   )
+}
+
+function receiverOf(target: AddResourceTarget) {
+  if (target.mode === 'task') return target
+  const { onAddLinks, onAddPendingClone, onAddWorktree } = target.collect
+  return {
+    mode: 'collect' as const,
+    collect: onAddLinks,
+    collectWorktree: (config: Parameters<typeof onAddWorktree>[0]) => onAddWorktree(config, 'provider'),
+    collectPendingClone: onAddPendingClone,
+  }
 }

@@ -1,0 +1,38 @@
+import type { LinearProject, ProviderProject } from '#common/providers/read-answers.ts'
+
+/** A project of a Jira site. */
+export interface JiraProjectChoice {
+  key: string
+  project: string
+  org: string
+  /** Of a Jira Server. */
+  installation?: string
+}
+
+/** Each project once, by name and then by site. */
+export function jiraProjectChoices(projects: readonly ProviderProject[], locale: string): JiraProjectChoice[] {
+  const choices = projects.flatMap(({ baseUrl, org, project, providerId }): JiraProjectChoice[] => {
+    if (!project || !org) return []
+    const installation = providerId === 'jiraServer' ? baseUrl : undefined
+    const key = JSON.stringify([installation ?? org, project])
+    return [{ key, project, org, ...(installation && { installation }) }]
+  })
+  return [...new Map(choices.map((choice) => [choice.key, choice])).values()].toSorted(
+    (one, other) => one.project.localeCompare(other.project, locale) || one.org.localeCompare(other.org, locale),
+  )
+}
+
+const siteOf = ({ installation, org }: JiraProjectChoice) => installation?.replace(/^https?:\/\//i, '') ?? org
+
+/** With its site where there are several. */
+export const jiraProjectLabel = (choice: JiraProjectChoice, all: readonly JiraProjectChoice[]): string =>
+  new Set(all.map(siteOf)).size > 1 ? `${choice.project} · ${siteOf(choice)}` : choice.project
+
+/** What tells a Linear project from others of its name: its state, else its address, else its id. */
+export function linearProjectDescription(project: LinearProject, all: readonly LinearProject[]): string | undefined {
+  const { id, name, state, url } = project
+  const alike = all.filter((other) => other.id !== id && other.name === name && other.state === state)
+  if (alike.length === 0) return state || undefined
+  const place = url && alike.every((other) => other.url !== url) ? url : id
+  return [state, place].filter(Boolean).join(' · ')
+}

@@ -1,0 +1,108 @@
+import { useQueries, useQueryClient } from '@tanstack/react-query'
+import type { ProviderId } from '#common/providers/provider-ids.ts'
+import type { ProviderSummary } from '#common/providers/provider-summary.ts'
+import type { IssueSearchPage, PullRequestSearchPage } from '#common/providers/read-answers.ts'
+import type { PullRequestVisibility } from '#common/providers/read-requests.ts'
+import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { dropDeletedIssues } from '../../data/issues/deleted-issues.ts'
+import { useEnabledWithAccess } from '../../data/provider-access.ts'
+import { useHiddenScope } from '../../data/visibility/hidden-scope.ts'
+import type { ExplorerCandidate } from '../candidate.ts'
+import type { NamedRepository } from '../scope/repository-key.ts'
+import { ofProvider, toExplorerRead, withoutRepeatedItems, type ExplorerRead } from './explorer-read.ts'
+import { filterRows, rankRows } from './filter-rows.ts'
+import type { ProviderRead } from './health.ts'
+import {
+  issueCapabilitiesQuery,
+  issueSearchQuery,
+  pullRequestCapabilitiesQuery,
+  pullRequestSearchQuery,
+  searchPullRequestsCancellable,
+} from './search-queries.ts'
+import { buildIssueTextSearch, buildTextSearchRequest } from './text-search.ts'
+
+interface TextSearchInput {
+  kind: 'issue' | 'pr'
+  text: string
+  providers: readonly ProviderSummary[]
+  visibility: PullRequestVisibility
+  reposOf: (provider: ProviderSummary) => readonly NamedRepository[]
+  /** What is listed without a search. */
+  baseline: ExplorerRead
+  enabled: boolean
+}
+
+interface FoundByText {
+  candidates: ExplorerCandidate[]
+  readOf: (providerId: ProviderId) => ProviderRead
+  /** They have found more than is shown. */
+  withMore: ProviderId[]
+  isSearching: boolean
+}
+
+/** Asks every provider that can search, and looks through the listed items of the others. */
+export function useTextSearch(input: TextSearchInput): FoundByText {
+  const { kind, text, providers, visibility, reposOf, baseline } = input
+  const client = useBackendClient()
+  const queryClient = useQueryClient()
+  const enabled = useEnabledWithAccess(input.enabled)
+  const { known, matcher } = useHiddenScope()
+  const issueCapabilities = useQueries({
+    queries: providers.map(({ id }) => ({ ...issueCapabilitiesQuery(client, id), enabled: enabled && kind === 'issue' })),
+  })
+  const pullRequestCapabilities = useQueries({
+    queries: providers.map(({ id }) => ({ ...pullRequestCapabilitiesQuery(client, id), enabled: enabled && kind === 'pr' })),
+  })
+  const searches = useQueries({
+    queries: providers.map((provider, index) => {
+      const search = { text, providerId: provider.id, visibility, repos: reposOf(provider) }
+      const [ofIssues, ofPullRequests] = [issueCapabilities[index]?.data, pullRequestCapabilities[index]?.data]
+      if (kind === 'issue') {
+        const attempt = ofIssues ? buildIssueTextSearch({ ...search, capabilities: ofIssues }) : undefined
+        const request = attempt && 'request' in attempt ? attempt.request : undefined
+        const query = issueSearchQuery(client, queryClient, request ?? { providerId: provider.id, criteria: {} })
+        return {
+          queryKey: [...query.queryKey, 'first page'],
+          queryFn: async ({ signal }: { signal: AbortSignal }): Promise<IssueSearchPage | PullRequestSearchPage> =>
+            dropDeletedIssues(
+              queryClient,
+              await withAbortSignal(client.provider, { signal }).searchIssues({ request: request! }),
+            ),
+          enabled: enabled && request !== undefined,
+          retry: false,
+        }
+      }
+      const attempt = ofPullRequests ? buildTextSearchRequest({ ...search, capabilities: ofPullRequests }) : undefined
+      const request = attempt && 'request' in attempt ? attempt.request : undefined
+      const query = pullRequestSearchQuery(client, request ?? { providerId: provider.id, criteria: {} })
+      return {
+        queryKey: [...query.queryKey, 'first page'],
+        queryFn: ({ signal }: { signal: AbortSignal }): Promise<IssueSearchPage | PullRequestSearchPage> =>
+          searchPullRequestsCancellable(client, { request: request! }, signal),
+        enabled: enabled && request !== undefined,
+        retry: false,
+      }
+    }),
+  })
+
+  const isHidden = ({ preview }: ExplorerCandidate) =>
+    preview.type === 'issue' ? matcher.hidesIssue(preview.item) : matcher.hidesPullRequest(preview.item)
+  const found = providers.map(({ id }, index) => {
+    const search = searches[index]
+    const isAnswered = search?.data !== undefined && !search.data.refused && known
+    return isAnswered
+      ? toExplorerRead(search).candidates.filter((candidate) => !isHidden(candidate))
+      : rankRows(filterRows(baseline.candidates.filter(ofProvider(id)), text), text)
+  })
+  return {
+    candidates: withoutRepeatedItems(found.flat()),
+    readOf(providerId) {
+      const search = searches[providers.findIndex(({ id }) => id === providerId)]
+      if (search?.data) return { pages: [search.data], rejected: false }
+      return { pages: baseline.pages, rejected: search?.isError === true || baseline.isFailed }
+    },
+    withMore: providers.flatMap(({ id }, index) => (searches[index]?.data?.hasMore ? id : [])),
+    isSearching: searches.some(({ isFetching }) => isFetching),
+  }
+}

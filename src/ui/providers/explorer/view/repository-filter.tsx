@@ -1,0 +1,86 @@
+import { FolderGit2 } from 'lucide-react'
+import { useState } from 'react'
+import type { ProviderSummary } from '#common/providers/provider-summary.ts'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useProviderRepos } from '../../data/lists/catalogues.ts'
+import { useRepositoryHostMatches } from '../../data/repository-matches.ts'
+import type { ExplorerCandidate } from '../candidate.ts'
+import { itemRepositories, namedRepository } from '../criteria/issue-criteria.ts'
+import { anyRepository, localRepositories, repoScopeLabel, repositoriesOfScope, repositoryLabel } from '../scope/repo-scope.ts'
+import { repositoryKey } from '../scope/repository-key.ts'
+import type { RepoScopeState } from '../scope/use-repo-scope.ts'
+import styles from './explorer.module.css'
+import { FilterChip, SearchableMenu, type SearchableOption } from './filter-menu.tsx'
+
+interface RepositoryFilterProps {
+  provider: ProviderSummary
+  scope: RepoScopeState
+  /** What is listed. Its repositories can be chosen even if the provider doesn't list them. */
+  candidates: readonly ExplorerCandidate[]
+}
+
+/** The repositories in which a provider is searched. */
+export function RepositoryFilter({ provider, scope: { repoScope, needsConfirmation, setRepoScope }, candidates }: RepositoryFilterProps) {
+  const t = useTranslation()
+  const [isOpen, setOpen] = useState(false)
+  // Hosts take long to list all of them, and most people never ask.
+  const { data, isError, isLoading } = useProviderRepos(provider.id, { enabled: isOpen })
+  const local = useRepositoryHostMatches().data.flatMap(({ remotes }) => localRepositories(remotes, provider))
+
+  const listed = (data?.repos ?? []).map(namedRepository)
+  const ofItems = itemRepositories(candidates.map(({ preview, repoName: repo, repoOwner: owner, url }) => ({ providerId: preview.item.providerId, owner, repo, url })), listed)
+  const all = new Map(
+    [...repositoriesOfScope(repoScope), ...local, ...ofItems, ...listed].map((each) => [repositoryKey(each), each]),
+  )
+  const chosen = repoScope.mode === 'custom' ? repoScope.repos : new Set<string>()
+  const options: SearchableOption[] = [
+    {
+      key: 'any',
+      label: t('taskDetail.addDialog.provider.anyRepo'),
+      checked: repoScope.mode === 'any',
+      onSelect: () => setRepoScope(anyRepository),
+    },
+    ...(local.length > 0
+      ? [
+          {
+            key: 'orvane',
+            label: t('launcher.explorer.repos.orvane'),
+            checked: repoScope.mode === 'orvane',
+            onSelect: () => setRepoScope({ mode: 'orvane', repos: new Set(local.map(repositoryKey)) }),
+          },
+        ]
+      : []),
+    ...[...all].map(([key, repository]) => ({
+      key,
+      label: repositoryLabel(repository),
+      checked: chosen.has(key),
+      capped: true,
+      onSelect() {
+        const repos = chosen.symmetricDifference(new Set([key]))
+        setRepoScope(repos.size > 0 ? { mode: 'custom', repos } : anyRepository)
+      },
+    })),
+  ]
+  return (
+    <FilterChip
+      label={t('taskDetail.addDialog.phone.provider.filterRepos')}
+      value={repoScopeLabel(t, repoScope, needsConfirmation)}
+      icon={<FolderGit2 aria-hidden size={12} />}
+      onOpenChange={setOpen}
+    >
+      <SearchableMenu
+        label={t('taskDetail.addDialog.phone.provider.filterRepos')}
+        placeholder={t('launcher.explorer.repos.search')}
+        options={options}
+      >
+        {isLoading && <LoadingStatus label={t('taskDetail.addDialog.provider.loading')} />}
+        {isError && (
+          <p role="alert" className={styles.note}>
+            {t('launcher.explorer.repos.failed')}
+          </p>
+        )}
+      </SearchableMenu>
+    </FilterChip>
+  )
+}

@@ -1,0 +1,26 @@
+import { recordOf } from '#common/json/read.ts'
+import { isSelfHostedProvider } from '#common/providers/provider-ids.ts'
+import type { ProviderSummary } from '#common/providers/provider-summary.ts'
+import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
+import { savedScopeKey, savedScopesSetting } from '../../data/connections/saved-scopes.ts'
+
+/** Installations that are searched together share a record, which goes with the last of them. */
+function keyOf({ connections, id }: ProviderSummary): string {
+  const [first, ...others] = new Set(connections.map(({ installation }) => installation))
+  return savedScopeKey(id, isSelfHostedProvider(id) && others.length === 0 ? first : undefined)
+}
+
+/** What somebody looked through last at a provider, of one kind. */
+export function useSavedExplorer(provider: ProviderSummary | undefined, kind: 'issue' | 'pr') {
+  const { loaded, value } = useAppSetting(savedScopesSetting)
+  const { mutate } = useSetSetting()
+  const saved = recordOf(value) ?? {}
+  const key = provider ? keyOf(provider) : ''
+  const own = recordOf(saved[key]) ?? {}
+  return {
+    loaded,
+    stored: own[kind],
+    save: (record: unknown) =>
+      mutate({ key: savedScopesSetting, value: JSON.stringify({ ...saved, [key]: { ...own, [kind]: record } }) }),
+  }
+}
