@@ -120,17 +120,13 @@ export const waiting = [
   'src/ui/components/dock/panel-content.tsx',
   'src/ui/components/inputs/select.tsx',
   'src/ui/components/panes/hidden-scope.tsx',
-  // For the search of issues and pull requests that are added to a task.
-  'src/ui/providers/add-dialog/{pick-details-button.tsx,use-level-navigation.ts}',
-  'src/ui/providers/data/{repository-matches,resource-refs,worktree-heads}.ts',
-  'src/ui/providers/data/lists/catalogues.ts',
-  'src/ui/providers/{explorer/candidate,previews/use-previewed-item}.ts',
   // For the to-do list of the dashboard, and its rows.
   'src/ui/providers/data/{issues/issue-lists,lists/pull-request-lists}.ts',
   'src/ui/providers/data/{connections/refresh,visibility/hidden-scope,warnings/awaiting-refresh}.ts',
-  'src/ui/providers/previews/worktree-holds-work.ts',
+  'src/ui/providers/data/{resource-refs,worktree-heads}.ts',
+  'src/ui/providers/previews/{use-previewed-item,worktree-holds-work}.ts',
   // For the integrations page of the settings.
-  'src/ui/providers/data/{connections/connection-changes,visibility/visibility-query}.ts',
+  'src/ui/providers/data/{connections/connection-changes,lists/catalogues,visibility/visibility-query}.ts',
   // For the clean-up of many worktrees at once.
   'src/ui/changes/worktrees/deletion-summary.tsx',
   'src/ui/components/primitives/layers/use-modal-marks.ts',

@@ -61,7 +61,7 @@ test('issues and pull requests are found wherever they stand, and two of them br
   await screenshot('worktrees')
   await dialog.getByRole('button', { name: 'Add 2' }).click()
   const resources = async () => (await app.listTaskResources(task.id)).map(({ kind }) => kind).toSorted()
-  await expect.poll(resources).toEqual(['link', 'link', 'worktree'])
+  await expect.poll(resources).toEqual(['link', 'link', 'note', 'worktree'])
   expect(needle.state).toBe('OPEN')
 
   // With one host down, the other's rows stay. Whoever types on cancels the search before.
@@ -78,8 +78,8 @@ test('issues and pull requests are found wherever they stand, and two of them br
   await expect.poll(() => hosts.requestsTo('holdfast').length).toBeGreaterThan(0)
   await search.fill('wheels')
   await cancelled
+  await dialog.getByText('GitLab could not be read').waitFor()
   await row(/Hold the wheels/).waitFor()
   await row(/Measure the wheels/).waitFor()
-  await dialog.getByText('GitLab could not be read').waitFor()
   await screenshot('one-down')
 }, 300_000)

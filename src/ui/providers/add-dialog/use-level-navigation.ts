@@ -12,11 +12,11 @@ export function useLevelNavigation<Level>(initial: Level | null = null) {
   }, [backSteps])
   return {
     level,
-    open(next: Level, element?: HTMLElement | null) {
+    open: (next: Level, element?: HTMLElement | null): void => {
       opener.current = element ?? null
       setLevel(next)
     },
-    back() {
+    back: (): void => {
       setLevel(null)
       countBackStep((steps) => steps + 1)
     },

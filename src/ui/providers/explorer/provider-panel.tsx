@@ -120,7 +120,8 @@ export function ProviderPanel(props: ProviderPanelProps) {
     if (isSearch && event.key === 'Enter' && !event.nativeEvent.isComposing) {
       event.preventDefault()
       // What stands there while somebody types is not yet what they look for.
-      if (!panel.isTyping) body.current?.querySelector<HTMLElement>('[data-explorer-rows] [aria-pressed]:enabled')?.click()
+      if (!panel.isTyping)
+        body.current?.querySelector<HTMLElement>('[data-explorer-rows] [aria-pressed]:enabled')?.click()
     } else if (isSearch && event.key === 'ArrowDown') {
       event.preventDefault()
       body.current?.querySelector<HTMLElement>('[data-explorer-rows] [aria-pressed]:enabled')?.focus()
@@ -157,7 +158,12 @@ export function ProviderPanel(props: ProviderPanelProps) {
       {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the keys come from the controls in it */}
       <div ref={body} hidden={details.level !== null} className={styles.panel} onKeyDown={onKeyDown}>
         <div className={styles.toolbar}>
-          <ProviderPicker providers={providers} provider={provider} onChoose={choose} onConnectAnother={onConnectAnother} />
+          <ProviderPicker
+            providers={providers}
+            provider={provider}
+            onChoose={choose}
+            onConnectAnother={onConnectAnother}
+          />
           <AddDialogSearchInput
             value={text}
             onChange={setText}
@@ -173,15 +179,17 @@ export function ProviderPanel(props: ProviderPanelProps) {
         </div>
         <div data-explorer-rows="" className={styles.results}>
           {typed.candidates.map((candidate) => (
-            <CandidateRow key={candidate.key} candidate={candidate} held={panel.heldKeys.has(linkUrlKey(candidate.url, kind))} />
+            <CandidateRow
+              key={candidate.key}
+              candidate={candidate}
+              held={panel.heldKeys.has(linkUrlKey(candidate.url, kind))}
+            />
           ))}
           {typed.unreadAddress && (
             <AddressRow
               url={typed.unreadAddress}
               isPicked={panel.pickedKeys.has(typed.unreadAddress)}
-              onToggle={(url) =>
-                togglePick({ key: url, title: url, input: { url }, link: launchLinkOf(url, kind) })
-              }
+              onToggle={(url) => togglePick({ key: url, title: url, input: { url }, link: launchLinkOf(url, kind) })}
             />
           )}
           {typed.candidates.length === 0 && !typed.unreadAddress && (
@@ -212,7 +220,10 @@ function Explorer({ kind, providers, provider }: ExplorerProps) {
   const enabled = useEnabledWithAccess(provider !== undefined)
   const providerId = provider?.id ?? 'github'
   const ofIssues = useQuery({ ...issueCapabilitiesQuery(client, providerId), enabled: enabled && kind === 'issue' })
-  const ofPullRequests = useQuery({ ...pullRequestCapabilitiesQuery(client, providerId), enabled: enabled && kind === 'pr' })
+  const ofPullRequests = useQuery({
+    ...pullRequestCapabilitiesQuery(client, providerId),
+    enabled: enabled && kind === 'pr',
+  })
   const { loaded, stored, save } = useSavedExplorer(provider, kind)
   if (!provider) return <ListExplorer providers={providers} />
 
@@ -226,7 +237,8 @@ function Explorer({ kind, providers, provider }: ExplorerProps) {
   }
   const shared = { provider, stored, save }
   if (kind === 'issue' && ofIssues.data) return <IssueExplorer {...shared} capabilities={ofIssues.data} />
-  if (kind === 'pr' && ofPullRequests.data) return <PullRequestExplorer {...shared} capabilities={ofPullRequests.data} />
+  if (kind === 'pr' && ofPullRequests.data)
+    return <PullRequestExplorer {...shared} capabilities={ofPullRequests.data} />
   return <ListExplorer providers={[provider]} tracker={provider} />
 }
 

@@ -25,7 +25,10 @@ export function useTypedItem(
   providers: readonly ProviderSummary[],
 ): TypedItem {
   const client = useBackendClient()
-  const issue = useTypedIssueLookup({ text: kind === 'issue' ? text : '', settledText: kind === 'issue' ? settledText : '' })
+  const issue = useTypedIssueLookup({
+    text: kind === 'issue' ? text : '',
+    settledText: kind === 'issue' ? settledText : '',
+  })
   const pasted = kind === 'pr' ? recognizePastedLink(settledText, providers) : undefined
   const lookup = pasted?.kind === 'pr' ? pasted.lookup : undefined
   const hasAccess = useEnabledWithAccess()
@@ -36,5 +39,9 @@ export function useTypedItem(
   const candidates = kind === 'issue' ? issue.matches.map(candidateFromIssue) : found
   const isLooking = kind === 'issue' ? issue.resolving : pullRequest.isFetching
   const isAddress = parseWebUrl(text) !== undefined && text === settledText
-  return { candidates, isLooking, unreadAddress: isAddress && !isLooking && candidates.length === 0 ? text.trim() : undefined }
+  return {
+    candidates,
+    isLooking,
+    unreadAddress: isAddress && !isLooking && candidates.length === 0 ? text.trim() : undefined,
+  }
 }

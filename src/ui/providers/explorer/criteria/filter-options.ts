@@ -1,5 +1,9 @@
 import type { IssueCapabilities, PullRequestCapabilities } from '#common/providers/read-answers.ts'
-import type { IssueCriteria, PullRequestCriteria, PullRequestRelationshipName } from '#common/providers/read-requests.ts'
+import type {
+  IssueCriteria,
+  PullRequestCriteria,
+  PullRequestRelationshipName,
+} from '#common/providers/read-requests.ts'
 import { issueStateFilters, type IssueRelationship } from '#common/providers/search-criteria.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import {
@@ -260,7 +264,10 @@ export type DraftMode = (typeof draftModes)[number]
 export const draftModeOf = ({ draft }: PullRequestCriteria): DraftMode =>
   draft === undefined ? 'any' : draft ? 'drafts' : 'ready'
 
-export function draftOptions(t: Translator, criteria: PullRequestCriteria): ExplorerFilterOption<PullRequestCriteria>[] {
+export function draftOptions(
+  t: Translator,
+  criteria: PullRequestCriteria,
+): ExplorerFilterOption<PullRequestCriteria>[] {
   const { draft: _before, ...both } = criteria
   return draftModes.map((mode) => ({
     ...plain,

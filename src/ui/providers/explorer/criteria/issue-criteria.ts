@@ -100,9 +100,7 @@ export function issueFilterOptions(
   const { labels, relationships, states, updatedAfter } = capabilities
   return [
     ...(states ? issueStateFilters.map((state) => ({ dimension: 'state', state }) as const) : []),
-    ...(updatedAfter
-      ? [...windowDayCounts, null].map((days) => ({ dimension: 'window', days }) as const)
-      : []),
+    ...(updatedAfter ? [...windowDayCounts, null].map((days) => ({ dimension: 'window', days }) as const) : []),
     ...(relationships.length > 0
       ? [...relationships, null].map((relationship) => ({ dimension: 'relationship', relationship }) as const)
       : []),

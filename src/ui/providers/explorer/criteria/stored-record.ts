@@ -52,7 +52,9 @@ export function restoreExplorerRecord<Criteria extends Windows>(
   }
   const restored = withoutUndefined({
     ...Object.fromEntries(lists.flatMap((name) => (name in criteria ? [[name, textsOf(criteria[name])]] : []))),
-    ...Object.fromEntries(flags.flatMap((name) => (typeof criteria[name] === 'boolean' ? [[name, criteria[name]]] : []))),
+    ...Object.fromEntries(
+      flags.flatMap((name) => (typeof criteria[name] === 'boolean' ? [[name, criteria[name]]] : [])),
+    ),
     ...Object.fromEntries(texts.flatMap((name) => (textOf(criteria[name]) ? [[name, criteria[name]]] : []))),
     updatedAfter: startOf('updatedWithinDays'),
     createdAfter: startOf('createdWithinDays'),

@@ -1,9 +1,5 @@
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
-import {
-  dashboardItemFromIssue,
-  dashboardItemFromPullRequest,
-  type DashboardItem,
-} from '#ui/dashboard/model/items.ts'
+import { dashboardItemFromIssue, dashboardItemFromPullRequest, type DashboardItem } from '#ui/dashboard/model/items.ts'
 import { launchStrategyFromParams, type BranchChoice } from '#ui/foundation/links/launch-strategy.ts'
 import { placeOfItem, resolveItemRepository } from '#ui/tasks/actions/item-place.ts'
 import { defaultBranchChoice, headChoiceOf, type LaunchRepoState } from '#ui/tasks/launch/links/pasted-repo.ts'

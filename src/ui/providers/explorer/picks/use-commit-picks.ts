@@ -10,7 +10,7 @@ import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
 import type { PendingClone } from '#ui/tasks/composer/staged-resources.ts'
 import { useTaskLinkMutation } from '#ui/tasks/data/task-links.ts'
 import { useCreateTaskWorktree } from '#ui/tasks/data/task-worktrees.ts'
-import { cloneOrAdoptRepository } from '../../data/clone-repository.ts'
+import { cloneOrAdoptRepository } from '#ui/providers/data/clone-repository.ts'
 import type { ExplorerCandidate } from '../candidate.ts'
 import { placeConfig, placeIdentity, type PickPlace } from './place-choice.ts'
 

@@ -39,6 +39,8 @@ export function readSelectionIdentity(stored: unknown, providerId: ProviderId): 
   return connectionKey && record?.providerId === providerId ? { providerId, connectionKey } : undefined
 }
 
+const byText = (one = '', other = '') => one.localeCompare(other, 'en')
+
 /** What reads the scope now. Nothing when that can't be told. */
 export function scopeConnectionKey(scope: RepoScope, provider: ProviderSummary): string | undefined {
   if (!provider.connected) return undefined
@@ -53,7 +55,9 @@ export function scopeConnectionKey(scope: RepoScope, provider: ProviderSummary):
     const serving = provider.connections.filter(({ installation }) => key && keyOf(installation) === key)
     return serving.length === 1 ? JSON.stringify([key, [serving[0]!.tokenId]]) : undefined
   })
-  return owners.includes(undefined) ? undefined : JSON.stringify({ kind: 'installations', owners: owners.toSorted() })
+  return owners.includes(undefined)
+    ? undefined
+    : JSON.stringify({ kind: 'installations', owners: owners.toSorted(byText) })
 }
 
 /** Chosen repositories are searched only through the connection that the person saw them with. */

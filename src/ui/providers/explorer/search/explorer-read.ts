@@ -53,9 +53,7 @@ const candidatesOf = (page: RowPage): ExplorerCandidate[] =>
   'issues' in page ? page.issues.map(candidateFromIssue) : page.pullRequests.map(candidateFromPullRequest)
 
 /** The pages of a list or a search as one. */
-export function toExplorerRead<Page extends RowPage>(
-  result: Result<{ pages: readonly Page[] } | Page>,
-): ExplorerRead {
+export function toExplorerRead<Page extends RowPage>(result: Result<{ pages: readonly Page[] } | Page>): ExplorerRead {
   const { data, fetchNextPage, hasNextPage = false, isError, isFetching, isLoading, refetch } = result
   const pages: readonly Page[] = data === undefined ? [] : 'pages' in data ? data.pages : [data]
   return {

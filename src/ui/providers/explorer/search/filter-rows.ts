@@ -18,6 +18,7 @@ export function filterRows(rows: readonly ExplorerCandidate[], text: string): Ex
 /** What is called so comes before what only mentions it. */
 export const rankRows = (rows: readonly ExplorerCandidate[], text: string): ExplorerCandidate[] => {
   const wanted = text.trim().toLowerCase()
-  const isNamedSo = ({ identifier, title }: ExplorerCandidate) => `${identifier} ${title}`.toLowerCase().includes(wanted)
+  const isNamedSo = ({ identifier, title }: ExplorerCandidate) =>
+    `${identifier} ${title}`.toLowerCase().includes(wanted)
   return [...rows.filter(isNamedSo), ...rows.filter((row) => !isNamedSo(row))]
 }

@@ -14,10 +14,10 @@ import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { useDebouncedValue } from '#ui/foundation/helpers/use-debounced-value.ts'
-import { dropDeletedIssues } from '../../data/issues/deleted-issues.ts'
-import { firstPageRequest, nextPageRequest } from '../../data/lists/paged-list.ts'
-import { useEnabledWithAccess } from '../../data/provider-access.ts'
-import { staleTimes } from '../../data/stale-times.ts'
+import { dropDeletedIssues } from '#ui/providers/data/issues/deleted-issues.ts'
+import { firstPageRequest, nextPageRequest } from '#ui/providers/data/lists/paged-list.ts'
+import { useEnabledWithAccess } from '#ui/providers/data/provider-access.ts'
+import { staleTimes } from '#ui/providers/data/stale-times.ts'
 import {
   issueCriteriaKey,
   issueSearchKeyParts,
@@ -59,7 +59,10 @@ export const issueSearchQuery = ({ provider }: ProviderClient, queryClient: Quer
   infiniteQueryOptions({
     queryKey: [...queryKeys.issueSearchProvider(request.providerId), ...issueSearchKeyParts(request).slice(1)],
     queryFn: async ({ pageParam, signal }) =>
-      dropDeletedIssues(queryClient, await withAbortSignal(provider, { signal }).searchIssues({ request, ...pageParam })),
+      dropDeletedIssues(
+        queryClient,
+        await withAbortSignal(provider, { signal }).searchIssues({ request, ...pageParam }),
+      ),
     initialPageParam: firstPageRequest,
     getNextPageParam: (page) => nextPageRequest(page),
     staleTime: staleTimes.issues,

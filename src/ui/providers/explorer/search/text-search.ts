@@ -31,9 +31,7 @@ const unsearchable = { unsupported: 'the text is empty, a URL, or unsearchable' 
 const withoutRepositories = { unsupported: 'the active repository scope has no searchable owner/name' }
 
 /** What finds open pull requests by a text, or why the provider can't. Then its listed rows are looked through. */
-export function buildTextSearchRequest(
-  search: TextSearch<PullRequestCapabilities>,
-): Attempt<PullRequestSearchRequest> {
+export function buildTextSearchRequest(search: TextSearch<PullRequestCapabilities>): Attempt<PullRequestSearchRequest> {
   const { providerId, capabilities, visibility, repos } = search
   const text = normalizeSearchText(search.text)
   if (!text || !capabilities.text) return unsearchable

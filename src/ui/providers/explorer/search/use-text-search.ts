@@ -5,9 +5,9 @@ import type { IssueSearchPage, PullRequestSearchPage } from '#common/providers/r
 import type { PullRequestVisibility } from '#common/providers/read-requests.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { dropDeletedIssues } from '../../data/issues/deleted-issues.ts'
-import { useEnabledWithAccess } from '../../data/provider-access.ts'
-import { useHiddenScope } from '../../data/visibility/hidden-scope.ts'
+import { dropDeletedIssues } from '#ui/providers/data/issues/deleted-issues.ts'
+import { useEnabledWithAccess } from '#ui/providers/data/provider-access.ts'
+import { useHiddenScope } from '#ui/providers/data/visibility/hidden-scope.ts'
 import type { ExplorerCandidate } from '../candidate.ts'
 import type { NamedRepository } from '../scope/repository-key.ts'
 import { ofProvider, toExplorerRead, withoutRepeatedItems, type ExplorerRead } from './explorer-read.ts'
@@ -39,6 +39,7 @@ interface FoundByText {
   /** They have found more than is shown. */
   withMore: ProviderId[]
   isSearching: boolean
+  readAgain: () => void
 }
 
 /** Asks every provider that can search, and looks through the listed items of the others. */
@@ -49,10 +50,16 @@ export function useTextSearch(input: TextSearchInput): FoundByText {
   const enabled = useEnabledWithAccess(input.enabled)
   const { known, matcher } = useHiddenScope()
   const issueCapabilities = useQueries({
-    queries: providers.map(({ id }) => ({ ...issueCapabilitiesQuery(client, id), enabled: enabled && kind === 'issue' })),
+    queries: providers.map(({ id }) => ({
+      ...issueCapabilitiesQuery(client, id),
+      enabled: enabled && kind === 'issue',
+    })),
   })
   const pullRequestCapabilities = useQueries({
-    queries: providers.map(({ id }) => ({ ...pullRequestCapabilitiesQuery(client, id), enabled: enabled && kind === 'pr' })),
+    queries: providers.map(({ id }) => ({
+      ...pullRequestCapabilitiesQuery(client, id),
+      enabled: enabled && kind === 'pr',
+    })),
   })
   const searches = useQueries({
     queries: providers.map((provider, index) => {
@@ -90,9 +97,11 @@ export function useTextSearch(input: TextSearchInput): FoundByText {
     preview.type === 'issue' ? matcher.hidesIssue(preview.item) : matcher.hidesPullRequest(preview.item)
   const found = providers.map(({ id }, index) => {
     const search = searches[index]
-    const isAnswered = search?.data !== undefined && !search.data.refused && known
-    return isAnswered
-      ? toExplorerRead(search).candidates.filter((candidate) => !isHidden(candidate))
+    const rows = search?.data && !search.data.refused ? toExplorerRead(search).candidates : undefined
+    // A host that is down still has the rows that it gave before.
+    const isAnswer = known && rows && (rows.length > 0 || !search?.data?.fetchFailed)
+    return isAnswer
+      ? rows.filter((candidate) => !isHidden(candidate))
       : rankRows(filterRows(baseline.candidates.filter(ofProvider(id)), text), text)
   })
   return {
@@ -104,5 +113,6 @@ export function useTextSearch(input: TextSearchInput): FoundByText {
     },
     withMore: providers.flatMap(({ id }, index) => (searches[index]?.data?.hasMore ? id : [])),
     isSearching: searches.some(({ isFetching }) => isFetching),
+    readAgain: () => searches.forEach((search) => search.isEnabled && void search.refetch()),
   }
 }

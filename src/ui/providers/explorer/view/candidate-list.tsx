@@ -44,7 +44,9 @@ export function CandidateList({ rows, readMore, isReading, children }: Candidate
       ref={box}
       role="group"
       aria-label={t(
-        kind === 'issue' ? 'taskDetail.addDialog.provider.listIssues' : 'taskDetail.addDialog.provider.listPullRequests',
+        kind === 'issue'
+          ? 'taskDetail.addDialog.provider.listIssues'
+          : 'taskDetail.addDialog.provider.listPullRequests',
       )}
       className={styles.list}
       onKeyDown={(event) => moveFocusByArrow(event.currentTarget, event, 'y')}

@@ -5,10 +5,9 @@ import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
-import { ProviderMark } from '#ui/shell/marks/provider-mark.tsx'
 import { ResourceKindIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
 import { shortReference } from '#ui/tasks/menus/rows/resource-label.ts'
-import { PickDetailsButton } from '../../add-dialog/pick-details-button.tsx'
+import { PickDetailsButton } from '#ui/providers/add-dialog/pick-details-button.tsx'
 import type { ExplorerCandidate } from '../candidate.ts'
 import styles from './explorer.module.css'
 import { useExplorerPanel } from './panel-context.ts'
@@ -23,7 +22,7 @@ interface CandidateRowProps {
 export function CandidateRow({ candidate, held }: CandidateRowProps) {
   const t = useTranslation()
   const { pickedKeys, point, showDetails, toggle } = useExplorerPanel()
-  const { identifier, key, kind, meta, preview, repoName, status, title, updatedAt } = candidate
+  const { identifier, key, kind, meta, repoName, status, title, updatedAt } = candidate
   const isPicked = pickedKeys.has(key)
   const age = messageAgeText(t, updatedAt, useNow())
   return (
@@ -47,7 +46,6 @@ export function CandidateRow({ candidate, held }: CandidateRowProps) {
             {held && <InlineTag>{t('taskDetail.addDialog.provider.linkedFilterCurrent')}</InlineTag>}
           </span>
           <span className={styles.metaLine}>
-            <ProviderMark providerId={preview.item.providerId} size={12} />
             <span className={styles.reference}>{shortReference(identifier)}</span>
             {repoName && <span className={styles.repoName}>{repoName}</span>}
             <span className={styles.providerName}>{meta}</span>

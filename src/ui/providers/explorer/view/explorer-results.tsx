@@ -7,7 +7,7 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { namedProvidersOf } from '#common/providers/coverage/read-coverage.ts'
-import { AddDialogEmptyState } from '../../add-dialog/pick-rows.tsx'
+import { AddDialogEmptyState } from '#ui/providers/add-dialog/pick-rows.tsx'
 import type { ExplorerCandidate } from '../candidate.ts'
 import type { ExplorerRead } from '../search/explorer-read.ts'
 import { explorerHealth, failureSummary, type ExplorerHealth, type ProviderRead } from '../search/health.ts'
@@ -64,7 +64,8 @@ export function ExplorerResults(props: ExplorerResultsProps) {
   })
   const hasFailed = list.state === 'failure' || list.state === 'provider-failure'
   if (question && !hasFailed) return question
-  if (list.state !== 'rows') return <ListStateView list={list} showMine={showMine} retry={readAgain} isRetrying={isFetching} />
+  if (list.state !== 'rows')
+    return <ListStateView list={list} showMine={showMine} retry={readAgain} isRetrying={isFetching} />
   return (
     <>
       <HealthNote health={health} retry={readAgain} isRetrying={isFetching} />
@@ -90,7 +91,11 @@ export function RetryButton({ retry, isRetrying }: RetryProps) {
   )
 }
 
-function ListStateView({ list, showMine, ...retry }: { list: ListState; showMine: (() => void) | undefined } & RetryProps) {
+function ListStateView({
+  list,
+  showMine,
+  ...retry
+}: { list: ListState; showMine: (() => void) | undefined } & RetryProps) {
   const t = useTranslation()
   const { kind, setLinked } = useExplorerPanel()
   const mine = showMine && <Button onClick={showMine}>{t('taskDetail.addDialog.provider.expensiveMine')}</Button>
@@ -133,9 +138,7 @@ function ListStateView({ list, showMine, ...retry }: { list: ListState; showMine
       )
     case 'empty':
       return (
-        <AddDialogEmptyState
-          action={<p className={styles.hint}>{t('taskDetail.addDialog.provider.emptyHint')}</p>}
-        >
+        <AddDialogEmptyState action={<p className={styles.hint}>{t('taskDetail.addDialog.provider.emptyHint')}</p>}>
           {t(
             kind === 'issue'
               ? 'taskDetail.addDialog.provider.emptyIssues'

@@ -1,6 +1,11 @@
 import { Link2, SlidersHorizontal } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
-import { DropdownMenuContent, DropdownMenuLabel, DropdownMenuRadioGroup, DropdownMenuRadioItem } from '#ui/components/menus/dropdown-menu.tsx'
+import {
+  DropdownMenuContent,
+  DropdownMenuLabel,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+} from '#ui/components/menus/dropdown-menu.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { isCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'

@@ -57,8 +57,6 @@ function OptionCount({ count, isCounting }: { count: number | undefined; isCount
 }
 
 interface FilterMenuProps<Criteria> extends Omit<FilterChipProps, 'children' | 'value'> {
-  /** Shown on the chip in place of the checked row. */
-  value?: string
   options: (customChosen: boolean) => readonly ExplorerFilterOption<Criteria>[]
   onApply: (criteria: Criteria) => void
   isCounting?: boolean
@@ -66,10 +64,12 @@ interface FilterMenuProps<Criteria> extends Omit<FilterChipProps, 'children' | '
 
 /** One filter of the search, with all that it can be set to. */
 export function FilterMenu<Criteria>(props: FilterMenuProps<Criteria>) {
-  const { value, options, onApply, isCounting = false, ...chip } = props
+  const { options, onApply, isCounting = false, onOpenChange, ...chip } = props
   const [customChosen, setCustomChosen] = useState(false)
   const rows = options(customChosen)
   const checked = rows.find((row) => row.checked)
+  const named = checked?.children?.filter((row) => row.checked) ?? []
+  const current = named.length > 0 ? named.map(({ label }) => label).join(', ') : checked?.label
   const content = useRef<HTMLDivElement>(null)
   const [wantsFocus, setWantsFocus] = useState(false)
   useEffect(() => {
@@ -108,7 +108,16 @@ export function FilterMenu<Criteria>(props: FilterMenuProps<Criteria>) {
     )
   }
   return (
-    <FilterChip {...chip} value={value ?? checked?.label ?? chip.label}>
+    <FilterChip
+      {...chip}
+      value={current ?? chip.label}
+      onOpenChange={(open) => {
+        // Whatever was chosen one by one may add up to a name.
+        if (!open) setCustomChosen(false)
+        setWantsFocus(false)
+        onOpenChange?.(open)
+      }}
+    >
       <DropdownMenuContent ref={content} className={styles.menu}>
         <DropdownMenuLabel aria-hidden>{chip.label}</DropdownMenuLabel>
         <DropdownMenuRadioGroup aria-label={chip.label} value={checked?.key ?? ''}>

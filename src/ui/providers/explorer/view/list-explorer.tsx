@@ -3,9 +3,9 @@ import { isJiraProvider, providerNames } from '#common/providers/provider-ids.ts
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useIssueList } from '../../data/issues/issue-lists.ts'
-import { useAllPullRequests, useRepoIssues, useRepoPullRequests } from '../../data/lists/pull-request-lists.ts'
-import { useRepositoryHostMatches } from '../../data/repository-matches.ts'
+import { useIssueList } from '#ui/providers/data/issues/issue-lists.ts'
+import { useAllPullRequests, useRepoIssues, useRepoPullRequests } from '#ui/providers/data/lists/pull-request-lists.ts'
+import { useRepositoryHostMatches } from '#ui/providers/data/repository-matches.ts'
 import { activeFilterCount } from '../criteria/active-filters.ts'
 import { localRepositories } from '../scope/repo-scope.ts'
 import { toExplorerRead } from '../search/explorer-read.ts'
@@ -72,12 +72,22 @@ export function ListExplorer({ providers, tracker }: ListExplorerProps) {
         })}
       >
         <IssueScopeFilter scope={scope} onChange={setScope} tracker={tracker} narrowing={narrowing} />
-        {tracker && isJiraProvider(tracker.id) && <JiraProjectFilter provider={tracker} narrowing={narrowing} onChange={narrow} />}
+        {tracker && isJiraProvider(tracker.id) && (
+          <JiraProjectFilter provider={tracker} narrowing={narrowing} onChange={narrow} />
+        )}
         {tracker?.id === 'linear' && <LinearFilter narrowing={narrowing} onChange={narrow} />}
       </FilterBar>
       {isSearching ? (
         <ExplorerResults
-          read={{ ...baseline, isLoading: baseline.isLoading || found.isSearching }}
+          read={{
+            ...baseline,
+            isLoading: baseline.isLoading || found.isSearching,
+            isFetching: baseline.isFetching || found.isSearching,
+            readAgain() {
+              found.readAgain()
+              baseline.readAgain()
+            },
+          }}
           candidates={found.candidates}
           providers={providers}
           readOf={found.readOf}

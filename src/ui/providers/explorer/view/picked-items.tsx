@@ -3,7 +3,8 @@ import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import { ChipButton, ChipLabel, ChipRemoveButton, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
 import { SimpleDropdownPicker } from '#ui/components/menus/simple-dropdown-picker.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRepositoryHostMatches } from '../../data/repository-matches.ts'
+import { shortReference } from '#ui/tasks/menus/rows/resource-label.ts'
+import { useRepositoryHostMatches } from '#ui/providers/data/repository-matches.ts'
 import { placeIdentity, placeOptions, type KnownRepositories, type PlaceOption } from '../picks/place-choice.ts'
 import type { Pick } from '../picks/use-commit-picks.ts'
 import styles from './explorer.module.css'
@@ -40,7 +41,7 @@ export function PickedItems({ picks, onChange, onRemove }: PickedItemsProps) {
           <SegmentedChip key={key}>
             <ChipLabel title={title}>
               <Icon aria-hidden />
-              {candidate ? `${candidate.identifier} ${title}` : title}
+              {candidate ? `${shortReference(candidate.identifier)} ${title}` : title}
             </ChipLabel>
             {candidate && (
               <PlacePicker

@@ -3,11 +3,17 @@ import { useState } from 'react'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useProviderRepos } from '../../data/lists/catalogues.ts'
-import { useRepositoryHostMatches } from '../../data/repository-matches.ts'
+import { useProviderRepos } from '#ui/providers/data/lists/catalogues.ts'
+import { useRepositoryHostMatches } from '#ui/providers/data/repository-matches.ts'
 import type { ExplorerCandidate } from '../candidate.ts'
 import { itemRepositories, namedRepository } from '../criteria/issue-criteria.ts'
-import { anyRepository, localRepositories, repoScopeLabel, repositoriesOfScope, repositoryLabel } from '../scope/repo-scope.ts'
+import {
+  anyRepository,
+  localRepositories,
+  repoScopeLabel,
+  repositoriesOfScope,
+  repositoryLabel,
+} from '../scope/repo-scope.ts'
 import { repositoryKey } from '../scope/repository-key.ts'
 import type { RepoScopeState } from '../scope/use-repo-scope.ts'
 import styles from './explorer.module.css'
@@ -21,7 +27,11 @@ interface RepositoryFilterProps {
 }
 
 /** The repositories in which a provider is searched. */
-export function RepositoryFilter({ provider, scope: { repoScope, needsConfirmation, setRepoScope }, candidates }: RepositoryFilterProps) {
+export function RepositoryFilter({
+  provider,
+  scope: { repoScope, needsConfirmation, setRepoScope },
+  candidates,
+}: RepositoryFilterProps) {
   const t = useTranslation()
   const [isOpen, setOpen] = useState(false)
   // Hosts take long to list all of them, and most people never ask.
@@ -29,7 +39,15 @@ export function RepositoryFilter({ provider, scope: { repoScope, needsConfirmati
   const local = useRepositoryHostMatches().data.flatMap(({ remotes }) => localRepositories(remotes, provider))
 
   const listed = (data?.repos ?? []).map(namedRepository)
-  const ofItems = itemRepositories(candidates.map(({ preview, repoName: repo, repoOwner: owner, url }) => ({ providerId: preview.item.providerId, owner, repo, url })), listed)
+  const ofItems = itemRepositories(
+    candidates.map(({ preview, repoName: repo, repoOwner: owner, url }) => ({
+      providerId: preview.item.providerId,
+      owner,
+      repo,
+      url,
+    })),
+    listed,
+  )
   const all = new Map(
     [...repositoriesOfScope(repoScope), ...local, ...ofItems, ...listed].map((each) => [repositoryKey(each), each]),
   )

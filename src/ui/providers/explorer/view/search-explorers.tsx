@@ -7,10 +7,10 @@ import type { IssueCriteria, PullRequestCriteria } from '#common/providers/read-
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { AddDialogEmptyState } from '../../add-dialog/pick-rows.tsx'
-import { useEnabledWithAccess } from '../../data/provider-access.ts'
-import { useVisibleResult } from '../../data/visibility/hidden-scope.ts'
-import { hiddenFilters } from '../../data/visibility/list-filters.ts'
+import { AddDialogEmptyState } from '#ui/providers/add-dialog/pick-rows.tsx'
+import { useEnabledWithAccess } from '#ui/providers/data/provider-access.ts'
+import { useVisibleResult } from '#ui/providers/data/visibility/hidden-scope.ts'
+import { hiddenFilters } from '#ui/providers/data/visibility/list-filters.ts'
 import { activeFilterCount } from '../criteria/active-filters.ts'
 import {
   draftOptions,
@@ -79,7 +79,7 @@ function useExplorerCriteria<Criteria extends Windows>(
   return {
     now,
     criteria,
-    apply(next: Criteria) {
+    apply: (next: Criteria): void => {
       setCriteria(next)
       save(storeExplorerRecord({ ...scope, criteria: next }, now))
     },
@@ -103,7 +103,12 @@ export function IssueExplorer(props: SearchExplorerProps<IssueCapabilities>) {
   const client = useBackendClient()
   const queryClient = useQueryClient()
   const { linked, providerPicked, text } = useExplorerPanel()
-  const { now, criteria: chosen, apply, scope } = useExplorerCriteria<IssueCriteria>(props, (at) =>
+  const {
+    now,
+    criteria: chosen,
+    apply,
+    scope,
+  } = useExplorerCriteria<IssueCriteria>(props, (at) =>
     issueCriteriaForPreset('mine', { now: at, windowDays: defaultWindowDays }),
   )
   const criteria = fitIssueCriteria(chosen, capabilities)
@@ -187,7 +192,9 @@ export function IssueExplorer(props: SearchExplorerProps<IssueCapabilities>) {
         providers={[provider]}
         hasScope={hasScope}
         expensiveCount={total > mostMatches ? total : undefined}
-        showMine={() => apply({ ...criteria, ...issueCriteriaForPreset('mine', { now, windowDays: defaultWindowDays }) })}
+        showMine={() =>
+          apply({ ...criteria, ...issueCriteriaForPreset('mine', { now, windowDays: defaultWindowDays }) })
+        }
         question={scope.needsConfirmation && <ConfirmSelection scope={scope} />}
       />
     </>
@@ -199,10 +206,12 @@ export function PullRequestExplorer(props: SearchExplorerProps<PullRequestCapabi
   const t = useTranslation()
   const client = useBackendClient()
   const { linked, providerPicked, text } = useExplorerPanel()
-  const { now, criteria: chosen, apply, scope } = useExplorerCriteria<PullRequestCriteria>(
-    props,
-    defaultPullRequestCriteria,
-  )
+  const {
+    now,
+    criteria: chosen,
+    apply,
+    scope,
+  } = useExplorerCriteria<PullRequestCriteria>(props, defaultPullRequestCriteria)
   const criteria = fitPullRequestCriteria(chosen, capabilities)
   const search = normalizeSearchText(text)
   const repos = repositoriesOfScope(scope.repoScope)
@@ -216,11 +225,16 @@ export function PullRequestExplorer(props: SearchExplorerProps<PullRequestCapabi
   const enabled = useEnabledWithAccess(hasScope && !scope.needsConfirmation)
   const result = useInfiniteQuery({ ...pullRequestSearchQuery(client, request), enabled })
   const read = toExplorerRead(useVisibleResult(result, hiddenFilters.allPullRequests))
-  const total = usePullRequestCounts(provider.id, [{ ...request, key: 'all' }], !isOwn && enabled).counts.get('all') ?? 0
+  const total =
+    usePullRequestCounts(provider.id, [{ ...request, key: 'all' }], !isOwn && enabled).counts.get('all') ?? 0
   return (
     <>
       <FilterBar
-        activeCount={activeFilterCount({ providerPicked, linked, explorer: { type: 'pr', criteria, capabilities, now } })}
+        activeCount={activeFilterCount({
+          providerPicked,
+          linked,
+          explorer: { type: 'pr', criteria, capabilities, now },
+        })}
       >
         {capabilities.repositoryScope && (
           <RepositoryFilter provider={provider} scope={scope} candidates={read.candidates} />

@@ -8,8 +8,8 @@ import { SimpleDropdownPicker, type PickerItem } from '#ui/components/menus/simp
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useIsProviderChanging } from '../../data/connections/mutation-key.ts'
-import { useLinearProjects, useProviderProjects } from '../../data/lists/catalogues.ts'
+import { useIsProviderChanging } from '#ui/providers/data/connections/mutation-key.ts'
+import { useLinearProjects, useProviderProjects } from '#ui/providers/data/lists/catalogues.ts'
 import { jiraProjectChoices, jiraProjectLabel, linearProjectDescription } from '../scope/tracker-projects.ts'
 import styles from './explorer.module.css'
 
@@ -41,7 +41,9 @@ export function JiraProjectFilter({ provider, narrowing, onChange }: NarrowingPr
   const projects = useProviderProjects({ providerId: provider.id })
   const choices = jiraProjectChoices(projects.data?.projects ?? [], t.locale)
   const { installation, org, project } = narrowing.filter
-  const current = choices.find((each) => each.project === project && each.org === org && each.installation === installation)
+  const current = choices.find(
+    (each) => each.project === project && each.org === org && each.installation === installation,
+  )
   return (
     <>
       {choices.length > 0 && (

@@ -2,7 +2,7 @@ import { recordOf } from '#common/json/read.ts'
 import { isSelfHostedProvider } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
-import { savedScopeKey, savedScopesSetting } from '../../data/connections/saved-scopes.ts'
+import { savedScopeKey, savedScopesSetting } from '#ui/providers/data/connections/saved-scopes.ts'
 
 /** Installations that are searched together share a record, which goes with the last of them. */
 function keyOf({ connections, id }: ProviderSummary): string {

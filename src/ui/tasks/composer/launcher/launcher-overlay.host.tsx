@@ -4,8 +4,8 @@ import { LauncherPanel } from './launcher-panel.tsx'
 
 /** The launcher over the page of a main window. Every opening starts afresh. */
 function LauncherOverlay() {
-  const { launcherOpen, launcherSeed, launcherGeneration } = useLauncherState()
-  return launcherOpen && <LauncherPanel key={launcherGeneration} seed={launcherSeed} />
+  const { launcherOpen, launcherInitialTab, launcherSeed, launcherGeneration } = useLauncherState()
+  return launcherOpen && <LauncherPanel key={launcherGeneration} seed={launcherSeed} tab={launcherInitialTab} />
 }
 
 export default { windows: ['main'], gates: 'inside', Component: LauncherOverlay } satisfies HostSlot

@@ -5,7 +5,7 @@ import { Dialog, DialogContent, DialogTitle } from '#ui/components/primitives/di
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import type { LauncherSeed } from '#ui/foundation/launcher/launcher-seed.ts'
-import { closeLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { closeLauncher, type LauncherTab } from '#ui/foundation/launcher/launcher-state.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
@@ -45,7 +45,12 @@ function useHeadLookup(seed: NewTaskSeed): NewTaskSeed | undefined {
   return resolvePrHeadLaunch(seed, data?.pullRequest ?? null)
 }
 
-export function LauncherPanel({ seed }: { seed: LauncherSeed | undefined }) {
+interface LauncherPanelProps {
+  seed: LauncherSeed | undefined
+  tab: LauncherTab | undefined
+}
+
+export function LauncherPanel({ seed, tab }: LauncherPanelProps) {
   const t = useTranslation()
   usePreloadedTaskPage()
   return (
@@ -66,26 +71,31 @@ export function LauncherPanel({ seed }: { seed: LauncherSeed | undefined }) {
       >
         <DialogTitle>{t('sessions.action.newTask')}</DialogTitle>
         {seed ? (
-          <SeededLauncher seed={fromLauncherSeed(seed)} />
+          <SeededLauncher seed={fromLauncherSeed(seed)} tab={tab} />
         ) : (
-          <LauncherComposer composition={launcherComposition()} isAskedFor={false} />
+          <LauncherComposer composition={launcherComposition()} isAskedFor={false} tab={tab} />
         )}
       </DialogContent>
     </Dialog>
   )
 }
 
-function SeededLauncher({ seed }: { seed: NewTaskSeed }) {
+function SeededLauncher({ seed, tab }: { seed: NewTaskSeed; tab: LauncherTab | undefined }) {
   const resolved = useHeadLookup(seed)
   return resolved ? (
-    <SeededComposer seed={resolved} isAskedFor={seed.autoStart === true} />
+    <SeededComposer seed={resolved} isAskedFor={seed.autoStart === true} tab={tab} />
   ) : (
     <ComposerCardFrame working aria-busy className={styles.waiting} />
   )
 }
 
+interface LauncherComposerProps {
+  isAskedFor: boolean
+  tab: LauncherTab | undefined
+}
+
 /** What the person has changed of it and left joins what stands in the launcher. */
-function SeededComposer({ seed, isAskedFor }: { seed: NewTaskSeed; isAskedFor: boolean }) {
+function SeededComposer({ seed, ...props }: LauncherComposerProps & { seed: NewTaskSeed }) {
   const [composition] = useState(() => seededComposition(seed))
   const [initial] = useState(() => whatIsWritten(composition))
   const leave = useEffectEvent(() => {
@@ -96,7 +106,7 @@ function SeededComposer({ seed, isAskedFor }: { seed: NewTaskSeed; isAskedFor: b
     logFailure('keeping what was made of a task', joinLauncher(left))
   })
   useEffect(() => () => leave(), [])
-  return <LauncherComposer composition={composition} isAskedFor={isAskedFor} />
+  return <LauncherComposer composition={composition} {...props} />
 }
 
 /** Without what the composer settles by itself. */
@@ -106,7 +116,7 @@ function whatIsWritten({ prompt, content }: TaskComposition) {
   return { text, attachments: attachments.map(({ id }) => id), folders, links }
 }
 
-function LauncherComposer({ composition, isAskedFor }: { composition: TaskComposition; isAskedFor: boolean }) {
+function LauncherComposer({ composition, isAskedFor, tab }: LauncherComposerProps & { composition: TaskComposition }) {
   const revealTask = useRevealTask()
   const startLaunch = useStartLaunch()
   return (
@@ -116,6 +126,7 @@ function LauncherComposer({ composition, isAskedFor }: { composition: TaskCompos
         startedFrom={{ surface: 'launcher' }}
         isAskedFor={isAskedFor}
         takesFocus={!isAskedFor}
+        initialTab={tab}
         showTask={revealTask}
         onLaunch={startLaunch}
         onLaunched={({ request: { taskId } }) => {

@@ -1,6 +1,6 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
-import { ArrowUp, ShieldQuestion } from 'lucide-react'
-import { useEffect, useEffectEvent, useMemo, useRef, useState, type ReactNode } from 'react'
+import { ArrowUp, CircleDot, GitPullRequest, ShieldQuestion } from 'lucide-react'
+import { useEffect, useEffectEvent, useMemo, useRef, useState, type ComponentProps, type ReactNode } from 'react'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
 import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
@@ -11,6 +11,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import type { LauncherTab } from '#ui/foundation/launcher/launcher-state.ts'
 import { launchStrategyFromParams } from '#ui/foundation/links/launch-strategy.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import type { ShowTaskRequest } from '#ui/foundation/routes/show-task.ts'
@@ -53,6 +54,8 @@ export interface NewTaskComposerProps {
   isAskedFor?: boolean
   /** Off where a key that was meant for something else must not start anything. */
   takesFocus?: boolean
+  /** Lets the person choose what the task is for, first of all. */
+  initialTab?: LauncherTab | undefined
   /** The composer is emptied once it resolves. */
   onLaunch: (launch: ComposedLaunch) => void | Promise<void>
   /** Runs when the next page would find the composer empty too. */
@@ -60,6 +63,8 @@ export interface NewTaskComposerProps {
   /** Shows a task that is there: a conversation that was begun outside of Orvane can become one here too. */
   showTask: (request: ShowTaskRequest) => void
 }
+
+type AddedCategory = ComponentProps<typeof AddResourceDialog>['initialCategory'] & string
 
 const noCommands = { commands: [], request() {} }
 
@@ -83,7 +88,7 @@ interface LoadedComposerProps extends NewTaskComposerProps {
 }
 
 function LoadedComposer(props: LoadedComposerProps) {
-  const { composition, content, isAskedFor = false, takesFocus = true, trailing } = props
+  const { composition, content, initialTab, isAskedFor = false, takesFocus = true, trailing } = props
   const { prompt: draft, change } = composition
   const { staged, seededLinkUrls } = content
   const t = useTranslation()
@@ -91,7 +96,7 @@ function LoadedComposer(props: LoadedComposerProps) {
   const access = useFileAccess()
   const composer = useRef<PromptComposerHandle>(null)
   const root = useRef<HTMLDivElement>(null)
-  const [isAdding, setAdding] = useState(false)
+  const [adding, setAdding] = useState(initialTab && initialTab !== 'scratch' ? categoryOfTab[initialTab] : null)
   const [mode] = useWorkingCopyMode()
   const defaultValue = defaultStrategyValue(mode)
   const changeStaged = (next: (staged: StagedResources) => StagedResources) =>
@@ -188,7 +193,7 @@ function LoadedComposer(props: LoadedComposerProps) {
           <>
             <ComposerCardTopRow trailing={trailing}>
               <PlacePicker
-                onMore={() => setAdding(true)}
+                onMore={() => setAdding('kinds')}
                 onClone={(url) => addClone({ cloneUrl: url, name: nameOfCloneUrl(url), config: defaultValue })}
                 onPick={(picked) => {
                   if (picked.kind === 'folder') {
@@ -209,6 +214,7 @@ function LoadedComposer(props: LoadedComposerProps) {
                   focus()
                 }}
               />
+              <ItemTabs onOpen={setAdding} />
             </ComposerCardTopRow>
             <StagedResourceChips
               staged={staged}
@@ -265,11 +271,11 @@ function LoadedComposer(props: LoadedComposerProps) {
           <MissingAgent key={agent.id} agent={agent} />
         </div>
       )}
-      {isAdding && (
+      {adding && (
         <AddResourceDialog
           mode="collect"
-          initialCategory="kinds"
-          onClose={() => setAdding(false)}
+          initialCategory={adding}
+          onClose={() => setAdding(null)}
           collect={{
             staged: stagedAsResources(staged),
             onRemoveStaged: remove,
@@ -289,6 +295,23 @@ function LoadedComposer(props: LoadedComposerProps) {
       )}
     </div>
   )
+}
+
+const categoryOfTab: Record<Exclude<LauncherTab, 'scratch'>, AddedCategory> = { issues: 'issue', prs: 'pr' }
+const itemTabs = [
+  { category: 'issue', icon: CircleDot },
+  { category: 'pr', icon: GitPullRequest },
+] as const
+
+/** A task often begins with an issue or a pull request. */
+function ItemTabs({ onOpen }: { onOpen: (category: AddedCategory) => void }) {
+  const t = useTranslation()
+  return itemTabs.map(({ category, icon: Icon }) => (
+    <Button key={category} variant="quiet" size="sm" onClick={() => onOpen(category)}>
+      <Icon aria-hidden />
+      {t(`taskDetail.addDialog.category.${category}`)}
+    </Button>
+  ))
 }
 
 interface LaunchFacts {

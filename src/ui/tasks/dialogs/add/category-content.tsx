@@ -12,6 +12,8 @@ import type { ResourceActionSource } from '#ui/providers/add-dialog/resource-act
 import type { PendingResourceChanges } from '#ui/providers/add-dialog/use-pending-resource-changes.ts'
 import type { ExplorerCandidate } from '#ui/providers/explorer/candidate.ts'
 import { itemOfCandidate } from '#ui/providers/explorer/picks/place-choice.ts'
+import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
+import { hasItemsOfKind } from '#ui/providers/explorer/provider-panel.tsx'
 import { PreviewPanel } from '#ui/providers/previews/preview-panel.tsx'
 import { ResourceList } from '../list/resource-list.tsx'
 import type { ResourceWrites } from '../list/use-resource-writes.tsx'
@@ -105,7 +107,9 @@ function ProviderContent(props: CategoryContentProps & { category: 'issue' | 'pr
   const [previewed, preview] = useState<ExplorerCandidate | string>()
   const settled = useDebouncedValue(previewed, passingByMs)
   const resources = source.resources.filter((resource) => categoryOf(resource) === category)
-  const room = useAddDialogPreviewRoom(true)
+  const { data: providers = [] } = useProvidersQuery()
+  const hasItems = providers.some(({ connected, id }) => connected && hasItemsOfKind(id, category))
+  const room = useAddDialogPreviewRoom(hasItems || (resources.length > 0 && target.mode === 'task'))
   const { toggle, shortcut } = useAddDialogPreviewToggle(room.room)
   const current = typeof previewed === 'string' ? previewed : undefined
   return (
@@ -146,7 +150,9 @@ function ProviderContent(props: CategoryContentProps & { category: 'issue' | 'pr
         preview={
           room.show &&
           (typeof settled === 'object' ? (
-            <PreviewPanel key={settled.key} item={itemOfCandidate(settled)} />
+            <div className={styles.previewed}>
+              <PreviewPanel key={settled.key} item={itemOfCandidate(settled)} />
+            </div>
           ) : (
             <ResourcePreview
               taskId={target.mode === 'task' ? target.taskId : ''}

@@ -1,4 +1,6 @@
 import type { ReactNode } from 'react'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ConnectPanel } from '#ui/providers/connect/connect-panel.tsx'
 import { ProviderTiles } from '#ui/providers/connect/provider-tiles.tsx'
 import type { ExplorerCandidate } from '#ui/providers/explorer/candidate.ts'
 import { ProviderPanel } from '#ui/providers/explorer/provider-panel.tsx'
@@ -23,6 +25,7 @@ interface ProviderSectionHostProps {
 /** Issues and pull requests, out of their providers' lists. Until one is connected, they are added by their addresses. */
 export function ProviderSectionHost(props: ProviderSectionHostProps) {
   const { kind, target, announcer, onClose, ...panel } = props
+  const t = useTranslation()
   const { entry, deciding, served, open, leave } = useConnectEntry([kind], true)
   if (deciding) return null
   return (
@@ -30,8 +33,12 @@ export function ProviderSectionHost(props: ProviderSectionHostProps) {
       {entry && (
         <div className={styles.connecting}>
           {entry === 'empty' && <LinkForm kind={kind} target={target} announcer={announcer} />}
-          <ConnectPane entry={entry} Tiles={ProviderTiles} />
-          <ConnectFooter entry={entry} canContinue={served.length > 0} onContinue={leave} onClose={() => onClose()} />
+          <ConnectPanel subtitle={t('taskDetail.addDialog.provider.noProvider')}>
+            <ConnectPane entry={entry} Tiles={ProviderTiles} />
+          </ConnectPanel>
+          {(entry === 'picker' || served.length > 0) && (
+            <ConnectFooter entry={entry} canContinue onContinue={leave} onClose={() => onClose()} />
+          )}
         </div>
       )}
       {/* What was picked is still there after another provider was connected. */}
