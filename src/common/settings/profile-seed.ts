@@ -1,6 +1,6 @@
 import { isRecord, recordsOf, textOf } from '#common/json/read.ts'
 import { isListOf, isOptional, isText, isTextOrNull } from '#common/json/checks.ts'
-import { parseConnectionConfig, type ConnectionConfig } from '#common/records/host-target.ts'
+import { readConnectionConfig, type ConnectionConfig } from '#common/remote/connection-config.ts'
 
 /** What a new profile finds in its data folder at its first start. */
 export interface ProfileSeed {
@@ -32,7 +32,7 @@ export function parseProfileSeed(value: unknown): ProfileSeed | null {
   const { settings, repos } = value
   if (!isRecord(settings) || !Object.values(settings).every(isText) || !isListOf(repos, isSeededRepo)) return null
   const deviceId = textOf(value.deviceId)
-  const connections = recordsOf(value.connections).flatMap((each) => parseConnectionConfig(each) ?? [])
+  const connections = recordsOf(value.connections).flatMap((each) => readConnectionConfig(each) ?? [])
   const reopened = connections.find(({ id }) => id === value.reopenConnectionId)
   return {
     version: 1,

@@ -1,3 +1,5 @@
+import type { RemoteBridge } from '#common/remote/remote-bridge.ts'
+
 type Subscribe<Value> = (listener: (value: Value) => void) => () => void
 
 /** A question of the main process, asked in a page in place of a message box. */
@@ -51,8 +53,8 @@ export interface FileWindowTarget {
   line?: number
 }
 
-/** Connections to other machines. */
-export interface HostRemote {
+/** Connections to other machines. A machine may lack them, and a desktop may be older than its page. */
+export interface HostRemote extends Partial<RemoteBridge> {
   /** The saved connection to which this window is bound. */
   connection?: { configId: string; name?: string }
   /** True when there was an attempt to cancel. */

@@ -1,12 +1,13 @@
 import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { CleanupRunResult } from '#common/remote/cleanup-report.ts'
 import { parseProfileSeed } from '#common/settings/profile-seed.ts'
 import { parseProfilesState, type HostProfileRecord, type ProfilesState } from '../state/profiles-state.ts'
 import { hostIdOf } from '../state/snapshot.ts'
 import { createTestProfiles, testProfile } from '../testing/test-profiles.ts'
 import { createHostProfileService } from './host-profiles.ts'
-import type { CleanupAnswer, HostServers } from './host-servers.ts'
+import type { HostServers } from './host-servers.ts'
 import { mergeHostProfileRecord } from './merge-host-record.ts'
 import { removeProfileServers } from './remove-several-servers.ts'
 
@@ -31,7 +32,7 @@ const state: Partial<ProfilesState> = {
   serverCleanups: [{ id: 'x', machine: 'Box', target, remoteDirName: `.orvane-server-profiles/${going}` }],
 }
 
-function createTestHosts(answer: CleanupAnswer = {}, current: string | null = a) {
+function createTestHosts(answer: CleanupRunResult = {}, current: string | null = a) {
   const rig = createTestProfiles(state)
   const done: unknown[] = []
   const servers: HostServers = {
@@ -89,8 +90,14 @@ test('a profile of another machine gets one here, whose first window is there', 
   expect(asked).toEqual([['open', created.id]])
 })
 
-const usage = { value: { agentSessions: [1, 2], connectedClients: [3] } }
-test.each<[string, CleanupAnswer, boolean, unknown]>([
+const session = { label: 'Fix it', adapterName: 'codex', worktreePath: '/w', createdAt: 5 }
+const usage = {
+  value: {
+    agentSessions: ['s1', 's2'].map((id) => ({ id, ...session })),
+    connectedClients: [{ id: 'c', label: 'Laptop' }],
+  },
+}
+test.each<[string, CleanupRunResult, boolean, unknown]>([
   ['goes', { uninstall: { status: 'ok' } }, false, { status: 'removed' }],
   [
     'is in use',
@@ -135,7 +142,7 @@ test('accounts are listed once, with the profiles that are signed in with them',
 test('whoever removes several servers waits no longer than the budget', async () => {
   using rig = createTestHosts()
   const settled: unknown[] = []
-  const { promise: later, resolve: finish } = Promise.withResolvers<CleanupAnswer>()
+  const { promise: later, resolve: finish } = Promise.withResolvers<CleanupRunResult>()
   const config = { id: 'c', name: 'Box', ...target }
   const jobs = ['quick', 'broken', 'slow'].map((key) => ({ key, config, dirName: key, password: undefined }))
   const outcome = await removeProfileServers(jobs, 'unforced', {

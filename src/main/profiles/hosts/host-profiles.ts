@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { chmod, copyFile, mkdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { serverKey, type ConnectionConfig, type HostTarget } from '#common/records/host-target.ts'
+import { serverKey, type ConnectionConfig } from '#common/remote/connection-config.ts'
+import type { HostTarget } from '#common/remote/host-target.ts'
 import type { HostChoice, HostRemoval, LocalAccount } from '#contract/desktop-channels/profiles.ts'
 import { parseWhoami, whoamiCacheKey } from '#backend/server/accounts/active-organisation.ts'
 import { createProfile } from '../create-profile.ts'
@@ -80,7 +81,8 @@ export function createHostProfileService(
     hostChoice(connectionId) {
       const state = readState()
       const profile = state.profiles.find(({ id }) => id === current)
-      const key = connectionId === null ? undefined : serverKey(servers.findConnection(connectionId))
+      const connection = connectionId === null ? undefined : servers.findConnection(connectionId)
+      const key = connection && serverKey(connection)
       if (!profile || !key) return null
       const hosts = state.hostProfiles.filter((host) => host.key === key)
       if (hosts.some((host) => host.profiles.some(({ id }) => id === serverOf(profile)))) return null

@@ -1,23 +1,17 @@
-import type { ConnectionConfig, HostTarget } from '#common/records/host-target.ts'
-
-export interface CleanupAnswer {
-  uninstall?: { status: string; warning?: string }
-  /** What uses the server, when that kept it from going. */
-  usage?: { value: { agentSessions: readonly unknown[]; connectedClients: readonly unknown[] } | null }
-  transportWarning?: string
-}
+import type { CleanupOptions, CleanupRunResult } from '#common/remote/cleanup-report.ts'
+import type { ConnectionAddress, ConnectionConfig } from '#common/remote/connection-config.ts'
 
 /** What profiles need of the servers on other machines. */
 export interface HostServers {
   /** Undefined for one that is not saved, or is no machine of that kind. */
   findConnection(connectionId: string): ConnectionConfig | undefined
   /** Held only while this program runs. */
-  passwordOf(target: HostTarget): string | undefined
+  passwordOf(target: ConnectionAddress): string | undefined
   stop(config: ConnectionConfig, dirName: string, password: string | undefined): Promise<void>
   runCleanup(
     config: ConnectionConfig,
-    options: { uninstall: boolean; forceUninstall: boolean; authorizedKeys: boolean },
+    options: CleanupOptions,
     password: string | undefined,
     dirName: string,
-  ): Promise<CleanupAnswer>
+  ): Promise<CleanupRunResult>
 }

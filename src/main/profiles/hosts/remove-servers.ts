@@ -1,6 +1,7 @@
-import type { ConnectionConfig } from '#common/records/host-target.ts'
+import type { DaemonUsage } from '#common/remote/cleanup-report.ts'
+import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import type { CleanupAnswer, HostServers } from './host-servers.ts'
+import type { HostServers } from './host-servers.ts'
 
 /** A profile's server that is to go from another machine, with its folder. */
 export interface ServerRemovalJob {
@@ -15,7 +16,7 @@ export type RemovalMode = 'forced' | 'unforced'
 
 export type RemovalOutcome =
   | { status: 'removed' }
-  | { status: 'in-use'; usage: NonNullable<CleanupAnswer['usage']>['value'] }
+  | { status: 'in-use'; usage: DaemonUsage | null }
   | { status: 'failed'; message: string }
 
 export interface RemovalPorts extends Pick<HostServers, 'stop' | 'runCleanup'> {

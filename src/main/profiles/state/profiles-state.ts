@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { finiteNumberOf, isRecord, parseJson, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
-import { parseHostTarget, serverKey, type HostTarget } from '#common/records/host-target.ts'
+import { serverKey } from '#common/remote/connection-config.ts'
+import { parseHostTarget, type HostTarget } from '#common/remote/host-target.ts'
 import { isProfileId } from '#common/settings/profile-id.ts'
 import { taskGroupColors } from '#common/tasks/organising.ts'
 import { validateEntityName } from '#common/text/entity-name.ts'
@@ -144,7 +145,7 @@ function readServerCleanup(stored: JsonRecord): ServerCleanupRecord | undefined 
 
 function readHostProfile(stored: JsonRecord): HostProfileRecord | undefined {
   const [machine, target] = [textOf(stored.machine), parseHostTarget(stored.target)]
-  const key = serverKey(target)
+  const key = target && serverKey(target)
   if (!machine || !target || !key || key !== stored.key) return undefined
   const profiles = readList(stored.profiles, readServerProfile, ['id'])
   return { key, target, machine, seenAt: readTime(stored.seenAt), profiles }

@@ -5,7 +5,7 @@ import type {
   ProfileRecord,
   ProfilesSnapshot,
 } from '#contract/desktop-channels/profiles.ts'
-import { serverKey } from '#common/records/host-target.ts'
+import { serverKey } from '#common/remote/connection-config.ts'
 import { profileDataFolder } from '../profile-folders.ts'
 import type { HostProfileRecord, ProfilesState } from './profiles-state.ts'
 import { serverIdOfFolder } from '../hosts/server-folders.ts'

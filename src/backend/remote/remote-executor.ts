@@ -1,0 +1,33 @@
+import type { EventEmitter } from 'node:events'
+import type { Readable, Writable } from 'node:stream'
+import type { ProgramOutput } from '#backend/foundation/processes/run-program.ts'
+import type { TimeoutHold } from '#backend/foundation/processes/time-limit.ts'
+
+/** A process on a host, through a client of ours. A `ChildProcess` is one, too. */
+export interface RemoteChild extends EventEmitter {
+  readonly stdin: Writable | null
+  readonly stdout: Readable | null
+  readonly stderr: Readable | null
+  readonly exitCode: number | null
+  readonly signalCode: NodeJS.Signals | null
+  readonly killed: boolean
+  kill(signal?: NodeJS.Signals): boolean
+}
+
+export interface RemoteSpawnOptions {
+  /** Of the process's three streams. */
+  stdio: readonly ['pipe' | 'ignore', 'pipe' | 'ignore', 'pipe' | 'ignore']
+}
+
+/** Runs commands on one host, whichever way leads there: SSH, one held session of it, or `wsl.exe`. */
+export interface RemoteExecutor {
+  /** To its end. A command that fails is an answer; an abort is an error. Without `timeoutMs`, 30 seconds. */
+  execFile(command: string, args: readonly string[], timeoutMs?: number): Promise<ProgramOutput>
+  spawn(command: string, args: readonly string[], options: RemoteSpawnOptions): RemoteChild
+  copyToRemote(localPath: string, remotePath: string): Promise<void>
+  /** Open while one of these commands waits for the person's password: time limits stand still. */
+  readonly promptHold: TimeoutHold
+}
+
+/** For ways to a host that never ask the person. */
+export const neverHeld: TimeoutHold = { isOpen: () => false, watch: () => () => {} }

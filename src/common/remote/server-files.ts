@@ -1,0 +1,42 @@
+/**
+ * What a server on another machine keeps in its folder, relative to it. The server itself, the scripts that install, start
+ * and stop it, and those that clean up after it all use these names.
+ */
+export const serverFiles = {
+  node: 'bin/node',
+  windowsNode: 'bin/node.exe',
+  orbiter: 'bin/orvane-orbiter',
+  /** Its full path in a command line is what identifies a process as this server. */
+  entry: 'server/index.js',
+  pages: 'ui',
+  /** The pages' files of the installed build and of the one before it, a path a line. */
+  pageList: '.ui.files',
+  previousPageList: '.ui.previous-files',
+  /** One line; written last by an install. */
+  version: 'VERSION',
+  /** One file for each installed layer, named by its id. */
+  layers: '.layers',
+  installLock: '.install.lock',
+  updateLock: '.update.lock',
+  /** The server's data folder. */
+  data: 'data',
+  log: 'data/server.log',
+  oldLog: 'data/server.old.log',
+  pid: 'data/server.pid',
+  port: 'data/server.port',
+  /** Only for its owner to read: whoever holds the token may do everything. */
+  token: 'data/server.token',
+  host: 'data/server.host',
+  /** Empty flags: the server was stopped on purpose, makes room for another build, or is to end its agents, too. */
+  stopped: 'data/server.stopped',
+  replace: 'data/server.replace',
+  endSessions: 'data/server.end-sessions',
+  /** On Windows, which has no signals: the pid of the server that is to stop. */
+  stopRequest: 'data/server.stop',
+} as const
+
+/** Below the person's home folder. */
+export const defaultServerDirName = '.orvane-server'
+
+/** The line with which a server says that it is ready: this word, a blank, and `{ port, token, host?, version? }`. */
+export const announceMarker = 'ORVANE_SERVER_READY'
