@@ -16,9 +16,9 @@ import { automationName } from '../data/triggers.ts'
 
 type Change = { id: string; change: 'enableTrigger' | 'disableTrigger' | 'deleteTrigger' }
 
-const useAutomationChange = taskAction(
+const useAutomationChange = taskAction<Change, AiTrigger | void>(
   'automations.actions.failed',
-  async ({ aiTriggers }, { id, change }: Change): Promise<void> => void (await aiTriggers[change](id)),
+  ({ aiTriggers }, { id, change }) => aiTriggers[change](id),
 )
 
 interface AutomationMenuProps {
