@@ -1,8 +1,9 @@
 import { useNavigate, useRouterState, useSearch } from '@tanstack/react-router'
-import { Suspense } from 'react'
+import { Suspense, useEffect } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
+import { openAskOrvane } from '#ui/foundation/assistant-panel.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import type { SearchOf } from '#ui/foundation/routes/page-directory.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
@@ -80,6 +81,13 @@ function ShownSession({ sessionId }: { sessionId: string }) {
   const navigate = useNavigate()
   const { data: sessions, error } = useAgentSessions()
   const session = sessions?.find(({ id }) => id === sessionId)
+  const isPanelChat = session?.scope === 'panel'
+  useEffect(() => {
+    if (!isPanelChat) return
+    openAskOrvane({ sessionId })
+    void navigate({ to: '/dashboard', replace: true })
+  }, [isPanelChat, sessionId, navigate])
+  if (isPanelChat) return null
   if (session) return <LooseSession key={sessionId} session={session} />
   if (!sessions && !error) return <LoadingStatus label={t('common.loading')} />
   return (

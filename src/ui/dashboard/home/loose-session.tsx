@@ -4,16 +4,12 @@ import { useMemo } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
-import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { showSession } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { signInAttemptOf, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
-import { SessionPaneContext, type SessionPane, type SessionTarget } from '#ui/session/view/session-pane.ts'
+import { SessionPaneContext, type SessionPane } from '#ui/session/view/session-pane.ts'
 import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
-import { toLauncherSeed } from '#ui/tasks/composer/launcher/launcher-seeds.ts'
-import { launchChoiceOverrides } from '#ui/tasks/composer/agent/launch-agent-restore.ts'
-import { useRepos } from '#ui/tasks/data/places.ts'
+import { useContinuationAsTask } from '#ui/tasks/composer/launcher/use-continuation-as-task.ts'
 import { SectionedDropdownMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
 import { SessionHeader } from '#ui/tasks/page/content/session-header.tsx'
 import { useSessionActions } from '#ui/tasks/page/sessions/use-session-actions.tsx'
@@ -65,30 +61,5 @@ export function LooseSession({ session }: { session: SessionRecord }) {
       </div>
       {actions.dialogs}
     </SessionPaneContext>
-  )
-}
-
-/** Opens the launcher with everything filled in but the prompt, and with what was written for it. */
-function useContinuationAsTask() {
-  const { data: repos } = useRepos()
-  return useMemo(
-    () => (source: SessionRecord, target?: SessionTarget) => {
-      const { id: sessionId, label: title, repoId, worktreeId } = source
-      const { adapterId, accountId } = target ?? source
-      const { text, attachments } = sessionDrafts.draftOf(sessionId).read()
-      const repo = repos?.find(({ id }) => id === repoId)
-      const seed = {
-        prompt: text,
-        attachments,
-        sourceSession: { sessionId, title, include: true, adapterId: source.adapterId },
-        agent: launchChoiceOverrides({ adapterId, accountId }),
-        agentChosen: true as const,
-        ...(repo && {
-          repos: [{ repoId, repoPath: repo.path, strategy: 'existing-worktree' as const, worktreeId }],
-        }),
-      }
-      openLauncher('scratch', toLauncherSeed(seed))
-    },
-    [repos],
   )
 }

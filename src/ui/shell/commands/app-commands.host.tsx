@@ -1,9 +1,10 @@
 import { useRouter } from '@tanstack/react-router'
-import { useEffect, useState } from 'react'
+import { Suspense, useEffect } from 'react'
+import { openAskOrvane, toggleAskOrvane, useAssistantPanel } from '#ui/foundation/assistant-panel.ts'
 import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
-import { useFlows, type AssistantRequest, type FlowProps } from '#ui/shell/frame/flows.ts'
+import { useFlows } from '#ui/shell/frame/flows.ts'
 import { guarded, useAppCommand } from './app-command.ts'
 import { followPlaceBeforeSettings, useSettingsToggle } from './settings-toggle.ts'
 import { useSwipeNavigation } from './swipe-navigation.ts'
@@ -31,13 +32,19 @@ function AppCommands() {
   useSwipeNavigation(back, forward)
 
   const { assistant: Assistant } = useFlows()
-  const [request, setRequest] = useState<FlowProps['assistant']['request']>()
-  const ask = (kind: AssistantRequest) => () => setRequest((last) => ({ id: (last?.id ?? 0) + 1, kind }))
+  const { mounted } = useAssistantPanel()
   const withAssistant = { enabled: Assistant !== undefined }
-  useAppCommand('toggle-ask-orvane', ask('toggle'), withAssistant)
-  useAppCommand('toggle-ask-orvane-terminal', ask('toggle-terminal'), withAssistant)
-  useAppCommand('new-ask-orvane-chat', ask('new-chat'), withAssistant)
-  return Assistant && request && <Assistant request={request} />
+  useAppCommand('toggle-ask-orvane', () => toggleAskOrvane('chat'), withAssistant)
+  useAppCommand('toggle-ask-orvane-terminal', () => toggleAskOrvane('terminal'), withAssistant)
+  useAppCommand('new-ask-orvane-chat', () => openAskOrvane({ sessionId: null }), withAssistant)
+  return (
+    Assistant &&
+    mounted && (
+      <Suspense>
+        <Assistant />
+      </Suspense>
+    )
+  )
 }
 
 export default { windows: ['main'], gates: 'inside', Component: AppCommands } satisfies HostSlot

@@ -9,8 +9,6 @@ interface Closes {
   onClose: () => void
 }
 
-export type AssistantRequest = 'toggle' | 'toggle-terminal' | 'new-chat'
-
 /** A new session that a link asks for. The ids of repository and worktree are empty for a task's own folder. */
 export interface LinkedSession {
   taskId: string
@@ -28,8 +26,8 @@ export interface LinkedSession {
 export interface FlowProps {
   'account-choice': { request: ConnectionPrompt; onAnswer: (answer: unknown) => void }
   'add-profile': Closes & { via: 'command'; state: unknown }
-  /** Stays mounted after the first request, and acts on each new one. */
-  assistant: { request: { id: number; kind: AssistantRequest } }
+  /** Stays mounted once it was open. */
+  assistant: object
   /** The segments of the dashboard, which draws them itself. */
   'agent-graph': object
   automations: object

@@ -1,0 +1,151 @@
+import { useEffect, useRef, useState } from 'react'
+import { toSelectionOverrides } from '#common/agents/selection/launch-options.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
+import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
+import { isStartable } from '#ui/agents/startable-agents.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { createStoredValue } from '#ui/foundation/stored-value.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { countAttachments, createId } from '#ui/session/composer/attachments/composer-attachment.ts'
+import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
+import { usePastedTaskLinks } from '#ui/session/composer/attachments/pasted-task-links.ts'
+import { uploadPromptAttachments } from '#ui/session/composer/attachments/upload-attachments.ts'
+import { createAttachmentUploader } from '#ui/session/composer/attachments/uploader.ts'
+import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
+import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
+import { PromptComposer, type PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
+import { useSessionComposerActions } from '#ui/session/composer/send-menu/composer-actions.ts'
+import { SendControl } from '#ui/session/composer/send-menu/send-control.tsx'
+import { parseLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { useStartPanelSession } from '#ui/tasks/actions/use-start-panel-session.ts'
+import { useComposerAgent, type DraftAgent } from '#ui/tasks/composer/agent/use-composer-agent.ts'
+import { createSessionId } from '#ui/tasks/composer/session-draft/start-from-draft.ts'
+import type { SignInPrompt } from '#ui/session/resume/attempt-dialog.ts'
+import styles from './assistant.module.css'
+import { recordReportedLocation, type PanelLocation } from './panel-location.ts'
+
+/** The agent that answered last. */
+const lastAgent = createStoredValue('askOrvaneAgent', parseLaunchOverrides)
+
+const draftName = 'ask-orvane'
+const noSuggestions: readonly never[] = []
+
+interface NewChatProps {
+  location: PanelLocation
+  /** Each new number asks for the focus. */
+  focusRequest: number
+  onStarted: (sessionId: string) => void
+  onAuthRequired: (prompt: SignInPrompt) => void
+}
+
+/** The first prompt of a chat with the assistant. */
+export function NewChat({ location, focusRequest, onStarted, onAuthRequired }: NewChatProps) {
+  const t = useTranslation()
+  const client = useBackendClient()
+  const access = useFileAccess()
+  const composer = useRef<PromptComposerHandle>(null)
+  const prompt = sessionDrafts.draftOf(draftName)
+  const stored = usePageValue(lastAgent)
+  const [draft, setDraft] = useState<DraftAgent>(stored ? { agent: stored, agentChosen: true } : {})
+  const { picker, agent, readSelection } = useComposerAgent({ draft, onChange: setDraft })
+  const [isUploading, setUploading] = useState(false)
+  const start = useStartPanelSession(onAuthRequired)
+  /** The same prompt, sent again after a failure, asks for the same chat. */
+  const identity = useRef({ key: '', sessionId: '', initialPromptId: '' })
+  const isBusy = isUploading || start.isPending
+  const isEmpty = useDraft(prompt, ({ text, attachments }) => !text.trim() && countAttachments(attachments) === 0)
+
+  useEffect(() => composer.current?.focus(), [focusRequest])
+
+  async function send(text: string): Promise<void> {
+    const selection = readSelection()
+    const { adapterIdOverride: adapterId, accountId, presetId, presetEdited } = selection
+    if (isBusy || isEmpty || !agent || adapterId === null || !isStartable(agent) || composer.current?.isPreparing())
+      return
+    const given = prompt.read().attachments
+    const key = [adapterId, accountId, text, given.map(({ id }) => id).join()].join('\0')
+    if (identity.current.key !== key) {
+      identity.current = { key, sessionId: createSessionId(), initialPromptId: createId() }
+    }
+    setUploading(true)
+    const uploader = { ...createAttachmentUploader(client, access), attachLink: undefined }
+    const uploaded = await uploadPromptAttachments(given, { kind: 'staging' }, uploader).catch(() => undefined)
+    setUploading(false)
+    // A notice has told why.
+    if (!uploaded) return
+    prompt.setAttachments(uploaded.updated)
+    lastAgent.update(() => selection)
+
+    const { sessionId, initialPromptId } = identity.current
+    const overrides = toSelectionOverrides(selection)
+    const request = {
+      adapterId,
+      accountId,
+      ...(overrides && { overrides }),
+      ...(presetId && { preset: { id: presetId, applied: overrides ?? {}, ...(presetEdited && { edited: true }) } }),
+      initialPrompt: text,
+      attachments: uploaded.attachments,
+      sessionId,
+      initialPromptId,
+      location,
+    }
+    start.mutate(request, {
+      onSuccess({ stagedMissing = [], promptDelivered, promptRetained }) {
+        identity.current = { key: '', sessionId: '', initialPromptId: '' }
+        const sent = prompt.read()
+        prompt.clear()
+        // What the agent didn't get stands in the composer of its chat.
+        if (promptDelivered === false && !promptRetained) sessionDrafts.draftOf(sessionId).write(sent)
+        if (stagedMissing.length > 0) {
+          toast.warning({
+            title: t('taskComposer.stagedMissing.title'),
+            message: t('taskComposer.stagedMissing.message'),
+            items: stagedMissing.map((primary) => ({ primary })),
+          })
+        }
+        recordReportedLocation(sessionId, location)
+        onStarted(sessionId)
+      },
+    })
+  }
+  const menu = useSessionComposerActions({
+    taskId: undefined,
+    readText: () => prompt.read().text,
+    send: (text) => void send(text).catch((err: unknown) => toast.error({ title: errorMessage(err), cause: err })),
+  })
+  return (
+    <div className={styles.newChat}>
+      <div className={styles.lead}>
+        {isBusy ? (
+          <p role="status">{t('chat.startingAgent', { name: agent?.name ?? '' })}</p>
+        ) : (
+          <p>{t('askOrvane.lead')}</p>
+        )}
+      </div>
+      {agent && !isStartable(agent) && <MissingAgent key={agent.id} agent={agent} />}
+      <PromptComposer
+        ref={composer}
+        draft={prompt}
+        access={access}
+        disabled={isBusy}
+        working={isBusy}
+        label={t('askOrvane.prompt')}
+        placeholder={t('askOrvane.placeholder')}
+        suggestions={noSuggestions}
+        addPastedText={usePastedTaskLinks(undefined, prompt)}
+        onSend={() => menu.onSend({ kind: 'send' })}
+        options={<LaunchAgentSettings {...picker} strategy="acp" onStrategyChange={null} />}
+      >
+        <SendControl
+          disabled={isBusy || isEmpty || !agent}
+          label={t('askOrvane.send')}
+          shortcut={menu.sendShortcut}
+          onSend={(kind) => menu.onSend(kind)}
+        />
+      </PromptComposer>
+    </div>
+  )
+}

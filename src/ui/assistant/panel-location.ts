@@ -1,0 +1,84 @@
+import { useRouterState } from '@tanstack/react-router'
+import { useEffect } from 'react'
+import { recordOf, textOf } from '#common/json/read.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { pageNames } from '#ui/foundation/routes/page-names.ts'
+
+/** What the person is looking at. */
+export interface PanelLocation {
+  page: 'dashboard' | 'task' | 'settings' | 'other'
+  settingsPage?: string
+  taskId?: string
+  sessionIds?: string[]
+  timeZone?: string
+}
+
+interface ShownPlace {
+  pathname: string
+  /** Of the task that is open on the page. */
+  taskId: string | undefined
+  sessionIds: readonly string[]
+  isSettingsPage: (name: string) => boolean
+}
+
+/** `ownChatId`: the panel's own chat is nothing that it looks at. */
+export function panelLocationFor(place: ShownPlace, ownChatId: string | null): PanelLocation {
+  const { pathname, taskId, sessionIds, isSettingsPage } = place
+  const [, first = '', second] = pathname.split('/')
+  const shown = sessionIds.filter((id) => id !== ownChatId)
+  const sessions = shown.length > 0 && { sessionIds: shown }
+  if (first === 'settings') {
+    return { page: 'settings', ...(second && isSettingsPage(second) && { settingsPage: second }) }
+  }
+  if (first === 'task-detail') {
+    const task = taskId ?? (second && decodeURIComponent(second))
+    return { page: 'task', ...(task && { taskId: task }), ...sessions }
+  }
+  if (first === 'dashboard' || first === '') return { page: 'dashboard', ...(taskId && { taskId }), ...sessions }
+  return { page: 'other' }
+}
+
+export function usePanelLocation(ownChatId: string | null): PanelLocation {
+  const { pathname, search } = useRouterState({ select: ({ location }) => location })
+  const { session, task } = recordOf(search) ?? {}
+  const sessionId = textOf(session)
+  const place = {
+    pathname,
+    taskId: textOf(task),
+    sessionIds: sessionId ? [sessionId] : [],
+    isSettingsPage: (name: string) => pageNames.some((page) => page === `settings-${name}`),
+  }
+  return {
+    ...panelLocationFor(place, ownChatId),
+    timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+  }
+}
+
+/** By chat, what the back end was told last. */
+const reported = new Map<string, string>()
+
+export const recordReportedLocation = (chatId: string, location: PanelLocation): void =>
+  void reported.set(chatId, JSON.stringify(location))
+
+/** Keeps the back end told of what the person of a chat is looking at. */
+export function useReportPanelLocation(isOn: boolean, chatId: string | null): PanelLocation {
+  const { agent, events } = useBackendClient()
+  const location = usePanelLocation(chatId)
+  const key = JSON.stringify(location)
+  useEffect(() => {
+    if (!isOn || chatId === null) return
+    const report = () => {
+      if (reported.get(chatId) === key) return
+      reported.set(chatId, key)
+      agent.setPanelLocation(chatId, JSON.parse(key)).catch(() => {
+        if (reported.get(chatId) === key) reported.delete(chatId)
+      })
+    }
+    report()
+    return events.onReconnect?.(() => {
+      reported.clear()
+      report()
+    })
+  }, [isOn, chatId, key, agent, events])
+  return location
+}

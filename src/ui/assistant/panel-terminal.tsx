@@ -1,0 +1,59 @@
+import { useEffect, useRef } from 'react'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { createStoredValue } from '#ui/foundation/stored-value.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
+import { textOf } from '#common/json/read.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useStartTerminal, useTerminals } from '#ui/session/terminal/list/terminal-actions.ts'
+import { TerminalSessionView } from '#ui/session/terminal/terminal-session-view.tsx'
+import styles from './assistant.module.css'
+
+const shownTerminal = createStoredValue('askOrvaneTerminal', (stored) => textOf(stored) ?? null)
+
+/** A terminal that belongs to no task. It is opened when it is first shown, and stays until it ends. */
+export function PanelTerminal({ active, focusRequest }: { active: boolean; focusRequest: number }) {
+  const t = useTranslation()
+  const terminalId = usePageValue(shownTerminal)
+  const { data: terminals } = useTerminals()
+  const { mutate: startTerminal, isPending, isError } = useStartTerminal()
+  const terminal = terminals?.find(({ id }) => id === terminalId)
+  const hasBegun = useRef(false)
+
+  const open = () =>
+    startTerminal({ taskId: null }, { onSuccess: (started) => shownTerminal.update(() => started.terminalId) })
+  const isMissing = active && terminals !== undefined && !terminal
+  useEffect(() => {
+    if (!isMissing || hasBegun.current) return
+    hasBegun.current = true
+    open()
+  })
+  if (!terminal) {
+    if (!isError || isPending) return <LoadingStatus label={t('common.loading')} />
+    return (
+      <div className={styles.message}>
+        <Button onClick={open}>{t('askOrvane.newTerminal')}</Button>
+      </div>
+    )
+  }
+  return (
+    <>
+      <TerminalSessionView
+        terminalId={terminal.id}
+        exited={terminal.exited}
+        active={active}
+        label={t('askOrvane.terminal')}
+        cwd={terminal.worktreePath}
+        repoId={undefined}
+        focusRequest={focusRequest}
+      />
+      {terminal.exited && (
+        <div className={styles.message}>
+          <Button loading={isPending} onClick={open}>
+            {t('askOrvane.newTerminal')}
+          </Button>
+        </div>
+      )}
+    </>
+  )
+}

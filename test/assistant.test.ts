@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { startBrowser } from './kit/browser.ts'
+import { pageClient } from './kit/requests.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
+import { startServer } from './kit/server.ts'
+
+test('the assistant is asked beside any page, and its chats outlive the window', async () => {
+  using scripted = scriptedAgent({
+    prompts: {
+      'Where am I?': [{ do: 'say', text: 'On the dashboard.' }],
+      'And now?': [{ do: 'say', text: 'Still there.' }],
+    },
+  })
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const { app, agent } = pageClient(server.origin, token!)
+  await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'Ada', ...scripted, env: {}, kind: 'acp' }]))
+  await page.goto(`${server.origin}/#/dashboard`)
+  await page.reload()
+
+  await page.keyboard.press('Control+K')
+  const panel = page.getByRole('complementary', { name: 'Ask Orvane' })
+  const question = panel.getByRole('textbox', { name: 'Question for Orvane' })
+  await question.waitFor()
+  await panel.getByRole('button', { name: /Ada/ }).waitFor()
+  await question.fill('Where am I?')
+  await page.screenshot({ path: '.cache/screenshots/assistant-new.png' })
+  await panel.getByRole('button', { name: 'Ask', exact: true }).click()
+  await panel.getByText('On the dashboard.').waitFor()
+  const [chat] = await agent.listSessions()
+  expect(chat).toMatchObject({ scope: 'panel', taskId: null })
+
+  await panel.getByRole('button', { name: 'Dock beside the page' }).click()
+  await page.screenshot({ path: '.cache/screenshots/assistant-docked.png' })
+  await page.reload()
+  await panel.getByText('On the dashboard.').waitFor()
+
+  await panel.getByRole('button', { name: 'Terminal' }).click()
+  await panel.getByRole('textbox', { name: 'Terminal' }).waitFor()
+  await page.screenshot({ path: '.cache/screenshots/assistant-terminal.png' })
+  await panel.getByRole('button', { name: 'Chat', exact: true }).click()
+  await panel.getByRole('button', { name: 'Archive chat' }).click()
+  await question.waitFor()
+  await panel.getByRole('button', { name: 'Close Ask Orvane' }).click()
+  await panel.waitFor({ state: 'hidden' })
+}, 300_000)
