@@ -21,7 +21,8 @@ test('the assistant is asked beside any page, and its chats outlive the window',
   await page.goto(`${server.origin}/#/dashboard`)
   await page.reload()
 
-  await page.keyboard.press('Control+K')
+  await page.getByRole('button', { name: 'Start task' }).waitFor()
+  await page.keyboard.press('Control+k')
   const panel = page.getByRole('complementary', { name: 'Ask Orvane' })
   const question = panel.getByRole('textbox', { name: 'Question for Orvane' })
   await question.waitFor()
@@ -31,7 +32,9 @@ test('the assistant is asked beside any page, and its chats outlive the window',
   await panel.getByRole('button', { name: 'Ask', exact: true }).click()
   await panel.getByText('On the dashboard.').waitFor()
   const [chat] = await agent.listSessions()
-  expect(chat).toMatchObject({ scope: 'panel', taskId: null })
+  expect(chat).toMatchObject({ scope: 'panel', label: 'Where am I' })
+  const told = JSON.stringify(scripted.received('session/prompt'))
+  expect(told).toContain('The user is on the dashboard.')
 
   await panel.getByRole('button', { name: 'Dock beside the page' }).click()
   await page.screenshot({ path: '.cache/screenshots/assistant-docked.png' })

@@ -75,7 +75,9 @@ export default function AssistantPanel() {
   useEffect(() => {
     const { dataset } = document.documentElement
     if (open && isDocked) dataset.assistantDocked = ''
-    return () => void delete dataset.assistantDocked
+    return () => {
+      delete dataset.assistantDocked
+    }
   }, [open, isDocked])
 
   const strip = (
