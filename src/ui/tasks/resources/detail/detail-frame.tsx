@@ -74,15 +74,6 @@ export const DetailField = ({ label, wide = false, children }: DetailFieldProps)
   </div>
 )
 
-interface DetailPillProps {
-  tone?: 'neutral' | 'success' | 'warning'
-  children: ReactNode
-}
-
-export const DetailPill = ({ tone = 'neutral', children }: DetailPillProps) => (
-  <span className={mergeClassNames(styles.pill, styles[tone])}>{children}</span>
-)
-
 /** Stands where a resource was that the task no longer has. */
 export function DetailEmptyState({ actions }: { actions?: ReactNode }) {
   const t = useTranslation()
