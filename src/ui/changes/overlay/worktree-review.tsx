@@ -31,7 +31,7 @@ import styles from './overlay.module.css'
 import { ReviewHeader, type FrameControls, type ViewerView } from './review-header.tsx'
 import type { StackHandle } from './viewer/changes-stack.tsx'
 import { HiddenFilesBanner } from './viewer/hidden-files-banner.tsx'
-import { ReviewViewer } from './viewer/review-viewer.tsx'
+import { ReviewViewer, type FilePlace } from './viewer/review-viewer.tsx'
 import viewerStyles from './viewer/viewer.module.css'
 
 export interface ReviewHandle {
@@ -97,7 +97,7 @@ export function WorktreeReview({
   const stack = useRef<StackHandle>(null)
   const fileView = useRef<FileViewerHandle>(null)
   /** Of a file that is shown whole. */
-  const place = useRef<{ line: () => number | undefined }>(null)
+  const place = useRef<FilePlace>(null)
 
   const [collapsed, setCollapsed] = useState(noPaths)
   const [style, setStyle] = useChoiceSetting('diff.style', ['unified', 'split'], 'unified')
@@ -159,7 +159,7 @@ export function WorktreeReview({
     toggleSidebar: frame.toggleTree,
     showAll: () => select({ type: 'select-all', keys }),
     comment: () => void stack.current?.commentOnSelection(),
-    toggleEditing: () => stack.current?.toggleEditing(),
+    toggleEditing: () => (shownView === 'file' ? place.current?.toggleWorkingCopy() : stack.current?.toggleEditing()),
   })
 
   function widenScope(): boolean {

@@ -25,6 +25,13 @@ import { FilePane } from './file-pane.tsx'
 import { referenceOf } from './use-stack-files.ts'
 import styles from './viewer.module.css'
 
+/** What the view around a whole file asks of it. */
+export interface FilePlace {
+  line: () => number | undefined
+  /** Of a commit's file, leads to the one on disk and back. */
+  toggleWorkingCopy: () => void
+}
+
 interface ReviewViewerProps {
   stack: Ref<StackHandle>
   fileView: RefObject<FileViewerHandle | null>
@@ -36,7 +43,7 @@ interface ReviewViewerProps {
   only: FileKey | undefined
   /** Of the one file, where the person asked to be or was in its other view. */
   lineToShow: number | undefined
-  place: Ref<{ line: () => number | undefined }>
+  place: Ref<FilePlace>
   split: boolean
   wrap: boolean
   edits: EditController
@@ -71,7 +78,20 @@ export function ReviewViewer(props: ReviewViewerProps) {
   const workingCopy = useWorkingCopy({ repoPath: worktree.path, source, parent })
   const onDisk = workingCopy.shown?.path
   const fileSurface = useRef<SelectionSurface>(undefined)
-  useImperativeHandle(props.place, () => ({ line: () => findShownLine(fileSurface.current) }))
+  function showOnDisk() {
+    if (!only) return
+    const row = rows.find(({ path }) => path === only.path)
+    void workingCopy.show(only.path, row, findShownLine(fileSurface.current))
+  }
+  const showCommitted = () => only && fileView.current?.leave(() => workingCopy.leave(only.path))
+  useImperativeHandle(props.place, () => ({
+    line: () => findShownLine(fileSurface.current),
+    toggleWorkingCopy() {
+      if (scope.kind !== 'commits' || targetTip !== undefined) return
+      if (onDisk === only?.path) showCommitted()
+      else showOnDisk()
+    },
+  }))
 
   if (shownView === 'file' && only) {
     const commit = scope.kind === 'commits' ? (scope.pick?.newest ?? line.commits[0]?.hash) : undefined
@@ -101,21 +121,8 @@ export function ReviewViewer(props: ReviewViewerProps) {
           line={onDisk === only.path ? workingCopy.shown?.line : props.lineToShow}
           wrap={props.wrap}
           edits={edits}
-          onEditWorkingCopy={
-            targetTip === undefined
-              ? () =>
-                  void workingCopy.show(
-                    only.path,
-                    rows.find(({ path }) => path === only.path),
-                    findShownLine(fileSurface.current),
-                  )
-              : undefined
-          }
-          onShowCommitted={
-            commit !== undefined && onDisk === only.path
-              ? () => fileView.current?.leave(() => workingCopy.leave(only.path))
-              : undefined
-          }
+          onEditWorkingCopy={targetTip === undefined ? showOnDisk : undefined}
+          onShowCommitted={commit !== undefined && onDisk === only.path ? showCommitted : undefined}
           onSurface={(surface) => (fileSurface.current = surface)}
         />
       </FileReviewContext>
