@@ -1,10 +1,17 @@
 import { QueryClient } from '@tanstack/react-query'
 import { describe, expect, test } from 'vitest'
-import type { ApprovalAnswer, PendingApproval } from '#common/approvals/approval.ts'
+import type { ApprovalAnswer, ApprovalChange, PendingApproval } from '#common/approvals/approval.ts'
 import type { ApprovalFacts } from '#common/approvals/facts.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { approvalOutcomeAnnouncement, approvalsArrivedAnnouncement, askedByLine } from './announcements.ts'
-import { noDecisions, partitionSessionApprovals, type ApprovalDecisionState } from './decision-state.ts'
+import {
+  applyAnswer,
+  applyChanges,
+  noDecisions,
+  partitionSessionApprovals,
+  startDecision,
+  type ApprovalDecisionState,
+} from './decision-state.ts'
 import { approvalFactsText } from './facts-text.ts'
 import { approvalAnnouncements, type ToldApprovals } from './use-approval-announcements.ts'
 import { approvalChoices, approvalGrantScopes, resolveApprovalFlow } from './use-session-approvals.ts'
@@ -182,6 +189,44 @@ describe('a decision', () => {
   })
 })
 
+describe('who decided is known once the answer is there', () => {
+  const approval = approvalOf('1')
+  const push = (state: ApprovalDecisionState, change: Partial<ApprovalChange>) =>
+    applyChanges(state, [{ approvalId: '1', requesterSessionId: 's1', status: 'approved', ...change }], [approval])
+  const sent = startDecision(noDecisions, approval, 'approve', 'session')!
+
+  test.each<{ name: string; state: ApprovalDecisionState; settled: object }>([
+    {
+      name: 'the end comes first',
+      state: push(sent, {}),
+      settled: { where: 'here', clickGrant: 'session', provisional: true },
+    },
+    {
+      name: 'the end, then the answer',
+      state: applyAnswer(push(sent, {}), approval, { status: 'running' }),
+      settled: { outcome: 'approved', where: 'here', clickGrant: 'session' },
+    },
+    {
+      name: 'somebody was faster',
+      state: applyAnswer(sent, approval, { status: 'already-decided' }),
+      settled: { outcome: 'unknown', where: 'elsewhere' },
+    },
+    {
+      name: 'and how is told later',
+      state: push(applyAnswer(sent, approval, { status: 'already-decided' }), { status: 'denied' }),
+      settled: { outcome: 'denied', where: 'elsewhere' },
+    },
+    {
+      name: 'a rule decided',
+      state: push(push(noDecisions, { status: 'running', grant: 'always' }), {}),
+      settled: { outcome: 'approved', where: 'elsewhere', grant: 'always' },
+    },
+  ])('$name', ({ state, settled }) => {
+    expect(state.settled).toEqual([{ approval, outcome: 'approved', ...settled }])
+    expect(state.running.size).toBe(0)
+  })
+})
+
 test('arrivals and outcomes are announced with what they are about', () => {
   const approval = approvalOf('1', { requesterTaskName: 'Login' })
   const summary = 'Rename the session “Old” to “New”'
@@ -206,7 +251,7 @@ test('what a person has heard of an approval is not said again', () => {
     [1, 0, 0],
     [0, 0, 0],
   ])
-  const running = read(first.seen, { running: new Map([['a', { approval: pending[0]! }]]) })
+  const running = read(first.seen, { running: new Map([['a', { approval: pending[0]!, where: 'here' as const }]]) })
   const settled = [{ approval: pending[0]!, outcome: 'approved', where: 'here', grant: 'always' }] as const
   expect([running.told, read(running.seen, { settled }).news.settled]).toEqual([[0, 1, 0], settled])
   expect(read(first.seen, { settled }).news.settled).toEqual([{ ...settled[0], byRule: true }])

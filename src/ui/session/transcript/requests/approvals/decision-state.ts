@@ -8,22 +8,42 @@ import type {
 
 export type ApprovalDecision = 'approve' | 'deny'
 
-/** What the page knows of decisions before the list of approvals tells it. */
+/** What the page knows of decisions before the list of approvals tells it. An approval is either running or settled. */
 export interface ApprovalDecisionState {
-  /** By approval id: decisions that have no answer yet. */
-  readonly inFlight: ReadonlyMap<string, { decision: ApprovalDecision; approval: PendingApproval }>
+  /** By approval id: decisions of this page that have no answer yet. */
+  readonly inFlight: ReadonlyMap<string, SentDecision>
   /** By approval id: what the back end carries out. */
-  readonly running: ReadonlyMap<string, { approval: PendingApproval }>
+  readonly running: ReadonlyMap<string, RunningApproval>
   readonly settled: readonly SettledApproval[]
 }
 
-export interface SettledApproval {
+interface SentDecision {
+  decision: ApprovalDecision
   approval: PendingApproval
+  /** Like requests are approved in advance from now on. */
+  grant?: ApprovalGrantScope
+}
+
+interface Decided {
+  approval: PendingApproval
+  where: 'here' | 'elsewhere'
+  /** This page has decided, too, and doesn't know yet who was first. */
+  provisional?: true
+}
+
+export interface RunningApproval extends Decided {
+  grant?: ApprovalGrantScope
+  /** The grant is one that stood before. */
+  byRule?: true
+}
+
+export interface SettledApproval extends Decided {
   /** `unknown`: somebody else decided, and nobody has told how. */
   outcome: SettledApprovalStatus | 'unknown'
-  where: 'here' | 'elsewhere'
   /** A standing approval decided it. */
   grant?: ApprovalGrantScope
+  /** The person gave it with this approval. */
+  clickGrant?: ApprovalGrantScope
   reason?: string
   dismissed?: boolean
 }
@@ -35,61 +55,111 @@ export function startDecision(
   state: ApprovalDecisionState,
   approval: PendingApproval,
   decision: ApprovalDecision,
+  grant?: ApprovalGrantScope,
 ): ApprovalDecisionState | null {
   const { id } = approval
-  const isTaken = state.inFlight.has(id) || state.running.has(id) || isSettled(state, id)
-  return isTaken ? null : { ...state, inFlight: new Map(state.inFlight).set(id, { decision, approval }) }
+  if (state.inFlight.has(id) || state.running.has(id) || findSettled(state, id)) return null
+  const sent = { decision, approval, ...(grant && { grant }) }
+  return { ...state, inFlight: new Map(state.inFlight).set(id, sent) }
 }
 
 export function cancelDecision(state: ApprovalDecisionState, approvalId: string): ApprovalDecisionState {
-  const inFlight = new Map(state.inFlight)
-  inFlight.delete(approvalId)
-  return { ...state, inFlight }
+  return { ...state, inFlight: without(state.inFlight, approvalId) }
 }
 
+function without<Value>(entries: ReadonlyMap<string, Value>, id: string): ReadonlyMap<string, Value> {
+  const others = new Map(entries)
+  others.delete(id)
+  return others
+}
+
+const findSettled = ({ settled }: ApprovalDecisionState, approvalId: string) =>
+  settled.find(({ approval }) => approval.id === approvalId)
+
+const run = (state: ApprovalDecisionState, entry: RunningApproval): ApprovalDecisionState => ({
+  ...state,
+  running: new Map(state.running).set(entry.approval.id, entry),
+  settled: state.settled.filter(({ approval }) => approval.id !== entry.approval.id),
+})
+
+const settle = (state: ApprovalDecisionState, entry: SettledApproval): ApprovalDecisionState => ({
+  ...state,
+  running: without(state.running, entry.approval.id),
+  settled: [...state.settled.filter(({ approval }) => approval.id !== entry.approval.id), entry],
+})
+
+/** Takes up what the back end answered to this page's own decision. */
 export function applyAnswer(
   before: ApprovalDecisionState,
   approval: PendingApproval,
   answer: ApprovalAnswer,
 ): ApprovalDecisionState {
-  const state = cancelDecision(before, approval.id)
+  const { id } = approval
+  const grant = before.inFlight.get(id)?.grant
+  const state = cancelDecision(before, id)
   // Pages may hear of the end before the answer comes.
-  if (isSettled(state, approval.id)) return state
-  if (answer.status === 'running') return { ...state, running: new Map(state.running).set(approval.id, { approval }) }
-  const settled: SettledApproval =
-    answer.status === 'already-decided'
-      ? { approval, outcome: 'unknown', where: 'elsewhere' }
-      : { approval, outcome: answer.status, where: 'here', ...('reason' in answer && { reason: answer.reason }) }
-  return { ...state, settled: [...state.settled, settled] }
+  const { provisional: _settled, ...settled } = findSettled(state, id) ?? {}
+  const { provisional: _running, ...running } = state.running.get(id) ?? {}
+  const isSettled = 'outcome' in settled
+  if (answer.status === 'already-decided') {
+    if (isSettled) return settle(state, { ...settled, where: 'elsewhere' })
+    if ('approval' in running) return run(state, { ...running, where: 'elsewhere' })
+    return settle(state, { approval, outcome: 'unknown', where: 'elsewhere' })
+  }
+  if (answer.status === 'running') {
+    if (isSettled) return settle(state, { ...settled, where: 'here', ...(grant && { clickGrant: grant }) })
+    return run(state, { approval, ...running, where: 'here', ...(grant && { grant }) })
+  }
+  const { status: outcome } = answer
+  return settle(state, {
+    approval,
+    outcome,
+    where: 'here',
+    ...(outcome === 'approved' && grant && { clickGrant: grant }),
+    ...('reason' in answer && { reason: answer.reason }),
+  })
 }
 
-const isSettled = ({ settled }: ApprovalDecisionState, approvalId: string) =>
-  settled.some(({ approval }) => approval.id === approvalId)
-
-/** Takes up how requests have ended, whoever decided them. `pending` are those that the page knows. */
+/** Takes up how requests stand, whoever decided them. `pending` are those that the page knows. */
 export function applyChanges(
   before: ApprovalDecisionState,
   changes: readonly ApprovalChange[],
   pending: readonly PendingApproval[] = [],
 ): ApprovalDecisionState {
-  let state = before
-  for (const { approvalId, status, reason, grant } of changes) {
-    const own = state.inFlight.get(approvalId)
-    const approval = (own ?? state.running.get(approvalId))?.approval ?? pending.find(({ id }) => id === approvalId)
-    if (!approval || status === 'pending' || status === 'running' || isSettled(state, approvalId)) continue
-    const isOwn = own ? (own.decision === 'deny') === (status === 'denied') : state.running.has(approvalId)
-    const running = new Map(state.running)
-    running.delete(approvalId)
-    const settled: SettledApproval = {
-      approval,
-      outcome: status,
-      where: isOwn ? 'here' : 'elsewhere',
-      ...(reason && { reason }),
-      ...(grant && { grant }),
-    }
-    state = { ...state, running, settled: [...state.settled, settled] }
+  return changes.reduce((state, change) => {
+    const known = state.inFlight.get(change.approvalId) ?? findSettled(state, change.approvalId)
+    const approval = known?.approval ?? pending.find(({ id }) => id === change.approvalId)
+    return applyStatus(state, approval ?? state.running.get(change.approvalId)?.approval, change)
+  }, before)
+}
+
+function applyStatus(
+  state: ApprovalDecisionState,
+  given: PendingApproval | undefined,
+  { approvalId, status, reason, grant }: ApprovalChange,
+): ApprovalDecisionState {
+  const known = findSettled(state, approvalId)
+  if (!given || status === 'pending' || (known && known.outcome !== 'unknown')) return state
+  const own = state.inFlight.get(approvalId)
+  const running = state.running.get(approvalId)
+  const provisional = own && { provisional: true as const }
+  if (status === 'running') {
+    if (running) return state
+    const granted = grant ? { grant, byRule: true as const } : own?.grant && { grant: own.grant }
+    return run(state, { approval: given, where: own ? 'here' : 'elsewhere', ...provisional, ...granted })
   }
-  return state
+  const ruleGrant = grant ?? (running?.byRule ? running.grant : undefined)
+  const where = own ? 'here' : (running?.where ?? 'elsewhere')
+  const clickGrant = ruleGrant ? undefined : (running?.grant ?? own?.grant)
+  return settle(state, {
+    approval: running?.approval ?? given,
+    outcome: status,
+    where,
+    ...(reason && { reason }),
+    ...(ruleGrant && { grant: ruleGrant }),
+    ...(clickGrant && status === 'approved' && where === 'here' && { clickGrant }),
+    ...provisional,
+  })
 }
 
 export function dismissFailure(state: ApprovalDecisionState, approvalId: string): ApprovalDecisionState {

@@ -30,7 +30,7 @@ interface ApprovalNews {
 export function approvalAnnouncements({
   seen,
   pending,
-  outcomes: { inFlight, running, settled },
+  outcomes,
   firstRead,
 }: {
   seen: ToldApprovals
@@ -38,10 +38,18 @@ export function approvalAnnouncements({
   outcomes: ApprovalDecisionState
   firstRead: boolean
 }): ApprovalNews {
-  const decided = new Set([...inFlight.keys(), ...running.keys(), ...settled.map(({ approval }) => approval.id)])
+  const { inFlight } = outcomes
+  // Who was first is told with the answer.
+  const running = new Map([...outcomes.running].filter(([, { provisional }]) => !provisional))
+  const settled = outcomes.settled.filter(({ provisional }) => !provisional)
+  const decided = new Set([
+    ...inFlight.keys(),
+    ...outcomes.running.keys(),
+    ...outcomes.settled.map(({ approval }) => approval.id),
+  ])
   const arrived = pending.filter(({ id, status }) => status === 'pending' && !decided.has(id) && !seen.listed.has(id))
   const progress = new Map([
-    ...[...running.keys()].map((id) => [id, 'running:here'] as const),
+    ...[...running].map(([id, { where }]) => [id, `running:${where}`] as const),
     ...settled.map(({ approval: { id }, outcome, where }) => [id, `${outcome}:${where}`] as const),
   ])
   const isNews = (id: string) => seen.progress.get(id) !== progress.get(id)

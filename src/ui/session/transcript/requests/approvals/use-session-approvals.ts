@@ -1,11 +1,6 @@
 import { useQuery, useQueryClient, type QueryClient } from '@tanstack/react-query'
 import { useEffect, useMemo } from 'react'
-import type {
-  ApprovalAnswer,
-  ApprovalChoice,
-  ApprovalGrantScope,
-  PendingApproval,
-} from '#common/approvals/approval.ts'
+import type { ApprovalAnswer, ApprovalChoice, ApprovalGrantScope, PendingApproval } from '#common/approvals/approval.ts'
 import type { ApprovalFacts } from '#common/approvals/facts.ts'
 import { choicesOf, grantScopesOf, severityOf } from '#common/approvals/rules.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -49,7 +44,7 @@ export function resolveApprovalFlow({ resolveApproval, queryClient, notifyError 
   const write = (state: ApprovalDecisionState) => void queryClient.setQueryData(decisionsKey, state)
 
   return async (approval, decision, grant, choice) => {
-    const started = startDecision(read(), approval, decision)
+    const started = startDecision(read(), approval, decision, grant)
     if (!started) return undefined
     write(started)
     try {
