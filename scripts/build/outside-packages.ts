@@ -3,7 +3,7 @@ import { basename, dirname, join, relative } from 'node:path'
 import { root } from '../setup/packages.js'
 
 /** Packages that load a binary lying beside their own files, and so have to stay where they are. */
-const nativePackages = ['@lydell/node-pty', '@napi-rs/keyring', '@parcel/watcher']
+const nativePackages = ['@lydell/node-pty', '@napi-rs/keyring', '@parcel/watcher', '@vscode/tree-sitter-wasm']
 
 /** The driver of the browser pane reads files of its own package. */
 const driverPackages = ['playwright-core']

@@ -45,7 +45,7 @@ const bench: Bench = async () => {
     const branch = `ours-${round}`
     await repository.git('branch', branch, 'topic')
     await time('ours', async () => {
-      const settings = { type: 'rebase', onto: 'target', autoApply: false, pushAfterUpdate: false } as const
+      const settings = { type: 'rebase', onto: 'target', autoApply: false, ai: false, pushAfterUpdate: false } as const
       await service.run({ ...settings, branch, caller: unattendedCaller })
       await service.apply(branch)
     })

@@ -16,6 +16,7 @@ export const entries = {
   'transcript-search': 'backend/server/agents/transcript-search-worker.ts',
   'tracked-snapshot': 'backend/repos/paths/snapshot-worker.ts',
   'diff-search': 'backend/repos/diffs/search-worker.ts',
+  'source-parser': 'backend/sync/resolve/source/source-worker.ts',
   'askpass-wrapper': 'helpers/askpass-wrapper/askpass-wrapper.ts',
 } as const satisfies Record<string, string>
 

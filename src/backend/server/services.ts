@@ -259,7 +259,9 @@ export function createServices(context: ServiceContext) {
     if (record) events.emit('state-changed', record)
   }
   onRelease(announceApprovalIndicators(events, approvals, announceSession, logger.child('approvals')))
+  const modelEndpoints = createModelServices(context, { events, accounts })
   const branchSyncs = createBranchSyncServices(context, {
+    modelEndpoints,
     lib,
     git,
     events,
@@ -299,7 +301,6 @@ export function createServices(context: ServiceContext) {
     lastProviderServedAt: providerData.lastServedAt,
   })
   const usage = agentAccounts.startUsage()
-  const modelEndpoints = createModelServices(context, { events, accounts })
   const taskServices = createTaskServices(context, {
     events,
     git,

@@ -1,16 +1,27 @@
 import type { BranchSyncEngine } from '#backend/repos/batch/ports.ts'
 import { unattendedCaller } from '#backend/repos/signing/signing-guard.ts'
+import type { ModelEndpoints } from '#backend/sync/ai/model-endpoints.ts'
 import { createBranchSyncs, type BranchSyncs } from '#backend/sync/engine/branch-sync-service.ts'
 import type { BranchSyncParts } from '#backend/sync/engine/sync-parts.ts'
+import { createConflictResolver } from '#backend/sync/resolve/conflict-resolver.ts'
+import { createSourceParser } from '#backend/sync/resolve/source/source-parser.ts'
 import type { GitEngines } from '#backend/tools/git/git-services.ts'
 import type { ServiceContext } from '../services.ts'
 
 /** What brings branches up to date, one working copy at a time. */
 export function createBranchSyncServices(
-  { logger, onShutdown }: ServiceContext,
-  parts: Omit<BranchSyncParts, 'logger'>,
+  context: ServiceContext,
+  {
+    modelEndpoints,
+    ...parts
+  }: Omit<BranchSyncParts, 'logger' | 'conflictResolver'> & { modelEndpoints: ModelEndpoints },
 ): BranchSyncs {
-  const branchSyncs = createBranchSyncs({ ...parts, logger: logger.child('branch-sync') })
+  const { onShutdown, onRelease } = context
+  const logger = context.logger.child('branch-sync')
+  const parser = createSourceParser()
+  onRelease(() => parser[Symbol.dispose]())
+  const conflictResolver = createConflictResolver({ lib: parts.lib, endpoints: modelEndpoints, parser, logger })
+  const branchSyncs = createBranchSyncs({ ...parts, conflictResolver, logger })
   onShutdown(() => branchSyncs.dispose())
   return branchSyncs
 }
@@ -30,6 +41,8 @@ export const createBatchSyncEngine =
           branch,
           autoApply: true,
           pushAfterUpdate: false,
+          // Nobody would look at what it decided.
+          ai: false,
           caller: unattendedCaller,
         })
         if (conflicted) return 'conflict'
@@ -46,5 +59,5 @@ export const createSyncServiceForTools =
   (branchSyncs: BranchSyncs): GitEngines['createSyncService'] =>
   (path) => {
     const service = branchSyncs.open(path)
-    return { ...service, run: (request) => service.run({ ...request, caller: unattendedCaller }) }
+    return { ...service, run: (request) => service.run({ ...request, ai: true, caller: unattendedCaller }) }
   }

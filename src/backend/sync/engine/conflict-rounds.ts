@@ -7,6 +7,7 @@ import type { StepStatus } from './history-steps.ts'
 export interface UnresolvedPath {
   path: string
   reason: string
+  code?: string
 }
 
 export interface ConflictRoundContext {

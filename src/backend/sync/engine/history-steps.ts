@@ -23,8 +23,7 @@ export function rebaseOnto(
   refuseOptionLike(onto, upstream)
   return runStep(
     port,
-    // A recorded resolution that is staged by itself would stop the rebase without a conflict to show.
-    ['rebase', '--merge', '--no-autostash', '--no-autosquash', '--no-rerere-autoupdate'].concat(
+    ['rebase', '--merge', '--no-autostash', '--no-autosquash'].concat(
       ['--onto', onto],
       ['--end-of-options', upstream ?? onto],
     ),
@@ -41,10 +40,10 @@ export function mergeNoFastForward(
   refuseOptionLike(ref)
   return runStep(
     port,
-    ['merge', '--no-edit', '--no-ff', '--no-autostash', '--no-rerere-autoupdate'].concat(
-      message ? ['-m', message] : [],
-      ['--end-of-options', ref],
-    ),
+    ['merge', '--no-edit', '--no-ff', '--no-autostash'].concat(message ? ['-m', message] : [], [
+      '--end-of-options',
+      ref,
+    ]),
     options,
   )
 }
@@ -57,10 +56,13 @@ export const createStepDriver = (port: SyncGitPort, operation: 'rebase' | 'merge
   },
 })
 
+/** Git would remember what was decided here as the person's own, and repeat it wherever those lines collide again. */
+const withoutMemory = ['-c', 'rerere.enabled=false']
+
 async function runStep(port: SyncGitPort, args: readonly string[], options: OpOptions): Promise<StepStatus> {
   const before = await resolveRef(port, 'HEAD', options)
   try {
-    await port.exec([...withoutHooks, ...args], options)
+    await port.exec([...withoutHooks, ...withoutMemory, ...args], options)
   } catch (err) {
     if (isCancellation(err)) throw err
     const conflictedFiles = await listUnmergedPaths(port, options)

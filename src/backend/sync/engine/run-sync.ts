@@ -28,6 +28,10 @@ export interface SyncRunParams {
   /** Moves the branch at once, without a review. */
   autoApply: boolean
   pushAfterUpdate: boolean
+  /** A model may decide conflicts, if one is set up. */
+  ai: boolean
+  /** What the person says of how to decide them. */
+  guidance?: string
   /** For whom a commit that must be signed may ask for a passphrase. */
   caller: GitCaller
 }
@@ -70,20 +74,25 @@ export async function runSync(
   const { branch, emitProgress } = place
   let onto = params.onto
   const finish = (
-    outcome: Pick<SyncRunResult, 'status'> & Partial<SyncRunResult>,
-    { conflictedFiles = 0, confidence = 100 } = {},
+    { resolutions = [], ...outcome }: Pick<SyncRunResult, 'status'> & Partial<SyncRunResult>,
+    confidence = 100,
   ): SyncRunResult => ({
     applied: false,
     operation,
     onto,
     refs: {},
-    summary: { confidence, conflictedFiles, resolvedFiles: 0, durationMs: Date.now() - startedAt },
-    resolutions: [],
+    summary: {
+      confidence,
+      conflictedFiles: resolutions.length,
+      resolvedFiles: resolutions.filter(({ method }) => method !== 'skipped').length,
+      durationMs: Date.now() - startedAt,
+    },
+    resolutions,
     errors: [],
     ...outcome,
   })
   const fail = (errors: SyncRunError[], more: Partial<SyncRunResult> = {}) =>
-    finish({ status: 'failed', errors, ...more }, { confidence: 0 })
+    finish({ status: 'failed', errors, ...more }, 0)
 
   try {
     await removeLeftover(place)
@@ -91,13 +100,28 @@ export async function runSync(
     onto = target
     const targetSha = await resolveTarget(place.port, target, { signal })
     let stoppedAt: string | undefined
+    const resolver = params.ai && parts.conflictResolver.isAvailable() ? parts.conflictResolver : undefined
+    const resolving = resolver?.start({
+      worktreePath: scratchPathOf(place.scratchRoot, branch),
+      guidance: params.guidance,
+      emitProgress,
+      signal,
+    })
+    const handler = resolving?.handler ?? leaveConflicts(place)
     const prepare = () =>
       syncBranch(place.port, branch, {
         operation,
         target: targetSha,
         targetName: shortRefName(target),
         isolation: createIsolation({ publishTo: reviewRefOf, worktreeDir: place.scratchRoot }),
-        handler: leaveConflicts(place, (commit) => (stoppedAt = commit)),
+        handler: {
+          handleConflicts(round) {
+            const { currentCommit } = round
+            stoppedAt = currentCommit?.sha
+            emitProgress({ type: 'conflict-stop', ...(currentCommit && { commit: currentCommit }) })
+            return handler.handleConflicts(round)
+          },
+        },
         emit: () => {},
         signal,
         squashMode: 'squash',
@@ -107,9 +131,12 @@ export async function runSync(
     if (result.status === 'up-to-date') return finish({ status: 'up-to-date' })
     if (result.status === 'conflicted')
       return fail(describeConflicts(place, onto, result), { conflicted: true, stoppedAt })
+    const review = await resolving?.review(place.port, place.repoPath, result.newSha ?? '')
     throwIfCancelled(signal)
 
-    const state = await recordPrepared(parts, place, params, { target, targetSha, result })
+    const { resolutions, confidence, summary: runSummary, conflictedFiles = 0 } = review ?? {}
+    const conflicts = { ai: resolving !== undefined, conflictedFiles }
+    const state = await recordPrepared(parts, place, params, { target, targetSha, result, conflicts })
     const { previousSha, newSha } = state.result
     const prepared = {
       refs: { backup: previousSha, resolved: newSha },
@@ -117,14 +144,22 @@ export async function runSync(
       pushAfterUpdate: state.pushAfterUpdate,
       pushOutcome: state.pushOutcome,
       pushError: state.pushError,
+      resolutions,
+      runSummary,
     }
     if (!params.autoApply)
-      return finish({ status: 'prepared', ...prepared, hint: 'Review the result, then run sync_apply or sync_abort.' })
+      return finish(
+        { status: 'prepared', ...prepared, hint: 'Review the result, then run sync_apply or sync_abort.' },
+        confidence,
+      )
     return await applyPrepared(parts, place).then(
-      () => finish({ status: 'synced', applied: true, ...prepared }),
+      () => finish({ status: 'synced', applied: true, ...prepared }, confidence),
       // The result is there all the same.
       (err: unknown) =>
-        finish({ status: 'prepared', ...prepared, errors: [{ phase: 'application', message: errorMessage(err) }] }),
+        finish(
+          { status: 'prepared', ...prepared, errors: [{ phase: 'application', message: errorMessage(err) }] },
+          confidence,
+        ),
     )
   } catch (err) {
     if (isCancellation(err) || signal.aborted)
@@ -161,14 +196,9 @@ async function resolveRunTarget(
   return requested
 }
 
-/** Nothing resolves conflicts here: the run ends with its files named, and the branch stays as it was. */
-const leaveConflicts = (
-  { emitProgress }: BranchPlace,
-  onStop: (commit: string | undefined) => void,
-): ConflictHandler => ({
-  async handleConflicts({ files, currentCommit }) {
-    onStop(currentCommit?.sha)
-    emitProgress({ type: 'conflict-stop', ...(currentCommit && { commit: currentCommit }) })
+/** Without a model, the run ends with its files named, and the branch stays as it was. */
+const leaveConflicts = ({ emitProgress }: BranchPlace): ConflictHandler => ({
+  async handleConflicts({ files }) {
     for (const file of files) emitProgress({ type: 'resolution-start', file })
     const unresolved = files.map((path) => ({ path, reason: 'Both branches changed it.' }))
     return { resolved: false, reason: 'conflicts', unresolved }
@@ -183,7 +213,12 @@ function describeConflicts(
   const files = unresolved.length === 1 ? '1 file conflicts' : `${unresolved.length} files conflict`
   return [
     { phase: 'resolution', message: `${files} with ${target}, so '${branch}' was left as it was.` },
-    ...unresolved.map(({ path, reason }): SyncRunError => ({ phase: 'resolution', file: path, message: reason })),
+    ...unresolved.map(({ path, reason: message, code }): SyncRunError => ({
+      phase: 'resolution',
+      file: path,
+      code,
+      message,
+    })),
   ]
 }
 
@@ -191,8 +226,9 @@ async function recordPrepared(
   parts: BranchSyncParts,
   place: BranchPlace,
   { type: operation, pushAfterUpdate }: SyncRunParams,
-  { target, targetSha, result }: { target: string; targetSha: string; result: SyncResult },
+  run: { target: string; targetSha: string; result: SyncResult; conflicts: Pick<SyncState, 'ai' | 'conflictedFiles'> },
 ): Promise<SyncState> {
+  const { target, targetSha, result, conflicts } = run
   const { branch, port, stateFolder } = place
   const { previousSha = '', newSha = '', publishedTo = '' } = result
   const earlier = await readSyncState(stateFolder, branch)
@@ -212,9 +248,8 @@ async function recordPrepared(
     pushAfterUpdate,
     pushOutcome: 'not-requested',
     ...push,
-    ai: false,
     ...(supersededUndoManifestId && { supersededUndoManifestId }),
-    conflictedFiles: 0,
+    ...conflicts,
     ...counts,
     result: { branch, status: 'synced', previousSha, newSha, publishedTo },
   }

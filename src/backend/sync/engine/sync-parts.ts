@@ -8,6 +8,7 @@ import type { GitCredentials } from '#backend/repos/network/git-credentials.ts'
 import { acquireSyncLock, releaseSyncLock } from '#backend/repos/network/sync-lock.ts'
 import type { GitService } from '#backend/repos/service/git-service.ts'
 import type { Signing } from '#backend/repos/signing/signing-guard.ts'
+import type { ConflictResolver } from '../resolve/conflict-resolver.ts'
 import { currentBranchOf, findCheckoutOf, inWorktree, readRef } from './git-port.ts'
 import { findPausedRebaseOf } from './paused-rebase.ts'
 import { readCommonDir, scratchRootIn } from './scratch-worktree.ts'
@@ -21,6 +22,7 @@ export interface BranchSyncParts {
   logger: ScopedLogger
   signing: Pick<Signing, 'withSigningGuard'>
   credentials: Pick<GitCredentials, 'gitCredentialEnvironment'>
+  conflictResolver: ConflictResolver
   track: (
     event: 'branchSyncApplied',
     data: { feature: string; source: string; outcome: string; durationMs: number },

@@ -27,11 +27,11 @@ export const createBranchSyncHandlers = ({ branchSyncs }: Pick<BackendServices, 
     status: checked([id, optionalText], async (path, branch) =>
       toSyncStatus(await branchSyncs.open(path).status(branch)),
     ),
-    run: checked([id, runParams], async (path, { type = 'rebase', target, push = false }) =>
+    run: checked([id, runParams], async (path, { type = 'rebase', target, ai = false, push = false }) =>
       toSyncRunResult(
         await branchSyncs
           .open(path)
-          .run({ type, onto: target, pushAfterUpdate: push, autoApply: false, caller: currentCaller() }),
+          .run({ type, onto: target, pushAfterUpdate: push, ai, autoApply: false, caller: currentCaller() }),
       ),
     ),
     stop: checked([id], (path) => branchSyncs.open(path).stop()),

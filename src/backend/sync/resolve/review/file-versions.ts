@@ -1,0 +1,102 @@
+import type { FileVersion, SyncOperation, SyncResolution } from '#common/git/branch-sync.ts'
+import { throwIfCancelled } from '#common/async/cancellation.ts'
+import type { GitConflictFile, GitTreeEntry } from '#backend/git/parsers/tree-entries.ts'
+import type { GitExecPort } from '#backend/repos/facade/run-git.ts'
+import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
+import type { SideRevisions } from '../conflicts/conflict.ts'
+
+/** Where the versions of a conflicting file stand, also when a side has renamed it. */
+
+type Versions = NonNullable<SyncResolution['versions']>
+type RevisionReader = Pick<RepositoryHandle['revision'], 'getTreeEntryForRevision' | 'getTreeForRevision'>
+
+interface VersionRevisions extends Partial<SideRevisions> {
+  operation: SyncOperation
+}
+
+export async function conflictVersions(
+  { commits, revision }: Pick<RepositoryHandle, 'commits' | 'revision'>,
+  conflictEntries: readonly GitConflictFile[],
+  { operation, base, ours, theirs }: VersionRevisions,
+  signal: AbortSignal | undefined,
+): Promise<Map<string, Versions>> {
+  // A rebase merges one commit's own change, not all since the branch began.
+  const before = operation === 'merge' ? base : theirs && (await commits.getCommit(theirs))?.parents[0]
+  const versions = new Map<string, Versions>(conflictEntries.map(({ path }) => [path, {}]))
+  const stages = [
+    ['base', before, 'base'],
+    ['ours', ours, 'current'],
+    ['theirs', theirs, 'incoming'],
+  ] as const
+  for (const [side, sha, stage] of stages) {
+    if (!sha) continue
+    const expected = new Map(conflictEntries.map((entry) => [entry.path, entry[stage]?.oid]))
+    for (const [path, version] of await locateVersions(revision, sha, expected, signal))
+      versions.get(path)![side] = version
+  }
+  return versions
+}
+
+/** By its content, a renamed file is found only where nothing else has the same. */
+export async function locateVersions(
+  revisionReader: RevisionReader,
+  sha: string,
+  expectedObjects: ReadonlyMap<string, string | undefined>,
+  signal: AbortSignal | undefined,
+): Promise<Map<string, FileVersion>> {
+  const found = new Map<string, FileVersion>()
+  let byObject: Map<string, GitTreeEntry[]> | undefined
+  for (const [path, oid] of expectedObjects) {
+    throwIfCancelled(signal)
+    if (!oid) {
+      found.set(path, { sha })
+      continue
+    }
+    if ((await revisionReader.getTreeEntryForRevision(path, sha))?.oid === oid) {
+      found.set(path, { sha, path })
+      continue
+    }
+    byObject ??= Map.groupBy(
+      (await revisionReader.getTreeForRevision(sha, undefined, signal)).filter(({ type }) => type === 'blob'),
+      (entry) => entry.oid,
+    )
+    const [only, ...others] = byObject.get(oid) ?? []
+    if (only && others.length === 0) found.set(path, { sha, path: only.path })
+  }
+  return found
+}
+
+/** What became of one stop. */
+export interface RoundRecord {
+  /** Where the stop began. */
+  head?: string
+  /** Nothing was left of the replayed commit. */
+  dropped?: boolean
+  resolutions: SyncResolution[]
+}
+
+export async function attachResultVersions(
+  git: GitExecPort,
+  revisionReader: RevisionReader,
+  roundRecords: readonly RoundRecord[],
+  tip: string,
+): Promise<void> {
+  const first = roundRecords.find(({ head }) => head)
+  if (!first) return
+  const log = await git.exec(['rev-list', '--first-parent', '--parents', tip, `^${first.head}`])
+  const next = new Map(
+    log.split('\n').map((line) => {
+      const [sha = '', parent = ''] = line.split(' ')
+      return [parent, sha]
+    }),
+  )
+  for (const { head, dropped, resolutions } of roundRecords) {
+    const sha = head && (dropped ? head : next.get(head))
+    if (!sha) continue
+    for (const resolution of resolutions) {
+      const { file } = resolution
+      const entry = await revisionReader.getTreeEntryForRevision(file, sha)
+      resolution.versions = { ...resolution.versions, result: entry ? { sha, path: file } : { sha } }
+    }
+  }
+}
