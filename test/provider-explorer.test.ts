@@ -64,6 +64,19 @@ test('issues and pull requests are found wherever they stand, and two of them br
   await expect.poll(resources).toEqual(['link', 'link', 'note', 'worktree'])
   expect(needle.state).toBe('OPEN')
 
+  // A new task begins with one in the same way.
+  await page.getByRole('button', { name: 'New task' }).click()
+  await page.getByRole('dialog', { name: 'New task' }).getByRole('button', { name: 'Issues' }).click()
+  const staging = page.getByRole('dialog', { name: 'Add to the new task' })
+  await expect
+    .poll(() => staging.getByRole('searchbox').evaluate((field) => field === document.activeElement))
+    .toBe(true)
+  await staging.getByRole('searchbox').fill('squeaks')
+  await staging.getByRole('button', { name: /^The cart squeaks/ }).click()
+  await staging.getByRole('button', { name: 'Add 1' }).click()
+  await page.getByRole('button', { name: /^Remove .*The cart squeaks/ }).click()
+  await page.keyboard.press('Escape')
+
   // With one host down, the other's rows stay. Whoever types on cancels the search before.
   await connect('gitlab', gitlab.addToken('glpat-ada', 'ada'))
   await page.getByRole('button', { name: 'Add resource' }).click()

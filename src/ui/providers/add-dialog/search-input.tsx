@@ -28,9 +28,13 @@ export function AddDialogSearchInput(props: AddDialogSearchInputProps) {
   useEscapeWithin(field, value === '' ? null : () => onChange(''))
   const wantsFocus = useRef(autoFocus)
   useEffect(() => {
-    const element = field.current
-    if (wantsFocus.current && element && !isCompactLayout() && isFocusFree(element)) element.focus()
-    wantsFocus.current = false
+    // A dialog that opens with the field in it takes the focus from the page first.
+    const frame = requestAnimationFrame(() => {
+      const element = field.current
+      if (wantsFocus.current && element && !isCompactLayout() && isFocusFree(element)) element.focus()
+      wantsFocus.current = false
+    })
+    return () => cancelAnimationFrame(frame)
   }, [])
   return (
     <div className={containerClassName}>

@@ -149,11 +149,11 @@ export function ProviderPanel(props: ProviderPanelProps) {
   return (
     <ExplorerPanelContext value={panel}>
       {details.level && (
-        <AddDialogScreen label={details.level.title} onBack={details.back}>
-          <div className={styles.details}>
+        <div className={styles.details}>
+          <AddDialogScreen label={details.level.title} onBack={details.back}>
             <PreviewPanel item={itemOfCandidate(details.level)} showsTitle={false} />
-          </div>
-        </AddDialogScreen>
+          </AddDialogScreen>
+        </div>
       )}
       {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the keys come from the controls in it */}
       <div ref={body} hidden={details.level !== null} className={styles.panel} onKeyDown={onKeyDown}>

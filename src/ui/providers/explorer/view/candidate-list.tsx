@@ -24,8 +24,11 @@ interface CandidateListProps {
 /** The rows are drawn as they come into sight, and read as their end does. */
 export function CandidateList({ rows, readMore, isReading, children }: CandidateListProps) {
   const t = useTranslation()
-  const { heldKeys, kind } = useExplorerPanel()
+  const { heldKeys, kind, text } = useExplorerPanel()
   const box = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    box.current?.scrollTo({ top: 0 })
+  }, [text])
   // oxlint-disable-next-line react/incompatible-library -- the compiler leaves this component as it is
   const { getTotalSize, getVirtualItems } = useVirtualizer({
     count: rows.length,

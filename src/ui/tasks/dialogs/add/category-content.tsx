@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useState, type CSSProperties } from 'react'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { openExternalAddress, safeLink } from '#ui/foundation/links/external-address.ts'
 import { useDebouncedValue } from '#ui/foundation/helpers/use-debounced-value.ts'
@@ -130,9 +130,9 @@ function ProviderContent(props: CategoryContentProps & { category: 'issue' | 'pr
               onClose={onClose}
             />
             {resources.length > 0 && (
-              <div className={styles.held}>
+              <div className={styles.held} style={{ '--held': resources.length } as CSSProperties}>
                 <ResourceList
-                  label={t(`taskDetail.addDialog.category.${category}`)}
+                  label={t('taskDetail.addDialog.provider.linkedFilterCurrent')}
                   emptyText={t(`taskDetail.addDialog.empty.${category}`)}
                   resources={resources}
                   source={source}
