@@ -52,6 +52,7 @@ async function open(address: string, hosts: Record<string, HostSlot> = {}) {
       ...file('settings-voice', () => 'Voice'),
     },
     searches: { './any/dashboard.search.ts': { default: dashboardSearch } },
+    sections: {},
   })
   const hostFiles = Object.fromEntries(
     Object.entries(hosts).map(([name, host]) => [`./${name}.host.tsx`, { default: host }]),

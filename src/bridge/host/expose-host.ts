@@ -91,7 +91,11 @@ export function exposeHost(bridge: BridgeSide): void {
       onActioned: hear(windowEvents.notificationActioned, 'native:notifications:show'),
     },
     preferences: channels.has('native:preferences:set')
-      ? { getAll: call('native:preferences:get-all')!, set: call('native:preferences:set')! }
+      ? {
+          getAll: call('native:preferences:get-all')!,
+          set: call('native:preferences:set')!,
+          clear: call('native:preferences:clear'),
+        }
       : undefined,
     onboarding: {
       getSettings: call('native:onboarding:get-settings'),

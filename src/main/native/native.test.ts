@@ -31,7 +31,10 @@ const callerOf =
 test('windows of any machine use the settings of this device, and no others', async () => {
   using test = openTestDatabase()
   const { database: db } = test
-  const settingsWriter = { set: (key: string, text: string) => db.setSetting(key, text) }
+  const settingsWriter = {
+    set: (key: string, text: string) => db.setSetting(key, text),
+    delete: (key: string) => void db.deleteSetting(key),
+  }
   const call = callerOf(createStoredTextChannels({ db, settingsWriter }))
   db.setSetting('secret', '"x"')
 
@@ -44,6 +47,9 @@ test('windows of any machine use the settings of this device, and no others', as
   ])
   await expect(call('native:preferences:set', 'secret', '"y"')).rejects.toThrow('Unsupported local preference')
   await expect(call('native:preferences:set', 'themeMode', '"neon"')).rejects.toThrow('Invalid value for themeMode')
+  await call('native:preferences:clear', 'themeMode')
+  await expect(call('native:preferences:clear', 'secret')).rejects.toThrow('Unsupported local preference')
+  expect([db.getSetting('themeMode'), db.getSetting('secret')]).toEqual([undefined, '"x"'])
 
   const longest = 'ä'.repeat(8 * 1024)
   await call('native:onboarding:set-setting', 'onboarding.welcomedAt', longest)

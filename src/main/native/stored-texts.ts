@@ -14,7 +14,7 @@ export function createStoredTextChannels({
   settingsWriter,
 }: {
   db: Pick<AppDatabase, 'getSettings'>
-  settingsWriter: Pick<SettingsWriter, 'set'>
+  settingsWriter: Pick<SettingsWriter, 'set' | 'delete'>
 }): NativeChannels {
   return {
     'native:onboarding:get-settings': () => db.getSettings().filter(({ key }) => onboardingKeys.includes(key)),
@@ -35,6 +35,10 @@ export function createStoredTextChannels({
       const parsed = typeof value === 'string' ? parsePreference(key, value) : null
       if (!parsed) throw new Error(invalidPreferenceMessage(key, String(value)))
       settingsWriter.set(key, isPlainTextSetting(key) ? String(parsed.value) : String(value))
+    },
+    'native:preferences:clear': (_page, key) => {
+      if (typeof key !== 'string' || !isLocalPreference(key)) throw new Error('Unsupported local preference')
+      settingsWriter.delete(key)
     },
   }
 }

@@ -41,6 +41,7 @@ const nativeChannels = {
   'native:files:save-end': { access: 'open' },
   'native:preferences:get-all': { access: 'open' },
   'native:preferences:set': { access: 'open' },
+  'native:preferences:clear': { access: 'open' },
   'native:onboarding:get-settings': { access: 'open' },
   'native:onboarding:set-setting': { access: 'open' },
   'native:logs:show-local': { access: 'open' },

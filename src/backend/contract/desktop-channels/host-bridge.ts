@@ -32,6 +32,8 @@ export interface HostBridge extends InstanceFlags {
   preferences?: {
     getAll(): Promise<readonly StoredText[]>
     set(key: string, value: string): Promise<void>
+    /** Brings the default back. */
+    clear?(key: string): Promise<void>
   }
   /** What this computer has already shown to newcomers. Values are JSON text. */
   onboarding?: {

@@ -3,10 +3,10 @@ import { mergeClassNames } from '../primitives/class-names.ts'
 import { joinIds } from './field-context.ts'
 import styles from './radio-groups.module.css'
 
-export interface RadioGroupProps extends ComponentProps<'div'> {
-  'aria-label': string
-  layout?: 'stack' | 'row'
-}
+export type RadioGroupProps = ComponentProps<'div'> & { layout?: 'stack' | 'row' } & (
+    | { 'aria-label': string }
+    | { 'aria-labelledby': string }
+  )
 
 /** Holds `RadioOption`s of one `name`, each a card of its own. */
 export const RadioGroup = ({ layout = 'stack', className, ...props }: RadioGroupProps) => (

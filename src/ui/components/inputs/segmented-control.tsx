@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { mergeClassNames } from '../primitives/class-names.ts'
 import { moveFocusByArrow } from '../primitives/layers/focusable.ts'
 import { OptionalTooltip } from '../primitives/tooltip/optional-tooltip.tsx'
 import styles from './segmented-control.module.css'
@@ -16,6 +17,9 @@ export interface Segment<Value extends string> {
 
 interface SegmentedControlProps<Value extends string> {
   'aria-label': string
+  'aria-describedby'?: string | undefined
+  id?: string
+  className?: string | undefined
   value: Value
   options: readonly Segment<Value>[]
   onChange: (value: Value) => void
@@ -28,12 +32,13 @@ export const SegmentedControl = <Value extends string>({
   options,
   onChange,
   iconOnly = false,
+  className,
   ...props
 }: SegmentedControlProps<Value>) => (
   <div
     {...props}
     role="radiogroup"
-    className={styles.control}
+    className={mergeClassNames(styles.control, className)}
     onKeyDown={(event) => moveFocusByArrow(event.currentTarget, event, 'x')}
   >
     {options.map(({ value: own, label, icon, short, title, disabled = false }) => (

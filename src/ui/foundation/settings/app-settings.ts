@@ -1,11 +1,13 @@
 import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useMemo } from 'react'
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { parseJson } from '#common/json/read.ts'
 import { isPlainTextSetting } from '#contract/settings/plain-text.ts'
 import { isLocalPreference, parsePreference } from '#contract/settings/preferences.ts'
 import { cancelRead } from '../cache/query-client.ts'
 import { queryKeys } from '../cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '../client/backend-client.ts'
+import { ListenerSet } from '../client/event-hub.ts'
 import { getHostBridge } from '../host-bridge.ts'
 
 /** As the back end stores it: JSON text, but for the few settings that are plain text. */
@@ -98,35 +100,78 @@ function toSettingText(key: string, json: string): string {
   return typeof value === 'string' ? value : json
 }
 
+/** A change of a setting on its way to where it is kept. */
+export interface SettingWrite {
+  key: string
+  done: Promise<void>
+}
+
+/** Hears of every change that this page makes, so that controls can show how it went. */
+export const settingWrites = new ListenerSet<SettingWrite>()
+
+/** Requests may overtake one another, and the last choice counts. */
+const writeQueue = createKeyedQueue()
+
+/** Without a value, the setting goes back to its default. */
+interface SettingChange {
+  key: string
+  json?: string
+}
+
+function useSettingChange<Argument>(toChange: (argument: Argument) => SettingChange) {
+  const { app } = useBackendClient()
+  const queryClient = useQueryClient()
+  const placeFor = ({ key, json }: SettingChange) => {
+    const local = isLocalPreference(key) ? findLocalSource() : undefined
+    if (local) {
+      const store = async () => (json === undefined ? local.clear?.(key) : local.set(key, json))
+      return { key, queryKey: localSettingsKey, text: json, store }
+    }
+    const text = json === undefined ? undefined : toSettingText(key, json)
+    const store = () => (text === undefined ? app.clearSetting(key) : app.setSetting(key, text))
+    return { key, queryKey: queryKeys.settings(), text, store }
+  }
+  /** Answers what was there before. */
+  const show = ({ key, queryKey }: ReturnType<typeof placeFor>, text: string | undefined) => {
+    const before = queryClient.getQueryData<StoredSetting[]>(queryKey)
+    if (!before) return undefined
+    const others = before.filter((setting) => setting.key !== key)
+    queryClient.setQueryData(queryKey, text === undefined ? others : [...others, { key, value: text }])
+    return findSettingText(before, key)
+  }
+  return useMutation({
+    mutationFn(argument: Argument) {
+      const { key, store } = placeFor(toChange(argument))
+      const done = writeQueue.run(key, store)
+      settingWrites.call({ key, done })
+      return done
+    },
+    async onMutate(argument) {
+      const place = placeFor(toChange(argument))
+      // A read that began before the change would bring the old value back.
+      await cancelRead(queryClient, place.queryKey)
+      return { before: show(place, place.text) }
+    },
+    onError(_err, argument, shown) {
+      const place = placeFor(toChange(argument))
+      const now = findSettingText(queryClient.getQueryData<StoredSetting[]>(place.queryKey) ?? [], place.key)
+      // Another change since then is not this one's to take back.
+      if (shown && now === place.text) show(place, shown.before)
+    },
+    onSettled: (_answer, _err, argument) =>
+      queryClient.invalidateQueries({ queryKey: placeFor(toChange(argument)).queryKey }),
+  })
+}
+
 /**
  * Stores a setting where this window keeps it: `mutate({ key, value: JSON.stringify(…) })`. Every reader in the page sees
  * it at once.
  */
-export function useSetSetting() {
-  const { app } = useBackendClient()
-  const queryClient = useQueryClient()
-  const placeFor = ({ key, value: json }: StoredSetting) => {
-    const local = isLocalPreference(key) ? findLocalSource() : undefined
-    if (local) return { queryKey: localSettingsKey, value: json, store: () => local.set(key, json) }
-    const value = toSettingText(key, json)
-    return { queryKey: queryKeys.settings(), value, store: () => app.setSetting(key, value) }
-  }
-  return useMutation({
-    mutationFn: (setting: StoredSetting) => placeFor(setting).store(),
-    async onMutate(setting) {
-      const { key } = setting
-      const { queryKey, value } = placeFor(setting)
-      // A read that began before the change would bring the old value back.
-      await cancelRead(queryClient, queryKey)
-      queryClient.setQueryData<StoredSetting[]>(queryKey, (settings) =>
-        settings?.some((setting) => setting.key === key)
-          ? settings.map((setting) => (setting.key === key ? { key, value } : setting))
-          : settings && [...settings, { key, value }],
-      )
-    },
-    onSettled: (_answer, _err, setting) => queryClient.invalidateQueries({ queryKey: placeFor(setting).queryKey }),
-  })
-}
+export const useSetSetting = () =>
+  useSettingChange(({ key, value }: StoredSetting): SettingChange => ({ key, json: value }))
+
+/** Brings a setting's default back: `mutate(key)`. */
+export const useClearSetting = () => useSettingChange((key: string): SettingChange => ({ key }))
 
 /** A setting that is one of `choices`; anything else that is stored counts as `fallback`. */
 export function useChoiceSetting<const Choice extends string | number | boolean | null>(

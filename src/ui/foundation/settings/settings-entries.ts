@@ -1,76 +1,48 @@
 import { findSetting, listSettings, type NamedAdapter } from '#contract/settings/catalog.ts'
 import type { SettingsCatalogEntry } from '#contract/settings/definitions.ts'
 import type { PageDirectory } from '../routes/page-directory.ts'
-import { settingsPageIds, type SettingsPageId } from '../routes/page-names.ts'
 import type { PlaceNavigation } from '../routes/to-place.ts'
+import { findSettingsSection, type SettingsSectionPlace } from './settings-registry.ts'
 
-const settingsGroups = ['account', 'work', 'app', 'remote', 'about'] as const
-
-/** Each page's group, and the sections of the catalogue that it holds. */
-const settingsPages: Record<SettingsPageId, { group: (typeof settingsGroups)[number]; sections: string[] }> = {
-  account: { group: 'account', sections: ['account', 'ai-credits'] },
-  agents: {
-    group: 'work',
-    sections: ['agents', 'agent-defaults', 'default-agent', 'ask-orvane', 'custom-agents'],
-  },
-  'agent-tools': { group: 'work', sections: ['mcp-servers', 'agent-git-tools'] },
-  approvals: { group: 'work', sections: ['approvals'] },
-  repositories: { group: 'work', sections: ['repositories', 'repositories-root', 'projects', 'worktrees'] },
-  integrations: { group: 'work', sections: ['provider-integrations'] },
-  tasks: { group: 'work', sections: ['new-tasks', 'task-page'] },
-  actions: { group: 'work', sections: ['preferred-actions', 'action-list'] },
-  general: {
-    group: 'app',
-    sections: ['language', 'windows', 'default-editor', 'keep-running', 'idle-agents', 'agent-options', 'insights'],
-  },
-  profiles: { group: 'app', sections: [] },
-  notifications: { group: 'app', sections: ['system-notifications'] },
-  appearance: { group: 'app', sections: ['appearance', 'code', 'dashboard-tabs', 'orv'] },
-  'chat-terminal': { group: 'app', sections: ['chat', 'transcript', 'terminal', 'ask-orvane-closing'] },
-  voice: { group: 'app', sections: ['voice-engine', 'voice-check', 'voice-dictation'] },
-  'keyboard-shortcuts': { group: 'app', sections: ['shortcuts-general'] },
-  advanced: { group: 'app', sections: ['advanced-developer'] },
-  'remote-environments': { group: 'remote', sections: ['remote-environments', 'remote-windows'] },
-  'remote-access': { group: 'remote', sections: ['remote-access'] },
-  updates: { group: 'about', sections: ['updates', 'agent-updates'] },
-  help: { group: 'about', sections: ['logs'] },
-}
-
-const pageOfSection = (sectionId: string) =>
-  settingsPageIds.find((id) => settingsPages[id].sections.includes(sectionId))
+type SettingsPages = Pick<PageDirectory, 'settings'>
 
 export const settingsEntriesForChannel = (adapters: readonly NamedAdapter[]): SettingsCatalogEntry[] =>
   listSettings({ adapterIds: adapters.map(({ id }) => id), production: true })
 
-/** The groups that have entries, in the order in which they are shown. */
-export function groupSettingsEntries(entries: readonly SettingsCatalogEntry[]): SettingsCatalogEntry[][] {
-  const byGroup = Map.groupBy(entries, ({ sectionId }) => {
-    const page = pageOfSection(sectionId)
-    return page && settingsPages[page].group
-  })
-  return settingsGroups.map((group) => byGroup.get(group) ?? []).filter((group) => group.length > 0)
+/** The id of the element around a setting's control. A section's is the section's own id. */
+export const settingAnchorId = (settingId: string): string => `setting-${settingId}`
+
+/** The setting that an anchor names; nothing for a section's. */
+export const settingOfAnchor = (anchor: string): string | undefined => /^setting-(.+)$/s.exec(anchor)?.[1]
+
+/** Where a section stands, or the entry `id` in it. Nothing when this window doesn't have it. */
+export function settingsLocation(
+  { settings }: SettingsPages,
+  { sectionId, id }: { sectionId: string; id?: string },
+): PlaceNavigation | undefined {
+  const place = findSettingsSection(settings, sectionId)
+  if (!place || (id !== undefined && place.section.draws?.(id) === false)) return undefined
+  return sectionLocation(place, id === undefined ? sectionId : settingAnchorId(id))
 }
 
-/** Where a section stands, or the entry `id` in it. Nothing when this build lacks the page. */
-export function settingsLocation(
-  pages: Pick<PageDirectory, 'has'>,
-  { sectionId, id: anchor = sectionId }: { sectionId: string; id?: string },
-): PlaceNavigation | undefined {
-  const page = pageOfSection(sectionId)
-  if (!page || !pages.has(`settings-${page}`)) return undefined
-  return { to: `/settings/${page}`, hash: anchor, state: { locateAnchor: anchor } }
+function sectionLocation({ page, section }: SettingsSectionPlace, anchor: string): PlaceNavigation {
+  return {
+    to: page.path,
+    ...(section.view && { search: { view: section.view } }),
+    hash: anchor,
+    state: { locateAnchor: anchor },
+  }
 }
 
 /** `settingId` may also name a page or a section of the settings. */
 export function findSettingLocation(
-  pages: Pick<PageDirectory, 'has'>,
+  pages: SettingsPages,
   adapters: readonly NamedAdapter[],
   settingId: string,
 ): PlaceNavigation | undefined {
   const entry = findSetting(settingsEntriesForChannel(adapters), settingId)
   if (entry) return settingsLocation(pages, entry)
   const id = settingId.toLowerCase()
-  const page = settingsPageIds.find((known) => known === id)
-  if (page) return pages.has(`settings-${page}`) ? { to: `/settings/${page}` } : undefined
-  return settingsLocation(pages, { sectionId: id })
+  const page = pages.settings.listPages().find((known) => known.id === id)
+  return page ? { to: page.path } : settingsLocation(pages, { sectionId: id })
 }

@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { UiAction } from '#common/page-requests/page-requests.ts'
 import { createEventHub } from '#ui/foundation/client/event-hub.ts'
-import { groupSettingsEntries, settingsEntriesForChannel } from '#ui/foundation/settings/settings-entries.ts'
 import { useAppCommand } from '../commands/app-command.ts'
 import { keepToasts } from '../testing/lasting-toasts.ts'
 import { openTestWindow } from '../testing/test-window.tsx'
@@ -26,6 +25,11 @@ async function open({ accepted = true, address = '/dashboard', refusesWrites = f
     address,
     hosts: [settingApply, uiRequests],
     pages: { dashboard: Dashboard, 'task-detail': () => 'Task', 'settings-appearance': () => 'Appearance' },
+    sections: {
+      './settings-appearance.sections.ts': {
+        default: { sections: [{ id: 'appearance', titleKey: 'settings.page.appearance' }] },
+      },
+    },
     client: {
       events,
       getCallerId: async () => 'me',
@@ -56,11 +60,6 @@ async function open({ accepted = true, address = '/dashboard', refusesWrites = f
     ask: (action: UiAction) => send('ui-request', { action }),
   }
 }
-
-test('every entry of the catalogue stands on a page', () => {
-  const entries = settingsEntriesForChannel([{ id: 'claude-code', name: 'Claude Code' }])
-  expect(groupSettingsEntries(entries).flat()).toHaveLength(entries.length)
-})
 
 test('an applied setting is announced, and Undo brings the old value back', async () => {
   const { apply, answers, writes, screen } = await open()
@@ -100,7 +99,7 @@ test.each([
     name: 'a setting is found in any case',
     action: setting('Appearance.Mode'),
     decision: 'act',
-    href: '/settings/appearance#appearance.mode',
+    href: '/settings/appearance#setting-appearance.mode',
   },
   { name: 'a setting has no page', action: setting('general.language'), decision: 'unavailable', href: '/dashboard' },
 ])('$name', async ({ action, decision, href, ...given }) => {

@@ -20,6 +20,11 @@ const open = (answers: DeepLinkResolution[], app: object = {}) =>
   openTestWindow({
     hosts: [deepLinks],
     pages: { 'task-detail': () => 'Task', 'settings-appearance': () => 'Appearance' },
+    sections: {
+      './settings-appearance.sections.ts': {
+        default: { sections: [{ id: 'appearance', titleKey: 'settings.page.appearance' }] },
+      },
+    },
     flows: { 'linked-session': ({ session }) => `Run ${session.prompt} in ${session.worktreePath}?` },
     client: {
       agent: { listAdapters: async () => [] },
@@ -40,7 +45,7 @@ test('a link that came before the window was ready is followed', async () => {
   ])
   await expect.poll(() => router.latestLocation.href).toBe('/task-detail/t?note=n&section=s')
   openAppLink('orvane://settings/appearance.mode')
-  await expect.poll(() => router.latestLocation.href).toBe('/settings/appearance#appearance.mode')
+  await expect.poll(() => router.latestLocation.href).toBe('/settings/appearance#setting-appearance.mode')
   openAppLink('orvane://settings/Appearance')
   await expect.poll(() => router.latestLocation.href).toBe('/settings/appearance')
 })

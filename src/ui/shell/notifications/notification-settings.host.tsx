@@ -11,7 +11,7 @@ function NotificationSettingsHost() {
   const router = useRouter()
   const pages = usePages()
   useEffect(() => {
-    const location = settingsLocation(pages, { sectionId: 'notifications' })
+    const location = settingsLocation(pages, { sectionId: 'system-notifications' })
     if (!location) return undefined
     const open = () => logFailure('opening the settings', toPlace(router, 'settings', location))
     notificationSettingsOpener.set(open)

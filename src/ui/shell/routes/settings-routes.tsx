@@ -1,5 +1,6 @@
 import { createRoute, notFound, redirect, type AnyRoute } from '@tanstack/react-router'
 import type { JsonRecord } from '#common/json/read.ts'
+import { isCompactLayout } from '#ui/foundation/compact-layout.ts'
 import type { PageDirectory } from '#ui/foundation/routes/page-directory.ts'
 import { settingsPageIds, type SettingsPageId } from '#ui/foundation/routes/page-names.ts'
 import { readRepositoriesSettingsSearch } from '#ui/foundation/routes/page-searches.ts'
@@ -19,6 +20,8 @@ export function buildSettingsPageRoutes<Parent extends AnyRoute>(parent: Parent,
     getParentRoute,
     path: '/',
     beforeLoad() {
+      // A narrow window shows the list of pages first.
+      if (layout && isCompactLayout()) return
       const first = settingsPageIds.find((id) => pages.has(`settings-${id}`))
       throw first ? redirect({ href: `/settings/${first}`, replace: true }) : notFound()
     },
@@ -30,7 +33,7 @@ export function buildSettingsPageRoutes<Parent extends AnyRoute>(parent: Parent,
       path: id,
       validateSearch: searchOf(id, pages),
       beforeLoad() {
-        if (!component) throw notFound()
+        if (!pages.has(`settings-${id}`)) throw notFound()
       },
       ...(component && { component }),
       pendingComponent: SettingsPagePending,

@@ -10,6 +10,7 @@ import type { HostBridge } from '#ui/foundation/host-bridge.ts'
 import type { PageContext } from '#ui/foundation/routes/page-context.ts'
 import { createPageDirectory } from '#ui/foundation/routes/page-directory.ts'
 import type { PageName } from '#ui/foundation/routes/page-names.ts'
+import type { SettingsPageEntry } from '#ui/foundation/settings/settings-registry.ts'
 import { collectSlots, type HostSlot, type ProviderSlot, type TopBarSlot } from '#ui/foundation/slots/slots.ts'
 // oxlint-disable-next-line no-restricted-imports -- the real routes are what is tested
 import { createPageRouter } from '#ui/routes.tsx'
@@ -29,6 +30,8 @@ interface TestWindowOptions {
   providers?: ProviderSlot[]
   client?: Parameters<typeof fakeClient>[0]
   native?: HostBridge
+  /** By file name, as `settings-voice.sections.ts`. */
+  sections?: Record<string, { default: SettingsPageEntry }>
 }
 
 const asFiles = <Slot,>(slots: Slot[] = []) =>
@@ -46,6 +49,7 @@ export async function openTestWindow({
   flows = {},
   client,
   native,
+  sections = {},
   ...slots
 }: TestWindowOptions) {
   vi.stubGlobal('__native', native)
@@ -67,6 +71,7 @@ export async function openTestWindow({
     pages: createPageDirectory({
       pages: asLazyFiles<ComponentType>({ dashboard: () => 'Dashboard', ...pages }),
       searches: { './dashboard.ts': { default: (raw) => raw } },
+      sections,
     }),
     slots: collectSlots({
       topBar: asFiles(slots.topBar),

@@ -1,0 +1,98 @@
+import { useMemo, type ReactNode } from 'react'
+import { FieldContext } from '../inputs/field-context.ts'
+import { mergeClassNames } from '../primitives/class-names.ts'
+import { FieldControlContext } from '../primitives/layers/layer-contexts.ts'
+import { VisuallyHidden } from '../primitives/visually-hidden.tsx'
+import { SaveIndicator } from '../save-status/save-indicator.tsx'
+import { useSaveTracker } from '../save-status/setting-save-status.ts'
+import styles from './settings.module.css'
+
+/** Of the texts on settings pages. */
+export const settingsTextStyles = {
+  label: styles.label!,
+  help: styles.help!,
+  groupTitle: styles.groupTitle!,
+  caption: styles.caption!,
+}
+
+/** Beside the control of a setting: how its last change went. */
+export function SettingSaveStatus({ settingKey, label }: { settingKey: string; label: string }) {
+  return <SaveIndicator status={useSaveTracker(settingKey, label)} label={label} className={styles.status!} />
+}
+
+export interface SettingFieldProps {
+  label: string
+  /** The label is only read out. */
+  hideLabel?: boolean
+  /** The id of the control. Groups of options take their name from `fieldLabelId` of it. */
+  htmlFor: string
+  help?: ReactNode
+  /** Where the setting is stored. */
+  settingKey: string
+  /** `row`: the control stands at the end of the label's row, where that is wide enough. `stack`: below it, as wide as the page. */
+  layout?: 'row' | 'stack'
+  children: ReactNode
+}
+
+export const fieldLabelId = (controlId: string): string => `${controlId}-label`
+
+/** The label of a setting, what it does, its control, and whether a change was saved. */
+export function SettingField({
+  label,
+  hideLabel = false,
+  htmlFor,
+  help,
+  settingKey,
+  layout = 'row',
+  children,
+}: SettingFieldProps) {
+  const helpId = help ? `${htmlFor}-help` : undefined
+  const field = useMemo(() => ({ controlId: htmlFor, helpId, messageId: `${htmlFor}-message` }), [htmlFor, helpId])
+  const name = (
+    <label id={fieldLabelId(htmlFor)} htmlFor={htmlFor} className={styles.label}>
+      {label}
+    </label>
+  )
+  return (
+    <div data-slot="setting-field" className={mergeClassNames(styles.row, layout === 'stack' && styles.stack)}>
+      <div className={styles.words}>
+        {hideLabel ? <VisuallyHidden>{name}</VisuallyHidden> : name}
+        {help && (
+          <p id={helpId} className={styles.help}>
+            {help}
+          </p>
+        )}
+      </div>
+      <div className={styles.control}>
+        <SettingSaveStatus settingKey={settingKey} label={label} />
+        <FieldControlContext value="row">
+          <FieldContext value={field}>{children}</FieldContext>
+        </FieldControlContext>
+      </div>
+    </div>
+  )
+}
+
+export interface ControlFieldProps {
+  controlId: string
+  /** Of the text that describes the control. */
+  helpId?: string | undefined
+  settingKey: string
+  /** What is saved, for those who only hear it. */
+  saveLabel: string
+  className?: string
+  children: ReactNode
+}
+
+/** As a `SettingField`, for a control whose label stands elsewhere. */
+export function ControlField({ controlId, helpId, settingKey, saveLabel, className, children }: ControlFieldProps) {
+  const field = useMemo(() => ({ controlId, helpId, messageId: `${controlId}-message` }), [controlId, helpId])
+  return (
+    <div data-slot="control-field" className={mergeClassNames(styles.control, className)}>
+      <SettingSaveStatus settingKey={settingKey} label={saveLabel} />
+      <FieldControlContext value="row">
+        <FieldContext value={field}>{children}</FieldContext>
+      </FieldControlContext>
+    </div>
+  )
+}

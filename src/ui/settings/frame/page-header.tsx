@@ -1,0 +1,42 @@
+import type { Ref } from 'react'
+import { Badge } from '#ui/components/primitives/badges/badge.tsx'
+import { settingsTextStyles } from '#ui/components/settings/setting-field.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { SettingsPage } from '#ui/foundation/settings/settings-registry.ts'
+import styles from './frame.module.css'
+import { useLocationBadge } from './location-badge.ts'
+
+interface SettingsPageHeaderProps {
+  page: SettingsPage
+  showTitle: boolean
+  /** The name of an open subpage, whose own header goes into `introSlot`. */
+  subpage: string | null
+  introSlot: Ref<HTMLSpanElement>
+}
+
+const isWindows = navigator.platform.startsWith('Win')
+
+export function SettingsPageHeader({ page, showTitle, subpage, introSlot }: SettingsPageHeaderProps) {
+  const t = useTranslation()
+  const badge = useLocationBadge(page.sections)
+  const { descriptionKey, descriptionWindowsKey } = page
+  const describedBy = subpage === null ? (isWindows && descriptionWindowsKey) || descriptionKey : undefined
+  if (!showTitle && !describedBy && !badge) return null
+  const title = t(page.titleKey)
+  return (
+    <header className={styles.pageHeader}>
+      {(showTitle || badge) && (
+        <div>
+          {showTitle && (
+            <h2 aria-label={subpage === null ? undefined : `${title}, ${subpage}`}>
+              {subpage === null && title}
+              <span ref={introSlot} />
+            </h2>
+          )}
+          {badge && <Badge>{badge}</Badge>}
+        </div>
+      )}
+      {describedBy && <p className={settingsTextStyles.help}>{t(describedBy)}</p>}
+    </header>
+  )
+}

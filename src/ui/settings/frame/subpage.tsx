@@ -1,0 +1,99 @@
+import { ChevronLeft, ChevronRight } from 'lucide-react'
+import { createContext, Fragment, use, useEffect, useEffectEvent, type ReactNode } from 'react'
+import { createPortal } from 'react-dom'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
+import styles from './frame.module.css'
+import { cleanSubpage, type SubpageState } from './unsaved-guard.ts'
+
+/** What the frame gives to the subpages in it. */
+export interface SubpagePlacement {
+  /** Where the page's title stands otherwise. */
+  introSlot: HTMLElement | null
+  /** Every way out of a subpage goes through it, as it asks about unsaved changes first. */
+  requestBack: (go: () => void) => void
+  unsavedConfirm: ReactNode
+  onSubpageChange: (state: SubpageState) => void
+  /** The frame names the page after it; null when it is gone. */
+  nameSubpage: (name: string | null) => void
+}
+
+export const SubpageContext = createContext<SubpagePlacement | null>(null)
+
+/** Reports a subpage's edits for as long as it is open. */
+export function useSubpage(
+  onChange: (state: SubpageState) => void,
+  { dirty, save }: { dirty: boolean; save?: (() => Promise<boolean>) | undefined },
+): void {
+  const canSave = save !== undefined
+  const runSave = useEffectEvent(async () => (await save?.()) ?? false)
+  const report = useEffectEvent(onChange)
+  useEffect(() => {
+    report({ dirty, save: () => runSave() })
+    return dirty ? holdUnsavedWork() : undefined
+  }, [dirty, canSave])
+  useEffect(() => () => report(cleanSubpage), [])
+}
+
+type SubpageWays =
+  | { onBack: () => void; ancestors?: undefined }
+  | { ancestors: readonly { label: string; onSelect: () => void }[]; onBack?: undefined }
+
+type SubpageHeaderProps = SubpageWays & {
+  placement: Pick<SubpagePlacement, 'introSlot' | 'requestBack' | 'unsavedConfirm'>
+  title: string
+}
+
+export function SubpageHeader({ placement, title, onBack, ancestors = [] }: SubpageHeaderProps) {
+  const t = useTranslation()
+  const { introSlot, requestBack, unsavedConfirm } = placement
+  const header = (
+    <div className={introSlot ? styles.subpageTitle : styles.subpageHeader}>
+      {onBack && (
+        <IconButton label={t('common.back')} onClick={() => requestBack(onBack)}>
+          <ChevronLeft aria-hidden />
+        </IconButton>
+      )}
+      {ancestors.map(({ label, onSelect }) => (
+        <Fragment key={label}>
+          <button type="button" className={styles.ancestor} onClick={() => requestBack(onSelect)}>
+            {label}
+          </button>
+          <ChevronRight aria-hidden />
+        </Fragment>
+      ))}
+      <span className={styles.subpageName}>{title}</span>
+    </div>
+  )
+  return (
+    <>
+      {introSlot ? createPortal(header, introSlot) : header}
+      {unsavedConfirm}
+    </>
+  )
+}
+
+export type SubpageProps = SubpageWays & {
+  title: string
+  /** It holds edits that would be lost. */
+  dirty?: boolean
+  save?: (() => Promise<boolean>) | undefined
+  children: ReactNode
+}
+
+/** A view inside a settings page, such as an editor. It takes the place of the page's title, and is never left with unsaved edits. */
+export function Subpage({ title, dirty = false, save, children, ...ways }: SubpageProps) {
+  const placement = use(SubpageContext)
+  if (!placement) throw new Error('A Subpage stands on a settings page')
+  useSubpage(placement.onSubpageChange, { dirty, save })
+  const name = useEffectEvent(placement.nameSubpage)
+  useEffect(() => name(title), [title])
+  useEffect(() => () => name(null), [])
+  return (
+    <>
+      <SubpageHeader {...ways} placement={placement} title={title} />
+      {children}
+    </>
+  )
+}
