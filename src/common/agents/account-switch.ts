@@ -49,10 +49,10 @@ export function accountSwitchChoices<A extends AgentAccount>({
     ofAgent.filter((account) => account === current || selectable(account)),
     order,
   ).map((account): AccountChoice<A> => ({
-      account,
-      accountId: accountIdOf(account),
-      state: choiceState(account, account === current),
-    }))
+    account,
+    accountId: accountIdOf(account),
+    state: choiceState(account, account === current),
+  }))
   return choices.filter(canChooseAccount).length < 2 ? null : choices
 }
 

@@ -5,18 +5,21 @@ import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { isSessionWorking, sessionBucket } from './session-buckets.ts'
 import { taskAttention } from './task-attention.ts'
 
-export type TaskBucket =
-  | 'needs-attention'
-  | 'unread'
-  | 'running'
-  | 'important'
-  | 'not-started'
-  | 'recent'
-  | 'earlier'
-  | 'done'
-  | 'on-hold'
-  | 'later'
-  | 'archived'
+/** In the order in which people need them. */
+export const taskBuckets = [
+  'needs-attention',
+  'unread',
+  'running',
+  'important',
+  'not-started',
+  'recent',
+  'earlier',
+  'on-hold',
+  'later',
+  'done',
+  'archived',
+] as const
+export type TaskBucket = (typeof taskBuckets)[number]
 
 /** A task with what lists and menus sort it by. */
 export interface TaskRow {

@@ -1,13 +1,15 @@
 import { useQuery } from '@tanstack/react-query'
 import { Link } from '@tanstack/react-router'
-import { ArchiveRestore, PanelRight } from 'lucide-react'
-import { useMemo, useState, type ReactNode } from 'react'
+import { ArchiveRestore, ChevronRight, PanelRight } from 'lucide-react'
+import { useState, type ReactNode } from 'react'
+import type { TaskBucket } from '#common/attention/task-rows.ts'
+import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { SessionRecord } from '#common/session/record.ts'
-import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { StatusDot, type StatusDotProps } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
@@ -20,9 +22,16 @@ import { lastActivityAt } from '#ui/session/view/status/session-facts.ts'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
 import { relativeAge } from '#ui/shell/hooks/relative-age.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { useRepos } from '#ui/tasks/data/places.ts'
 import { useTasks, useUnarchiveTask } from '#ui/tasks/data/tasks.ts'
 import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
 import { openPreviewTarget } from '#ui/tasks/panes/preview-panes.ts'
+import { useDashboardRows } from '../model/dashboard-rows.ts'
+import { groupTaskRows } from '../model/grouping/task-sections.ts'
+import { useRunningPresence } from '../model/presence/running-presence.ts'
+import { taskRowComparator } from '../model/task-order.ts'
+import { pendingLaunchRows, type DashboardTaskRow } from '../model/task-rows.ts'
+import { useStoredFlags } from '../panels/stored-flags.ts'
 import styles from './home.module.css'
 
 const rowsAtOnce = 50
@@ -38,20 +47,34 @@ export const HomeLists = () => (
   </div>
 )
 
+const foldedAtFirst: ReadonlySet<string> = new Set<TaskBucket>(['earlier', 'on-hold', 'later', 'done'])
+const noRows: readonly DashboardTaskRow[] = []
+const byActivity = taskRowComparator('updated')
+
+/** All tasks by what they want of the person. */
 function Tasks() {
   const t = useTranslation()
+  const now = useNow()
   const [showsArchived, setShowsArchived] = useState(false)
   const { data: tasks, error } = useTasks()
-  const { data: sessions } = useAgentSessions()
+  const rows = useDashboardRows() ?? noRows
   const launches = usePendingLaunches()
+  const { data: repositories = [] } = useRepos()
   const { mutate: restore } = useUnarchiveTask()
-  const sessionsOf = useMemo(() => Map.groupBy(sessions ?? [], ({ taskId }) => taskId), [sessions])
+  const runningPresence = useRunningPresence(rows)
+  const { isCollapsed, toggle } = useStoredFlags('home', 'inbox', (bucket) => foldedAtFirst.has(bucket))
   if (error) return <p role="alert">{error.message}</p>
   if (!tasks) return null
 
-  const archived = tasks.filter(({ status }) => status === 'archived')
-  const listed = showsArchived ? archived : tasks.filter(({ status }) => status !== 'archived')
-  const isNew = launches.filter(({ launch }) => !tasks.some(({ id }) => id === launch.taskId))
+  const archived = rows.filter(({ bucket }) => bucket === 'archived')
+  const pending = pendingLaunchRows(
+    launches.map(({ launch }) => launch),
+    new Set(tasks.map(({ id }) => id)),
+    repoDisplayNames(repositories),
+    now,
+  )
+  const listed = showsArchived ? archived : [...pending, ...rows.filter(({ bucket }) => bucket !== 'archived')]
+  const sections = groupTaskRows(listed, 'inbox', 'updated', byActivity, { runningPresence })
   return (
     <List
       title={t(showsArchived ? 'home.archivedTasks' : 'home.tasks')}
@@ -69,50 +92,53 @@ function Tasks() {
         )
       }
     >
-      {(showsArchived ? [] : isNew).map(({ launch: { taskId, taskName, phase } }) => (
-        <Row
-          key={taskId}
-          place={{ taskId }}
-          title={taskName || t('sessions.action.newTask')}
-          about={t(
-            phase.kind === 'failed'
-              ? 'taskComposer.pendingLaunch.pillFailed'
-              : 'taskComposer.pendingLaunch.pillPreparing',
-          )}
-          tone={phase.kind === 'failed' ? 'danger' : 'working'}
-          pulse={phase.kind !== 'failed'}
-        />
-      ))}
-      {listed
-        .toSorted((one, other) => activityOf(other, sessionsOf) - activityOf(one, sessionsOf))
-        .map((task) => (
-          <TaskRow key={task.id} task={task} sessions={sessionsOf.get(task.id) ?? []} at={activityOf(task, sessionsOf)}>
-            {showsArchived && (
-              <IconButton label={t('home.restore')} onClick={() => restore({ taskId: task.id })}>
-                <ArchiveRestore aria-hidden />
-              </IconButton>
-            )}
-          </TaskRow>
-        ))}
+      {sections.flatMap(({ key, items }) => [
+        ...(showsArchived || sections.length === 1
+          ? []
+          : [
+              <li key={key} className={styles.bucket}>
+                <button type="button" aria-expanded={!isCollapsed(key)} onClick={() => toggle(key)}>
+                  <ChevronRight aria-hidden className={iconClass('sm')} />
+                  {t(`taskDetail.phone.bucket.${key as TaskBucket}`)}
+                  <span>{items.length}</span>
+                </button>
+              </li>,
+            ]),
+        ...(sections.length > 1 && isCollapsed(key) ? [] : items).map((row) =>
+          row.pendingLaunch ? (
+            <Row
+              key={row.id}
+              place={{ taskId: row.id }}
+              title={row.title || t('sessions.action.newTask')}
+              about={t(
+                row.pendingLaunch.kind === 'failed'
+                  ? 'taskComposer.pendingLaunch.pillFailed'
+                  : 'taskComposer.pendingLaunch.pillPreparing',
+              )}
+              tone={row.pendingLaunch.kind === 'failed' ? 'danger' : 'working'}
+              pulse={row.pendingLaunch.kind !== 'failed'}
+            />
+          ) : (
+            <TaskRow key={row.id} row={row}>
+              {showsArchived && (
+                <IconButton label={t('home.restore')} onClick={() => restore({ taskId: row.id })}>
+                  <ArchiveRestore aria-hidden />
+                </IconButton>
+              )}
+            </TaskRow>
+          ),
+        ),
+      ])}
     </List>
   )
 }
 
-const activityOf = ({ createdAt, id }: TaskSummary, sessionsOf: ReadonlyMap<string | undefined, SessionRecord[]>) =>
-  Math.max(Date.parse(createdAt), ...(sessionsOf.get(id) ?? []).map(lastActivityAt))
-
-interface TaskRowProps {
-  task: TaskSummary
-  sessions: readonly SessionRecord[]
-  at: number
-  children: ReactNode
-}
-
 const urgency = ['attention', 'danger', 'unread', 'working']
 
-function TaskRow({ task: { id: taskId, name, notStarted }, sessions, at, children }: TaskRowProps) {
+function TaskRow({ row, children }: { row: DashboardTaskRow; children: ReactNode }) {
   const t = useTranslation()
   const now = useNow()
+  const { id: taskId, title: name, task, sessions, lastActivityAt: at } = row
   // What the person is most needed for stands for the task.
   const [first] = sessions.toSorted((one, other) => {
     const rank = (session: SessionRecord) => (urgency.indexOf(sessionStatusDot(session).tone ?? '') + 5) % 5
@@ -123,10 +149,10 @@ function TaskRow({ task: { id: taskId, name, notStarted }, sessions, at, childre
     <Row
       place={{ taskId }}
       title={name}
-      about={first ? agentStateLabel(t, first, now) : notStarted ? t('home.notStarted') : ''}
+      about={first ? agentStateLabel(t, first, now) : task.notStarted ? t('home.notStarted') : ''}
       tone={status?.tone}
       pulse={status?.pulse}
-      at={at}
+      at={Date.parse(at)}
     >
       <IconButton
         label={t('taskPreview.open', { name })}

@@ -5,6 +5,8 @@ import type {
   CorrelatedIssue,
   CorrelatedPullRequest,
   TaskIssueCorrelation,
+  TaskLinkCorrelation,
+  TaskLinkCorrelationRequest,
   TaskPullRequestCorrelation,
   WorktreeCorrelationAnswer,
   WorktreeCorrelationRequest,
@@ -15,6 +17,7 @@ import { useCombinedQueries } from '#ui/foundation/cache/combined-queries.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { createRequestBatcher, type RequestBatcher } from '#ui/foundation/client/request-batcher.ts'
 import { dropDeletedIssues } from '#ui/providers/data/issues/deleted-issues.ts'
 import { useEnabledWithAccess } from '#ui/providers/data/provider-access.ts'
 import { staleTimes } from '#ui/providers/data/stale-times.ts'
@@ -84,17 +87,38 @@ export function useWorktreeCorrelations(
   })
 }
 
-async function readTaskCorrelation(provider: ProviderClient, taskId: string, kind: 'issue' | 'pr') {
-  const [answer] = await provider.getTaskLinkCorrelations([{ taskId, kind }])
-  if (answer && !('error' in answer)) return answer
-  throw new Error(answer?.error ?? 'No correlation result')
-}
+const taskReads = new WeakMap<ProviderClient, RequestBatcher<TaskLinkCorrelationRequest, TaskLinkCorrelation>>()
+
+/** All tasks that are asked about at the same moment go in one request. */
+const createTaskReads = (provider: ProviderClient) =>
+  createRequestBatcher<
+    TaskLinkCorrelationRequest,
+    TaskLinkCorrelationRequest,
+    Awaited<ReturnType<ProviderClient['getTaskLinkCorrelations']>>[number],
+    TaskLinkCorrelation
+  >({
+    keyOf: ({ taskId, kind }) => `${kind} ${taskId}`,
+    toWire: (request) => request,
+    send: (requests, signal) => withAbortSignal(provider, { signal }).getTaskLinkCorrelations([...requests]),
+    toAnswer(answer) {
+      if ('error' in answer) throw new Error(answer.error)
+      return answer
+    },
+    maxRequests: 100,
+    label: 'correlations of a task',
+  })
+
+const readTaskCorrelation = (
+  provider: ProviderClient,
+  request: TaskLinkCorrelationRequest,
+  signal: AbortSignal,
+): Promise<TaskLinkCorrelation> => taskReads.getOrInsertComputed(provider, createTaskReads).ask(request, signal)
 
 export const taskIssueCorrelationsQuery = ({ provider }: Pick<BackendClient, 'provider'>, taskId: string) =>
   queryOptions({
     queryKey: queryKeys.taskIssueCorrelations(taskId),
     async queryFn({ signal }): Promise<TaskIssueCorrelation | null> {
-      const answer = await readTaskCorrelation(withAbortSignal(provider, { signal }), taskId, 'issue')
+      const answer = await readTaskCorrelation(provider, { taskId, kind: 'issue' }, signal)
       return answer.kind === 'issue' ? answer.issues : null
     },
   })
@@ -103,7 +127,7 @@ export const taskPrCorrelationsQuery = ({ provider }: Pick<BackendClient, 'provi
   queryOptions({
     queryKey: queryKeys.taskPrCorrelations(taskId),
     async queryFn({ signal }): Promise<TaskPullRequestCorrelation | null> {
-      const answer = await readTaskCorrelation(withAbortSignal(provider, { signal }), taskId, 'pr')
+      const answer = await readTaskCorrelation(provider, { taskId, kind: 'pr' }, signal)
       return answer.kind === 'pr' ? answer.pullRequests : null
     },
   })

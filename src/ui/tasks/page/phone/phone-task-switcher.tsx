@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { ChevronRight, SquareTerminal } from 'lucide-react'
 import { useMemo } from 'react'
 import { buildAttentionModel } from '#common/attention/attention-model.ts'
-import { trayTaskRows, type TaskBucket, type TaskRow } from '#common/attention/task-rows.ts'
+import { taskBuckets, trayTaskRows, type TaskBucket, type TaskRow } from '#common/attention/task-rows.ts'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useStoredFlags } from '#ui/dashboard/panels/stored-flags.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -17,19 +17,6 @@ import { mostPressing } from '../rail/rail-controls.tsx'
 import { SessionStatusDot } from '../rail/session-status-dot.tsx'
 import styles from './phone.module.css'
 
-const bucketOrder: readonly TaskBucket[] = [
-  'needs-attention',
-  'unread',
-  'running',
-  'important',
-  'not-started',
-  'recent',
-  'earlier',
-  'on-hold',
-  'later',
-  'done',
-  'archived',
-]
 const foldedAtFirst: ReadonlySet<string> = new Set<TaskBucket>(['earlier', 'on-hold', 'later', 'done', 'archived'])
 
 const none: readonly never[] = []
@@ -56,7 +43,7 @@ function useSwitcherRows() {
       rows.toSorted((one, other) => other.sortStamp.localeCompare(one.sortStamp)),
       ({ bucket }) => bucket,
     )
-    return { blocked, groups: bucketOrder.flatMap((bucket) => ({ bucket, rows: groups.get(bucket) ?? [] })) }
+    return { blocked, groups: taskBuckets.flatMap((bucket) => ({ bucket, rows: groups.get(bucket) ?? [] })) }
   }, [now, tasks, sessions, repos, stages, terminals])
 }
 

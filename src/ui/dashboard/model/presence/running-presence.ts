@@ -1,0 +1,128 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { isSessionWorking } from '#common/attention/session-buckets.ts'
+import type { DashboardTaskRow } from '../task-rows.ts'
+
+/** Which tasks stand among the running ones. */
+export interface RunningPresence {
+  /** By task id, since when, in milliseconds. */
+  enteredAt: ReadonlyMap<string, number>
+  /** They rest by now, and are still shown there for a moment. */
+  lingering: ReadonlySet<string>
+}
+
+export interface PresenceState {
+  /** Some session has been seen working. */
+  seeded: boolean
+  entries: ReadonlyMap<string, { enteredAt: number; lastWorkingAt: number }>
+}
+
+type PresenceRow = Pick<DashboardTaskRow, 'id' | 'task' | 'sessions' | 'sortStamp'>
+
+/** Agents pause between two turns, and their rows must not jump each time. */
+export const lingerMs = 8000
+
+export const noPresence: RunningPresence = { enteredAt: new Map(), lingering: new Set() }
+
+export function stepRunningPresence(
+  previous: PresenceState | undefined,
+  rows: readonly PresenceRow[],
+  now: number,
+): { state: PresenceState; presence: RunningPresence; nextExpiryAt: number | undefined } {
+  const entries = new Map<string, { enteredAt: number; lastWorkingAt: number }>()
+  const enteredAt = new Map<string, number>()
+  const lingering = new Set<string>()
+  let nextExpiryAt: number | undefined
+  let isAnyWorking = false
+  for (const { id, task, sessions, sortStamp } of rows) {
+    const isWorking = sessions.some(isSessionWorking)
+    isAnyWorking ||= isWorking
+    if (task.status !== 'active') continue
+    const known = previous?.entries.get(id)
+    if (isWorking) {
+      const stamp = previous?.seeded ? Number.NaN : Date.parse(sortStamp)
+      const entered = known?.enteredAt ?? (Number.isFinite(stamp) ? stamp : now)
+      entries.set(id, { enteredAt: entered, lastWorkingAt: now })
+      enteredAt.set(id, entered)
+    } else if (known && now < known.lastWorkingAt + lingerMs) {
+      const expiresAt = known.lastWorkingAt + lingerMs
+      entries.set(id, known)
+      enteredAt.set(id, known.enteredAt)
+      lingering.add(id)
+      nextExpiryAt = Math.min(nextExpiryAt ?? expiresAt, expiresAt)
+    }
+  }
+  const seeded = (previous?.seeded ?? false) || isAnyWorking
+  return { state: { seeded, entries }, presence: { enteredAt, lingering }, nextExpiryAt }
+}
+
+const isSamePresence = (one: RunningPresence, other: RunningPresence) =>
+  one.enteredAt.size === other.enteredAt.size &&
+  [...one.enteredAt].every(([id, at]) => other.enteredAt.get(id) === at) &&
+  one.lingering.size === other.lingering.size &&
+  one.lingering.isSubsetOf(other.lingering)
+
+export function useRunningPresence(rows: readonly PresenceRow[]): RunningPresence {
+  const state = useRef<PresenceState>(undefined)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const [presence, setPresence] = useState(noPresence)
+  const step = useEffectEvent(() => {
+    const next = stepRunningPresence(state.current, rows, Date.now())
+    state.current = next.state
+    setPresence((before) => (isSamePresence(before, next.presence) ? before : next.presence))
+    if (next.nextExpiryAt === undefined) return
+    timer.current = setTimeout(() => step(), Math.max(0, next.nextExpiryAt - Date.now()))
+  })
+  useLayoutEffect(() => {
+    step()
+    return () => clearTimeout(timer.current)
+  }, [rows])
+  return presence
+}
+
+interface HeldUnreadOptions {
+  /** Rows whose tasks are open beside the list. */
+  openIds: ReadonlySet<string>
+  lingering: ReadonlySet<string>
+  blockedTerminalTaskIds: ReadonlySet<string>
+  /** By task id, where the person is moving it. */
+  placements: ReadonlyMap<string, string> | null
+  enabled: boolean
+  /** An open row stays even while its agent works. */
+  holdThroughRunning: boolean
+}
+
+/** A row that was unread when it was opened stays there until it is closed: it must not go from under the reader. */
+export function heldUnreadRows(
+  held: ReadonlySet<string>,
+  rows: readonly Pick<DashboardTaskRow, 'id' | 'bucket'>[],
+  options: Omit<HeldUnreadOptions, 'enabled'>,
+): ReadonlySet<string> {
+  const { openIds, lingering, blockedTerminalTaskIds, placements, holdThroughRunning } = options
+  const holds = ({ id, bucket }: Pick<DashboardTaskRow, 'id' | 'bucket'>) => {
+    if (!openIds.has(id) || placements?.has(id) || blockedTerminalTaskIds.has(id)) return false
+    if (bucket === 'unread') return true
+    if (!held.has(id) || bucket === 'needs-attention' || bucket === 'archived') return false
+    return holdThroughRunning || (bucket !== 'running' && !lingering.has(id))
+  }
+  return new Set(rows.filter(holds).map(({ id }) => id))
+}
+
+const nobody: ReadonlySet<string> = new Set()
+
+export function useHeldUnreadRows(
+  rows: readonly Pick<DashboardTaskRow, 'id' | 'bucket'>[],
+  { enabled, ...options }: HeldUnreadOptions,
+): ReadonlySet<string> {
+  const [held, setHeld] = useState(nobody)
+  const update = useEffectEvent(() => {
+    setHeld((before) => {
+      const next = enabled ? heldUnreadRows(before, rows, options) : nobody
+      return next.size === before.size && next.isSubsetOf(before) ? before : next
+    })
+  })
+  const { openIds, lingering, blockedTerminalTaskIds, placements, holdThroughRunning } = options
+  useEffect(() => {
+    update()
+  }, [rows, enabled, openIds, lingering, blockedTerminalTaskIds, placements, holdThroughRunning])
+  return held
+}

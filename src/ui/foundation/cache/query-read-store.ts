@@ -1,0 +1,72 @@
+import { hashKey, notifyManager, type QueryCache, type QueryClient, type QueryKey } from '@tanstack/react-query'
+import { ListenerSet } from '../client/event-hub.ts'
+
+/** Reads cached answers, and keeps in mind which queries it was asked for. It never makes a read itself. */
+export interface QueryReader {
+  data<Data>(key: QueryKey): Data | undefined
+  failed(key: QueryKey): Error | null
+  /** Its first answer is on the way. */
+  loading(key: QueryKey): boolean
+  readonly hashes: ReadonlySet<string>
+}
+
+/** Follows thousands of queries with one subscription. */
+export interface QueryReadStore {
+  /** Another object whenever a watched query has changed. */
+  getSnapshot(): object
+  subscribe(listener: () => void): () => void
+  watch(hashes: ReadonlySet<string>): void
+  reader(): QueryReader
+}
+
+const stores = new WeakMap<QueryCache, QueryReadStore>()
+
+export function queryReadStore(queryClient: QueryClient): QueryReadStore {
+  const cache = queryClient.getQueryCache()
+  const known = stores.get(cache)
+  if (known) return known
+
+  const changes = new ListenerSet<void>((err) => reportError(err))
+  let snapshot = {}
+  let watched: ReadonlySet<string> = new Set()
+  // Answers that come together are told of once.
+  const tell = notifyManager.batchCalls(() => changes.call())
+  let isTelling = false
+  cache.subscribe(({ type, query }) => {
+    if (!watched.has(query.queryHash)) return
+    if (type !== 'updated' && type !== 'added' && type !== 'removed') return
+    snapshot = {}
+    if (isTelling) return
+    isTelling = true
+    queueMicrotask(() => {
+      isTelling = false
+      tell()
+    })
+  })
+  const store: QueryReadStore = {
+    getSnapshot: () => snapshot,
+    subscribe: changes.add,
+    watch(hashes) {
+      watched = hashes
+    },
+    reader() {
+      const hashes = new Set<string>()
+      const stateOf = (key: QueryKey) => {
+        const hash = hashKey(key)
+        hashes.add(hash)
+        return cache.get(hash)?.state
+      }
+      return {
+        hashes,
+        data: <Data>(key: QueryKey) => stateOf(key)?.data as Data | undefined,
+        failed: (key) => stateOf(key)?.error ?? null,
+        loading(key) {
+          const state = stateOf(key)
+          return state?.data === undefined && state?.fetchStatus === 'fetching'
+        },
+      }
+    },
+  }
+  stores.set(cache, store)
+  return store
+}
