@@ -99,7 +99,7 @@ export const waiting = [
   'src/platform/headless/headless-shell.ts',
   // For the server on other machines, the windows that show it, and the settings of hosts.
   'src/common/remote/{cleanup-report,connect-progress,connection-config,remote-bridge,server-files,window-connection-state}.ts',
-  'src/backend/remote/{connection-resolver,remote-executor}.ts',
+  'src/backend/remote/*.ts',
   'src/backend/remote/ssh/**/*.ts',
   // For connections to other machines, and for voice input.
   'src/main/native/codex-import.ts',

@@ -1,3 +1,4 @@
+import { existsSync, globSync } from 'node:fs'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { findProgram } from '#platform/find-program.ts'
 import { installWithApt } from './apt.js'
@@ -14,6 +15,7 @@ interface SystemProgram {
 }
 
 const isLinux = process.platform === 'linux'
+const hasLibrary = (name: string) => !isLinux || globSync(`/usr/lib{,64}{,/*}/${name}`).length > 0
 export const hasDisplay = (): boolean => !isLinux || Boolean(process.env.DISPLAY ?? process.env.WAYLAND_DISPLAY)
 
 /** Every program of the system that tests run, beside git and Node.js. */
@@ -31,6 +33,10 @@ const systemPrograms = {
   openssl: { apt: 'openssl', brew: 'openssl', isRare: true },
   gpg: { apt: 'gnupg', brew: 'gnupg', winget: 'GnuPG.GnuPG', isRare: true },
   ssh: { apt: 'openssh-client', isRare: true },
+  // A host to connect to, with an account and a password of its own that the system doesn't know.
+  sshd: { apt: 'openssh-server', isThere: () => !isLinux || existsSync('/usr/sbin/sshd'), isRare: true },
+  'nss-wrapper': { apt: 'libnss-wrapper', isThere: () => hasLibrary('libnss_wrapper.so'), isRare: true },
+  'pam-wrapper': { apt: 'libpam-wrapper', isThere: () => hasLibrary('pam_wrapper/pam_matrix.so'), isRare: true },
   prlimit: { apt: 'util-linux', isRare: true },
 } satisfies Record<string, SystemProgram>
 

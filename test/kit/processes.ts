@@ -18,6 +18,8 @@ export interface Launch {
   cwd?: string
   /** Laid over the environment of the test; `undefined` takes a variable away. */
   env?: NodeJS.ProcessEnv
+  /** Runs it as somebody else; for root alone. */
+  uid?: number
 }
 
 export interface Exit {
@@ -49,6 +51,7 @@ process.on('exit', () => running.forEach((child) => killProcessTree(child, 'SIGK
 export async function startProgram(launch: Launch): Promise<Program> {
   const child = spawn(launch.command, launch.args, {
     cwd: launch.cwd,
+    ...(launch.uid !== undefined && { uid: launch.uid, gid: launch.uid }),
     // An Orvane that is started here knows no agent by name, unless the test gives it one.
     env: { ...process.env, ORVANE_AGENTS: 'none', ...launch.env },
     detached: true,

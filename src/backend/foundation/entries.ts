@@ -17,6 +17,7 @@ export const entries = {
   'tracked-snapshot': 'backend/repos/paths/snapshot-worker.ts',
   'diff-search': 'backend/repos/diffs/search-worker.ts',
   'source-parser': 'backend/sync/resolve/source/source-worker.ts',
+  askpass: 'helpers/askpass/askpass.ts',
   'askpass-wrapper': 'helpers/askpass-wrapper/askpass-wrapper.ts',
 } as const satisfies Record<string, string>
 

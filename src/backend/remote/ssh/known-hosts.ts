@@ -1,5 +1,6 @@
 import { chmod, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isConnectionId } from '#common/remote/connection-config.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 
 export interface KnownHostsFile {
@@ -13,7 +14,7 @@ export interface KnownHostsFile {
 /** Answers the path of the file. */
 export async function writeKnownHostsFile({ id, raw, userDataPath }: KnownHostsFile): Promise<string> {
   if (raw.trim() === '') throw new Error('writeKnownHostsFile: refusing to write empty known_hosts')
-  if (!/^\w[\w.-]*$/.test(id)) throw new Error(`writeKnownHostsFile: "${id}" is no name for a file`)
+  if (!isConnectionId(id)) throw new Error(`writeKnownHostsFile: "${id}" is no name for a file`)
   const folder = join(userDataPath, 'known-hosts')
   await mkdir(folder, { recursive: true, mode: 0o700 })
   // Not every file system has modes.
@@ -33,4 +34,4 @@ export const pinnedHostKeyOptions = (knownHostsPath: string): string[] => [
 ]
 
 /** `ssh` splits an option's value at blanks, and expands what follows a percent sign. */
-const quoteOptionPath = (path: string) => `"${path.replace(/["\\]/g, '\\$&').replaceAll('%', '%%')}"`
+export const quoteOptionPath = (path: string) => `"${path.replace(/["\\]/g, '\\$&').replaceAll('%', '%%')}"`

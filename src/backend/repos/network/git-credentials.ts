@@ -4,11 +4,11 @@ import { tmpdir } from 'node:os'
 import { dirname, isAbsolute, join } from 'node:path'
 import { declinablePromptStarts, unansweredSignInMark } from '#common/git/askpass.ts'
 import type { FetchIntent } from '#common/git/network.ts'
+import { shellQuote } from '#common/text/shell-quote.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { noGitPrompts } from '#backend/git/process/environment.ts'
 import type { Environment } from '../facade/config-environment.ts'
 import { ensureScript } from '../files/ensure-script.ts'
-import { shellQuote } from '../session-hooks/hook-scripts.ts'
 
 export interface CredentialsEnvironment {
   env: Environment

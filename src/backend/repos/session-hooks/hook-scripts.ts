@@ -32,8 +32,6 @@ export const gitHookNames = [
   'post-index-change',
 ] as const
 
-export const shellQuote = (text: string): string => `'${text.replaceAll("'", `'\\''`)}'`
-
 /** Gets the arguments of `post-checkout`. `breadcrumbs.ts` reads what it writes. It never fails a checkout. */
 export const breadcrumbScript = `#!/bin/sh
 # Tells Orvane which session checked a worktree out.

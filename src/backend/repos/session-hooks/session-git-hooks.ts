@@ -1,11 +1,12 @@
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { shellQuote } from '#common/text/shell-quote.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { configEnvironment, type Environment } from '../facade/config-environment.ts'
 import { ensureScript } from '../files/ensure-script.ts'
 import { pruneBreadcrumbs } from './breadcrumbs.ts'
-import { breadcrumbScript, gitHookNames, hookWrapperScript, shellQuote } from './hook-scripts.ts'
+import { breadcrumbScript, gitHookNames, hookWrapperScript } from './hook-scripts.ts'
 
 interface HookedSession {
   sessionId: string

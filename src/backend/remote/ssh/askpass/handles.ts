@@ -1,0 +1,119 @@
+import { neverHeld } from '../../remote-executor.ts'
+import { SshAuthNeededError, SshSignInEndedError } from '../ssh-errors.ts'
+import type { RunSsh } from '../run-ssh.ts'
+import {
+  connectAnswerer,
+  createAborts,
+  createPasswordAnswer,
+  sessionAnswerer,
+  type Answerer,
+  type AnswererOptions,
+} from './answerers.ts'
+import { findAskpassFolder } from './askpass-folder.ts'
+import type { AskpassHandle } from './askpass-handle.ts'
+import { classifySshPrompt, needsPerson } from './classify-prompt.ts'
+import type { CredentialMemory } from './credentials.ts'
+import { openRelaySession } from './relay-session.ts'
+import { createTargetChecks, type SshTarget } from './target-checks.ts'
+
+// Each of these answers nothing where ssh has no way to ask us.
+
+/** By asking once more, the client tells that the password was wrong. It gets no second answer. */
+const storedPasswordOptions = ['-o', 'NumberOfPasswordPrompts=2'] as const
+
+const helperWaitMs = 5_000
+
+/** Whoever has a password to answer with calls this first: without the program, it would reach nobody. */
+export async function waitForAskpassHelper({
+  signal,
+  timeoutMs = helperWaitMs,
+}: { signal?: AbortSignal; timeoutMs?: number } = {}): Promise<void> {
+  if (signal?.aborted) return
+  const limit = AbortSignal.timeout(timeoutMs)
+  const ended = signal ? AbortSignal.any([signal, limit]) : limit
+  const aborted = new Promise<void>((resolve) => ended.addEventListener('abort', () => resolve(), { once: true }))
+  await Promise.race([findAskpassFolder(), aborted])
+}
+
+interface PasswordOptions {
+  target: SshTarget
+  exec: RunSsh
+}
+
+/** Answers the connection's password, and nothing else. */
+export async function passwordAskpass(
+  password: string,
+  { target, exec }: PasswordOptions,
+): Promise<AskpassHandle | undefined> {
+  const { abort, abortReason } = createAborts()
+  const answerPassword = createPasswordAnswer({ password, checks: createTargetChecks(target, exec), abort })
+  return openHandle(password, storedPasswordOptions, {
+    abortReason,
+    spawnEnded() {},
+    async answer(request) {
+      const answer = await answerPassword(request)
+      if (answer !== undefined) return answer
+      return needsPerson(classifySshPrompt(request.prompt, request.hint)) ? abort(new SshAuthNeededError()) : undefined
+    },
+  })
+}
+
+/** Answers what the person gave in this run. */
+export async function sessionAnswersAskpass(options: AnswererOptions): Promise<AskpassHandle | undefined> {
+  const { storedPassword = '' } = options
+  return openHandle(storedPassword, storedPassword ? storedPasswordOptions : [], sessionAnswerer(options))
+}
+
+/** Answers what the person typed while this connection was made, so that only its first command asks. */
+export async function connectAnswersAskpass(
+  options: AnswererOptions & { memory: CredentialMemory },
+): Promise<AskpassHandle | undefined> {
+  return openHandle(options.storedPassword ?? '', [], connectAnswerer(options))
+}
+
+/** For a master connection that is made while nobody is there to ask. */
+export async function masterAskpass({
+  password,
+  target,
+  exec,
+  inherited,
+}: PasswordOptions & {
+  password: string | undefined
+  /** The environment that a client would get without this. */
+  inherited: NodeJS.ProcessEnv
+}): Promise<AskpassHandle | undefined> {
+  const offersOwn = inherited.SSH_ASKPASS && inherited.SSH_ASKPASS_REQUIRE !== 'never' && inherited.DISPLAY
+  if (!password && offersOwn) return undefined
+  const { abort, abortReason } = createAborts()
+  const answerPassword = createPasswordAnswer({ password, checks: createTargetChecks(target, exec), abort })
+  const handle = await openHandle(password ?? '', password ? storedPasswordOptions : [], {
+    abortReason,
+    spawnEnded() {},
+    async answer(request) {
+      const answer = await answerPassword(request)
+      if (answer !== undefined) return answer
+      const asked = classifySshPrompt(request.prompt, request.hint)
+      return needsPerson(asked) ? abort(new SshSignInEndedError()) : undefined
+    },
+  }).catch((err: unknown) => {
+    console.error('[ssh:askpass] a master askpass session could not be opened:', err)
+    return undefined
+  })
+  return handle && !password ? { ...handle, keepsBatchMode: true } : handle
+}
+
+async function openHandle(
+  password: string,
+  sshOpts: readonly string[],
+  { answer, abortReason, spawnEnded }: Answerer,
+): Promise<AskpassHandle | undefined> {
+  const session = await openRelaySession(answer)
+  if (!session) return undefined
+  return {
+    password,
+    env: session.env,
+    sshOpts,
+    prompts: { ...neverHeld, askedUser: () => false, abortReason, spawnEnded },
+    cleanup: () => session.close(),
+  }
+}

@@ -1,0 +1,164 @@
+import { shellQuote } from '#common/text/shell-quote.ts'
+import type { AskpassHandle } from './askpass/askpass-handle.ts'
+import { requireSshHost, sshDestination, type DialConfig } from './dial-config.ts'
+import { pinnedHostKeyOptions, quoteOptionPath } from './known-hosts.ts'
+
+// The arguments of every SSH client that talks to a saved connection. The person's own configuration counts, except for
+// what would turn a command into something else.
+
+const options = (...settings: readonly string[]): string[] => settings.flatMap((setting) => ['-o', setting])
+
+const baseOptions = options('RequestTTY=no', 'RemoteCommand=none', 'ForwardAgent=no', 'ForwardX11=no')
+/** After each `ConnectTimeout`. */
+const connectOptions = options('ConnectionAttempts=1')
+const keepAliveOptions = options('ServerAliveInterval=15', 'ServerAliveCountMax=4')
+const batchMode = options('BatchMode=yes')
+
+interface DialOptions {
+  askpass?: AskpassHandle | undefined
+  /** Of the master connection to go through. */
+  controlPath?: string | undefined
+}
+
+/** With no path, the client neither uses a master connection nor becomes one. */
+export const controlOptions = (controlPath: string | undefined): string[] =>
+  options('ControlMaster=no', `ControlPath=${controlPath === undefined ? 'none' : quoteOptionPath(controlPath)}`)
+
+const hostKeyOptions = (knownHostsPath: string | undefined) =>
+  knownHostsPath ? options(...pinnedHostKeyOptions(knownHostsPath)) : options('StrictHostKeyChecking=accept-new')
+
+/** An IPv6 address is no name to look up for both families. */
+const hostOptions = (host: string) => (host.includes(':') ? options('AddressFamily=inet6') : [])
+
+function dialArgs(config: DialConfig, { askpass, controlPath }: DialOptions, portFlag = '-p'): string[] {
+  const host = requireSshHost(config)
+  const { sshPort, sshIdentityFile, knownHostsPath } = config
+  return [
+    ...baseOptions,
+    ...(sshPort ? [portFlag, String(sshPort)] : []),
+    ...(sshIdentityFile ? ['-i', sshIdentityFile] : []),
+    ...(askpass ? askpass.sshOpts : batchMode),
+    ...hostKeyOptions(knownHostsPath),
+    ...controlOptions(controlPath),
+    ...hostOptions(host),
+  ]
+}
+
+export interface CommandOptions extends DialOptions {
+  /** In place of the connection's own. */
+  knownHostsPath?: string
+  /** The command is handed on as it is; otherwise each word is quoted for a POSIX shell. */
+  rawCommand?: string
+}
+
+/** `ssh`, for one command on the host. */
+export function buildSshCommandArgs(
+  config: DialConfig,
+  command: string,
+  args: readonly string[],
+  { knownHostsPath = config.knownHostsPath, rawCommand, ...dial }: CommandOptions,
+): string[] {
+  const remoteCommand = rawCommand ?? [command, ...args].map(shellQuote).join(' ')
+  return [...dialArgs({ ...config, knownHostsPath }, dial), '--', sshDestination(config), remoteCommand]
+}
+
+/** `scp`, for one local file to the host. */
+export function buildScpArgs(config: DialConfig, localSource: string, remotePath: string, dial: DialOptions): string[] {
+  const destination = sshDestination(config)
+  // The path begins at the first colon outside of brackets.
+  const bracketed = destination.replace(/[^@]*:[^@]*$/, (address) => `[${address}]`)
+  return [...dialArgs(config, dial, '-P'), ...keepAliveOptions, '--', localSource, `${bracketed}:${remotePath}`]
+}
+
+export interface MasterOptions {
+  askpass?: AskpassHandle | undefined
+  connectTimeoutSeconds: number
+}
+
+/** `ssh`, for a connection that others share. The caller appends `--` and the destination. */
+export function buildMasterArgs(
+  config: DialConfig,
+  controlPath: string,
+  { askpass, connectTimeoutSeconds }: MasterOptions,
+): string[] {
+  const host = requireSshHost(config)
+  const { sshPort, sshIdentityFile, knownHostsPath } = config
+  return [
+    ...baseOptions,
+    ...(sshPort ? ['-p', String(sshPort)] : []),
+    ...(sshIdentityFile ? ['-i', sshIdentityFile] : []),
+    ...options('ControlMaster=yes', `ControlPath=${quoteOptionPath(controlPath)}`, 'ControlPersist=120'),
+    ...keepAliveOptions,
+    ...options(`ConnectTimeout=${connectTimeoutSeconds}`),
+    ...connectOptions,
+    ...hostKeyOptions(knownHostsPath),
+    ...(askpass && !askpass.keepsBatchMode ? askpass.sshOpts : batchMode),
+    ...hostOptions(host),
+    '-N',
+  ]
+}
+
+/** `ssh`, for what carries a forward; the forward itself and the destination follow. */
+export const buildTunnelBaseArgs = (config: DialConfig, dial: DialOptions): string[] => [
+  ...dialArgs(config, dial),
+  ...(dial.controlPath === undefined ? keepAliveOptions : []),
+  ...options('ExitOnForwardFailure=yes'),
+]
+
+export interface ForwardTarget {
+  localPort: number
+  remoteHost: string
+  remotePort: number
+}
+
+export const forwardSpec = ({ localPort, remoteHost, remotePort }: ForwardTarget): string =>
+  `127.0.0.1:${localPort}:${remoteHost.includes(':') ? `[${remoteHost}]` : remoteHost}:${remotePort}`
+
+export const buildPortForwardArgs = (config: DialConfig, forward: ForwardTarget, dial: DialOptions): string[] => [
+  ...dialArgs(config, dial),
+  ...options('ExitOnForwardFailure=yes'),
+  ...['-N', '-L', forwardSpec(forward), '--', sshDestination(config)],
+]
+
+export interface HostKeyCapture {
+  host: string
+  port?: number | undefined
+  knownHostsPath: string
+  connectTimeoutSeconds: number
+}
+
+/** `ssh`, to see a host's keys in the way that a real connection takes. No method of signing in is left. */
+export const buildHostKeyCaptureArgs = (capture: HostKeyCapture): string[] => [
+  ...options(
+    'BatchMode=yes',
+    'StrictHostKeyChecking=accept-new',
+    `UserKnownHostsFile=${quoteOptionPath(capture.knownHostsPath)}`,
+    'GlobalKnownHostsFile=none',
+    'HashKnownHosts=no',
+    'UpdateHostKeys=no',
+    'CheckHostIP=no',
+    'PubkeyAuthentication=no',
+    'PasswordAuthentication=no',
+    'KbdInteractiveAuthentication=no',
+    'GSSAPIAuthentication=no',
+    'HostbasedAuthentication=no',
+    `ConnectTimeout=${capture.connectTimeoutSeconds}`,
+  ),
+  ...connectOptions,
+  ...controlOptions(undefined),
+  '-N',
+  ...(capture.port ? ['-p', String(capture.port)] : []),
+  ...['--', capture.host],
+]
+
+/** A request to a running master connection, such as `exit`. */
+export const buildControlArgs = (
+  config: DialConfig,
+  controlPath: string,
+  request: 'check' | 'exit' | 'forward' | 'cancel',
+  args: readonly string[] = [],
+): string[] => [
+  ...['-O', request, '-o', `ControlPath=${quoteOptionPath(controlPath)}`],
+  ...args,
+  ...['--', sshDestination(config)],
+]

@@ -1,0 +1,62 @@
+import { errorMessage } from '#common/text/error-message.ts'
+import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import type { DialConfig } from './dial-config.ts'
+import { runSsh, type RunSsh } from './run-ssh.ts'
+import { isProxied, isSettings, readSshSettings, settingOf, type SshSettings } from './ssh-settings.ts'
+
+export interface DialAliasOptions {
+  exec?: RunSsh
+  signal?: AbortSignal | undefined
+  /** A stored password answers the questions of this connection. */
+  withPassword: boolean
+}
+
+/**
+ * Dials the alias of the person's SSH configuration in place of the address, so that its proxies and keys count; but only
+ * while it still leads to the saved host, and does nothing that a command of ours must not do. Never fails.
+ */
+export async function resolveDialAlias(
+  config: ConnectionConfig,
+  { exec = runSsh, signal, withPassword }: DialAliasOptions,
+): Promise<DialConfig> {
+  const alias = config.sshAlias?.trim()
+  if (!alias || alias.startsWith('-')) return config
+  const keepAddress = (reason: string): DialConfig => {
+    console.error(`[ssh:link] ${alias} is not dialled by its alias: ${reason}`)
+    return config
+  }
+  try {
+    const settings = await readSshSettings(['--', alias], exec, signal)
+    if (!isSettings(settings)) return keepAddress(`ssh -G exited ${settings.exitCode}`)
+    const hostname = settingOf(settings, 'hostname')
+    if (hostname?.toLowerCase() !== config.sshHost?.toLowerCase())
+      return keepAddress(`it resolves to ${hostname ?? 'nothing'}, not the saved host`)
+    const option = sessionChangingOption(settings)
+    if (option) return keepAddress(`its ${option} option would change every Orvane session`)
+    const proxied = isProxied(settings)
+    if (proxied && withPassword) return keepAddress('it goes through a proxy that would see the stored password prompt')
+    return { ...config, sshDialHost: alias, sshDialProxied: proxied }
+  } catch (err) {
+    return keepAddress(errorMessage(err))
+  }
+}
+
+/** The first option of an alias that no command of ours can live with. */
+export function sessionChangingOption(settings: SshSettings): string | undefined {
+  const valueOf = (keyword: string) => settingOf(settings, keyword)?.toLowerCase()
+  const rules: readonly (readonly [keyword: string, applies: (value: string) => boolean])[] = [
+    ['localforward', () => true],
+    ['remoteforward', () => true],
+    ['dynamicforward', () => true],
+    ['remotecommand', (value) => value !== 'none'],
+    ['requesttty', (value) => value === 'force'],
+    ['sessiontype', (value) => value !== 'default'],
+    ['stdinnull', (value) => value === 'yes'],
+    ['forkafterauthentication', (value) => value === 'yes'],
+    ['localcommand', () => valueOf('permitlocalcommand') === 'yes'],
+  ]
+  return rules.find(([keyword, applies]) => {
+    const value = valueOf(keyword)
+    return value !== undefined && applies(value)
+  })?.[0]
+}

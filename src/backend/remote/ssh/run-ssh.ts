@@ -1,0 +1,84 @@
+import { spawn, type ChildProcess, type StdioOptions } from 'node:child_process'
+import { tmpdir } from 'node:os'
+import { runChild } from '#backend/foundation/processes/child-run.ts'
+import type { ProgramOutput } from '#backend/foundation/processes/run-program.ts'
+import { abortError } from '#backend/foundation/processes/sleep.ts'
+import { askpassSessionVariable } from '#common/remote/askpass-wire.ts'
+import type { AskpassHandle } from './askpass/askpass-handle.ts'
+import { SshBinaryMissingError } from './ssh-errors.ts'
+
+export type SshProgram = 'ssh' | 'scp' | 'ssh-keygen' | 'ssh-keyscan'
+
+export interface SshOutput extends ProgramOutput {
+  timedOut?: true
+}
+
+export interface RunSshOptions {
+  askpass?: AskpassHandle | undefined
+  signal?: AbortSignal | undefined
+  /** Default: 30 seconds. It stands still while the person is asked. */
+  timeoutMs?: number | undefined
+  input?: string
+}
+
+/** Runs one of the OpenSSH programs to its end; tests of what needs no host replace it. */
+export type RunSsh = (program: SshProgram, args: readonly string[], options?: RunSshOptions) => Promise<SshOutput>
+
+const standardTimeoutMs = 30_000
+
+/** Without an askpass, the client has nobody to ask. */
+export function sshChildEnv(askpass?: AskpassHandle): NodeJS.ProcessEnv {
+  const { ORVANE_USER_ASKPASS: _user, [askpassSessionVariable]: _session, ...env } = process.env
+  return { ...env, ...(askpass ? askpass.env : { SSH_ASKPASS_REQUIRE: 'never' }) }
+}
+
+/** An abort is an error, and so is a program that is missing; all else is an answer. */
+export const runSsh: RunSsh = async (program, args, { askpass, signal, timeoutMs = standardTimeoutMs, input } = {}) => {
+  const run = await runChild(program, args, {
+    ...(signal && { signal }),
+    ...(input !== undefined && { input }),
+    // Windows looks for a program in the current folder first, which may be anyone's repository.
+    cwd: tmpdir(),
+    env: sshChildEnv(askpass),
+    timeoutMs,
+    ...(askpass && { timeoutHold: askpass.prompts }),
+    onSpawn: (child) => forgetAnswersWith(child, askpass),
+  })
+  if (signal?.aborted) throw abortError(signal)
+  if (run.startError) throw startFailure(program, run.startError.error)
+  const timedOut = run.endedBy === 'time-limit'
+  const stderr = run.stderr.toString()
+  return {
+    stdout: run.stdout.toString(),
+    stderr: timedOut ? `${stderr}\n${program} timed out after ${timeoutMs}ms`.trimStart() : stderr,
+    exitCode: (run.endedBy ? null : run.exitCode) ?? 1,
+    ...(timedOut && { timedOut }),
+  }
+}
+
+export interface StartSshOptions {
+  askpass?: AskpassHandle | undefined
+  signal?: AbortSignal | undefined
+  stdio: StdioOptions
+}
+
+/** A failure to start comes as the child's `error`. */
+export function startSsh(args: readonly string[], { askpass, signal, stdio }: StartSshOptions): ChildProcess {
+  const child = spawn('ssh', args, {
+    cwd: tmpdir(),
+    env: sshChildEnv(askpass),
+    ...(signal && { signal }),
+    stdio,
+    windowsHide: true,
+  })
+  forgetAnswersWith(child, askpass)
+  return child
+}
+
+export const startFailure = (program: string, error: NodeJS.ErrnoException): Error =>
+  error.code === 'ENOENT' || error.code === 'EACCES' ? new SshBinaryMissingError(program) : error
+
+function forgetAnswersWith(child: ChildProcess, askpass: AskpassHandle | undefined): void {
+  const { pid } = child
+  if (askpass && pid !== undefined) child.once('exit', () => askpass.prompts.spawnEnded(pid))
+}

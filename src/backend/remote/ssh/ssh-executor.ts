@@ -1,0 +1,98 @@
+import type { ChildProcess } from 'node:child_process'
+import { createReadStream } from 'node:fs'
+import { pipeline } from 'node:stream/promises'
+import { shellQuote } from '#common/text/shell-quote.ts'
+import type { TimeoutHold } from '#backend/foundation/processes/time-limit.ts'
+import { neverHeld, type RemoteChild, type RemoteExecutor, type RemoteSpawnOptions } from '../remote-executor.ts'
+import type { AskpassHandle } from './askpass/askpass-handle.ts'
+import { buildSshCommandArgs } from './command-line.ts'
+import type { DialConfig } from './dial-config.ts'
+import { runSsh, startSsh, type SshOutput } from './run-ssh.ts'
+
+/** Runs each command through an SSH client of its own; with a control path, the master connection carries it. */
+export class SshCommandExecutor implements RemoteExecutor {
+  readonly promptHold: TimeoutHold
+  readonly #config: DialConfig
+  readonly #askpass: AskpassHandle | undefined
+  readonly #signal: AbortSignal | undefined
+  readonly #controlPath: string | undefined
+
+  constructor(config: DialConfig, askpass?: AskpassHandle, signal?: AbortSignal, controlPath?: string) {
+    this.#config = config
+    this.#askpass = askpass
+    this.#signal = signal
+    this.#controlPath = controlPath
+    this.promptHold = askpass?.prompts ?? neverHeld
+  }
+
+  buildArgs(command: string, args: readonly string[]): string[] {
+    return buildSshCommandArgs(this.#config, command, args, this.#dial)
+  }
+
+  /** For a host whose shell has rules of its own. */
+  buildRawArgs(rawCommand: string): string[] {
+    return buildSshCommandArgs(this.#config, '', [], { ...this.#dial, rawCommand })
+  }
+
+  execFile(command: string, args: readonly string[], timeoutMs?: number): Promise<SshOutput> {
+    return this.#run(this.buildArgs(command, args), timeoutMs)
+  }
+
+  execRaw(rawCommand: string, timeoutMs?: number): Promise<SshOutput> {
+    return this.#run(this.buildRawArgs(rawCommand), timeoutMs)
+  }
+
+  spawn(command: string, args: readonly string[], options: RemoteSpawnOptions): ChildProcess {
+    return this.#start(this.buildArgs(command, args), options)
+  }
+
+  spawnRaw(rawCommand: string, options: RemoteSpawnOptions): ChildProcess {
+    return this.#start(this.buildRawArgs(rawCommand), options)
+  }
+
+  copyToRemote(localPath: string, remotePath: string): Promise<void> {
+    return copyThroughShell(this, 'ssh', localPath, remotePath)
+  }
+
+  get #dial() {
+    return { askpass: this.#askpass, controlPath: this.#controlPath }
+  }
+
+  #run(args: string[], timeoutMs: number | undefined) {
+    return runSsh('ssh', args, { askpass: this.#askpass, signal: this.#signal, timeoutMs })
+  }
+
+  #start(args: string[], { stdio }: RemoteSpawnOptions) {
+    return startSsh(args, { askpass: this.#askpass, signal: this.#signal, stdio: [...stdio] })
+  }
+}
+
+/** For a host that may lack every other way to take a file. `label` names the program that leads there. */
+export async function copyThroughShell(
+  executor: Pick<RemoteExecutor, 'spawn'>,
+  label: string,
+  localPath: string,
+  remotePath: string,
+): Promise<void> {
+  const child = executor.spawn('sh', ['-c', `cat > ${shellQuote(remotePath)}`], { stdio: ['pipe', 'ignore', 'ignore'] })
+  const ended = waitForExit(child)
+  if (!child.stdin) throw new Error(`${label} spawn did not expose stdin`)
+  const written = pipeline(createReadStream(localPath), child.stdin)
+  // A host that ends the copy says why by its exit code; the broken pipe is only what follows from it.
+  const [exit, write] = await Promise.allSettled([
+    ended,
+    written.catch((err: NodeJS.ErrnoException) => endUnlessBroken(err)),
+  ])
+  if (exit.status === 'rejected') throw exit.reason
+  if (write.status === 'rejected') throw write.reason
+  if (exit.value !== 0) throw new Error(`${label} copy exited with code ${exit.value}`)
+
+  function endUnlessBroken(err: NodeJS.ErrnoException) {
+    if (err.code === 'EPIPE' || err.code === 'ERR_STREAM_PREMATURE_CLOSE') return
+    child.kill('SIGTERM')
+    throw err
+  }
+}
+
+const waitForExit = (child: RemoteChild) =>
+  new Promise<number | null>((resolve, reject) => child.once('error', reject).once('close', resolve))

@@ -1,0 +1,162 @@
+import { execFileSync } from 'node:child_process'
+import { appendFileSync, chownSync, globSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import { temporaryFolder, writeFiles } from './folders.ts'
+import { freePort, startProgram, waitUntil, type Program } from './processes.ts'
+import { missingProgram } from './system-programs.ts'
+
+/** Why tests with an SSH host are skipped here, or nothing. */
+export const missingSshHost = (): string | undefined =>
+  process.platform === 'linux'
+    ? (missingProgram('ssh') ??
+      missingProgram('sshd') ??
+      missingProgram('nss-wrapper') ??
+      missingProgram('pam-wrapper'))
+    : 'the account of the host needs Linux'
+
+/** A machine in small: the system's own SSH server, with one account whose password and home only it knows. */
+export interface SshHost extends AsyncDisposable {
+  readonly user: string
+  readonly password: string
+  /** Of the account. */
+  readonly home: string
+  /** Leads there, and accepts its host key alone. */
+  readonly config: ConnectionConfig
+  /** Lines for a file of known hosts. */
+  readonly hostKeys: string
+  /** With it, ssh takes this folder for the person's home, in place of the real one. */
+  readonly clientHome: string
+  readonly clientEnv: { LD_PRELOAD: string; NSS_WRAPPER_PASSWD: string; NSS_WRAPPER_GROUP: string }
+  /** How often somebody signed in so far, and how often with something wrong. */
+  signIns(): { accepted: number; failed: number }
+  /** Lets the owner of this key in. */
+  authorize(publicKeyFile: string): void
+  /** What runs there for the account, by command line. */
+  listProcesses(): string[]
+  /** Nothing answers on its port any more; what it started goes with it. */
+  stop(): Promise<void>
+}
+
+export interface SshHostOptions {
+  /** How it asks for the password. */
+  asks?: 'password' | 'keyboard-interactive' | 'nothing'
+  /** Further lines of the server's configuration. */
+  settings?: string[]
+  /** Default: `tester`. */
+  homeName?: string
+}
+
+const user = 'tester'
+const password = 'open sesame'
+/** Nobody's on any system that we know. The server serves the one who runs it, and root would need a whole system. */
+const strangerUid = 64_011
+
+export async function startSshHost({
+  asks = 'password',
+  settings = [],
+  homeName = user,
+}: SshHostOptions = {}): Promise<SshHost> {
+  const folder = temporaryFolder()
+  const at = (...names: string[]) => join(folder.path, ...names)
+  const ownUid = process.getuid!()
+  const uid = ownUid === 0 ? strangerUid : ownUid
+  const [home, clientHome] = [at(homeName), at('client')]
+  mkdirSync(join(home, '.ssh'), { recursive: true, mode: 0o700 })
+  mkdirSync(join(clientHome, '.ssh'), { recursive: true, mode: 0o700 })
+  const port = await freePort()
+
+  const matrix = `${globSync('/usr/lib{,64}{,/*}/pam_wrapper/pam_matrix.so')[0]} passdb=${at('passwords')}`
+  const service = ['auth', 'account', 'session', 'password'].map((kind) => `${kind} required ${matrix}\n`).join('')
+  const group = `own:x:${uid}:\nroot:x:0:\n`
+  writeFiles(folder.path, {
+    passwd: `${user}:x:${uid}:${uid}:Tester:${home}:/bin/sh\n`,
+    'client-passwd': `${ownUid === 0 ? 'root' : user}:x:${ownUid}:${ownUid}:Client:${clientHome}:/bin/sh\n`,
+    group,
+    passwords: `${user}:${password}:sshd\n`,
+    'pam/sshd': service,
+    'pam/other': service,
+    'sshd.conf': [
+      ...settings,
+      'ListenAddress 127.0.0.1',
+      `Port ${port}`,
+      `HostKey ${at('host-key')}`,
+      'PidFile none',
+      'StrictModes no',
+      'UsePAM yes',
+      `PasswordAuthentication ${asks === 'password' ? 'yes' : 'no'}`,
+      `KbdInteractiveAuthentication ${asks === 'keyboard-interactive' ? 'yes' : 'no'}`,
+      'Subsystem sftp internal-sftp',
+      'MaxStartups 100',
+      '',
+    ].join('\n'),
+  })
+  execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', at('host-key')])
+  const hostKeys = `[127.0.0.1]:${port} ${readFileSync(at('host-key.pub'), 'utf8')}`
+  writeFiles(folder.path, { 'known-hosts': hostKeys })
+  if (uid !== ownUid) {
+    for (const path of ['', ...readdirSync(folder.path, { recursive: true, encoding: 'utf8' })]) {
+      if (!path.startsWith('client')) chownSync(at(path), uid, uid)
+    }
+  }
+
+  const server: Program = await startProgram({
+    // The server starts itself anew for each connection, and wants to know where it lies.
+    command: '/usr/sbin/sshd',
+    args: ['-D', '-e', '-f', at('sshd.conf')],
+    cwd: folder.path,
+    uid,
+    env: {
+      LD_PRELOAD: 'libnss_wrapper.so:libpam_wrapper.so',
+      NSS_WRAPPER_PASSWD: at('passwd'),
+      NSS_WRAPPER_GROUP: at('group'),
+      PAM_WRAPPER: '1',
+      PAM_WRAPPER_SERVICE_DIR: at('pam'),
+    },
+  })
+  await server.waitForOutput(/Server listening on/)
+  const count = (pattern: RegExp) => server.output.match(pattern)?.length ?? 0
+  const listProcesses = () =>
+    readdirSync('/proc')
+      .filter((name) => /^\d+$/.test(name))
+      .flatMap((pid) => {
+        try {
+          const isOurs = readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`HOME=${home}\0`)
+          return isOurs ? [readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim()] : []
+        } catch {
+          return []
+        }
+      })
+
+  return {
+    user,
+    password,
+    home,
+    clientHome,
+    hostKeys,
+    config: {
+      id: 'test-host',
+      name: 'Test host',
+      type: 'ssh',
+      sshHost: '127.0.0.1',
+      sshUser: user,
+      sshPort: port,
+      knownHostsPath: at('known-hosts'),
+    },
+    clientEnv: {
+      LD_PRELOAD: 'libnss_wrapper.so',
+      NSS_WRAPPER_PASSWD: at('client-passwd'),
+      NSS_WRAPPER_GROUP: at('group'),
+    },
+    signIns: () => ({ accepted: count(/^Accepted /gm), failed: count(/^Failed (?!none)/gm) }),
+    authorize(publicKeyFile) {
+      appendFileSync(join(home, '.ssh/authorized_keys'), readFileSync(publicKeyFile))
+    },
+    listProcesses,
+    stop: () => server.kill(),
+    async [Symbol.asyncDispose]() {
+      await server.kill()
+      folder.remove()
+    },
+  }
+}
