@@ -22,7 +22,7 @@ export type ModelAnswer =
   | string
   | { toolCalls: { name: string; arguments: object | string }[]; text?: string }
   | { status: number; body?: unknown }
-  | 'hang'
+  | { hang: true }
 
 /**
  * A language model on loopback that answers as the script says. Give its `address` to the setting `agents.modelEndpoint`. It
@@ -36,13 +36,13 @@ export async function startModelEndpoint(answer: (call: ModelCall, at: number) =
     const send = (status: number, body: unknown) =>
       response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
     if (request.method !== 'POST' || request.url !== '/v1/chat/completions') return void send(404, {})
-    const { model, messages, tools = [] } = (await json(request)) as ModelCall
+    const { model, messages, tools = [] } = (await json(request)) as Omit<ModelCall, 'tools'> & Partial<ModelCall>
     const fault = model ? findHistoryFault(messages) : 'no model'
     if (fault) return void send(400, { error: { message: fault, code: 'invalid_request' } })
     const call = { headers: request.headers, model, messages, tools }
     calls.push(call)
     const given = await answer(call, calls.length - 1)
-    if (given === 'hang') return
+    if (typeof given === 'object' && 'hang' in given) return
     if (typeof given === 'object' && 'status' in given) return void send(given.status, given.body ?? {})
     const { text, toolCalls = [] } = typeof given === 'string' ? { text: given } : given
     const wireCalls = toolCalls.map(({ name, arguments: args }) => {

@@ -34,6 +34,7 @@ import { trackTerminalAgentProcesses } from './agents/terminal-processes.ts'
 import { createTranscriptServices } from './agents/transcripts.ts'
 import { createSessionAttribution, stopWhatRunsIn } from './git/agents-in-worktrees.ts'
 import { createBatchSyncEngine, createBranchSyncServices } from './git/branch-syncs.ts'
+import { createComposeServices } from './git/compositions.ts'
 import { createCatalogServices } from './git/catalog.ts'
 import { followFileChanges } from './git/file-changes.ts'
 import { openGitLibrary, readToolEnvironment } from './git/git-library.ts'
@@ -301,6 +302,7 @@ export function createServices(context: ServiceContext) {
     lastProviderServedAt: providerData.lastServedAt,
   })
   const usage = agentAccounts.startUsage()
+  const compositions = createComposeServices(context, { lib, events, signing, endpoints: modelEndpoints })
   const taskServices = createTaskServices(context, {
     events,
     git,
@@ -380,6 +382,7 @@ export function createServices(context: ServiceContext) {
     remoteAccess,
     ...repositories,
     branchSyncs,
+    compositions,
     taskSyncFacts: createTaskSyncFacts({ lib, db }),
     ...inventories,
     ...host,

@@ -2,7 +2,6 @@
  * What stands where a service is still to be built. Ports and callbacks are required, so whoever has nothing to pass yet
  * passes one of these by name. This file only shrinks: who builds the real side deletes its stand-in.
  */
-import type { GitEngines } from '#backend/tools/git/git-services.ts'
 import type { Telemetry } from './services.ts'
 
 /** Nothing collects usage events. */
@@ -31,8 +30,3 @@ export const noHostServers = null
 
 /** Only the account service knows of organisations, and it sends no rules for agents. */
 export const noOrgPolicy = (): null => null
-
-/** No engine composes commits for agents: those tools say so, and ask nobody for approval. */
-export const noComposeService: GitEngines['createComposeService'] = () => {
-  throw new Error('Composing commits is not available in this version of Orvane.')
-}

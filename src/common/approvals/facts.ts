@@ -37,7 +37,10 @@ export interface GitApprovalFacts {
   pushAfterUpdate?: boolean
   workingDirectory?: boolean
   inPlace?: boolean
+  /** One name, or several between commas. */
   newBranch?: string
+  /** What the new branch is made from goes. */
+  replacesOriginal?: boolean
   baseBranch?: string
   /** Even when it was reported as unsafe. */
   force?: boolean

@@ -51,8 +51,11 @@ export async function runGit(
 
 /** Hands raw git to another module. It has no time limit: the caller's signal ends a command. */
 export interface GitExecPort {
-  /** Answers the standard output. */
-  exec(args: readonly string[], options?: Pick<RunGitOptions, 'env' | 'stdin' | 'signal'>): Promise<string>
+  /** Answers the standard output. As Latin-1 it has one character for each byte, whatever it is encoded in. */
+  exec(
+    args: readonly string[],
+    options?: Pick<RunGitOptions, 'env' | 'stdin' | 'signal'> & { encoding?: 'latin1' },
+  ): Promise<string>
 }
 
 /** Keeps git's own words, by which callers tell one failure from another. */
@@ -72,14 +75,13 @@ class GitExecError extends GitCommandError {
 
 export function createGitExecPort(lib: GitLibrary, path: string, configs: readonly string[] = []): GitExecPort {
   return {
-    async exec(args, { env, stdin, signal } = {}) {
+    async exec(args, { env, stdin, signal, encoding } = {}) {
       throwIfCancelled(signal)
       const { verb } = parseGitCommandLine(args)
-      const result = await runGit(lib, path, args, { env, stdin, signal, configs, timeout: 0, errors: 'ignore' }).catch(
-        (err: unknown) => {
-          throw toGitCommandError(err, path)
-        },
-      )
+      const options = { env, stdin, signal, encoding, configs, timeout: 0, errors: 'ignore' } as const
+      const result = await runGit(lib, path, args, options).catch((err: unknown) => {
+        throw toGitCommandError(err, path)
+      })
       const { completion } = result
       if (completion.status === 'exited' && completion.code === 0) return result.stdout
       if (signal?.aborted) throw new CancellationError()

@@ -31,7 +31,14 @@ test('a branch is changed only while it is what the person was asked about', asy
     gitServices: {
       readHead: createHeadReader(root.lib),
       createSyncService: () => ({ status: async () => prepared, run: act, apply: act, rollback: act, abort: act }),
-      createComposeService: () => ({ compose: act, apply: act, split: act, undo: act }),
+      createComposeService: () => ({
+        requireModel: async () => {},
+        plan: act,
+        compose: act,
+        apply: act,
+        split: act,
+        undo: act,
+      }),
     },
   }
   const families = [createSyncTools(ports), createComposeTools(ports)]

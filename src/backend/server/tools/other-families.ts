@@ -28,7 +28,6 @@ import { createDashboardViewsPort, createViewTools } from '#backend/tools/views/
 import { createWatchTools } from '#backend/tools/watches/watch-tools.ts'
 import { createSyncServiceForTools } from '../git/branch-syncs.ts'
 import type { BackendServices, ServiceContext } from '../services.ts'
-import { noComposeService } from '../stand-ins.ts'
 
 /** What a task holds: notes, files, links, review comments, and the watching of its pull requests. */
 export function createContentFamilies(services: BackendServices): ToolFamily[] {
@@ -103,7 +102,7 @@ export function createOutwardFamilies(services: BackendServices): ToolFamily[] {
     places: createPlacesPort(services),
     gitServices: {
       createSyncService: createSyncServiceForTools(services.branchSyncs),
-      createComposeService: noComposeService,
+      createComposeService: services.compositions.open,
       readHead: createHeadReader(services.lib),
     },
   }

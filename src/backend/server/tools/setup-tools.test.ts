@@ -100,7 +100,7 @@ test('an agent changes settings, actions, repositories, views and automations as
   expect(await record('sync_status')).toMatchObject({ state: 'idle', hasResolved: false })
   db.setSetting('agents.compose', 'true')
   await expect(text('compose_run')).rejects.toThrow(
-    'Composing commits is not available in this version of Orvane. Commit with git yourself.',
+    'Fill in "Model endpoint" and "Model" in the settings first. Commit with git yourself.',
   )
 })
 

@@ -66,9 +66,9 @@ test.each<{ name: string; answer: ModelAnswer; says: string }>([
     says: 'The model endpoint refused the request: Wrong key [key]',
   },
   { name: 'no choices', answer: { status: 200, body: {} }, says: 'missing choices array' },
-  { name: 'an endpoint that hangs', answer: 'hang', says: 'gave no answer in time.' },
+  { name: 'an endpoint that hangs', answer: { hang: true }, says: 'gave no answer in time.' },
 ])('$name is one clear sentence, and the key is in no log', async ({ answer, says }) => {
-  await using opened = await openSession([answer], answer === 'hang' ? 200 : 60_000)
+  await using opened = await openSession([answer], typeof answer === 'object' && 'hang' in answer ? 200 : 60_000)
   const failure = opened.session.generate({ messages: [{ role: 'user', content: 'Mend it' }] })
   await expect(failure).rejects.toThrow(says)
   expect(opened.records).toMatchObject([{ outcome: 'error', inputTokens: null }])

@@ -91,8 +91,9 @@ export async function applyUndoManifest({
     }
   }
 
-  const workdirIssue = blocking.some(({ type }) => type === 'workdir_has_changes')
-  if (workdirIssue) warnings.push(await setWorkdirAside(git, id, { signal }))
+  const leavesFiles = await isAside(git, manifest, { signal })
+  const setAside = leavesFiles ? undefined : await setWorkdirAside(git, id, manifest, { signal })
+  if (setAside) warnings.push(setAside)
   const keepLater = async (ref: NamedRef, expected: string) => {
     const current = tips.get(fullRefOf(ref))
     if (!current || current === expected) return
@@ -144,7 +145,7 @@ export async function applyUndoManifest({
       result.cleanedInternalRefs.push(ref)
   }
 
-  result.restoredHead = await restoreHead(git, manifest, onProgress, warnings)
+  result.restoredHead = leavesFiles || (await restoreHead(git, manifest, onProgress, warnings))
   result.restoredWorkdir = manifest.workdirClean
   const { workdirBackupSha: backup } = manifest
   if (backup) {
@@ -174,10 +175,11 @@ async function readTips(git: SyncGitPort, { createdRefs, movedRefs }: UndoManife
 
 async function checkUndoSafety(
   git: SyncGitPort,
-  { createdRefs, movedRefs, deletedRefs, previousHead }: UndoManifest,
+  manifest: UndoManifest,
   tips: Tips,
   options: OpOptions,
 ): Promise<Record<'blocking' | 'warnings', UndoSafetyIssue[]>> {
+  const { createdRefs, movedRefs, deletedRefs, previousHead } = manifest
   const blocking: UndoSafetyIssue[] = []
   const warnings: UndoSafetyIssue[] = []
   const note = (list: UndoSafetyIssue[], type: UndoSafetyIssue['type'], branch: string, message: string) =>
@@ -231,7 +233,8 @@ async function checkUndoSafety(
         `SHA ${shortSha(ref.sha)} for deleted ${describe(ref)} is no longer reachable. Cannot recreate this ${ref.kind}.`,
       )
   }
-  if (!(await isWorkdirClean(git, options)))
+  const mayLoseFiles = !(await isAside(git, manifest, options)) && !(await isWorkdirClean(git, options))
+  if (mayLoseFiles && !(await hasFilesOf(git, manifest, options)))
     note(
       blocking,
       'workdir_has_changes',
@@ -241,15 +244,48 @@ async function checkUndoSafety(
   return { blocking, warnings }
 }
 
-/** Answers where the changes went. */
-async function setWorkdirAside(git: SyncGitPort, id: string, options: OpOptions): Promise<string> {
-  const backup = await createWorkdirBackup(git, options.signal)
-  if (!backup) throw syncRefusal('The changes in the working directory could not be set aside, so nothing was undone.')
-  const ref = await keepForcedAway(git, id, backup)
+/** Whether the operation only wrote refs beside what is checked out, so that undoing it needs no file. */
+async function isAside(
+  git: SyncGitPort,
+  { previousHead, workdirBackupSha, createdRefs, movedRefs }: UndoManifest,
+  options: OpOptions,
+): Promise<boolean> {
+  const [branch, sha] = [await currentBranchOf(git, options), await readRef(git, 'HEAD', options)]
+  const isOfHead = ({ kind, name }: NamedRef) => kind === 'branch' && name === branch
+  const isThere = branch === previousHead.branch && sha === previousHead.sha
+  return !workdirBackupSha && isThere && ![...createdRefs, ...movedRefs].some(isOfHead)
+}
+
+/** Whether the files are as they were before the operation, so that bringing them back loses nothing. */
+async function hasFilesOf(
+  git: SyncGitPort,
+  { previousHead, workdirBackupSha = previousHead.sha }: UndoManifest,
+  { signal }: OpOptions,
+): Promise<boolean> {
+  const backup = await createWorkdirBackup(git, signal)
+  if (!backup) return false
+  const trees = await git.exec(['rev-parse', `${backup}^{tree}`, `${workdirBackupSha}^{tree}`], { signal })
+  const [now, before] = trees.trim().split('\n')
+  return now === before
+}
+
+/** Makes room for what comes back. Answers where later changes went, if there were any. */
+async function setWorkdirAside(
+  git: SyncGitPort,
+  id: string,
+  manifest: UndoManifest,
+  options: OpOptions,
+): Promise<string | undefined> {
+  if (await isWorkdirClean(git, options)) return undefined
+  const isKept = await hasFilesOf(git, manifest, options)
+  const backup = isKept ? undefined : await createWorkdirBackup(git, options.signal)
+  if (!backup && !isKept)
+    throw syncRefusal('The changes in the working directory could not be set aside, so nothing was undone.')
+  const ref = backup && (await keepForcedAway(git, id, backup))
   const untracked = await listUntrackedFiles(git, options)
   await git.exec(['reset', '--hard', '--quiet'])
   for (const paths of pathspecBatches(untracked)) await git.exec(['clean', '-f', '-q', '--', ...paths])
-  return `Set the changes of the working directory aside. Get them back with: git stash apply ${ref}`
+  return ref && `Set the changes of the working directory aside. Get them back with: git stash apply ${ref}`
 }
 
 async function restoreHead(

@@ -36,7 +36,12 @@ export const listUntrackedFiles = async (port: SyncGitPort, options?: OpOptions)
 
 /** A stash commit with all changes, untracked files included. Index, working tree and stash list stay as they are. */
 export async function createWorkdirBackup(port: SyncGitPort, signal?: AbortSignal): Promise<string | undefined> {
-  const untracked = await listUntrackedFiles(port, { signal })
+  // Git stashes no file that is only announced with `add --intent-to-add`.
+  const announced = ['diff', '--name-only', '--diff-filter=A', '--no-renames', '-z']
+  const untracked = [
+    ...(await listUntrackedFiles(port, { signal })),
+    ...splitNul(await port.exec(announced, { signal })),
+  ]
   const stash = async (env?: NodeJS.ProcessEnv) =>
     (await port.exec(['stash', 'create'], { signal, env })).trim() || undefined
   if (untracked.length === 0) return stash()

@@ -2,6 +2,8 @@ import { z } from 'zod'
 import type { GitApprovalFacts } from '#common/approvals/facts.ts'
 import { parseJson, recordOf, textOf } from '#common/json/read.ts'
 import { checkBranchName } from '#backend/tasks/places/branch-names.ts'
+import { composeDepths } from '#backend/sync/compose/plan-compose.ts'
+import { recordAnswer } from '../server/answers.ts'
 import { badArgument } from '../server/refusals.ts'
 import { defineTool, type ToolCaller, type ToolFamily } from '../server/tool.ts'
 import {
@@ -14,22 +16,27 @@ import {
   type GitCall,
   type GitPorts,
 } from './git-approvals.ts'
-import { composeDepths } from './git-services.ts'
+
+const gitFollowUp = 'Commit with git yourself.'
 
 type ComposeFacts = Omit<GitApprovalFacts, 'placeName' | 'branch'>
 
 const instructionsArgument = z.string().optional().describe('How the changes should be grouped and worded.')
 
-const operationOf = (source: string | undefined, target: string | undefined) => ({
+type Operation = { source: string | undefined; target: string | undefined; keepOriginal: boolean }
+
+const operationOf = ({ source, target, keepOriginal }: Operation) => ({
   ...(source === undefined && { workingDirectory: true }),
   ...(target === undefined || target === source ? { inPlace: true } : { newBranch: target }),
+  ...(!keepOriginal && { replacesOriginal: true }),
 })
 
 /** The branches that a payload moves. Undefined when it is no payload. */
-function branchesOf(applyPayload: string): { source: string | undefined; target: string | undefined } | undefined {
+function operationOfPayload(applyPayload: string): Operation | undefined {
   const { source, target } = recordOf(parseJson(applyPayload)) ?? {}
   const nameOf = (side: unknown) => (recordOf(side)?.type === 'branch' ? textOf(recordOf(side)?.name) : undefined)
-  return recordOf(source) && { source: nameOf(source), target: nameOf(target) }
+  const keepOriginal = recordOf(target)?.preserveOriginal !== false
+  return recordOf(source) && { source: nameOf(source), target: nameOf(target), keepOriginal }
 }
 
 /** Regrouping changes into commits with a model. Each step is put to the person. */
@@ -42,10 +49,12 @@ export function createComposeTools(ports: GitPorts): ToolFamily {
     facts: ComposeFacts,
     branch?: string,
   ) {
-    for (const name of [branch, facts.newBranch, facts.baseBranch]) if (name !== undefined) checkBranchName(name)
+    const names = [branch, ...(facts.newBranch?.split(', ') ?? []), facts.baseBranch]
+    for (const name of names) if (name !== undefined) checkBranchName(name)
     const target = resolveGitTarget(ports, caller, place)
     // Nobody should approve what cannot run.
-    await withFollowUp('Commit with git yourself.', () => serviceFor(target.path))
+    if (facts.kind === 'compose' || facts.kind === 'compose-split')
+      await withFollowUp(gitFollowUp, () => serviceFor(target.path).requireModel())
     return askForGitAction(ports, caller.callerSessionId, { target, call, branch }, facts)
   }
 
@@ -57,28 +66,62 @@ export function createComposeTools(ports: GitPorts): ToolFamily {
     inputSchema: {
       place: placeArgument,
       source: z.string().optional().describe('A branch whose commits to regroup. Default: the uncommitted changes.'),
-      target: z.string().optional().describe('A new branch for the result. Default: in place.'),
+      target: z
+        .string()
+        .optional()
+        .describe('A new branch for the result, perhaps on top of a stack of others. Default: in place.'),
+      keepOriginal: z
+        .boolean()
+        .default(true)
+        .describe('false puts the new branches in the place of what they are made from.'),
       instructions: instructionsArgument,
-      depth: z.enum(composeDepths).optional().describe('How hard the model looks. Default balanced.'),
+      depth: z.enum(composeDepths).default('full').describe('quick only groups the changes.'),
+      planOnly: z
+        .boolean()
+        .default(false)
+        .describe('true changes nothing, so it asks nobody. compose_apply takes the applyPayload of its answer.'),
+      intoBranches: z
+        .boolean()
+        .default(false)
+        .describe('With planOnly: true sorts the changes into new branches, one for each concern.'),
     },
-    handler: (args, caller) =>
-      ask(caller, args, { kind: 'compose', ...operationOf(args.source, args.target) }, args.source),
+    async handler({ planOnly, intoBranches, ...args }, caller) {
+      const { source, target, keepOriginal } = args
+      if (!planOnly) {
+        if (intoBranches)
+          throw badArgument('Nobody can approve branches without a name. Plan them first, with planOnly.')
+        return ask(caller, args, { kind: 'compose', ...operationOf({ source, target, keepOriginal }) }, source)
+      }
+      for (const name of [source, target]) if (name !== undefined) checkBranchName(name)
+      const { path } = resolveGitTarget(ports, caller, args.place)
+      const { instructions, depth } = args
+      const wish = { source, target, keepOriginal, instructions, depth, intoBranches }
+      return recordAnswer(await withFollowUp(gitFollowUp, () => serviceFor(path).plan(wish, caller.signal)))
+    },
   })
 
   const apply = defineTool({
     name: 'compose_apply',
-    description: 'Asks the user to apply a composed result that has not been applied.',
+    description: 'Asks the user to apply what compose_run planned.',
     feature: 'compose',
     inputSchema: {
       place: placeArgument,
-      applyPayload: z.string().describe('The applyPayload of an outcome of compose_run, unchanged.'),
+      applyPayload: z.string().describe('The applyPayload of a planOnly answer of compose_run, unchanged.'),
+      commits: z.array(z.string()).min(1).optional().describe('Only these commit ids of the plan. Default: all.'),
     },
-    handler(args, caller) {
-      const branches = branchesOf(args.applyPayload)
-      if (!branches)
-        throw badArgument('That is no applyPayload. Pass the one from the outcome of compose_run, unchanged.')
-      const { source, target } = branches
-      return ask(caller, args, { kind: 'compose-apply', ...operationOf(source, target) }, source)
+    handler({ place, applyPayload: planned, commits }, caller) {
+      const operation = operationOfPayload(planned)
+      if (!operation)
+        throw badArgument('That is no applyPayload. Pass the one from the answer of compose_run, unchanged.')
+      const applyPayload = commits
+        ? JSON.stringify({ ...recordOf(parseJson(planned)), applyCommitIds: commits })
+        : planned
+      return ask(
+        caller,
+        { place, applyPayload },
+        { kind: 'compose-apply', ...operationOf(operation) },
+        operation.source,
+      )
     },
   })
 
@@ -114,8 +157,9 @@ export function createComposeTools(ports: GitPorts): ToolFamily {
       ...(await service.compose({
         source: textField(call, 'source'),
         target: textField(call, 'target'),
+        keepOriginal: call.keepOriginal !== false,
         instructions: textField(call, 'instructions'),
-        depth: composeDepths.find((depth) => depth === call.depth) ?? 'balanced',
+        depth: composeDepths.find((depth) => depth === call.depth) ?? 'full',
       })),
     })),
     defineGitExecutor(ports, 'compose-apply', serviceFor, async (service, call) => ({

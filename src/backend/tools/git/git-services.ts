@@ -1,5 +1,6 @@
 import type { SyncRisk } from '#common/approvals/facts.ts'
 import type { SyncOperation, SyncStatus } from '#common/git/branch-sync.ts'
+import type { ComposeService } from '#backend/sync/compose/compose-service.ts'
 import { describeApplyRisk } from '#backend/sync/engine/sync-state.ts'
 
 export interface ObservedHead {
@@ -31,26 +32,6 @@ export interface SyncService {
   apply(branch: string | undefined, resultSha: string, pushAfterUpdate: boolean): Promise<unknown>
   rollback(branch: string | undefined): Promise<unknown>
   abort(branch: string | undefined): Promise<unknown>
-}
-
-export const composeDepths = ['quick', 'balanced', 'deep'] as const
-
-export interface ComposeService {
-  compose(request: {
-    /** A branch whose commits are regrouped; without one, the changes that are not committed. */
-    source: string | undefined
-    /** A new branch for the result; without one, the source is rewritten. */
-    target: string | undefined
-    instructions: string | undefined
-    depth: (typeof composeDepths)[number]
-  }): Promise<object>
-  apply(payload: string): Promise<object>
-  split(request: {
-    branchName: string
-    baseBranch: string | undefined
-    instructions: string | undefined
-  }): Promise<object>
-  undo(undoId: string, force: boolean): Promise<object>
 }
 
 /** The engines behind the tools, each for one working copy. Asking for one that cannot be had fails with the reason. */

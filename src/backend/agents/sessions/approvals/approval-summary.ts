@@ -101,7 +101,8 @@ function summarizeGitAction(facts: GitApprovalFacts): string {
       pushAfterUpdate === false && 'It leaves the applied result local',
       facts.workingDirectory && "It turns the working directory's changes into commits",
       facts.inPlace && 'It rewrites the branch in place',
-      newBranch && `It writes the result to a new branch, ${quote(newBranch)}, and keeps the original`,
+      newBranch &&
+        `It writes the result to a new branch, ${quote(newBranch)}, ${facts.replacesOriginal ? 'in place of the original' : 'and keeps the original'}`,
       baseBranch && `The stack starts from ${quote(baseBranch)}`,
       facts.force && 'It undoes it even if Orvane reports that as unsafe',
     ],

@@ -24,6 +24,7 @@ export const approvals = {
   'approvals.detail.autoApply': 'Applies the result at once when the AI is confident.',
   'approvals.detail.composeInPlace': 'Rewrites the branch in place.',
   'approvals.detail.composeNewBranch': 'Writes the result to a new branch, {branch}, and keeps the original.',
+  'approvals.detail.composeReplacesOriginal': 'Moves the result to a new branch, {branch}, in place of the original.',
   'approvals.detail.composeWorkingDirectory': 'Turns the uncommitted changes into commits.',
   'approvals.detail.createsWorktree': 'First creates a worktree in {repo}.',
   'approvals.detail.createsWorktreeOnBranch': 'First creates a worktree in {repo} on the branch {branch}.',

@@ -27,6 +27,7 @@ export const approvals: TranslationOf<typeof english> = {
   'approvals.detail.autoApply': 'Aplica el resultado enseguida cuando la IA está segura.',
   'approvals.detail.composeInPlace': 'Reescribe la propia rama.',
   'approvals.detail.composeNewBranch': 'Escribe el resultado en una rama nueva, {branch}, y conserva la original.',
+  'approvals.detail.composeReplacesOriginal': 'Lleva el resultado a una rama nueva, {branch}, en lugar de la original.',
   'approvals.detail.composeWorkingDirectory': 'Convierte los cambios sin confirmar en commits.',
   'approvals.detail.createsWorktree': 'Primero crea un worktree en {repo}.',
   'approvals.detail.createsWorktreeOnBranch': 'Primero crea un worktree en {repo} en la rama {branch}.',

@@ -83,7 +83,7 @@ function syncComposeSummary(t: Translator, { kind, syncType, onto, placeName: pl
 }
 
 export function syncComposeDetails(t: Translator, facts: GitApprovalFacts): string[] {
-  const { kind, syncType, onto, newBranch, baseBranch, pushAfterUpdate, risk } = facts
+  const { kind, syncType, onto, newBranch, replacesOriginal, baseBranch, pushAfterUpdate, risk } = facts
   const hasTarget = syncType !== undefined && onto !== undefined
   const mayPush = (kind === 'sync-operation' || kind === 'sync-apply') && pushAfterUpdate !== undefined
   return listTexts(
@@ -92,7 +92,10 @@ export function syncComposeDetails(t: Translator, facts: GitApprovalFacts): stri
     mayPush && t(pushAfterUpdate ? 'approvals.detail.syncPushPublished' : 'approvals.detail.syncLocalOnly'),
     facts.workingDirectory && t('approvals.detail.composeWorkingDirectory'),
     facts.inPlace && t('approvals.detail.composeInPlace'),
-    newBranch && t('approvals.detail.composeNewBranch', { branch: newBranch }),
+    newBranch &&
+      t(replacesOriginal ? 'approvals.detail.composeReplacesOriginal' : 'approvals.detail.composeNewBranch', {
+        branch: newBranch,
+      }),
     baseBranch && t('approvals.detail.splitBase', { branch: baseBranch }),
     facts.force && t('approvals.detail.undoForce'),
     riskText(t, facts),

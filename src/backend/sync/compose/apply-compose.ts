@@ -1,0 +1,275 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import { findCheckoutOf, mergeBaseOf, refreshCheckout, resolveRef } from '../engine/git-port.ts'
+import { captureWorkspace, type WorkspaceCapture } from '../engine/workspace-capture.ts'
+import { buildPlanCommits, readTreeOfHunks, verifyComposed } from './build-commits.ts'
+import { captureComposeChanges, type ComposeCapture, type ComposeSnapshot } from './capture.ts'
+import type { CommitSigning } from './commits.ts'
+import { ComposeError, ComposeInputError, ComposePreconditionError } from './compose-errors.ts'
+import type { ComposedBranch, ComposePlan, ComposeSource, ComposeTarget, StackPartition } from './plan.ts'
+import { checkNewNames, listBranchNames, writeUndoably, type PreparedWrite, type RefChange } from './ref-changes.ts'
+import { reparentDescendants } from './reparent.ts'
+import { checkDrift, checkPartialApply, guardRewriteRange } from './safety.ts'
+import { adoptInIndex, diffTrees, plainApply } from './trees.ts'
+
+export interface ApplyComposeRequest {
+  git: SyncGitPort
+  source: ComposeSource
+  target: ComposeTarget
+  plan: ComposePlan
+  /** Of what the plan was made from. */
+  snapshot: ComposeSnapshot
+  signing: CommitSigning
+  /** Only these commits of the plan. What the others hold stays as it is. */
+  applyCommitIds?: readonly string[]
+  signal?: AbortSignal
+}
+
+export interface AppliedComposition {
+  undoId: string
+  /** New commits by the plan's ids. */
+  commitShas: Record<string, string>
+  /** The new branches, each with its commits. */
+  partitions: StackPartition[]
+  appliedCommitIds: string[]
+  unappliedHunkIndices: number[]
+}
+
+interface BuiltGroup {
+  branch: ComposedBranch
+  tipSha: string
+  partitions: StackPartition[]
+}
+
+/**
+ * Turns a plan into history. The changes are captured anew and must be those that the plan was made from, and the new
+ * commits must add up to them, before the first ref moves. Files are not touched, unless they are what is moved elsewhere.
+ */
+export async function applyCompose({
+  git,
+  source,
+  target: wanted,
+  plan,
+  snapshot,
+  signing,
+  applyCommitIds,
+  signal,
+}: ApplyComposeRequest): Promise<AppliedComposition> {
+  const target = await resolveTarget(git, source, wanted)
+  if (applyCommitIds) await checkPartialApply(git, source, target)
+  await guardRewriteRange(git, source, target)
+  const capture = await captureComposeChanges(git, source)
+  checkDrift(source, snapshot, capture.snapshot)
+  checkPlan(plan, capture)
+  const branches = chooseCommits(plan, applyCommitIds)
+  if (target.type === 'branch') {
+    const replaced = replacedBranch(capture, target)
+    const existing = (await listBranchNames(git)).filter((name) => name !== replaced)
+    checkNewNames(branches.flatMap(namesOf), existing)
+  }
+
+  const commitShas = new Map<string, string>()
+  const groups: BuiltGroup[] = []
+  const { hunks, finalTreeSha } = capture
+  const { baseSha } = capture.snapshot
+  for (const branch of branches) {
+    signal?.throwIfAborted()
+    const { headSha, shaMap } = await buildPlanCommits(git, { baseSha, commits: branch.commits, hunks, signing })
+    const own = new Set(branch.commits.flatMap(({ hunkIndices }) => hunkIndices))
+    const isWhole = own.size === hunks.length
+    const kept = hunks.filter(({ index }) => own.has(index))
+    await verifyComposed(git, headSha, isWhole ? finalTreeSha : await readTreeOfHunks(git, baseSha, kept, hunks))
+    for (const [id, sha] of shaMap) commitShas.set(id, sha)
+    const partitions = partitionsOf(branch).map((partition) => ({
+      ...partition,
+      commitIds: partition.commitIds.map((id) => shaMap.get(id)!),
+    }))
+    groups.push({ branch, tipSha: headSha, partitions })
+  }
+
+  signal?.throwIfAborted()
+  const workspace = await captureWorkspace(git)
+  const applied = new Set(branches.flatMap(({ commits }) => commits.flatMap(({ hunkIndices }) => hunkIndices)))
+  const write = await prepareWrite(git, { capture, target, groups, workspace, applied })
+  const count = target.type === 'branch' ? groups.flatMap(({ partitions }) => partitions).length : 1
+  const isAside = target.type === 'branch' && target.preserveOriginal
+  const restored = isAside ? { ...workspace, workdirClean: true, workdirBackupSha: undefined } : workspace
+  const undoId = await writeUndoably(git, restored, {
+    ...write,
+    description: `compose: ${count} ${count === 1 ? 'branch' : 'branches'} from ${source.type}`,
+  })
+  return {
+    undoId,
+    commitShas: Object.fromEntries(commitShas),
+    partitions: target.type === 'branch' ? groups.flatMap(({ partitions }) => partitions) : [],
+    appliedCommitIds: [...commitShas.keys()],
+    unappliedHunkIndices: hunks.flatMap(({ index }) => (applied.has(index) ? [] : [index])),
+  }
+}
+
+/** `auto` means where the source is. */
+export async function resolveTarget(
+  git: SyncGitPort,
+  source: ComposeSource,
+  target: ComposeTarget,
+): Promise<Exclude<ComposeTarget, { type: 'auto' }>> {
+  if (target.type === 'head' && source.type !== 'workdir')
+    throw new ComposePreconditionError('Only uncommitted changes can be composed onto the branch that is checked out.')
+  if (target.type === 'rewrite-range' && source.type === 'workdir')
+    throw new ComposePreconditionError('Uncommitted changes replace no commits.')
+  if (target.type !== 'auto') return target
+  if (source.type === 'workdir') return { type: 'head' }
+  if (source.type === 'commit-range')
+    return { type: 'rewrite-range', branch: source.branch, rangeFrom: source.from, rangeTo: source.to }
+  const { name: branch, mergeTarget } = source
+  const rangeTo = await resolveRef(git, `refs/heads/${branch}`)
+  const base = await mergeBaseOf(git, mergeTarget, rangeTo)
+  const listed = base && (await git.exec(['rev-list', '--reverse', `${base}..${rangeTo}`, '--']))
+  const rangeFrom = listed && listed.split('\n', 1)[0]
+  if (rangeFrom) return { type: 'rewrite-range', branch, rangeFrom, rangeTo }
+  throw new ComposePreconditionError(
+    `Cannot recompose branch '${branch}': no commits between merge-base and branch tip.`,
+  )
+}
+
+/** A plan may come from outside. Each hunk is in one commit, and each commit of a stack in one of its branches. */
+function checkPlan({ branches }: ComposePlan, { hunks }: ComposeCapture): void {
+  const commits = branches.flatMap((branch) => branch.commits)
+  const planned = commits.flatMap(({ hunkIndices }) => hunkIndices)
+  const isWhole =
+    planned.length === hunks.length &&
+    new Set(planned).symmetricDifference(new Set(hunks.map(({ index }) => index))).size === 0 &&
+    new Set(commits.map(({ id }) => id)).size === commits.length &&
+    branches.every((branch) =>
+      isDeepStrictEqual(
+        partitionsOf(branch).flatMap(({ commitIds }) => commitIds),
+        branch.commits.map(({ id }) => id),
+      ),
+    )
+  if (!isWhole) throw new ComposeInputError('The plan does not fit the changes. Compose again.')
+}
+
+function chooseCommits({ branches }: ComposePlan, chosen: readonly string[] | undefined): ComposedBranch[] {
+  if (!chosen) return branches
+  const ids = new Set(chosen)
+  const kept = branches.map((branch) => ({
+    ...branch,
+    commits: branch.commits.filter(({ id }) => ids.has(id)),
+    partitions: branch.partitions
+      ?.map((partition) => ({ ...partition, commitIds: partition.commitIds.filter((id) => ids.has(id)) }))
+      .filter(({ commitIds }) => commitIds.length > 0),
+  }))
+  const left = kept.filter(({ commits }) => commits.length > 0)
+  if (left.length === 0) throw new ComposeError('NO_CHANGES', 'None of these commits is part of the plan')
+  return left
+}
+
+const partitionsOf = ({ name: branchName, title, description, commits, partitions }: ComposedBranch) =>
+  partitions?.length ? partitions : [{ branchName, title, description, commitIds: commits.map(({ id }) => id) }]
+
+const namesOf = (branch: ComposedBranch) => partitionsOf(branch).map(({ branchName }) => branchName)
+
+const replacedBranch = ({ branchName }: ComposeCapture, { preserveOriginal }: { preserveOriginal: boolean }) =>
+  preserveOriginal ? undefined : branchName
+
+interface WriteParts {
+  capture: ComposeCapture
+  target: Exclude<ComposeTarget, { type: 'auto' }>
+  groups: readonly BuiltGroup[]
+  workspace: WorkspaceCapture
+  applied: ReadonlySet<number>
+}
+
+async function prepareWrite(git: SyncGitPort, parts: WriteParts): Promise<Omit<PreparedWrite, 'description'>> {
+  const { capture, target, groups, workspace, applied } = parts
+  const { headSha, headBranch } = workspace
+  if (target.type === 'branch') return writeNewBranches(git, parts, target)
+  const [group, ...others] = groups
+  if (!group || others.length > 0)
+    throw new ComposePreconditionError('Several branches can only be composed into new ones.')
+  const newHeadSha = group.tipSha
+  if (target.type === 'head') {
+    if (headBranch === null)
+      throw new ComposePreconditionError(
+        'No branch is checked out here, so nothing could hold the commits. Make one first.',
+      )
+    return {
+      changes: [{ kind: 'branch', name: headBranch, previousSha: headSha, newSha: newHeadSha }],
+      settle: () => adoptInIndex(git, headSha, newHeadSha),
+    }
+  }
+  const changes = await reparentDescendants(git, await resolveRef(git, target.rangeTo), newHeadSha)
+  if (!changes.some(({ kind, name }) => kind === 'branch' && name === target.branch))
+    throw new ComposePreconditionError(`'${target.branch}' does not have the commits that are to be replaced.`)
+  if (applied.size < capture.hunks.length && changes.length > 1)
+    throw new ComposePreconditionError(
+      'Other branches or tags have the commits that are replaced, so all of the plan has to be applied.',
+    )
+  const ofHead = changes.find(({ kind, name }) => kind === 'branch' && name === headBranch)
+  return {
+    changes,
+    settle: async () => ofHead && adoptInIndex(git, headSha, ofHead.newSha!),
+  }
+}
+
+async function writeNewBranches(
+  git: SyncGitPort,
+  { capture, groups, workspace, applied }: WriteParts,
+  target: { preserveOriginal: boolean },
+): Promise<Omit<PreparedWrite, 'description'>> {
+  const partitions = groups.flatMap((group) => group.partitions)
+  const created = partitions.map(({ branchName: name, commitIds }): RefChange => ({
+    kind: 'branch',
+    name,
+    newSha: commitIds.at(-1)!,
+  }))
+  if (target.preserveOriginal) return { changes: created, settle: async () => {} }
+
+  const { branchName: original, hunks, snapshot } = capture
+  if (original === undefined) return { changes: created, settle: await prepareRemoval(git, capture, applied) }
+  const { headBranch, headSha } = workspace
+  const { branchSha: previousSha } = snapshot
+  if (applied.size < hunks.length || previousSha !== (await resolveRef(git, `refs/heads/${original}`)))
+    throw new ComposePreconditionError(
+      `'${original}' has more than what is composed, so it can't be replaced. Keep the original.`,
+    )
+  const isCheckedOut = headBranch === original
+  if (!isCheckedOut && (await findCheckoutOf(git, original)) !== undefined)
+    throw new ComposePreconditionError(`'${original}' is checked out in another worktree. Keep the original.`)
+  const successor = created.find(({ name }) => name === original)
+  const last = created.at(-1)!
+  return {
+    changes: [
+      ...created.filter((change) => change !== successor),
+      { kind: 'branch', name: original, previousSha, newSha: successor?.newSha },
+    ],
+    async settle() {
+      if (!isCheckedOut) return
+      // The last of a single stack has all that the files have.
+      if (groups.length === 1) await adoptInIndex(git, headSha, last.newSha!)
+      else await refreshCheckout(git, headSha, last.newSha!)
+      await git.exec(['symbolic-ref', '-m', 'compose', 'HEAD', `refs/heads/${last.name}`])
+    },
+  }
+}
+
+/** Takes what was composed, and nothing else, out of files and index. Refused before anything is written if it can't be. */
+async function prepareRemoval(
+  git: SyncGitPort,
+  { hunks, finalTreeSha, snapshot: { baseSha } }: ComposeCapture,
+  applied: ReadonlySet<number>,
+): Promise<() => Promise<void>> {
+  const kept = hunks.filter(({ index }) => applied.has(index))
+  const composedTree = kept.length === hunks.length ? finalTreeSha : await readTreeOfHunks(git, baseSha, kept, hunks)
+  const stdin = Buffer.from(await diffTrees(git, baseSha, composedTree), 'latin1')
+  const takeBack = [...plainApply, 'apply', '--reverse', '--whitespace=nowarn']
+  await git.exec([...takeBack, '--check', '-'], { stdin }).catch(() => {
+    throw new ComposePreconditionError(
+      "Some files have further changes in the same places, so what is composed can't be taken out of them. Keep the original.",
+    )
+  })
+  return async () => {
+    await git.exec([...takeBack, '-'], { stdin })
+    await adoptInIndex(git, composedTree, baseSha)
+  }
+}

@@ -1,0 +1,142 @@
+import { chmodSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { createSyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
+import { writeFiles, type Files } from '#test/kit/folders.ts'
+import { createRepository } from '#test/kit/repositories.ts'
+import { applyUndoManifest } from '../engine/apply-undo-manifest.ts'
+import { applyCompose, type ApplyComposeRequest } from './apply-compose.ts'
+import { buildPlanCommits, verifyComposed } from './build-commits.ts'
+import { captureComposeChanges } from './capture.ts'
+import { findInseparable } from './hunks.ts'
+
+async function openRepository(files?: Files) {
+  const kit = createTestLibrary()
+  const repository = await createRepository(files)
+  onTestFinished(() => {
+    kit[Symbol.dispose]()
+    repository[Symbol.dispose]()
+  })
+  return { repository, git: createSyncGitPort(kit.library, repository.path) }
+}
+
+const everything = { type: 'workdir', stagedOnly: false, noUntracked: false } as const
+const numbered = (count: number, change: (line: number) => string = String) =>
+  Array.from({ length: count }, (_, line) => `${change(line)}\n`).join('')
+
+test('commits made of single hunks add up to the captured tree, whatever the files hold', async () => {
+  const { repository, git } = await openRepository({
+    alike: 'same\n'.repeat(90),
+    'old name.txt': numbered(60),
+    crlf: 'one\r\ntwo\r\n',
+    open: 'no end',
+    script: numbered(40),
+    linked: 'text\n',
+    folder: 'a file\n',
+    'é"q.txt': numbered(5),
+  })
+  const { path } = repository
+  writeFileSync(join(path, 'latin'), Buffer.from('caf\xe9\n', 'latin1'))
+  writeFileSync(join(path, 'image'), Buffer.from([0, 1, 2, 255]))
+  await repository.commit({})
+
+  const alike = 'same\n'.repeat(90).split('\n')
+  alike.splice(70, 0, 'third')
+  alike.splice(40, 0, 'second', 'same', 'same')
+  alike.splice(10, 0, 'first')
+  await repository.git('mv', 'old name.txt', 'new name.txt')
+  rmSync(join(path, 'linked'))
+  rmSync(join(path, 'folder'))
+  writeFiles(path, {
+    alike: alike.join('\n'),
+    'new name.txt': numbered(60, (line) => (line % 25 === 3 ? `changed ${line}` : String(line))),
+    crlf: 'one\r\nchanged\r\n',
+    open: 'still no end',
+    script: numbered(40, (line) => (line % 30 === 1 ? 'changed' : String(line))),
+    'folder/inside': 'now a folder\n',
+    'é"q.txt': numbered(4),
+    empty: '',
+  })
+  symlinkSync('alike', join(path, 'linked'))
+  chmodSync(join(path, 'script'), 0o755)
+  writeFileSync(join(path, 'latin'), Buffer.from('caf\xe9 \xfc\n', 'latin1'))
+  writeFileSync(join(path, 'image'), Buffer.from([0, 9, 2, 255, 7]))
+  const before = await repository.git('status', '--porcelain')
+
+  const { hunks, finalTreeSha, snapshot } = await captureComposeChanges(git, everything)
+  expect(hunks.filter(({ fileName }) => fileName === 'alike')).toHaveLength(3)
+  const inseparable = findInseparable(hunks)
+  expect(inseparable.map((group) => group.map(({ fileName }) => fileName).toSorted())).toEqual([
+    ['folder', 'folder/inside'],
+    ['linked', 'linked'],
+  ])
+  // Backwards, so that no hunk meets its file as the diff saw it.
+  const groups = [...inseparable, ...hunks.filter((hunk) => !inseparable.flat().includes(hunk)).map((hunk) => [hunk])]
+  const commits = groups
+    .toReversed()
+    .map((group, at) => ({ id: `c${at}`, message: `Part ${at}`, hunkIndices: group.map(({ index }) => index) }))
+  const { headSha } = await buildPlanCommits(git, {
+    baseSha: snapshot.baseSha,
+    commits,
+    hunks,
+    signing: { enabled: false },
+  })
+  await verifyComposed(git, headSha, finalTreeSha)
+  expect(await repository.git('rev-parse', `${headSha}^{tree}`)).toBe(finalTreeSha)
+  expect(await repository.git('rev-list', '--count', `HEAD..${headSha}`)).toBe(String(commits.length))
+  expect(await repository.git('status', '--porcelain')).toBe(before)
+  await repository.git('add', '--all')
+  expect(await repository.git('write-tree')).toBe(finalTreeSha)
+})
+
+/** Plans one commit for each file, named after it. */
+async function openComposition(files: Files, source: ApplyComposeRequest['source'] = everything) {
+  const { repository, git } = await openRepository(files)
+  const plan = async () => {
+    const { hunks, snapshot } = await captureComposeChanges(git, source)
+    const commits = [...Map.groupBy(hunks, ({ fileName }) => fileName)].map(([id, own]) => ({
+      id,
+      message: `Change ${id}`,
+      explanation: '',
+      hunkIndices: own.map(({ index }) => index),
+    }))
+    return { snapshot, plan: { branches: [{ id: 'default', name: '', title: '', description: '', commits }] } }
+  }
+  const signing = { enabled: false }
+  return {
+    repository,
+    git,
+    plan,
+    apply: async (target: ApplyComposeRequest['target'], more: Partial<ApplyComposeRequest> = {}) =>
+      applyCompose({ git, source, target, signing, ...(await plan()), ...more }),
+    undo: (manifestId: string, force = false) => applyUndoManifest({ git, manifestId, force }),
+    state: () => repository.git('status', '--porcelain', '--branch'),
+    log: (range: string) => repository.git('log', '--format=%s', range),
+  }
+}
+
+test('uncommitted changes become commits without a file being touched, and come back', async () => {
+  const { repository, apply, undo, log, state } = await openComposition({ a: '1\n', b: '1\n' })
+  writeFiles(repository.path, { a: '2\n', b: '2\n', c: 'new\n' })
+  await repository.git('add', 'b')
+  const first = await repository.git('rev-parse', 'HEAD')
+
+  const partly = await apply({ type: 'head' }, { applyCommitIds: ['c'] })
+  expect([partly.appliedCommitIds, partly.unappliedHunkIndices]).toEqual([['c'], [0, 1]])
+  expect(await state()).toBe('## main\n M a\nM  b')
+  const { undoId } = await apply({ type: 'head' })
+  expect([await log(`${first}..`), await state()]).toEqual(['Change b\nChange a\nChange c', '## main'])
+
+  await repository.commit({ later: '' }, 'Later')
+  await expect(undo(undoId)).rejects.toThrow("Branch 'main' has been modified since the operation")
+  await repository.git('reset', '--quiet', '--soft', 'HEAD~')
+  await expect(undo(undoId)).rejects.toThrow('has changes made after the operation')
+  await repository.git('reset', '--quiet', '--hard')
+  await repository.git('gc', '--quiet', '--prune=now')
+  expect((await undo(undoId)).warnings).toEqual([])
+  expect(await state()).toBe('## main\n M a\n M b')
+  expect(await undo(partly.undoId)).toMatchObject({ restoredWorkdir: true, warnings: [] })
+  expect([await state(), await repository.git('rev-parse', 'HEAD')]).toEqual(['## main\n M a\n M b\n?? c', first])
+  expect(await repository.git('for-each-ref', 'refs/undo', 'refs/orvane')).toBe('')
+})

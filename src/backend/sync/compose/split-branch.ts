@@ -1,0 +1,104 @@
+import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import { currentBranchOf, mergeBaseOf } from '../engine/git-port.ts'
+import { captureWorkspace } from '../engine/workspace-capture.ts'
+import { branchTip } from './capture.ts'
+import { commitRecordFormat, parseCommitRecords, readCommitLog, type CommitRecord } from './commits.ts'
+import { ComposePreconditionError } from './compose-errors.ts'
+import type { Conventions } from './conventions.ts'
+import { partition } from './model/partition.ts'
+import type { StepOptions } from './model/run-step.ts'
+import type { StackPartition } from './plan.ts'
+import { checkNewNames, listBranchNames, writeUndoably, type RefChange } from './ref-changes.ts'
+
+const shownFiles = 20
+
+interface BranchCommits {
+  commits: (CommitRecord & { filesChanged: string[] })[]
+  branchSha: string
+}
+
+/** The branch's commits since it left its base, oldest first. */
+export async function listBranchCommits(git: SyncGitPort, branch: string, baseBranch: string): Promise<BranchCommits> {
+  const branchSha = await branchTip(git, branch)
+  const base = await mergeBaseOf(git, baseBranch, branchSha)
+  if (!base) throw new ComposePreconditionError(`'${branch}' and '${baseBranch}' have no commit in common.`)
+  const log = await readCommitLog(git, { format: commitRecordFormat, range: `${base}..${branchSha}`, reverse: true })
+  const commits = await Promise.all(
+    parseCommitRecords(log).map(async (commit) => {
+      const names = ['diff-tree', '-r', '-z', '--no-commit-id', '--name-only', '-m', '--first-parent', commit.sha]
+      return { ...commit, filesChanged: (await git.exec(names)).split('\0').filter(Boolean) }
+    }),
+  )
+  return { commits, branchSha }
+}
+
+export interface SplitRequest extends Omit<StepOptions, 'session'> {
+  git: SyncGitPort
+  branchName: string
+  baseBranch: string
+  conventions: Conventions
+}
+
+/**
+ * Splits the commits of the branch that is checked out into a stack of two: the new branch below or above it. The commits
+ * stay as they are, and so do the files.
+ */
+export async function splitBranch(request: SplitRequest): Promise<{ undoId: string; partitions: StackPartition[] }> {
+  const { git, branchName, baseBranch, conventions, instructions = '' } = request
+  const original = await currentBranchOf(git)
+  if (original === null) throw new ComposePreconditionError('No branch is checked out here, so there is none to split.')
+  const existingBranchNames = await listBranchNames(git)
+  checkNewNames([branchName], existingBranchNames)
+  const { commits, branchSha } = await listBranchCommits(git, original, baseBranch)
+  if (commits.length < 2)
+    throw new ComposePreconditionError(
+      `'${original}' has ${commits.length === 1 ? 'only one commit' : 'no commits'} since ${baseBranch}, so there is nothing to split.`,
+    )
+
+  const listed = commits.map(({ message, filesChanged }, at) => ({
+    id: `commit-${at + 1}`,
+    message,
+    explanation: `Changes ${filesChanged.slice(0, shownFiles).join(', ')}${filesChanged.length > shownFiles ? ' …' : ''}`,
+  }))
+  const task = `Split the commits into exactly two sub-branches: one is named "${branchName}", the other keeps the name "${original}". Either may come first.`
+  const { result } = await partition({
+    ...request,
+    branchId: original,
+    commits: listed,
+    sourceBranchName: original,
+    conventions,
+    splitting: 'aggressive',
+    instructions: `${task}${instructions && `\nWhat goes to "${branchName}": ${instructions}`}`,
+    existingBranchNames: existingBranchNames.filter((name) => name !== original),
+    judge(partitions) {
+      const names = new Set(partitions.map((part) => part.branchName))
+      return partitions.length === 2 && names.has(branchName) && names.has(original) ? [] : [task]
+    },
+  })
+  const shaOf = new Map(listed.map(({ id }, at) => [id, commits[at]!.sha]))
+  const partitions = result.partitions.map((part) => ({
+    ...part,
+    commitIds: part.commitIds.map((id) => shaOf.get(id)!),
+  }))
+
+  const changes = partitions.flatMap(({ branchName: name, commitIds }): RefChange[] => {
+    const newSha = commitIds.at(-1)!
+    if (name !== original) return [{ kind: 'branch', name, newSha }]
+    return newSha === branchSha ? [] : [{ kind: 'branch', name, previousSha: branchSha, newSha }]
+  })
+  const workspace = await captureWorkspace(git)
+  const isOnTop = partitions.at(-1)!.branchName === branchName
+  const undoId = await writeUndoably(
+    git,
+    isOnTop ? workspace : { ...workspace, workdirBackupSha: undefined, workdirClean: true },
+    {
+      changes,
+      description: `split: ${partitions.length} branches from '${original}'`,
+      // The new branch has all that the files have.
+      settle: async () => {
+        if (isOnTop) await git.exec(['symbolic-ref', '-m', 'compose', 'HEAD', `refs/heads/${branchName}`])
+      },
+    },
+  )
+  return { undoId, partitions }
+}
