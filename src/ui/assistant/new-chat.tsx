@@ -5,6 +5,7 @@ import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
 import { isStartable } from '#ui/agents/startable-agents.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { askOrvaneDraft } from '#ui/foundation/assistant-panel.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
@@ -30,7 +31,6 @@ import { recordReportedLocation, type PanelLocation } from './panel-location.ts'
 /** The agent that answered last. */
 const lastAgent = createStoredValue('askOrvaneAgent', parseLaunchOverrides)
 
-const draftName = 'ask-orvane'
 const noSuggestions: readonly never[] = []
 
 interface NewChatProps {
@@ -47,7 +47,7 @@ export function NewChat({ location, focusRequest, onStarted, onAuthRequired }: N
   const client = useBackendClient()
   const access = useFileAccess()
   const composer = useRef<PromptComposerHandle>(null)
-  const prompt = sessionDrafts.draftOf(draftName)
+  const prompt = sessionDrafts.draftOf(askOrvaneDraft)
   const stored = usePageValue(lastAgent)
   const [draft, setDraft] = useState<DraftAgent>(stored ? { agent: stored, agentChosen: true } : {})
   const { picker, agent, readSelection } = useComposerAgent({ draft, onChange: setDraft })

@@ -18,6 +18,9 @@ export interface AssistantPanel {
   openRequest: number
 }
 
+/** Names the draft of a chat that hasn't begun. */
+export const askOrvaneDraft = 'ask-orvane'
+
 const storageKey = 'orvane.askOrvane'
 
 function readStored(): AssistantPanel {

@@ -1,14 +1,17 @@
 import { useRouter } from '@tanstack/react-router'
-import { CircleAlert, FileSearch, History, ListTodo, MessageSquareText, Plus } from 'lucide-react'
+import { CircleAlert, FileSearch, History, ListTodo, MessageSquareText, Plus, Sparkles } from 'lucide-react'
 import { useEffect } from 'react'
 import { findAppLinks } from '#common/prompts/app-links.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { askOrvaneDraft, openAskOrvane } from '#ui/foundation/assistant-panel.ts'
 import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { showSession, showTask } from '#ui/foundation/routes/show-task.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
+import { useFlows } from '#ui/shell/frame/flows.ts'
 import { waiting } from '#ui/shell/attention/waiting.ts'
 import { usePaletteCommands, useRunCommand } from '../commands/use-palette-commands.ts'
 import { usePaletteTodos } from '../files/palette-todos.ts'
@@ -33,6 +36,7 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
   const t = useTranslation()
   const router = useRouter()
   const pages = usePages()
+  const hasAssistant = useFlows().assistant !== undefined
   const uses = useUseCounts()
   const report = usePageValue(waiting)
   const { live, archived, isPending } = usePaletteTasks()
@@ -165,6 +169,18 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
               onChoose={() => {
                 close()
                 openLauncher('scratch', { prompt: query.trim() })
+              }}
+            />
+          )}
+          {hasAssistant && (
+            <PaletteRow
+              value="ask-orvane"
+              icon={<Sparkles aria-hidden className={iconClass()} />}
+              title={t('goToFile.task.askOrvane', { query: query.trim() })}
+              onChoose={() => {
+                close()
+                sessionDrafts.draftOf(askOrvaneDraft).setText(query.trim())
+                openAskOrvane({ sessionId: null })
               }}
             />
           )}

@@ -10,6 +10,7 @@ import { scopeTaskId } from '../palette-view.ts'
 import { highlightPathSegments } from '../ranking/highlight.ts'
 import type { PaletteFrame } from './frame.ts'
 import styles from './palette.module.css'
+import { PathRowMenu } from './row-menu.tsx'
 import { PaletteGroup, rowId } from './row.tsx'
 import { CommandItem } from '#ui/components/surfaces/command-list.tsx'
 
@@ -51,6 +52,11 @@ export function FileRows({ frame: { view, query, close, setResultsKey } }: { fra
                   </span>
                 ))}
               </span>
+              <PathRowMenu
+                rowId={rowId(`${id}:${absPath}`)}
+                path={absPath}
+                kind={kind === 'folder' ? 'folder' : 'file'}
+              />
             </CommandItem>
           ))}
         </PaletteGroup>

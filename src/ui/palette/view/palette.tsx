@@ -1,7 +1,9 @@
 import { useRouter } from '@tanstack/react-router'
 import { useCallback, useDeferredValue, useMemo, useState, type KeyboardEvent } from 'react'
 import { textOf } from '#common/json/read.ts'
-import { matchesCombo } from '#ui/components/primitives/hotkeys/key-combo.ts'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
+import { useEffectiveCombo } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
+import { isMacPlatform, matchesCombo } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { CommandInput, CommandItems, CommandList, type HighlightCause } from '#ui/components/surfaces/command-list.tsx'
@@ -14,7 +16,9 @@ import { ChatRows } from './chat-rows.tsx'
 import { CommandRows } from './command-rows.tsx'
 import { FileRows } from './file-rows.tsx'
 import styles from './palette.module.css'
+import { HighlightContext, rowMenuSelector } from './row-menu.tsx'
 import { rowId } from './row.tsx'
+import { ScopeMenu } from './scope-menu.tsx'
 import type { AnswerableRow, PaletteFrame } from './frame.ts'
 
 interface PaletteProps {
@@ -37,6 +41,8 @@ export function Palette({ firstTab, onClose }: PaletteProps) {
     (id: string | undefined, cause: HighlightCause) => setHighlight({ id, cause }),
     [setHighlight],
   )
+  const [isChoosingScope, setChoosingScope] = useState(false)
+  const scopeCombo = useEffectiveCombo(isMacPlatform() ? 'palette-scope-mac' : 'palette-scope')
   const answers = usePaletteAnswers()
   const [answerable, setAnswerable] = useState<readonly AnswerableRow[]>([])
   const isBehind = text !== query || view !== shownView
@@ -69,6 +75,17 @@ export function Palette({ firstTab, onClose }: PaletteProps) {
     const stop = () => {
       event.preventDefault()
       event.stopPropagation()
+    }
+    if (scopeCombo && 'scope' in view && matchesCombo(event.nativeEvent, scopeCombo)) {
+      stop()
+      if (!event.repeat) setChoosingScope(true)
+      return
+    }
+    if (matchesCombo(event.nativeEvent, 'Alt+Enter')) {
+      stop()
+      if (isBehind || highlight?.id === undefined) return
+      document.getElementById(highlight.id)?.querySelector<HTMLElement>(rowMenuSelector)?.click()
+      return
     }
     if (matchesCombo(event.nativeEvent, 'Shift+Tab')) {
       stop()
@@ -117,29 +134,35 @@ export function Palette({ firstTab, onClose }: PaletteProps) {
           options={paletteTabs.map((tab) => ({ value: tab, label: t(`goToFile.tab.${tab}`) }))}
           onChange={(tab) => showTab(tab)}
         />
-        {'scope' in view && taskId !== undefined && (
-          <label className={styles.scope}>
-            <input
-              type="checkbox"
-              checked={taskScope !== null}
-              onChange={({ target }) =>
-                setView({ kind: view.kind, scope: target.checked ? { kind: 'task', taskId } : { kind: 'all' } })
-              }
-            />
-            {t('goToFile.scope.thisTask')}
-          </label>
+        {'scope' in view && (
+          <ScopeMenu
+            taskId={taskScope}
+            open={isChoosingScope}
+            onOpenChange={setChoosingScope}
+            onPick={(id, name) => {
+              setView({ kind: view.kind, scope: id === null ? { kind: 'all' } : { kind: 'task', taskId: id } })
+              const place = view.kind === 'files' ? 'Files' : 'Chats'
+              announceText(
+                id === null ? t(`goToFile.scope.announce${place}All`) : t(`goToFile.scope.announce${place}`, { name }),
+              )
+            }}
+          />
         )}
       </div>
-      <CommandItems aria-label={t('goToAll.results')} className={styles.items}>
-        {shownView.kind === 'all' && <AllRows frame={frame} />}
-        {shownView.kind === 'files' && <FileRows frame={frame} />}
-        {shownView.kind === 'transcripts' && <ChatRows frame={frame} />}
-        {shownView.kind === 'commands' && <CommandRows frame={frame} />}
-      </CommandItems>
+      <HighlightContext value={highlight?.id}>
+        <CommandItems aria-label={t('goToAll.results')} className={styles.items}>
+          {shownView.kind === 'all' && <AllRows frame={frame} />}
+          {shownView.kind === 'files' && <FileRows frame={frame} />}
+          {shownView.kind === 'transcripts' && <ChatRows frame={frame} />}
+          {shownView.kind === 'commands' && <CommandRows frame={frame} />}
+        </CommandItems>
+      </HighlightContext>
       <footer className={styles.footer}>
         {highlighted && <AnswerKeyHints sheet={highlighted.sheet} />}
         <KeyHint combo="Enter" text={t('goToFile.hint.open')} />
         {view.kind !== 'all' && text === '' && <KeyHint combo="Backspace" text={t('goToFile.tab.all')} />}
+        {view.kind === 'files' && <KeyHint combo="Alt+Enter" text={t('goToFile.hint.actions')} />}
+        {'scope' in view && scopeCombo && <KeyHint combo={scopeCombo} text={t('goToFile.hint.scope')} />}
         <KeyHint combo="Shift+Tab" text={t('goToFile.hint.switchTab')} />
         {isBehind && <LoadingStatus label={t('common.loading')} />}
       </footer>
