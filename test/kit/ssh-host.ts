@@ -3,7 +3,7 @@ import { appendFileSync, chownSync, globSync, mkdirSync, readdirSync, readFileSy
 import { join } from 'node:path'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { temporaryFolder, writeFiles } from './folders.ts'
-import { freePort, startProgram, waitUntil, type Program } from './processes.ts'
+import { freePort, startProgram, type Program } from './processes.ts'
 import { missingProgram } from './system-programs.ts'
 
 /** Why tests with an SSH host are skipped here, or nothing. */
@@ -32,10 +32,17 @@ export interface SshHost extends AsyncDisposable {
   signIns(): { accepted: number; failed: number }
   /** Lets the owner of this key in. */
   authorize(publicKeyFile: string): void
-  /** What runs there for the account, by command line. */
-  listProcesses(): string[]
+  /** What runs there for the account. */
+  listProcesses(): HostProcess[]
+  /** The SSH clients that got `clientEnv`. */
+  listClients(): HostProcess[]
   /** Nothing answers on its port any more; what it started goes with it. */
   stop(): Promise<void>
+}
+
+export interface HostProcess {
+  pid: number
+  command: string
 }
 
 export interface SshHostOptions {
@@ -116,17 +123,17 @@ export async function startSshHost({
   })
   await server.waitForOutput(/Server listening on/)
   const count = (pattern: RegExp) => server.output.match(pattern)?.length ?? 0
-  const listProcesses = () =>
-    readdirSync('/proc')
-      .filter((name) => /^\d+$/.test(name))
-      .flatMap((pid) => {
-        try {
-          const isOurs = readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`HOME=${home}\0`)
-          return isOurs ? [readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim()] : []
-        } catch {
-          return []
-        }
-      })
+  const listProcesses = (variable: string) =>
+    readdirSync('/proc').flatMap((pid) => {
+      try {
+        const isOurs = readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(variable)
+        return isOurs
+          ? [{ pid: Number(pid), command: readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ') }]
+          : []
+      } catch {
+        return []
+      }
+    })
 
   return {
     user,
@@ -152,7 +159,11 @@ export async function startSshHost({
     authorize(publicKeyFile) {
       appendFileSync(join(home, '.ssh/authorized_keys'), readFileSync(publicKeyFile))
     },
-    listProcesses,
+    listProcesses: () => listProcesses(`HOME=${home}`),
+    listClients: () =>
+      listProcesses(`NSS_WRAPPER_PASSWD=${at('client-passwd')}`).filter(({ command }) =>
+        /^\S*(?:ssh|scp)\b/.test(command),
+      ),
     stop: () => server.kill(),
     async [Symbol.asyncDispose]() {
       await server.kill()

@@ -8,6 +8,8 @@ export interface HealthAnswer {
 /** The health route did not answer in time. */
 export class HttpReadyTimeoutError extends Error {
   override readonly name = 'HttpReadyTimeoutError'
+  /** What the SSH client said that leads there. */
+  sshStderr?: string
 
   constructor(base: string, timeoutMs: number) {
     super(`remote server at ${base} not reachable within ${timeoutMs}ms`)

@@ -117,7 +117,11 @@ export const forwardSpec = ({ localPort, remoteHost, remotePort }: ForwardTarget
 export const buildPortForwardArgs = (config: DialConfig, forward: ForwardTarget, dial: DialOptions): string[] => [
   ...dialArgs(config, dial),
   ...options('ExitOnForwardFailure=yes'),
-  ...['-N', '-L', forwardSpec(forward), '--', sshDestination(config)],
+  '-N',
+  '-L',
+  forwardSpec(forward),
+  '--',
+  sshDestination(config),
 ]
 
 export interface HostKeyCapture {
@@ -148,7 +152,8 @@ export const buildHostKeyCaptureArgs = (capture: HostKeyCapture): string[] => [
   ...controlOptions(undefined),
   '-N',
   ...(capture.port ? ['-p', String(capture.port)] : []),
-  ...['--', capture.host],
+  '--',
+  capture.host,
 ]
 
 /** A request to a running master connection, such as `exit`. */
@@ -158,7 +163,11 @@ export const buildControlArgs = (
   request: 'check' | 'exit' | 'forward' | 'cancel',
   args: readonly string[] = [],
 ): string[] => [
-  ...['-O', request, '-o', `ControlPath=${quoteOptionPath(controlPath)}`],
+  '-O',
+  request,
+  '-o',
+  `ControlPath=${quoteOptionPath(controlPath)}`,
   ...args,
-  ...['--', sshDestination(config)],
+  '--',
+  sshDestination(config),
 ]

@@ -1,50 +1,22 @@
 import { execFileSync } from 'node:child_process'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
-import { missingSshHost, startSshHost, type SshHost, type SshHostOptions } from '#test/kit/ssh-host.ts'
+import { missingSshHost, startSshHost, type SshHost } from '#test/kit/ssh-host.ts'
 import type { AskpassHandle } from './askpass/askpass-handle.ts'
-import {
-  createCredentialMemory,
-  type SshPromptAnswer,
-  type SshPrompter,
-  type SshPromptRequest,
-} from './askpass/credentials.ts'
+import { createCredentialMemory, type SshPromptAnswer, type SshPromptRequest } from './askpass/credentials.ts'
 import { connectAnswersAskpass, passwordAskpass } from './askpass/handles.ts'
 import { promptingAskpass } from './askpass/prompting-askpass.ts'
 import { startMasterConnection } from './master-connection.ts'
 import { runSsh } from './run-ssh.ts'
 import { explainSshFailure } from './ssh-errors.ts'
 import { SshCommandExecutor } from './ssh-executor.ts'
+import { createPerson, openHost, type Person } from './testing/signing-in.ts'
 
 const skipReason = missingSshHost()
-
-async function openHost(options?: SshHostOptions): Promise<SshHost> {
-  const host = await startSshHost(options)
-  for (const [name, value] of Object.entries(host.clientEnv)) vi.stubEnv(name, value)
-  return host
-}
 afterEach(() => void vi.unstubAllEnvs())
 
-/** A person who gives these answers, one after the other. */
-function createPerson(...answers: (SshPromptAnswer | string)[]): {
-  asked: Partial<SshPromptRequest>[]
-  prompter: SshPrompter
-} {
-  const asked: Partial<SshPromptRequest>[] = []
-  const prompter = {
-    isOpen: () => true,
-    async ask({ id: _id, ...request }: SshPromptRequest) {
-      asked.push(request)
-      const answer = answers.shift() ?? { type: 'cancel' as const }
-      return typeof answer === 'string' ? { type: 'submit' as const, value: answer, remember: false } : answer
-    },
-  }
-  return { asked, prompter }
-}
-
-function askWith({ config }: SshHost, person: ReturnType<typeof createPerson>, memory = createCredentialMemory()) {
-  const { prompter } = person
+function askWith({ config }: SshHost, { prompter }: Person, memory = createCredentialMemory()) {
   const common = { target: config, exec: runSsh, storedPassword: undefined, sessionPassphrases: undefined, memory }
   return promptingAskpass({ ...common, prompter, connectionName: config.name }) as Promise<AskpassHandle>
 }
@@ -134,7 +106,7 @@ test.skipIf(skipReason)('who dismisses the question ends the sign-in, and sends 
   const start = startMasterConnection(host.config, askpass, undefined)
   await expect(start).rejects.toThrow('the sign-in was cancelled')
   expect(host.signIns()).toEqual({ accepted: 0, failed: 0 })
-  await expect.poll(() => listClients(host)).toEqual([])
+  await expect.poll(() => host.listClients()).toEqual([])
   await askpass.cleanup()
 })
 
@@ -160,20 +132,9 @@ test.skipIf(skipReason)('an abort takes the question back, and leaves no process
   abort.abort(new Error('the window closed'))
   await expect(start).rejects.toThrow('the window closed')
   await takenBack.promise
-  await expect.poll(() => listClients(host)).toEqual([])
+  await expect.poll(() => host.listClients()).toEqual([])
   await askpass.cleanup()
 })
-
-/** The clients that talk to this host, and what they started. */
-const listClients = ({ clientEnv }: SshHost) =>
-  readdirSync('/proc').filter((pid) => {
-    try {
-      const isClient = readFileSync(`/proc/${pid}/environ`, 'utf8').includes(clientEnv.NSS_WRAPPER_PASSWD)
-      return isClient && /ssh/.test(readFileSync(`/proc/${pid}/comm`, 'utf8'))
-    } catch {
-      return false
-    }
-  })
 
 test.skipIf(skipReason)('a host with another key than the known one is not spoken to', async () => {
   await using host = await openHost()

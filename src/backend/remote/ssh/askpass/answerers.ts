@@ -8,9 +8,9 @@ import { createTargetChecks, type SshTarget, type TargetChecks } from './target-
 
 /** Decides the replies to one connection's questions. */
 export interface Answerer {
-  answer(request: AskpassRequest): Promise<AskpassAnswer>
-  abortReason(): Error | undefined
-  spawnEnded(pid: number): void
+  answer: (request: AskpassRequest) => Promise<AskpassAnswer>
+  abortReason: () => Error | undefined
+  spawnEnded: (pid: number) => void
 }
 
 export interface AnswererOptions {
@@ -25,7 +25,7 @@ export function createAborts() {
   let reason: Error | undefined
   return {
     abortReason: () => reason,
-    abort(error: Error): AskpassAnswer {
+    abort: (error: Error): AskpassAnswer => {
       reason ??= error
       return { abort: true }
     },
@@ -47,7 +47,7 @@ export function createGivenAnswers() {
       given.set(keyOf(spawn, ...what), answer)
       return answer
     },
-    spawnEnded(pid: number): void {
+    spawnEnded: (pid: number): void => {
       for (const key of given.keys()) if (key.startsWith(`${pid}\n`)) given.delete(key)
     },
   }
@@ -66,9 +66,7 @@ export function sessionAnswerer(options: AnswererOptions): Answerer {
 
   return {
     abortReason,
-    spawnEnded(pid) {
-      given.spawnEnded(pid)
-    },
+    spawnEnded: given.spawnEnded,
     async answer(request) {
       const { prompt, hint, spawn } = request
       const asked = classifySshPrompt(prompt, hint)

@@ -1,4 +1,4 @@
-import { neverHeld } from '../../remote-executor.ts'
+import { neverHeld } from '#backend/remote/remote-executor.ts'
 import { SshAuthNeededError, SshSignInEndedError } from '../ssh-errors.ts'
 import type { RunSsh } from '../run-ssh.ts'
 import {

@@ -1,0 +1,75 @@
+import { once } from '#common/collections/once.ts'
+import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import { passwordAskpass, waitForAskpassHelper } from '../askpass/handles.ts'
+import { buildPortForwardArgs } from '../command-line.ts'
+import { resolveDialAlias } from '../dial-alias.ts'
+import { runSsh, startSsh } from '../run-ssh.ts'
+import { cancelMasterForward } from './tunnel.ts'
+import { waitForTunnelPort } from './wait-for-port.ts'
+
+export interface PortForwardOptions {
+  config: ConnectionConfig
+  controlPath?: string | undefined
+  localPort: number
+  remotePort: number
+  /** As the host sees it. */
+  remoteHost?: string
+  password?: string | undefined
+  signal?: AbortSignal | undefined
+  readyTimeoutMs?: number
+  /** The forward ended by itself. A master connection doesn't tell. */
+  onExit: (code: number | null) => void
+}
+
+const standardReadyMs = 15_000
+
+/** Leads from a port of this machine to any that the host reaches. */
+export async function openPortForward({
+  config,
+  controlPath,
+  localPort,
+  remotePort,
+  remoteHost = '127.0.0.1',
+  password,
+  signal,
+  readyTimeoutMs = standardReadyMs,
+  onExit,
+}: PortForwardOptions): Promise<{ close(): Promise<void> }> {
+  if (!config.sshHost) throw new Error('SSH port forward requires an SSH connection')
+  const withPassword = controlPath === undefined && !!password
+  const dialConfig = await resolveDialAlias(config, { signal, withPassword })
+  if (withPassword) await waitForAskpassHelper(signal && { signal })
+  const askpass = withPassword ? await passwordAskpass(password, { target: dialConfig, exec: runSsh }) : undefined
+
+  const forward = { localPort, remoteHost, remotePort }
+  const args = buildPortForwardArgs(dialConfig, forward, { askpass, controlPath })
+  const child = startSsh(args, { askpass, signal, stdio: ['ignore', 'ignore', 'ignore'] })
+  const close = once(async () => {
+    if (controlPath !== undefined) await cancelMasterForward(dialConfig, controlPath, forward)
+    if (!child.killed) child.kill('SIGTERM')
+    await askpass?.cleanup()
+  })
+  try {
+    const muxHandoff = controlPath !== undefined
+    await waitForTunnelPort(localPort, readyTimeoutMs, signal, child, { muxHandoff, hold: askpass?.prompts })
+  } catch (err) {
+    await close()
+    throw askpass?.prompts.abortReason() ?? err
+  }
+
+  let isClosing = false
+  const leave = (code: number | null) => {
+    if (!isClosing) void close().then(() => onExit(code))
+  }
+  child.on('error', () => {})
+  if (controlPath === undefined) {
+    if (child.exitCode !== null) leave(child.exitCode)
+    else child.once('exit', leave)
+  }
+  return {
+    close() {
+      isClosing = true
+      return close()
+    },
+  }
+}
