@@ -3,7 +3,7 @@ import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { findCheckoutOf, mergeBaseOf, refreshCheckout, resolveRef } from '../engine/git-port.ts'
 import { captureWorkspace, type WorkspaceCapture } from '../engine/workspace-capture.ts'
 import { buildPlanCommits, readTreeOfHunks, verifyComposed } from './build-commits.ts'
-import { captureComposeChanges, type ComposeCapture, type ComposeSnapshot } from './capture.ts'
+import { branchTip, captureComposeChanges, type ComposeCapture, type ComposeSnapshot } from './capture.ts'
 import type { CommitSigning } from './commits.ts'
 import { ComposeError, ComposeInputError, ComposePreconditionError } from './compose-errors.ts'
 import type { ComposedBranch, ComposePlan, ComposeSource, ComposeTarget, StackPartition } from './plan.ts'
@@ -122,11 +122,21 @@ export async function resolveTarget(
   if (source.type === 'commit-range')
     return { type: 'rewrite-range', branch: source.branch, rangeFrom: source.from, rangeTo: source.to }
   const { name: branch, mergeTarget } = source
-  const rangeTo = await resolveRef(git, `refs/heads/${branch}`)
-  const base = await mergeBaseOf(git, mergeTarget, rangeTo)
-  const listed = base && (await git.exec(['rev-list', '--reverse', `${base}..${rangeTo}`, '--']))
-  const rangeFrom = listed && listed.split('\n', 1)[0]
-  if (rangeFrom) return { type: 'rewrite-range', branch, rangeFrom, rangeTo }
+  return {
+    type: 'rewrite-range',
+    branch,
+    rangeFrom: await findFirstCommit(git, branch, mergeTarget),
+    rangeTo: await branchTip(git, branch),
+  }
+}
+
+/** The branch's first commit since it left its target. */
+export async function findFirstCommit(git: SyncGitPort, branch: string, mergeTarget: string): Promise<string> {
+  const tip = await branchTip(git, branch)
+  const base = await mergeBaseOf(git, mergeTarget, tip)
+  const listed = base && (await git.exec(['rev-list', '--reverse', `${base}..${tip}`, '--']))
+  const first = listed && listed.split('\n', 1)[0]
+  if (first) return first
   throw new ComposePreconditionError(
     `Cannot recompose branch '${branch}': no commits between merge-base and branch tip.`,
   )
@@ -229,7 +239,7 @@ async function writeNewBranches(
   if (original === undefined) return { changes: created, settle: await prepareRemoval(git, capture, applied) }
   const { headBranch, headSha } = workspace
   const { branchSha: previousSha } = snapshot
-  if (applied.size < hunks.length || previousSha !== (await resolveRef(git, `refs/heads/${original}`)))
+  if (applied.size < hunks.length || previousSha !== (await branchTip(git, original)))
     throw new ComposePreconditionError(
       `'${original}' has more than what is composed, so it can't be replaced. Keep the original.`,
     )

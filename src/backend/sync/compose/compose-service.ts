@@ -11,11 +11,12 @@ import type { ModelEndpoints } from '../ai/model-endpoints.ts'
 import { QuillmereApiError } from '../ai/model-session.ts'
 import { modelUserAgent, requireModelEndpoint } from '../ai/model-port.ts'
 import { applyUndoManifest } from '../engine/apply-undo-manifest.ts'
-import { currentBranchOf } from '../engine/git-port.ts'
+import { currentBranchOf, resolveRef } from '../engine/git-port.ts'
 import { findPausedRebaseOf } from '../engine/paused-rebase.ts'
 import { readCommonDir } from '../engine/scratch-worktree.ts'
 import { resolveSyncTarget } from '../engine/sync-target.ts'
-import { applyCompose } from './apply-compose.ts'
+import { applyCompose, findFirstCommit } from './apply-compose.ts'
+import { branchTip } from './capture.ts'
 import { ComposePreconditionError } from './compose-errors.ts'
 import { readConventions } from './conventions.ts'
 import type { ComposeHunk } from './hunks.ts'
@@ -29,6 +30,10 @@ import { splitBranch } from './split-branch.ts'
 export interface ComposeWish {
   /** A branch whose commits are regrouped; without one, the changes that are not committed. */
   source: string | undefined
+  /** The first commit to regroup, in place of all that the branch has. Without a source, of the branch that is checked out. */
+  from: string | undefined
+  /** Regroups commits together with the changes on top of them. */
+  withChanges: boolean
   /** A new branch for the result; without one, the source is rewritten. */
   target: string | undefined
   /** False puts the new branch in the place of the source. */
@@ -98,18 +103,37 @@ export function createCompositions(parts: ComposeParts): Compositions {
     )
   }
 
+  async function findSource(
+    repo: RepositoryHandle,
+    git: SyncGitPort,
+    { source, from, withChanges }: ComposeWish,
+  ): Promise<ComposeSource> {
+    const isRange = from !== undefined || withChanges
+    const name = source ?? (isRange ? await currentBranchOf(git) : null)
+    if (name === null) {
+      if (isRange) throw new ComposePreconditionError('No branch is checked out here. Name the one to compose.')
+      return { type: 'workdir', stagedOnly: false, noUntracked: false }
+    }
+    if (!isRange) return { type: 'branch', name, mergeTarget: await findTarget(repo, name) }
+    return {
+      type: 'commit-range',
+      branch: name,
+      from: from ? await resolveRef(git, from) : await findFirstCommit(git, name, await findTarget(repo, name)),
+      to: await branchTip(git, name),
+      ...(withChanges && { includeWorkdir: {} }),
+    }
+  }
+
   async function plan(
     repo: RepositoryHandle,
     git: SyncGitPort,
     wish: ComposeWish & { intoBranches: boolean },
     signal: AbortSignal,
   ): Promise<{ planned: PlannedComposition; payload: ComposePayload }> {
-    const { source: name, target: newBranchName, keepOriginal, instructions, depth, intoBranches } = wish
+    const { target: newBranchName, keepOriginal, instructions, depth, intoBranches } = wish
     await refusePaused(repo)
     const options = await modelOptions('compose', instructions, signal)
-    const source: ComposeSource = name
-      ? { type: 'branch', name, mergeTarget: await findTarget(repo, name) }
-      : { type: 'workdir', stagedOnly: false, noUntracked: false }
+    const source = await findSource(repo, git, wish)
     const isNew = intoBranches || newBranchName !== undefined
     const target: ComposeTarget = isNew ? { type: 'branch', preserveOriginal: keepOriginal } : { type: 'auto' }
     const request: ComposeRequest = {
@@ -135,7 +159,9 @@ export function createCompositions(parts: ComposeParts): Compositions {
 
   async function apply(repo: RepositoryHandle, git: SyncGitPort, payload: ComposePayload, signal: AbortSignal) {
     const { enabled, signingKey, gpgProgram } = await repo.config.getSigningConfig()
-    const branch = payload.source.type === 'branch' ? payload.source.name : await currentBranchOf(git)
+    const { source } = payload
+    const named = source.type === 'branch' ? source.name : source.type === 'commit-range' ? source.branch : undefined
+    const branch = named ?? (await currentBranchOf(git))
     const { undoId, commitShas, partitions, unappliedHunkIndices } = await whileAlone(git, branch, () =>
       signing.withSigningGuard(repo, 'commit', unattendedCaller, () =>
         applyCompose({ ...payload, git, signing: { enabled, signingKey, gpgProgram }, signal }),

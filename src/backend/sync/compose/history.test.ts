@@ -140,3 +140,77 @@ test('uncommitted changes become commits without a file being touched, and come 
   expect([await state(), await repository.git('rev-parse', 'HEAD')]).toEqual(['## main\n M a\n M b\n?? c', first])
   expect(await repository.git('for-each-ref', 'refs/undo', 'refs/orvane')).toBe('')
 })
+
+test('rewritten commits take along what is built on them, and refuse what would keep the old ones', async () => {
+  const source = { type: 'branch', name: 'topic', mergeTarget: 'main' } as const
+  const { repository, git, apply, undo, log } = await openComposition({ a: '1\n' }, source)
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  await repository.commit({ b: '1\n', c: '1\n' }, 'First\n\nCo-authored-by: Grace <grace@example.com>')
+  await repository.git('tag', 'within')
+  await repository.commit({ b: '2\n' }, 'Second')
+  await repository.git('switch', '--quiet', '--create', 'above')
+  await repository.commit({ d: '1\n' }, 'Above')
+  await repository.git('tag', '-a', '-m', 'Release notes', 'v1')
+  await repository.git('switch', '--quiet', 'topic')
+  writeFiles(repository.path, { a: 'edited\n' })
+
+  await expect(apply({ type: 'auto' })).rejects.toThrow('  - refs/tags/within → ')
+  await repository.git('tag', '--delete', 'within')
+  await repository.git('branch', 'fork', 'topic~')
+  await repository.git('switch', '--quiet', 'fork')
+  await repository.git('commit', '--quiet', '--allow-empty', '-m', 'Fork')
+  await repository.git('switch', '--quiet', 'topic')
+  await expect(apply({ type: 'auto' })).rejects.toThrow('Interior fork(s) detected')
+  await repository.git('branch', '-D', 'fork')
+  await repository.git('switch', '--quiet', 'above')
+  await expect(apply({ type: 'auto' }, { applyCommitIds: ['b'] })).rejects.toThrow("HEAD to be at the source's tip")
+
+  const tips = () => repository.git('rev-parse', 'topic', 'above', 'v1', 'main')
+  const before = await tips()
+  const { undoId } = await apply({ type: 'auto' })
+  expect(await log('main..v1')).toBe('Above\nChange c\nChange b')
+  expect([
+    await repository.git('cat-file', '-t', 'v1'),
+    await repository.git('tag', '-l', '--format=%(contents)', 'v1'),
+  ]).toEqual(['tag', 'Release notes\n'])
+  expect(await repository.git('log', '-1', '--format=%an %(trailers:key=Co-authored-by,valueonly)', 'topic')).toContain(
+    'Grace',
+  )
+  expect(await repository.git('status', '--porcelain', '--branch')).toBe('## above\n M a')
+  expect((await undo(undoId)).warnings).toEqual([])
+  expect([await tips(), await repository.git('status', '--porcelain')]).toEqual([before, ' M a'])
+  expect(await git.exec(['diff', 'topic', 'above', '--name-only'])).toBe('d\n')
+})
+
+test('what goes to new branches leaves the files only if it is told to, and alone', async () => {
+  const { repository, apply, plan, undo, state, log } = await openComposition({ a: '1\n', b: '1\n' })
+  writeFiles(repository.path, { a: '2\n', b: '2\n', c: 'new\n' })
+  const { plan: planned } = await plan()
+  const [first] = planned.branches
+  const named = (name: string, ids: string[]) => ({
+    ...first!,
+    id: name,
+    name,
+    commits: first!.commits.filter(({ id }) => ids.includes(id)),
+  })
+  const branches = [named('one', ['a', 'c']), named('two', ['b'])]
+  const kept = await apply({ type: 'branch', preserveOriginal: true }, { plan: { branches } })
+  expect([await log('main..one'), await log('main..two')]).toEqual(['Change c\nChange a', 'Change b'])
+  expect(await state()).toBe('## main\n M a\n M b\n?? c')
+  writeFiles(repository.path, { later: '' })
+  await undo(kept.undoId)
+  expect([await state(), await repository.git('branch')]).toEqual(['## main\n M a\n M b\n?? c\n?? later', '* main'])
+
+  rmSync(join(repository.path, 'later'))
+  await repository.git('branch', 'taken')
+  const clash = { plan: { branches: [{ ...first!, name: 'taken/by' }] } }
+  await expect(apply({ type: 'branch', preserveOriginal: false }, clash)).rejects.toThrow(
+    "'taken/by' can't be made beside the branch 'taken'",
+  )
+  const some = { plan: { branches: [{ ...first!, name: 'moved' }] }, applyCommitIds: ['b', 'c'] }
+  const moved = await apply({ type: 'branch', preserveOriginal: false }, some)
+  expect([await state(), await log('main..moved')]).toEqual(['## main\n M a', 'Change c\nChange b'])
+  await expect(undo(moved.undoId)).rejects.toThrow('has changes made after the operation')
+  await undo(moved.undoId, true)
+  expect(await state()).toBe('## main\n M a\n M b\n?? c')
+})

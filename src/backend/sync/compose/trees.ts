@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { copyFile, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { diffReadConfigs } from '#backend/git/process/read-configs.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import { copyIndex } from '../engine/workspace-capture.ts'
 
 /** An index beside the repository's own, for building trees. */
 export interface ScratchIndex {
@@ -25,7 +25,7 @@ export async function withScratchIndex<Result>(
   const env = { GIT_INDEX_FILE: path }
   const exec: SyncGitPort['exec'] = (args, options) => git.exec(args, { ...options, env: { ...options?.env, ...env } })
   try {
-    if (startTree === undefined) await unlessMissing(copyFile(await readIndexPath(git), path))
+    if (startTree === undefined) await copyIndex(await readIndexPath(git), path)
     else await exec(['read-tree', startTree])
     return await work({
       exec,

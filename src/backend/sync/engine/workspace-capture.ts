@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { copyFile, rm } from 'node:fs/promises'
+import { copyFile, rm, stat, utimes } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
-import { isMissing } from '#backend/foundation/files/error-codes.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { currentBranchOf, resolveRef, splitNul, type OpOptions } from './git-port.ts'
 
@@ -34,6 +34,17 @@ export const listUntrackedFiles = async (port: SyncGitPort, options?: OpOptions)
     (path) => !path.endsWith('/'),
   )
 
+/**
+ * A repository without a commit may have no index. The copy is as old as the original: by its age git tells which files may
+ * have changed right after they were added, and would else miss those of the same size.
+ */
+export async function copyIndex(from: string, to: string): Promise<void> {
+  const stats = await unlessMissing(stat(from))
+  if (!stats) return
+  await copyFile(from, to)
+  await utimes(to, stats.atime, stats.mtime)
+}
+
 /** A stash commit with all changes, untracked files included. Index, working tree and stash list stay as they are. */
 export async function createWorkdirBackup(port: SyncGitPort, signal?: AbortSignal): Promise<string | undefined> {
   // Git stashes no file that is only announced with `add --intent-to-add`.
@@ -49,9 +60,7 @@ export async function createWorkdirBackup(port: SyncGitPort, signal?: AbortSigna
   const gitDir = (await port.exec(['rev-parse', '--absolute-git-dir'], { signal })).trim()
   const index = join(tmpdir(), `capture-idx-${randomUUID()}`)
   try {
-    await copyFile(join(gitDir, 'index'), index).catch((err: unknown) => {
-      if (!isMissing(err)) throw err
-    })
+    await copyIndex(join(gitDir, 'index'), index)
     const env = { GIT_INDEX_FILE: index }
     // With `--remove`, a file that vanished meanwhile doesn't fail the whole backup.
     await port.exec(['update-index', '--add', '--remove', '-z', '--stdin'], {

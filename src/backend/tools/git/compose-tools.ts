@@ -2,6 +2,7 @@ import { z } from 'zod'
 import type { GitApprovalFacts } from '#common/approvals/facts.ts'
 import { parseJson, recordOf, textOf } from '#common/json/read.ts'
 import { checkBranchName } from '#backend/tasks/places/branch-names.ts'
+import type { ComposeWish } from '#backend/sync/compose/compose-service.ts'
 import { composeDepths } from '#backend/sync/compose/plan-compose.ts'
 import { recordAnswer } from '../server/answers.ts'
 import { badArgument } from '../server/refusals.ts'
@@ -23,21 +24,43 @@ type ComposeFacts = Omit<GitApprovalFacts, 'placeName' | 'branch'>
 
 const instructionsArgument = z.string().optional().describe('How the changes should be grouped and worded.')
 
-type Operation = { source: string | undefined; target: string | undefined; keepOriginal: boolean }
+interface Operation {
+  /** The branch whose commits are regrouped. */
+  source: string | undefined
+  withChanges: boolean
+  target: string | undefined
+  keepOriginal: boolean
+}
 
-const operationOf = ({ source, target, keepOriginal }: Operation) => ({
-  ...(source === undefined && { workingDirectory: true }),
+const operationOf = ({ source, withChanges, target, keepOriginal }: Operation) => ({
+  ...(withChanges && { workingDirectory: true }),
   ...(target === undefined || target === source ? { inPlace: true } : { newBranch: target }),
   ...(!keepOriginal && { replacesOriginal: true }),
 })
 
-/** The branches that a payload moves. Undefined when it is no payload. */
+/** What a payload would do. Undefined when it is none. */
 function operationOfPayload(applyPayload: string): Operation | undefined {
-  const { source, target } = recordOf(parseJson(applyPayload)) ?? {}
-  const nameOf = (side: unknown) => (recordOf(side)?.type === 'branch' ? textOf(recordOf(side)?.name) : undefined)
-  const keepOriginal = recordOf(target)?.preserveOriginal !== false
-  return recordOf(source) && { source: nameOf(source), target: nameOf(target), keepOriginal }
+  const payload = recordOf(parseJson(applyPayload))
+  const [source, target] = [recordOf(payload?.source), recordOf(payload?.target)]
+  return (
+    source && {
+      source: textOf(source.type === 'branch' ? source.name : source.branch),
+      withChanges: source.type === 'workdir' || source.includeWorkdir !== undefined,
+      target: target?.type === 'branch' ? textOf(target.name) : undefined,
+      keepOriginal: target?.preserveOriginal !== false,
+    }
+  )
 }
+
+const wishOf = (call: GitCall): ComposeWish => ({
+  source: textField(call, 'source'),
+  from: textField(call, 'from'),
+  withChanges: call.withChanges === true,
+  target: textField(call, 'target'),
+  keepOriginal: call.keepOriginal !== false,
+  instructions: textField(call, 'instructions'),
+  depth: composeDepths.find((depth) => depth === call.depth) ?? 'full',
+})
 
 /** Regrouping changes into commits with a model. Each step is put to the person. */
 export function createComposeTools(ports: GitPorts): ToolFamily {
@@ -66,6 +89,8 @@ export function createComposeTools(ports: GitPorts): ToolFamily {
     inputSchema: {
       place: placeArgument,
       source: z.string().optional().describe('A branch whose commits to regroup. Default: the uncommitted changes.'),
+      from: z.string().optional().describe("The first commit to regroup. Default: the branch's first."),
+      withChanges: z.boolean().default(false).describe('true regroups commits and uncommitted changes together.'),
       target: z
         .string()
         .optional()
@@ -86,16 +111,22 @@ export function createComposeTools(ports: GitPorts): ToolFamily {
         .describe('With planOnly: true sorts the changes into new branches, one for each concern.'),
     },
     async handler({ planOnly, intoBranches, ...args }, caller) {
-      const { source, target, keepOriginal } = args
+      const { source, from, target, keepOriginal } = args
+      const isOfCommits = source !== undefined || from !== undefined
+      const withChanges = args.withChanges || !isOfCommits
       if (!planOnly) {
         if (intoBranches)
           throw badArgument('Nobody can approve branches without a name. Plan them first, with planOnly.')
-        return ask(caller, args, { kind: 'compose', ...operationOf({ source, target, keepOriginal }) }, source)
+        return ask(
+          caller,
+          args,
+          { kind: 'compose', ...operationOf({ source, withChanges, target, keepOriginal }) },
+          source,
+        )
       }
       for (const name of [source, target]) if (name !== undefined) checkBranchName(name)
       const { path } = resolveGitTarget(ports, caller, args.place)
-      const { instructions, depth } = args
-      const wish = { source, target, keepOriginal, instructions, depth, intoBranches }
+      const wish = { ...wishOf(args), intoBranches }
       return recordAnswer(await withFollowUp(gitFollowUp, () => serviceFor(path).plan(wish, caller.signal)))
     },
   })
@@ -154,13 +185,7 @@ export function createComposeTools(ports: GitPorts): ToolFamily {
   const executors = [
     defineGitExecutor(ports, 'compose', serviceFor, async (service, call) => ({
       status: 'applied',
-      ...(await service.compose({
-        source: textField(call, 'source'),
-        target: textField(call, 'target'),
-        keepOriginal: call.keepOriginal !== false,
-        instructions: textField(call, 'instructions'),
-        depth: composeDepths.find((depth) => depth === call.depth) ?? 'full',
-      })),
+      ...(await service.compose(wishOf(call))),
     })),
     defineGitExecutor(ports, 'compose-apply', serviceFor, async (service, call) => ({
       status: 'applied',
