@@ -38,8 +38,34 @@ test('the first page shows what each task wants, and how far it is without anybo
   await tasks.getByRole('button', { name: /^Unread\s*1$/ }).waitFor()
   await page.screenshot({ path: '.cache/screenshots/dashboard-buckets.png' })
 
+  // A tab keeps how its tasks are grouped, also for the next page.
+  const tabs = page.getByRole('tablist', { name: 'Tabs of the dashboard' })
+  await tabs.getByRole('tab', { name: /^Tasks/, selected: true }).waitFor()
+  await tabs.getByRole('button', { name: 'New tab' }).click()
+  await tabs
+    .getByRole('tab', { name: /^Tasks/, selected: true })
+    .last()
+    .dblclick()
+  await page.getByRole('textbox', { name: 'Tab name' }).fill('Stages')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: /^Group by/ }).click()
+  await page.getByRole('menuitemradio', { name: 'Progress' }).click()
+  await tasks.getByRole('button', { name: /^Exploration/ }).waitFor()
+  await page.screenshot({ path: '.cache/screenshots/dashboard-tabs.png' })
+  await expect
+    .poll(async () => (await app.listDashboardViews()).at(-1))
+    .toMatchObject({ name: 'Stages', state: { groupBy: 'progress' } })
+  await tabs.getByRole('tab', { name: /^Tasks/ }).click()
+  await tasks.getByRole('button', { name: /^Needs you/ }).waitFor()
+  await page.reload()
+  await tasks.getByRole('button', { name: /^Needs you/ }).waitFor()
+  await tabs.getByRole('tab', { name: /^Stages/ }).click()
+  await page.getByRole('searchbox', { name: 'Find a task' }).fill('fin')
+  await tasks.getByRole('link', { name: /Ask/ }).waitFor({ state: 'detached' })
+
   await repository.git('-C', worktrees[0]!.worktreePath, 'commit', '--allow-empty', '-m', 'Work')
   await expect
     .poll(async () => (await app.listTaskStages()).find(({ taskId }) => taskId === task.id)?.stage, { timeout: 60_000 })
     .toBe('development')
+  await tasks.getByRole('button', { name: /^Development/ }).waitFor()
 }, 300_000)

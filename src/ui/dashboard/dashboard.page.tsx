@@ -1,5 +1,5 @@
 import { useNavigate, useRouterState, useSearch } from '@tanstack/react-router'
-import { Suspense, useEffect } from 'react'
+import { Suspense, useEffect, useMemo } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
@@ -11,11 +11,17 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useFlows } from '#ui/shell/frame/flows.ts'
+import { useSeedStarterDashboardTabs } from '#ui/shell/frame/tabs/starter-tabs.ts'
 import { launcherComposition } from '#ui/tasks/composer/new-task/composition.ts'
 import { NewTaskComposer } from '#ui/tasks/composer/new-task/new-task-composer.tsx'
 import { usePreloadedTaskPage, useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
 import { useShownPreview } from '#ui/tasks/panes/preview-panes.ts'
 import { HomeLists, homeView } from './home/home-lists.tsx'
+import { taskGroupings, type TaskGroupBy } from './model/grouping/task-sections.ts'
+import { taskSortModes, type TaskSortMode } from './model/task-order.ts'
+import type { DashboardSearch } from './page/dashboard-search.ts'
+import { ListToolbar } from './page/list-toolbar.tsx'
+import { useDashboardPage } from './page/use-dashboard-page.ts'
 import styles from './home/home.module.css'
 import { LooseSession } from './home/loose-session.tsx'
 
@@ -27,7 +33,8 @@ export default function DashboardPage() {
   const isGraph = useRouterState({ select: ({ location }) => location.pathname === '/agent-graph' })
   const flows = useFlows()
   if (!search && !isGraph) return null
-  const Segment = isGraph ? flows['agent-graph'] : search?.seg && flows[search.seg]
+  const page = search?.seg === 'automations' || search?.seg === 'insights' ? search.seg : undefined
+  const Segment = isGraph || search?.seg === 'agent-graph' ? flows['agent-graph'] : page && flows[page]
   if (Segment) {
     return (
       <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
@@ -35,19 +42,38 @@ export default function DashboardPage() {
       </Suspense>
     )
   }
-  return search?.session ? <ShownSession sessionId={search.session} /> : <Home />
+  return search?.session ? <ShownSession sessionId={search.session} /> : <Home search={search ?? {}} />
 }
 
 const TaskPreview = trackLazyResidency(() => import('#ui/tasks/panes/task-preview.tsx'), 'TaskPreview')
 
-function Home() {
+const groupingOf = (name: string | undefined): TaskGroupBy => taskGroupings.find((each) => each === name) ?? 'inbox'
+const sortOf = (name: string | undefined): TaskSortMode => taskSortModes.find((each) => each === name) ?? 'updated'
+
+/** There were no tabs before these. */
+const readEarlierStates = () => ({})
+
+function Home({ search: asked }: { search: DashboardSearch }) {
   const t = useTranslation()
   const revealTask = useRevealTask()
   const startLaunch = useStartLaunch()
   usePreloadedTaskPage()
   const compact = useCompactLayout()
   const preview = useShownPreview(homeView)
+  const page = useDashboardPage(asked)
+  const { search } = page
+  const { 'agent-graph': AgentGraph } = useFlows()
+  const agentGraph = useMemo(() => ({ name: t('dashboard.segment.agentGraph'), state: { view: 'graph' } }), [t])
+  useSeedStarterDashboardTabs({ readEarlierStates, agentGraph })
+  const view = { groupBy: groupingOf(search.groupBy), sort: sortOf(search.sort), q: search.q ?? '' }
   const target = preview?.target
+  if (search.view === 'graph' && AgentGraph) {
+    return (
+      <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
+        <AgentGraph />
+      </Suspense>
+    )
+  }
   return (
     <div className={styles.home}>
       <div className={styles.page} hidden={compact && target != null}>
@@ -62,7 +88,15 @@ function Home() {
             onLaunch={startLaunch}
             onLaunched={({ request: { taskId } }) => revealTask({ taskId })}
           />
-          <HomeLists />
+          <HomeLists
+            view={view}
+            toolbar={
+              <ListToolbar
+                view={view}
+                onChange={(changes) => page.change({ ...changes, ...(changes.q === '' && { q: undefined }) })}
+              />
+            }
+          />
         </div>
       </div>
       {target && (

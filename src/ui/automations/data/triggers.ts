@@ -83,3 +83,9 @@ export function useCheckTriggerNow() {
 /** An old one may lack a name. */
 export const automationName = ({ name, query, id }: Pick<AiTrigger, 'name' | 'query' | 'id'>): string =>
   name || query || id
+
+/** What the top bar says of automations. */
+export function useAutomationRunBadges(): { needsYou: number; unread: number } {
+  const { buckets } = useRunBuckets()
+  return { needsYou: buckets.needsYouCount, unread: buckets.unreadCount }
+}

@@ -5,6 +5,7 @@ import { useState, type ReactNode } from 'react'
 import type { TaskBucket } from '#common/attention/task-rows.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { SessionRecord } from '#common/session/record.ts'
+import { searchTerms, termsMatch } from '#common/task-query/search-terms.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { StatusDot, type StatusDotProps } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -27,10 +28,12 @@ import { useTasks, useUnarchiveTask } from '#ui/tasks/data/tasks.ts'
 import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
 import { openPreviewTarget } from '#ui/tasks/panes/preview-panes.ts'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
+import { taskSectionLabel } from '../model/grouping/section-labels.ts'
 import { groupTaskRows } from '../model/grouping/task-sections.ts'
 import { useRunningPresence } from '../model/presence/running-presence.ts'
 import { taskRowComparator } from '../model/task-order.ts'
 import { pendingLaunchRows, type DashboardTaskRow } from '../model/task-rows.ts'
+import type { TaskListView } from '../page/list-toolbar.tsx'
 import { useStoredFlags } from '../panels/stored-flags.ts'
 import styles from './home.module.css'
 
@@ -40,19 +43,24 @@ const rowsAtOnce = 50
 export const homeView = 'home'
 
 /** Everything that a person can go on with. */
-export const HomeLists = () => (
+export const HomeLists = (props: TasksProps) => (
   <div className={styles.lists}>
-    <Tasks />
+    <Tasks {...props} />
     <LooseSessions />
   </div>
 )
 
+interface TasksProps {
+  view: TaskListView
+  /** Chooses it. */
+  toolbar: ReactNode
+}
+
 const foldedAtFirst: ReadonlySet<string> = new Set<TaskBucket>(['earlier', 'on-hold', 'later', 'done'])
 const noRows: readonly DashboardTaskRow[] = []
-const byActivity = taskRowComparator('updated')
 
-/** All tasks by what they want of the person. */
-function Tasks() {
+/** All tasks, in groups. */
+function Tasks({ view: { groupBy, sort, q }, toolbar }: TasksProps) {
   const t = useTranslation()
   const now = useNow()
   const [showsArchived, setShowsArchived] = useState(false)
@@ -62,49 +70,59 @@ function Tasks() {
   const { data: repositories = [] } = useRepos()
   const { mutate: restore } = useUnarchiveTask()
   const runningPresence = useRunningPresence(rows)
-  const { isCollapsed, toggle } = useStoredFlags('home', 'inbox', (bucket) => foldedAtFirst.has(bucket))
+  const { isCollapsed, toggle } = useStoredFlags('home', groupBy, (key) => foldedAtFirst.has(key))
   if (error) return <p role="alert">{error.message}</p>
   if (!tasks) return null
 
   const archived = rows.filter(({ bucket }) => bucket === 'archived')
+  const repoNames = repoDisplayNames(repositories)
   const pending = pendingLaunchRows(
     launches.map(({ launch }) => launch),
     new Set(tasks.map(({ id }) => id)),
-    repoDisplayNames(repositories),
+    repoNames,
     now,
   )
-  const listed = showsArchived ? archived : [...pending, ...rows.filter(({ bucket }) => bucket !== 'archived')]
-  const sections = groupTaskRows(listed, 'inbox', 'updated', byActivity, { runningPresence })
+  const terms = searchTerms(q)
+  const listed = (
+    showsArchived ? archived : [...pending, ...rows.filter(({ bucket }) => bucket !== 'archived')]
+  ).filter(({ title, repoText }) => termsMatch(terms, [title.toLowerCase(), repoText.toLowerCase()]))
+  const sections = groupTaskRows(listed, groupBy, sort, taskRowComparator(sort), { runningPresence })
+  const hasHeadings = !showsArchived && (sections.length > 1 || groupBy !== 'inbox')
   return (
     <List
       title={t(showsArchived ? 'home.archivedTasks' : 'home.tasks')}
-      empty={t(showsArchived ? 'home.noArchivedTasks' : 'home.noTasks')}
+      empty={t(
+        terms.length > 0 ? 'dashboard.toolbar.nothingFound' : showsArchived ? 'home.noArchivedTasks' : 'home.noTasks',
+      )}
       action={
-        (archived.length > 0 || showsArchived) && (
-          <Button
-            variant="ghost"
-            size="xs"
-            aria-pressed={showsArchived}
-            onClick={() => setShowsArchived(!showsArchived)}
-          >
-            {t('home.archived', { count: archived.length })}
-          </Button>
-        )
+        <>
+          {rows.length > 0 && toolbar}
+          {(archived.length > 0 || showsArchived) && (
+            <Button
+              variant="ghost"
+              size="xs"
+              aria-pressed={showsArchived}
+              onClick={() => setShowsArchived(!showsArchived)}
+            >
+              {t('home.archived', { count: archived.length })}
+            </Button>
+          )}
+        </>
       }
     >
       {sections.flatMap(({ key, items }) => [
-        ...(showsArchived || sections.length === 1
+        ...(!hasHeadings
           ? []
           : [
               <li key={key} className={styles.bucket}>
                 <button type="button" aria-expanded={!isCollapsed(key)} onClick={() => toggle(key)}>
                   <ChevronRight aria-hidden className={iconClass('sm')} />
-                  {t(`taskDetail.phone.bucket.${key as TaskBucket}`)}
+                  {taskSectionLabel(t, groupBy, key, repoNames)}
                   <span>{items.length}</span>
                 </button>
               </li>,
             ]),
-        ...(sections.length > 1 && isCollapsed(key) ? [] : items).map((row) =>
+        ...(hasHeadings && isCollapsed(key) ? [] : items).map((row) =>
           row.pendingLaunch ? (
             <Row
               key={row.id}

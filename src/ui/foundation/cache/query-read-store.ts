@@ -13,10 +13,10 @@ export interface QueryReader {
 /** Follows thousands of queries with one subscription. */
 export interface QueryReadStore {
   /** Another object whenever a watched query has changed. */
-  getSnapshot(): object
-  subscribe(listener: () => void): () => void
-  watch(hashes: ReadonlySet<string>): void
-  reader(): QueryReader
+  getSnapshot: () => object
+  subscribe: (listener: () => void) => () => void
+  watch: (hashes: ReadonlySet<string>) => void
+  reader: () => QueryReader
 }
 
 const stores = new WeakMap<QueryCache, QueryReadStore>()

@@ -52,7 +52,8 @@ export const providerExplorer = {
   'taskDetail.addDialog.provider.anyRepo': 'Any repository',
   'taskDetail.addDialog.provider.auth': 'Sign in to see the issues and pull requests of your providers.',
   'taskDetail.addDialog.provider.choose': 'Provider',
-  'taskDetail.addDialog.provider.confirmSelection': 'These repositories were chosen for another account. Search them with the one that is connected now?',
+  'taskDetail.addDialog.provider.confirmSelection':
+    'These repositories were chosen for another account. Search them with the one that is connected now?',
   'taskDetail.addDialog.provider.confirmUse': 'Search them',
   'taskDetail.addDialog.provider.emptyHint': 'Try another search, or change the filters.',
   'taskDetail.addDialog.provider.emptyIssues': 'No issues here.',
@@ -60,7 +61,10 @@ export const providerExplorer = {
   'taskDetail.addDialog.provider.expensive': '{count} match. Type what you look for, or narrow the filters.',
   'taskDetail.addDialog.provider.expensiveMine': 'Only mine',
   'taskDetail.addDialog.provider.failed': 'The list could not be read.',
-  'taskDetail.addDialog.provider.failedProviders': { one: '{count} provider could not be read.', other: '{count} providers could not be read.' },
+  'taskDetail.addDialog.provider.failedProviders': {
+    one: '{count} provider could not be read.',
+    other: '{count} providers could not be read.',
+  },
   'taskDetail.addDialog.provider.issuesScope': 'Whose',
   'taskDetail.addDialog.provider.issuesScopeAll': 'Everybody’s',
   'taskDetail.addDialog.provider.issuesScopeAllHint': 'All open issues that you can see',
@@ -82,7 +86,10 @@ export const providerExplorer = {
   'taskDetail.addDialog.provider.linkedFilterCurrent': 'In this task',
   'taskDetail.addDialog.provider.linkedFilterNoCurrent': 'Not in this task',
   'taskDetail.addDialog.provider.linkedFilterNone': 'In no task',
-  'taskDetail.addDialog.provider.linkedHidden': { one: '{count} item is hidden for the tasks it is in.', other: '{count} items are hidden for the tasks they are in.' },
+  'taskDetail.addDialog.provider.linkedHidden': {
+    one: '{count} item is hidden for the tasks it is in.',
+    other: '{count} items are hidden for the tasks they are in.',
+  },
   'taskDetail.addDialog.provider.linkedShow': 'Show',
   'taskDetail.addDialog.provider.listIssues': 'Found issues',
   'taskDetail.addDialog.provider.listPullRequests': 'Found pull requests',

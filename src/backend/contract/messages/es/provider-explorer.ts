@@ -50,9 +50,11 @@ export const providerExplorer: TranslationOf<typeof english> = {
   'taskDetail.addDialog.provider.allLinearTeams': 'Todos los equipos',
   'taskDetail.addDialog.provider.anyProvider': 'Todos los proveedores',
   'taskDetail.addDialog.provider.anyRepo': 'Cualquier repositorio',
-  'taskDetail.addDialog.provider.auth': 'Inicia sesión para ver las incidencias y los pull requests de tus proveedores.',
+  'taskDetail.addDialog.provider.auth':
+    'Inicia sesión para ver las incidencias y los pull requests de tus proveedores.',
   'taskDetail.addDialog.provider.choose': 'Proveedor',
-  'taskDetail.addDialog.provider.confirmSelection': 'Estos repositorios se eligieron para otra cuenta. ¿Buscar en ellos con la que está conectada ahora?',
+  'taskDetail.addDialog.provider.confirmSelection':
+    'Estos repositorios se eligieron para otra cuenta. ¿Buscar en ellos con la que está conectada ahora?',
   'taskDetail.addDialog.provider.confirmUse': 'Buscar en ellos',
   'taskDetail.addDialog.provider.emptyHint': 'Prueba con otra búsqueda o cambia los filtros.',
   'taskDetail.addDialog.provider.emptyIssues': 'Aquí no hay incidencias.',
@@ -60,14 +62,19 @@ export const providerExplorer: TranslationOf<typeof english> = {
   'taskDetail.addDialog.provider.expensive': 'Hay {count} coincidencias. Escribe lo que buscas o ajusta los filtros.',
   'taskDetail.addDialog.provider.expensiveMine': 'Solo los míos',
   'taskDetail.addDialog.provider.failed': 'No se pudo leer la lista.',
-  'taskDetail.addDialog.provider.failedProviders': { one: 'No se pudo leer {count} proveedor.', other: 'No se pudieron leer {count} proveedores.' },
+  'taskDetail.addDialog.provider.failedProviders': {
+    one: 'No se pudo leer {count} proveedor.',
+    other: 'No se pudieron leer {count} proveedores.',
+  },
   'taskDetail.addDialog.provider.issuesScope': 'De quién',
   'taskDetail.addDialog.provider.issuesScopeAll': 'De todos',
   'taskDetail.addDialog.provider.issuesScopeAllHint': 'Todas las incidencias abiertas que puedes ver',
-  'taskDetail.addDialog.provider.issuesScopeAllJiraNoProjectHint': 'Todas las incidencias abiertas de cada proyecto que puedes ver',
+  'taskDetail.addDialog.provider.issuesScopeAllJiraNoProjectHint':
+    'Todas las incidencias abiertas de cada proyecto que puedes ver',
   'taskDetail.addDialog.provider.issuesScopeAllJiraProjectHint': 'Todas las incidencias abiertas del proyecto elegido',
   'taskDetail.addDialog.provider.issuesScopeAllLinearHint': 'Todas las incidencias abiertas de tu espacio de trabajo',
-  'taskDetail.addDialog.provider.issuesScopeAllLinearProjectHint': 'Todas las incidencias abiertas del proyecto elegido',
+  'taskDetail.addDialog.provider.issuesScopeAllLinearProjectHint':
+    'Todas las incidencias abiertas del proyecto elegido',
   'taskDetail.addDialog.provider.issuesScopeAllLinearTeamHint': 'Todas las incidencias abiertas del equipo elegido',
   'taskDetail.addDialog.provider.issuesScopeMine': 'Mías',
   'taskDetail.addDialog.provider.issuesScopeMineHint': 'Las que te conciernen',
@@ -82,7 +89,10 @@ export const providerExplorer: TranslationOf<typeof english> = {
   'taskDetail.addDialog.provider.linkedFilterCurrent': 'En esta tarea',
   'taskDetail.addDialog.provider.linkedFilterNoCurrent': 'No en esta tarea',
   'taskDetail.addDialog.provider.linkedFilterNone': 'En ninguna tarea',
-  'taskDetail.addDialog.provider.linkedHidden': { one: '{count} elemento está oculto por las tareas en que está.', other: '{count} elementos están ocultos por las tareas en que están.' },
+  'taskDetail.addDialog.provider.linkedHidden': {
+    one: '{count} elemento está oculto por las tareas en que está.',
+    other: '{count} elementos están ocultos por las tareas en que están.',
+  },
   'taskDetail.addDialog.provider.linkedShow': 'Mostrar',
   'taskDetail.addDialog.provider.listIssues': 'Incidencias encontradas',
   'taskDetail.addDialog.provider.listPullRequests': 'Pull requests encontrados',
@@ -90,7 +100,8 @@ export const providerExplorer: TranslationOf<typeof english> = {
   'taskDetail.addDialog.provider.loadingProjects': 'Leyendo los proyectos…',
   'taskDetail.addDialog.provider.loadingTeams': 'Leyendo los equipos…',
   'taskDetail.addDialog.provider.moreAt': '{provider} tiene más. Buscar solo allí',
-  'taskDetail.addDialog.provider.noProvider': 'Conecta un servidor git o un gestor de incidencias para encontrar aquí sus elementos.',
+  'taskDetail.addDialog.provider.noProvider':
+    'Conecta un servidor git o un gestor de incidencias para encontrar aquí sus elementos.',
   'taskDetail.addDialog.provider.noScope': 'Para ver los de todos, elige en qué repositorios buscar.',
   'taskDetail.addDialog.provider.partial': '{providers}: algunos elementos no se pudieron leer.',
   'taskDetail.addDialog.provider.picked': 'Elegidos',

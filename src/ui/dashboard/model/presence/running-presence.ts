@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { isSessionWorking } from '#common/attention/session-buckets.ts'
 import type { DashboardTaskRow } from '../task-rows.ts'
 
@@ -63,18 +63,21 @@ const isSamePresence = (one: RunningPresence, other: RunningPresence) =>
 
 export function useRunningPresence(rows: readonly PresenceRow[]): RunningPresence {
   const state = useRef<PresenceState>(undefined)
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const [presence, setPresence] = useState(noPresence)
   const step = useEffectEvent(() => {
     const next = stepRunningPresence(state.current, rows, Date.now())
     state.current = next.state
     setPresence((before) => (isSamePresence(before, next.presence) ? before : next.presence))
-    if (next.nextExpiryAt === undefined) return
-    timer.current = setTimeout(() => step(), Math.max(0, next.nextExpiryAt - Date.now()))
+    return next.nextExpiryAt
   })
   useLayoutEffect(() => {
-    step()
-    return () => clearTimeout(timer.current)
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const run = () => {
+      const expiryAt = step()
+      if (expiryAt !== undefined) timer = setTimeout(run, Math.max(0, expiryAt - Date.now()))
+    }
+    run()
+    return () => clearTimeout(timer)
   }, [rows])
   return presence
 }
@@ -114,15 +117,8 @@ export function useHeldUnreadRows(
   { enabled, ...options }: HeldUnreadOptions,
 ): ReadonlySet<string> {
   const [held, setHeld] = useState(nobody)
-  const update = useEffectEvent(() => {
-    setHeld((before) => {
-      const next = enabled ? heldUnreadRows(before, rows, options) : nobody
-      return next.size === before.size && next.isSubsetOf(before) ? before : next
-    })
-  })
-  const { openIds, lingering, blockedTerminalTaskIds, placements, holdThroughRunning } = options
-  useEffect(() => {
-    update()
-  }, [rows, enabled, openIds, lingering, blockedTerminalTaskIds, placements, holdThroughRunning])
-  return held
+  const next = enabled ? heldUnreadRows(held, rows, options) : nobody
+  const isSame = next.size === held.size && next.isSubsetOf(held)
+  if (!isSame) setHeld(next)
+  return isSame ? held : next
 }

@@ -181,7 +181,7 @@ export function useTaskStageInputs(
 ): Omit<StageInputRead, 'queryHashes'> {
   const store = queryReadStore(useQueryClient())
   const snapshot = useStoreSnapshot(store)
-  const stateOf = useMemo(createWorktreeStates, [])
+  const stateOf = useMemo(() => createWorktreeStates(), [])
   const { queryHashes, ...read } = useMemo(() => {
     const byState = Object.groupBy(tasks, ({ status }) => (status === 'archived' ? 'archived' : 'current'))
     const readSome = (some: readonly TaskSummary[] = []) =>

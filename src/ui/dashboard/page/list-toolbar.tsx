@@ -1,0 +1,96 @@
+import { ArrowDownWideNarrow, Rows3 } from 'lucide-react'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
+} from '#ui/components/menus/dropdown-menu.tsx'
+import { Input } from '#ui/components/inputs/text-inputs.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { taskGroupings, type TaskGroupBy } from '../model/grouping/task-sections.ts'
+import { taskSortModes, type TaskSortMode } from '../model/task-order.ts'
+import styles from './page.module.css'
+
+export interface TaskListView {
+  groupBy: TaskGroupBy
+  sort: TaskSortMode
+  q: string
+}
+
+interface ListToolbarProps {
+  view: TaskListView
+  onChange: (changes: Partial<TaskListView>) => void
+}
+
+/** Which tasks are shown, and in which order. */
+export function ListToolbar({ view: { groupBy, sort, q }, onChange }: ListToolbarProps) {
+  const t = useTranslation()
+  return (
+    <div className={styles.toolbar}>
+      <Input
+        type="search"
+        size="xs"
+        value={q}
+        placeholder={t('dashboard.toolbar.search')}
+        aria-label={t('dashboard.toolbar.search')}
+        className={styles.search}
+        onChange={({ target }) => onChange({ q: target.value })}
+      />
+      <Choice
+        icon={Rows3}
+        label={t('dashboard.toolbar.groupBy')}
+        value={groupBy}
+        options={taskGroupings.map((value) => ({ value, name: t(`dashboard.groupBy.${value}`) }))}
+        onChange={(value) => onChange({ groupBy: value })}
+      />
+      <Choice
+        icon={ArrowDownWideNarrow}
+        label={t('dashboard.toolbar.sort')}
+        value={sort}
+        options={taskSortModes.map((value) => ({ value, name: t(`dashboard.sort.${value}`) }))}
+        onChange={(value) => onChange({ sort: value })}
+      />
+    </div>
+  )
+}
+
+interface ChoiceProps<Value extends string> {
+  icon: IconComponent
+  label: string
+  value: Value
+  options: readonly { value: Value; name: string }[]
+  onChange: (value: Value) => void
+}
+
+function Choice<Value extends string>({ icon: Icon, label, value, options, onChange }: ChoiceProps<Value>) {
+  const name = options.find((option) => option.value === value)?.name ?? ''
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button variant="ghost" size="xs" aria-label={`${label}: ${name}`}>
+          <Icon className={iconClass()} />
+          {name}
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        <DropdownMenuRadioGroup
+          aria-label={label}
+          value={value}
+          onValueChange={(next) => {
+            const option = options.find((each) => each.value === next)
+            if (option) onChange(option.value)
+          }}
+        >
+          {options.map((option) => (
+            <DropdownMenuRadioItem key={option.value} value={option.value}>
+              {option.name}
+            </DropdownMenuRadioItem>
+          ))}
+        </DropdownMenuRadioGroup>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}

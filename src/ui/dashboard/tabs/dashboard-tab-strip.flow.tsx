@@ -1,0 +1,170 @@
+import { Plus } from 'lucide-react'
+import { useEffect, useMemo, useRef, useState } from 'react'
+import type { DashboardView } from '#common/tasks/organising.ts'
+import {
+  ContextMenu,
+  ContextMenuContent,
+  ContextMenuItem,
+  ContextMenuSeparator,
+  ContextMenuTrigger,
+} from '#ui/components/menus/context-menu.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { FlowProps } from '#ui/shell/frame/flows.ts'
+import { handleStripKeyDown } from '#ui/shell/frame/tabs/strip-keys.ts'
+import { useStripOverflow, type TabStatus } from '#ui/shell/frame/tabs/strip-overflow.ts'
+import { useDashboardTabCommands } from '#ui/shell/frame/tabs/tab-commands.ts'
+import { TabNameEditor } from '#ui/shell/frame/tabs/tab-name-editor.tsx'
+import { useDashboardTabSelection } from '#ui/shell/frame/tabs/tab-selection.ts'
+import { useDashboardRows } from '../model/dashboard-rows.ts'
+import { StatusGlyph } from './status-glyph.tsx'
+import styles from './tabs.module.css'
+import { tabStatuses } from './tab-statuses.ts'
+import { useDashboardTabs, useTabActions, type TabActions } from './use-dashboard-tabs.ts'
+
+const none: readonly never[] = []
+const zone = { name: 'dashboard-tabs' }
+
+/** The dashboard's tabs, in the top bar or in a phone's drawer. */
+export default function DashboardTabStrip({ orientation, onNavigate }: FlowProps['dashboard-tab-strip']) {
+  const t = useTranslation()
+  const tabs = useDashboardTabs() ?? none
+  const rows = useDashboardRows() ?? none
+  const strip = useRef<HTMLDivElement>(null)
+  const [renamedId, setRenamedId] = useState<string | null>(null)
+  const [deleted, setDeleted] = useState<DashboardView | null>(null)
+  const actions = useTabActions(tabs)
+  const selection = useDashboardTabSelection(tabs)
+  useDashboardTabCommands({ ...selection, tabs, select: actions.select, actions, zone })
+  const statuses = useMemo(() => tabStatuses(tabs, rows), [tabs, rows])
+  const { overflow } = useStripOverflow(strip, orientation, statuses)
+  const { shownId } = selection
+  useEffect(() => {
+    if (shownId === undefined) return
+    const tab = strip.current?.querySelector(`[data-tab-id="${CSS.escape(shownId)}"]`)
+    tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [shownId, tabs.length])
+  const openMenu = (tabId: string) => {
+    const tab = strip.current?.querySelector<HTMLElement>(`[data-tab-id="${CSS.escape(tabId)}"]`)
+    const { left = 0, bottom = 0 } = tab?.getBoundingClientRect() ?? {}
+    tab?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, clientX: left, clientY: bottom }))
+  }
+  return (
+    <>
+      {/* oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- its tabs take the focus */}
+      <div
+        ref={strip}
+        role="tablist"
+        aria-label={t('dashboard.tabs.label')}
+        aria-orientation={orientation}
+        data-overflow-start={overflow.start || undefined}
+        data-overflow-end={overflow.end || undefined}
+        className={mergeClassNames(styles.strip, styles[orientation])}
+        onKeyDown={(event) => handleStripKeyDown(event, { orientation, onRename: setRenamedId, onOpenMenu: openMenu })}
+      >
+        {tabs.map((tab) =>
+          tab.id === renamedId ? (
+            <TabNameEditor
+              key={tab.id}
+              name={tab.name}
+              onEnd={(name, reason) => {
+                setRenamedId(null)
+                if (reason !== 'escape') actions.rename(tab, name)
+              }}
+            />
+          ) : (
+            <Tab
+              key={tab.id}
+              tab={tab}
+              tabs={tabs}
+              status={statuses.get(tab.id)}
+              isSelected={tab.id === selection.shownId}
+              isStop={tab.id === selection.stopId}
+              actions={actions}
+              onSelect={() => {
+                actions.select(tab.id)
+                onNavigate?.()
+              }}
+              onRename={() => setRenamedId(tab.id)}
+              onDelete={() => setDeleted(tab)}
+            />
+          ),
+        )}
+        <IconButton size="xs" label={t('dashboard.tabs.add')} onClick={() => void actions.add()}>
+          <Plus aria-hidden />
+        </IconButton>
+      </div>
+      <ConfirmDialog
+        open={deleted !== null}
+        destructive
+        title={t('dashboard.tabs.deleteTitle', { name: deleted?.name ?? '' })}
+        description={t('dashboard.tabs.deleteDescription')}
+        confirmLabel={t('dashboard.tabs.delete')}
+        onConfirm={() => {
+          if (deleted) actions.remove(deleted)
+          setDeleted(null)
+        }}
+        onClose={() => setDeleted(null)}
+      />
+    </>
+  )
+}
+
+interface TabProps {
+  tab: DashboardView
+  tabs: readonly DashboardView[]
+  status: TabStatus | undefined
+  isSelected: boolean
+  isStop: boolean
+  actions: TabActions
+  onSelect: () => void
+  onRename: () => void
+  onDelete: () => void
+}
+
+function Tab({ tab, tabs, status, isSelected, isStop, actions, onSelect, onRename, onDelete }: TabProps) {
+  const t = useTranslation()
+  const index = tabs.indexOf(tab)
+  return (
+    <ContextMenu>
+      <ContextMenuTrigger asChild>
+        <button
+          type="button"
+          role="tab"
+          data-tab-id={tab.id}
+          aria-selected={isSelected}
+          aria-label={status ? t(`dashboard.tabs.withStatus.${status}`, { name: tab.name }) : undefined}
+          tabIndex={isStop ? 0 : -1}
+          className={styles.tab}
+          onClick={onSelect}
+          onDoubleClick={onRename}
+        >
+          {status && <StatusGlyph status={status} />}
+          {tab.name}
+        </button>
+      </ContextMenuTrigger>
+      <ContextMenuContent>
+        <ContextMenuItem handsOffFocus onSelect={onRename}>
+          {t('dashboard.tabs.rename')}
+        </ContextMenuItem>
+        <ContextMenuItem onSelect={() => void actions.duplicate(tab)}>{t('dashboard.tabs.duplicate')}</ContextMenuItem>
+        {index > 0 && (
+          <ContextMenuItem onSelect={() => actions.move(tab, -1)}>{t('dashboard.tabs.moveLeft')}</ContextMenuItem>
+        )}
+        {index < tabs.length - 1 && (
+          <ContextMenuItem onSelect={() => actions.move(tab, 1)}>{t('dashboard.tabs.moveRight')}</ContextMenuItem>
+        )}
+        {tabs.length > 1 && (
+          <>
+            <ContextMenuSeparator />
+            <ContextMenuItem variant="destructive" handsOffFocus onSelect={onDelete}>
+              {t('dashboard.tabs.delete')}
+            </ContextMenuItem>
+          </>
+        )}
+      </ContextMenuContent>
+    </ContextMenu>
+  )
+}

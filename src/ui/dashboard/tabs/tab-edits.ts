@@ -1,0 +1,69 @@
+import type { JsonRecord } from '#common/json/read.ts'
+import type { DashboardView } from '#common/tasks/organising.ts'
+import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
+import type { DashboardTabState } from './tab-state.ts'
+
+const saveDelayMs = 600
+
+/** The fields that an address can say. All others, such as those of a graph, an edit leaves as they are. */
+const searchFields: readonly (keyof DashboardTabState)[] = [
+  'view',
+  'groupBy',
+  'groupsTogether',
+  'sort',
+  'filters',
+  'anyOf',
+  'anyOfBase',
+  'q',
+  'searchIn',
+  'todoScope',
+  'todoRepos',
+  'todoWindowDays',
+]
+
+export function layEdit(stored: JsonRecord, edit: DashboardTabState): JsonRecord {
+  const kept = Object.entries(stored).filter(([field]) => !searchFields.some((name) => name === field))
+  return { ...Object.fromEntries(kept), ...edit }
+}
+
+export interface TabEdits extends Pick<PageValue<ReadonlyMap<string, JsonRecord>>, 'read' | 'subscribe'> {
+  edit: (tab: Pick<DashboardView, 'id' | 'state'>, edit: DashboardTabState) => void
+  /** Saves at once what waits. */
+  flush: () => void
+  /** An edit ends once the back end tells of it, or of a tab that is gone. */
+  observe: (tabs: readonly Pick<DashboardView, 'id' | 'state'>[]) => void
+}
+
+/** What the person has changed of tabs, until it is saved. A failed save keeps it, and the next change tries again. */
+export function createTabEdits(save: (id: string, state: JsonRecord) => Promise<unknown>): TabEdits {
+  const edits = createPageValue<ReadonlyMap<string, JsonRecord>>(new Map())
+  const waiting = new Set<string>()
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function flush(): void {
+    clearTimeout(timer)
+    for (const id of waiting) {
+      const state = edits.read().get(id)
+      if (state) void save(id, state).catch(() => {})
+    }
+    waiting.clear()
+  }
+  return {
+    read: edits.read,
+    subscribe: edits.subscribe,
+    flush,
+    edit({ id, state }, edit) {
+      edits.set(new Map(edits.read()).set(id, layEdit(edits.read().get(id) ?? state, edit)))
+      waiting.add(id)
+      clearTimeout(timer)
+      timer = setTimeout(flush, saveDelayMs)
+    },
+    observe(tabs) {
+      const stored = new Map(tabs.map(({ id, state }) => [id, JSON.stringify(state)]))
+      const left = [...edits.read()].filter(
+        ([id, state]) => waiting.has(id) || (stored.has(id) && stored.get(id) !== JSON.stringify(state)),
+      )
+      if (left.length < edits.read().size) edits.set(new Map(left))
+    },
+  }
+}

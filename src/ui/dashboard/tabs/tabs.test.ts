@@ -1,0 +1,120 @@
+import { expect, test } from 'vitest'
+import type { DashboardView } from '#common/tasks/organising.ts'
+import { parseDashboardSearch } from '../page/dashboard-search.ts'
+import { pressOpenItem, showOpenItem, type OpenItemsState, type SelectionGesture } from '../page/open-items.ts'
+import { createTabEdits } from './tab-edits.ts'
+import {
+  dashboardSearchFromTab,
+  dashboardTabStateFromSearch,
+  readAgentGraphOptions,
+  readDashboardTabState,
+  resolveDashboardTab,
+  sameDashboardTabState,
+} from './tab-state.ts'
+
+test('a damaged address loses only its bad fields', () => {
+  const items = Array.from({ length: 20 }, (_, index) => `${index}`)
+  expect(
+    parseDashboardSearch({
+      seg: 'moon',
+      view: 'grid',
+      sort: 'loud',
+      q: '',
+      tab: 7,
+      items,
+      pinned: ['1', '19'],
+      days: -1,
+    }),
+  ).toEqual({ view: 'rows', legacyGrid: true, items: items.slice(0, 16), pinned: ['1'] })
+})
+
+const tabOf = (id: string, state: object = {}, type: DashboardView['type'] = 'tasks'): DashboardView => ({
+  id,
+  type,
+  name: id,
+  state: { ...state },
+  icon: null,
+})
+
+test('an address and a tab say the same', () => {
+  const search = parseDashboardSearch({
+    seg: 'tasks',
+    groupBy: 'progress',
+    together: 'true',
+    sort: 'name',
+    q: ' a  b ',
+  })
+  const state = dashboardTabStateFromSearch(search)
+  expect(state).toEqual({ groupBy: 'progress', groupsTogether: true, sort: 'name', q: 'a  b' })
+  const back = dashboardTabStateFromSearch(dashboardSearchFromTab(tabOf('t', state)))
+  expect(sameDashboardTabState(back, state)).toBe(true)
+  expect(sameDashboardTabState(back, { ...state, q: 'a b' })).toBe(true)
+  expect(sameDashboardTabState(back, { ...state, sort: 'created' })).toBe(false)
+})
+
+test('a stored tab drops what its kind can’t have', () => {
+  const stored = { sort: 'smart', view: 'columns', searchIn: ['name'], graph: { depth: 9 }, todoScope: 'everything' }
+  expect(readDashboardTabState('todo', stored)).toEqual({ todoScope: 'everything' })
+  expect(readDashboardTabState('tasks', stored)).toEqual({ sort: 'smart', view: 'columns', searchIn: ['name'] })
+  expect(readDashboardTabState('tasks', 'broken')).toEqual({})
+  expect(readAgentGraphOptions({ liveOnly: false, depth: 2.5, orientation: 'vertical' })).toEqual({
+    sessions: 'all',
+    orientation: 'vertical',
+  })
+})
+
+test.each<[string, Parameters<typeof resolveDashboardTab>, string]>([
+  ['the one that is named', [{ tab: 'b' }, [tabOf('a'), tabOf('b')]], 'b'],
+  ['behind a deleted one', [{ tab: 'x' }, [tabOf('a'), tabOf('b')], {}, ['a', 'x', 'b']], 'b'],
+  ['before a deleted last one', [{ tab: 'x' }, [tabOf('a'), tabOf('b')], {}, ['a', 'b', 'x']], 'b'],
+  ['the graph’s', [{ seg: 'agent-graph' }, [tabOf('a'), tabOf('g', { view: 'graph' })]], 'g'],
+  ['one that lists', [{ seg: 'tasks' }, [tabOf('g', { view: 'graph' }), tabOf('a')], { tasks: 'g' }], 'a'],
+])('the shown tab is %s', (_name, given, id) => expect(resolveDashboardTab(...given)?.id).toBe(id))
+
+test('an edit keeps the options of the graph, and a failed save keeps the edit', async () => {
+  const saves: object[] = []
+  let fails = true
+  const edits = createTabEdits(async (_id, state) => {
+    saves.push(state)
+    if (fails) throw new Error('offline')
+  })
+  const tab = tabOf('t', { graph: { depth: 3 }, q: 'old', sort: 'name' })
+  edits.edit(tab, { q: 'new' })
+  edits.flush()
+  expect(saves).toEqual([{ graph: { depth: 3 }, q: 'new' }])
+  edits.observe([tab])
+  expect(edits.read().get('t')).toEqual({ graph: { depth: 3 }, q: 'new' })
+  fails = false
+  edits.edit(tab, { q: 'new', sort: 'name' })
+  edits.flush()
+  edits.observe([{ id: 't', state: { graph: { depth: 3 }, q: 'new', sort: 'name' } }])
+  expect(edits.read().size).toBe(0)
+})
+
+const ids = ['a', 'b', 'c', 'd']
+const open = (...opened: string[]): OpenItemsState => ({ open: opened, pinned: [], active: opened.at(-1) ?? null })
+test.each<[SelectionGesture, string, OpenItemsState, string, string | null]>([
+  ['toggle', 'b', open('a'), 'ab', 'b'],
+  ['toggle', 'b', open('a', 'b'), 'a', 'a'],
+  ['range', 'd', open('b'), 'bcd', 'd'],
+  ['range', 'x', open('b'), 'x', 'x'],
+  ['press', 'a', open('a', 'b'), 'ab', 'a'],
+  ['press', 'b', open('a', 'b'), 'b', 'b'],
+  ['press-focused', 'a', open('a'), '', null],
+  ['repeat', 'b', open('a', 'b'), 'ab', 'b'],
+])('%s on %s', (gesture, id, state, shown, active) => {
+  const next = pressOpenItem(state, id, gesture, ids)
+  expect([next.open.join(''), next.active]).toEqual([shown, active])
+})
+
+test('an opened item takes the place of the only one, unless that is pinned', () => {
+  expect(showOpenItem(open('a'), 'b').open).toEqual(['b'])
+  expect(showOpenItem({ ...open('a'), pinned: ['a'] }, 'b').open).toEqual(['a', 'b'])
+  expect(showOpenItem({ ...open('a', 'b'), pinned: ['a'] }, 'c', 'a')).toEqual({
+    open: ['c', 'b'],
+    pinned: ['c'],
+    active: 'c',
+  })
+  const full = open(...Array.from({ length: 16 }, (_, index) => `${index}`))
+  expect(showOpenItem(full, 'new').open).toEqual([...full.open.slice(1), 'new'])
+})

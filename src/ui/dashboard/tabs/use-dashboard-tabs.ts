@@ -1,0 +1,118 @@
+import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
+import { useNavigate } from '@tanstack/react-router'
+import { useEffect, useMemo } from 'react'
+import type { DashboardView } from '#common/tasks/organising.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import { createTabEdits, type TabEdits } from './tab-edits.ts'
+import { dashboardSearchFromTab } from './tab-state.ts'
+
+const viewsQuery = ({ app }: Pick<BackendClient, 'app'>) =>
+  queryOptions({ queryKey: queryKeys.dashboardViews(), queryFn: () => app.listDashboardViews(), staleTime: Infinity })
+
+const editsOf = new WeakMap<BackendClient['app'], TabEdits>()
+
+/** One store for the page: the strip and the list must see the same edits. */
+export function useTabEdits(): TabEdits {
+  const { app } = useBackendClient()
+  return editsOf.getOrInsertComputed(app, () => {
+    const edits = createTabEdits((id, state) =>
+      app.updateDashboardView(id, { state }).catch((err: Error) => {
+        reportTaskFailure('dashboard.tabs.saveFailed', err)
+        throw err
+      }),
+    )
+    // The next page finds what was changed last.
+    window.addEventListener('pagehide', edits.flush)
+    return edits
+  })
+}
+
+/** The tabs as the person left them, with what isn't saved yet. */
+export function useDashboardTabs(): readonly DashboardView[] | undefined {
+  const { data: views } = useQuery(viewsQuery(useBackendClient()))
+  const store = useTabEdits()
+  const edits = usePageValue(store)
+  useEffect(() => {
+    if (views) store.observe(views)
+  }, [views, store])
+  return useMemo(
+    () =>
+      views
+        // To-dos have no list of their own yet.
+        ?.filter(({ type }) => type === 'tasks')
+        .map((view) => {
+          const state = edits.get(view.id)
+          return state ? { ...view, state } : view
+        }),
+    [views, edits],
+  )
+}
+
+export interface TabActions {
+  add: () => Promise<void>
+  rename: (tab: DashboardView, name: string) => void
+  duplicate: (tab: DashboardView) => Promise<void>
+  move: (tab: DashboardView, direction: -1 | 1) => void
+  remove: (tab: DashboardView) => void
+  select: (id: string) => void
+}
+
+export function useTabActions(tabs: readonly DashboardView[]): TabActions {
+  const t = useTranslation()
+  const { app } = useBackendClient()
+  const queryClient = useQueryClient()
+  const navigate = useNavigate()
+  const store = useTabEdits()
+  const { queryKey } = viewsQuery({ app })
+  const change = (update: (views: readonly DashboardView[]) => readonly DashboardView[]) =>
+    queryClient.setQueryData(queryKey, (views) => views && [...update(views)])
+  const send = (request: Promise<unknown>) =>
+    request.catch((err: Error) => {
+      reportTaskFailure('dashboard.tabs.saveFailed', err)
+      void queryClient.invalidateQueries({ queryKey })
+    })
+  function select(id: string): void {
+    const tab = tabs.find((each) => each.id === id)
+    store.flush()
+    void navigate({ to: '/dashboard', search: tab ? dashboardSearchFromTab(tab) : { tab: id } })
+  }
+  async function create(input: Parameters<typeof app.createDashboardView>[0]): Promise<void> {
+    store.flush()
+    const view = await app.createDashboardView(input).catch((err: Error) => {
+      reportTaskFailure('dashboard.tabs.saveFailed', err)
+    })
+    if (!view) return
+    change((views) => (views.some(({ id }) => id === view.id) ? views : [...views, view]))
+    void navigate({ to: '/dashboard', search: dashboardSearchFromTab(view) })
+  }
+  return {
+    select,
+    add: () => create({ type: 'tasks', name: t('dashboard.tabs.newName'), state: {} }),
+    duplicate: ({ id, type, name, state, icon }) =>
+      create({ type, name: t('dashboard.tabs.copyName', { name }), state, icon, duplicateOf: id, afterId: id }),
+    rename({ id }, given) {
+      const name = given.trim()
+      if (!name) return
+      change((views) => views.map((view) => (view.id === id ? { ...view, name } : view)))
+      void send(app.updateDashboardView(id, { name }))
+    },
+    move({ id }, direction) {
+      // The back end orders all views, also those that have no tab here.
+      const all = queryClient.getQueryData(queryKey) ?? []
+      const neighbour = tabs[tabs.findIndex((tab) => tab.id === id) + direction]
+      if (!neighbour) return
+      const ids = all.map((view) => view.id).filter((each) => each !== id)
+      ids.splice(ids.indexOf(neighbour.id) + (direction > 0 ? 1 : 0), 0, id)
+      change((views) => ids.flatMap((each) => views.find((view) => view.id === each) ?? []))
+      void send(app.reorderDashboardViews(ids))
+    },
+    remove({ id }) {
+      change((views) => views.filter((view) => view.id !== id))
+      void send(app.deleteDashboardView(id))
+    },
+  }
+}
