@@ -23,6 +23,7 @@ const wish = {
   withChanges: false,
   target: undefined,
   keepOriginal: true,
+  exclude: [],
   instructions: undefined,
   depth: 'quick',
 } as const
@@ -53,6 +54,12 @@ test('a branch is split into a stack of two, and commits are regrouped with the 
 
   const commit = (id: string, hunks: number[]) => ({ id, message: `Do ${id}`, explanation: '', hunks })
   const branch = { id: 'default', name: '', title: '', description: '' }
+  answer = { branches: [{ ...branch, commits: [commit('some', [0])] }] }
+  writeFiles(path, { 'made/by/tool': '' })
+  await service.compose({ ...wish, exclude: ['made'] })
+  expect(await repository.git('status', '--porcelain')).toBe('?? made/')
+  await repository.git('reset', '--quiet', 'HEAD~')
+  await repository.git('clean', '--quiet', '-df')
   answer = { branches: [{ ...branch, commits: [commit('edit', [0]), commit('rest', [1, 2])] }] }
   await service.compose({ ...wish, from: first, withChanges: true })
   expect(await repository.git('log', '--format=%s', 'main..topic')).toBe('Do rest\nDo edit')

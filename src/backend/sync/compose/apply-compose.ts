@@ -6,6 +6,7 @@ import { buildPlanCommits, readTreeOfHunks, verifyComposed } from './build-commi
 import { branchTip, captureComposeChanges, type ComposeCapture, type ComposeSnapshot } from './capture.ts'
 import type { CommitSigning } from './commits.ts'
 import { ComposeError, ComposeInputError, ComposePreconditionError } from './compose-errors.ts'
+import type { ComposeHunk } from './hunks.ts'
 import type { ComposedBranch, ComposePlan, ComposeSource, ComposeTarget, StackPartition } from './plan.ts'
 import { checkNewNames, listBranchNames, writeUndoably, type PreparedWrite, type RefChange } from './ref-changes.ts'
 import { reparentDescendants } from './reparent.ts'
@@ -20,6 +21,8 @@ export interface ApplyComposeRequest {
   /** Of what the plan was made from. */
   snapshot: ComposeSnapshot
   signing: CommitSigning
+  /** False for what was left out of the plan. */
+  hunkFilter?: (hunk: ComposeHunk) => boolean
   /** Only these commits of the plan. What the others hold stays as it is. */
   applyCommitIds?: readonly string[]
   signal?: AbortSignal
@@ -52,15 +55,16 @@ export async function applyCompose({
   plan,
   snapshot,
   signing,
+  hunkFilter,
   applyCommitIds,
   signal,
 }: ApplyComposeRequest): Promise<AppliedComposition> {
   const target = await resolveTarget(git, source, wanted)
-  if (applyCommitIds) await checkPartialApply(git, source, target)
+  if (hunkFilter || applyCommitIds) await checkPartialApply(git, source, target)
   await guardRewriteRange(git, source, target)
   const capture = await captureComposeChanges(git, source)
   checkDrift(source, snapshot, capture.snapshot)
-  checkPlan(plan, capture)
+  checkPlan(plan, hunkFilter ? capture.hunks.filter(hunkFilter) : capture.hunks)
   const branches = chooseCommits(plan, applyCommitIds)
   if (target.type === 'branch') {
     const replaced = replacedBranch(capture, target)
@@ -143,7 +147,7 @@ export async function findFirstCommit(git: SyncGitPort, branch: string, mergeTar
 }
 
 /** A plan may come from outside. Each hunk is in one commit, and each commit of a stack in one of its branches. */
-function checkPlan({ branches }: ComposePlan, { hunks }: ComposeCapture): void {
+function checkPlan({ branches }: ComposePlan, hunks: readonly ComposeHunk[]): void {
   const commits = branches.flatMap((branch) => branch.commits)
   const planned = commits.flatMap(({ hunkIndices }) => hunkIndices)
   const isWhole =

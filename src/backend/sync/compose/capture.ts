@@ -139,13 +139,15 @@ async function collectRangeWithWorkdir(
 ): Promise<ComposeCapture> {
   const [tip, toSha, headSha] = [await branchTip(git, branch), await resolveRef(git, to), await readHead(git)]
   const refuse = (message: string) => new ComposePreconditionError(message)
-  const requires = 'commit-range with includeWorkdir requires'
   if (toSha !== tip)
-    throw refuse(`${requires} 'to' to equal branch tip. Branch '${branch}' tip is ${tip}; got 'to'=${toSha}.`)
-  if (headSha !== toSha) throw refuse(`${requires} HEAD to equal 'to'. HEAD=${headSha}, 'to'=${toSha}.`)
+    throw refuse(
+      `commit-range with includeWorkdir requires 'to' to equal branch tip. Branch '${branch}' tip is ${tip}; got 'to'=${toSha}.`,
+    )
+  if (headSha !== toSha)
+    throw refuse(`commit-range with includeWorkdir requires HEAD to equal 'to'. HEAD=${headSha}, 'to'=${toSha}.`)
   if ((await currentBranchOf(git)) === null)
     throw refuse(
-      `${requires} HEAD to be on a branch (non-detached). Check out the branch holding the range before composing.`,
+      'commit-range with includeWorkdir requires HEAD to be on a branch (non-detached). Check out the branch holding the range before composing.',
     )
   const { finalTreeSha, sourceHashes } = await buildWorkdirTree(git, headSha, layers)
   const baseSha = await parentOf(git, from)

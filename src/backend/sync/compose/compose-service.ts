@@ -38,6 +38,8 @@ export interface ComposeWish {
   target: string | undefined
   /** False puts the new branch in the place of the source. */
   keepOriginal: boolean
+  /** Files and folders that stay as they are. */
+  exclude: readonly string[]
   instructions: string | undefined
   depth: ComposeDepth
 }
@@ -75,6 +77,12 @@ const maxRetries = 3
 /** Their lines are secrets more often than not, and a name says enough to group them. */
 const holdsSecrets = ({ fileName }: ComposeHunk): boolean =>
   /(?:^|\/)(?:\.env(?:\.[^/]*)?|[^/]*\.(?:pem|key|p12|pfx)|id_[a-z0-9]+)$/i.test(fileName)
+
+const filterOf = (exclude: readonly string[] = []) =>
+  exclude.length === 0
+    ? undefined
+    : ({ fileName }: ComposeHunk) =>
+        !exclude.some((path) => fileName === path || fileName.startsWith(`${path.replace(/\/$/, '')}/`))
 
 export function createCompositions(parts: ComposeParts): Compositions {
   const { lib, events, logger, signing, endpoints, describeChange } = parts
@@ -130,7 +138,7 @@ export function createCompositions(parts: ComposeParts): Compositions {
     wish: ComposeWish & { intoBranches: boolean },
     signal: AbortSignal,
   ): Promise<{ planned: PlannedComposition; payload: ComposePayload }> {
-    const { target: newBranchName, keepOriginal, instructions, depth, intoBranches } = wish
+    const { target: newBranchName, keepOriginal, exclude, instructions, depth, intoBranches } = wish
     await refusePaused(repo)
     const options = await modelOptions('compose', instructions, signal)
     const source = await findSource(repo, git, wish)
@@ -144,6 +152,7 @@ export function createCompositions(parts: ComposeParts): Compositions {
       target,
       newBranchName,
       depth,
+      hunkFilter: filterOf(exclude),
       conventions: await readConventions(git, repo.path),
       strategy: { branchSplitting: 'balanced', splitting: 'balanced' },
     }
@@ -154,7 +163,10 @@ export function createCompositions(parts: ComposeParts): Compositions {
     })
     logger.info('composition planned', { phases: planned.phases, usage: planned.usage, stats: planned.diffStats })
     const named = isNew ? { ...target, name: namesOfPlan(planned.plan) } : target
-    return { planned, payload: { source, target: named, plan: planned.plan, snapshot: planned.snapshot } }
+    return {
+      planned,
+      payload: { source, target: named, plan: planned.plan, snapshot: planned.snapshot, exclude: [...exclude] },
+    }
   }
 
   async function apply(repo: RepositoryHandle, git: SyncGitPort, payload: ComposePayload, signal: AbortSignal) {
@@ -164,7 +176,13 @@ export function createCompositions(parts: ComposeParts): Compositions {
     const branch = named ?? (await currentBranchOf(git))
     const { undoId, commitShas, partitions, unappliedHunkIndices } = await whileAlone(git, branch, () =>
       signing.withSigningGuard(repo, 'commit', unattendedCaller, () =>
-        applyCompose({ ...payload, git, signing: { enabled, signingKey, gpgProgram }, signal }),
+        applyCompose({
+          ...payload,
+          git,
+          hunkFilter: filterOf(payload.exclude),
+          signing: { enabled, signingKey, gpgProgram },
+          signal,
+        }),
       ),
     )
     announce(repo.path)
@@ -214,7 +232,7 @@ export function createCompositions(parts: ComposeParts): Compositions {
   const operations = {
     plan: operation(async (repo, git, closed, wish: ComposeWish & { intoBranches: boolean }, signal: AbortSignal) => {
       const { planned, payload } = await plan(repo, git, wish, AbortSignal.any([closed, signal]))
-      const { diffStats, repairs, hunksCondensedCount } = planned
+      const { diffStats, repairs, hunksCondensedCount, hunksFilteredCount, hunksRedactedCount } = planned
       const branches = planned.plan.branches.map(({ name, title, commits, partitions }) => ({
         ...(name && { name, title }),
         ...(partitions && { stack: partitions.map(({ branchName }) => branchName) }),
@@ -229,6 +247,8 @@ export function createCompositions(parts: ComposeParts): Compositions {
         diffStats,
         ...(repairs.length > 0 && { repairs: repairs.map(({ detail }) => detail) }),
         ...(hunksCondensedCount > 0 && { hunksCondensedCount }),
+        ...(hunksFilteredCount > 0 && { hunksFilteredCount }),
+        ...(hunksRedactedCount > 0 && { hunksRedactedCount }),
         applyPayload: JSON.stringify(payload),
       }
     }),

@@ -13,6 +13,8 @@ export interface ComposePayload {
   target: ComposeTarget & { name?: string }
   plan: ComposePlan
   snapshot: ComposeSnapshot
+  /** Files and folders that are not part of it. */
+  exclude?: string[]
   /** Only these commits of the plan. */
   applyCommitIds?: string[]
 }
@@ -67,6 +69,7 @@ const payloadSchema = z.object({
     diffHash: z.string(),
     sourceHashes: z.object({ staged: z.string(), unstaged: z.string(), untracked: z.string() }).partial().optional(),
   }),
+  exclude: z.array(id).optional(),
   applyCommitIds: z.array(id).optional(),
 })
 

@@ -4,6 +4,7 @@ import { resolveTarget } from './apply-compose.ts'
 import { captureComposeChanges, type ComposeSnapshot } from './capture.ts'
 import { ComposeError } from './compose-errors.ts'
 import type { Conventions } from './conventions.ts'
+import type { ComposeHunk } from './hunks.ts'
 import { analyze, type ChangeContext } from './model/analyze.ts'
 import { group, type ComposeStrategy } from './model/group.ts'
 import type { GroupingMode, RepairRecord } from './model/missing-hunks.ts'
@@ -12,7 +13,7 @@ import { partition } from './model/partition.ts'
 import { addUsage, type ComposeSession, type StepOptions, type StepOutcome } from './model/run-step.ts'
 import type { ComposedBranch, ComposePlan, ComposeSource, ComposeTarget } from './plan.ts'
 import { checkNewNames, listBranchNames } from './ref-changes.ts'
-import { guardRewriteRange } from './safety.ts'
+import { checkPartialApply, guardRewriteRange } from './safety.ts'
 
 /** `quick` only groups the changes; `full` analyses them first, and then orders the commits and builds stacks. */
 export const composeDepths = ['quick', 'full'] as const
@@ -26,6 +27,8 @@ export interface ComposeRequest
   /** For a result that goes to one new branch, or to a stack that ends with it. Without it the model makes up branches. */
   newBranchName?: string
   depth: ComposeDepth
+  /** False leaves a hunk out: it stays as it is, and the model doesn't see it. */
+  hunkFilter?: (hunk: ComposeHunk) => boolean
   conventions: Conventions
   strategy: ComposeStrategy
 }
@@ -38,6 +41,9 @@ export interface PlannedComposition {
   usage: ModelUsage
   phases: { name: string; attempts: number; durationMs: number }[]
   repairs: RepairRecord[]
+  hunksFilteredCount: number
+  /** Their content was withheld from the model. */
+  hunksRedactedCount: number
   /** Shown to the model as metadata alone, to fit its budget. */
   hunksCondensedCount: number
   diffStats: { files: number; additions: number; deletions: number }
@@ -45,13 +51,16 @@ export interface PlannedComposition {
 
 /** Asks the model how to regroup the changes. Nothing in the repository changes. */
 export async function planCompose(request: ComposeRequest): Promise<PlannedComposition> {
-  const { git, source, depth, conventions, strategy, newBranchName } = request
+  const { git, source, depth, conventions, strategy, newBranchName, hunkFilter } = request
   // What can't be applied is refused before the model sees any code.
   const target = await resolveTarget(git, source, request.target)
+  if (hunkFilter) await checkPartialApply(git, source, target)
   await guardRewriteRange(git, source, target)
   const existingBranchNames = await listBranchNames(git)
   if (target.type === 'branch' && newBranchName !== undefined) checkNewNames([newBranchName], existingBranchNames)
-  const { hunks, snapshot, commits, branchName, baseBranch } = await captureComposeChanges(git, source)
+  const capture = await captureComposeChanges(git, source)
+  const { snapshot, commits, branchName, baseBranch } = capture
+  const hunks = hunkFilter ? capture.hunks.filter(hunkFilter) : capture.hunks
   if (hunks.length === 0) throw new ComposeError('NO_CHANGES', 'There is nothing to compose: no change was found')
 
   const usage: ModelUsage = {}
@@ -130,6 +139,8 @@ export async function planCompose(request: ComposeRequest): Promise<PlannedCompo
     usage,
     phases,
     repairs,
+    hunksFilteredCount: capture.hunks.length - hunks.length,
+    hunksRedactedCount: hunks.filter(request.redactHunkContent).length,
     hunksCondensedCount,
     diffStats: {
       files: new Set(hunks.map(({ fileName }) => fileName)).size,

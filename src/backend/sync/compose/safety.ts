@@ -14,15 +14,14 @@ const replacesCommits = (source: ComposeSource, target: ComposeTarget): boolean 
 export async function checkPartialApply(git: SyncGitPort, source: ComposeSource, target: ComposeTarget): Promise<void> {
   if (source.type === 'workdir' || !replacesCommits(source, target)) return
   const tip = source.type === 'branch' ? await branchTip(git, source.name) : await resolveRef(git, source.to)
-  const applying = 'Filtering and partial apply require HEAD to be'
   if ((await currentBranchOf(git)) === null)
     throw new ComposePreconditionError(
-      `${applying} on a branch (non-detached) when rewriting existing commits. Check out the source branch before composing.`,
+      'Filtering and partial apply require HEAD to be on a branch (non-detached) when rewriting existing commits. Check out the source branch before composing.',
     )
   const head = await resolveRef(git, 'HEAD')
   if (head !== tip)
     throw new ComposePreconditionError(
-      `${applying} at the source's tip (${shortSha(tip)}); HEAD is at ${shortSha(head)}.`,
+      `Filtering and partial apply require HEAD to be at the source's tip (${shortSha(tip)}); HEAD is at ${shortSha(head)}.`,
     )
 }
 

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { GitApprovalFacts } from '#common/approvals/facts.ts'
-import { parseJson, recordOf, textOf } from '#common/json/read.ts'
+import { parseJson, recordOf, textOf, textsOf } from '#common/json/read.ts'
 import { checkBranchName } from '#backend/tasks/places/branch-names.ts'
 import type { ComposeWish } from '#backend/sync/compose/compose-service.ts'
 import { composeDepths } from '#backend/sync/compose/plan-compose.ts'
@@ -58,6 +58,7 @@ const wishOf = (call: GitCall): ComposeWish => ({
   withChanges: call.withChanges === true,
   target: textField(call, 'target'),
   keepOriginal: call.keepOriginal !== false,
+  exclude: textsOf(call.exclude),
   instructions: textField(call, 'instructions'),
   depth: composeDepths.find((depth) => depth === call.depth) ?? 'full',
 })
@@ -99,6 +100,7 @@ export function createComposeTools(ports: GitPorts): ToolFamily {
         .boolean()
         .default(true)
         .describe('false puts the new branches in the place of what they are made from.'),
+      exclude: z.array(z.string().min(1)).default([]).describe('Files and folders to leave as they are.'),
       instructions: instructionsArgument,
       depth: z.enum(composeDepths).default('full').describe('quick only groups the changes.'),
       planOnly: z
