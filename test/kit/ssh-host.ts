@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { appendFileSync, chownSync, globSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { chmodSync, chownSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { readProcessTable } from '#backend/foundation/processes/process-table.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { temporaryFolder, writeFiles } from './folders.ts'
-import { freePort, startProgram, type Program } from './processes.ts'
+import { endProcessesNaming, freePort, startProgram } from './processes.ts'
 import { missingProgram } from './system-programs.ts'
 
 /** Why tests with an SSH host are skipped here, or nothing. */
@@ -30,14 +31,17 @@ export interface SshHost extends AsyncDisposable {
   readonly clientEnv: { LD_PRELOAD: string; NSS_WRAPPER_PASSWD: string; NSS_WRAPPER_GROUP: string }
   /** How often somebody signed in so far, and how often with something wrong. */
   signIns(): { accepted: number; failed: number }
-  /** Lets the owner of this key in. */
+  /** A file of the account's, by its name in the home folder. */
+  write(name: string, content: string | Uint8Array, mode?: number): void
+  /** Lets the owner of this key in, and nobody else without a password. */
   authorize(publicKeyFile: string): void
   /** What runs there for the account. */
   listProcesses(): HostProcess[]
   /** The SSH clients that got `clientEnv`. */
   listClients(): HostProcess[]
-  /** Nothing answers on its port any more; what it started goes with it. */
-  stop(): Promise<void>
+  /** Breaks every connection, and answers none until `restart`. What runs detached goes on. */
+  drop(): Promise<void>
+  restart(): Promise<void>
 }
 
 export interface HostProcess {
@@ -107,22 +111,52 @@ export async function startSshHost({
     }
   }
 
-  const server: Program = await startProgram({
-    // The server starts itself anew for each connection, and wants to know where it lies.
-    command: '/usr/sbin/sshd',
-    args: ['-D', '-e', '-f', at('sshd.conf')],
-    cwd: folder.path,
-    uid,
-    env: {
-      LD_PRELOAD: 'libnss_wrapper.so:libpam_wrapper.so',
-      NSS_WRAPPER_PASSWD: at('passwd'),
-      NSS_WRAPPER_GROUP: at('group'),
-      PAM_WRAPPER: '1',
-      PAM_WRAPPER_SERVICE_DIR: at('pam'),
-    },
-  })
-  await server.waitForOutput(/Server listening on/)
-  const count = (pattern: RegExp) => server.output.match(pattern)?.length ?? 0
+  const startServer = async () => {
+    const program = await startProgram({
+      // The server starts itself anew for each connection, and wants to know where it lies.
+      command: '/usr/sbin/sshd',
+      args: ['-D', '-e', '-f', at('sshd.conf')],
+      cwd: folder.path,
+      uid,
+      env: {
+        LD_PRELOAD: 'libnss_wrapper.so:libpam_wrapper.so',
+        NSS_WRAPPER_PASSWD: at('passwd'),
+        NSS_WRAPPER_GROUP: at('group'),
+        PAM_WRAPPER: '1',
+        PAM_WRAPPER_SERVICE_DIR: at('pam'),
+      },
+    })
+    await program.waitForOutput(/Server listening on/)
+    return program
+  }
+  let server = await startServer()
+  let earlierOutput = ''
+
+  /** Each connection has a process of its own, which leaves the group of the server. */
+  async function drop() {
+    const rows = await readProcessTable()
+    const family = new Set([server.pid])
+    for (const { pid, ppid, args } of rows.toSorted((one, other) => one.pid - other.pid))
+      if (family.has(ppid) && args.startsWith('sshd')) family.add(pid)
+    earlierOutput += server.output
+    await server.kill()
+    for (const pid of family) {
+      try {
+        process.kill(pid, 'SIGKILL')
+      } catch {
+        // It ended with its connection.
+      }
+    }
+  }
+
+  const write = (name: string, content: string | Uint8Array, mode = 0o600) => {
+    const path = join(home, name)
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, content)
+    chmodSync(path, mode)
+    for (let each = path; each !== folder.path; each = dirname(each)) chownSync(each, uid, uid)
+  }
+  const count = (pattern: RegExp) => (earlierOutput + server.output).match(pattern)?.length ?? 0
   const listProcesses = (variable: string) =>
     readdirSync('/proc').flatMap((pid) => {
       try {
@@ -156,17 +190,20 @@ export async function startSshHost({
       NSS_WRAPPER_GROUP: at('group'),
     },
     signIns: () => ({ accepted: count(/^Accepted /gm), failed: count(/^Failed (?!none)/gm) }),
-    authorize(publicKeyFile) {
-      appendFileSync(join(home, '.ssh/authorized_keys'), readFileSync(publicKeyFile))
-    },
+    write,
+    authorize: (publicKeyFile) => write('.ssh/authorized_keys', readFileSync(publicKeyFile)),
     listProcesses: () => listProcesses(`HOME=${home}`),
     listClients: () =>
       listProcesses(`NSS_WRAPPER_PASSWD=${at('client-passwd')}`).filter(({ command }) =>
         /^\S*(?:ssh|scp)\b/.test(command),
       ),
-    stop: () => server.kill(),
+    drop,
+    async restart() {
+      server = await startServer()
+    },
     async [Symbol.asyncDispose]() {
-      await server.kill()
+      await drop()
+      endProcessesNaming(folder.path)
       folder.remove()
     },
   }

@@ -1,6 +1,8 @@
-import { chmod, mkdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { chmod, mkdir, readFile, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { isConnectionId } from '#common/remote/connection-config.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 
 export interface KnownHostsFile {
@@ -11,18 +13,50 @@ export interface KnownHostsFile {
   userDataPath: string
 }
 
-/** Answers the path of the file. */
-export async function writeKnownHostsFile({ id, raw, userDataPath }: KnownHostsFile): Promise<string> {
-  if (raw.trim() === '') throw new Error('writeKnownHostsFile: refusing to write empty known_hosts')
+const saves = createKeyedQueue()
+
+function knownHostsPathOf({ id, userDataPath }: Omit<KnownHostsFile, 'raw'>): string {
   if (!isConnectionId(id)) throw new Error(`writeKnownHostsFile: "${id}" is no name for a file`)
-  const folder = join(userDataPath, 'known-hosts')
+  return join(userDataPath, 'known-hosts', id)
+}
+
+/** Answers the path of the file. */
+export async function writeKnownHostsFile({ raw, ...file }: KnownHostsFile): Promise<string> {
+  if (raw.trim() === '') throw new Error('writeKnownHostsFile: refusing to write empty known_hosts')
+  const path = knownHostsPathOf(file)
+  const folder = dirname(path)
   await mkdir(folder, { recursive: true, mode: 0o700 })
   // Not every file system has modes.
   await chmod(folder, 0o700).catch(() => {})
-  const path = join(folder, id)
   await replaceFile(path, raw.endsWith('\n') ? raw : `${raw}\n`, 0o600, { flush: true })
   return path
 }
+
+/** Saves a connection together with its host keys: when `save` fails, the keys are again those of the saved address. */
+export function saveWithKnownHosts<T>(file: KnownHostsFile, save: (path: string) => Promise<T>): Promise<T> {
+  const path = knownHostsPathOf(file)
+  return saves.run(path, async () => {
+    const before = await readIfThere(path)
+    await writeKnownHostsFile(file)
+    try {
+      return await save(path)
+    } catch (err) {
+      await restore(path, before).catch(() => {
+        const message = 'The save failed and the scoped known_hosts file may no longer match the saved address.'
+        throw new Error(message, { cause: err })
+      })
+      throw err
+    }
+  })
+}
+
+async function restore(path: string, before: string | undefined): Promise<void> {
+  if ((await readIfThere(path)) === before) return
+  if (before?.trim()) await replaceFile(path, before, 0o600, { flush: true })
+  else await rm(path, { force: true })
+}
+
+const readIfThere = (path: string) => unlessMissing(readFile(path, 'utf8'))
 
 /** With these options `ssh` trusts the host keys of this file, and no others. */
 export const pinnedHostKeyOptions = (knownHostsPath: string): string[] => [
@@ -34,4 +68,4 @@ export const pinnedHostKeyOptions = (knownHostsPath: string): string[] => [
 ]
 
 /** `ssh` splits an option's value at blanks, and expands what follows a percent sign. */
-export const quoteOptionPath = (path: string) => `"${path.replace(/["\\]/g, '\\$&').replaceAll('%', '%%')}"`
+export const quoteOptionPath = (path: string): string => `"${path.replace(/["\\]/g, '\\$&').replaceAll('%', '%%')}"`

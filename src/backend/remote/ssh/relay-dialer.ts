@@ -1,6 +1,8 @@
 import { spawn } from 'node:child_process'
 import { tmpdir } from 'node:os'
 import { pinnedHostKeyOptions } from './known-hosts.ts'
+import { sshChildEnv } from './run-ssh.ts'
+import { isAuthRefused, isSignInEnded } from './ssh-errors.ts'
 
 export interface RelayExit {
   /** Both are null when `ssh` could not be started. */
@@ -64,6 +66,7 @@ export const createRelaySshDialer = (): RelayDialer => ({
     const child = spawn('ssh', buildRelayTunnelArgs(options), {
       // Windows looks for a program in the current folder first, which may be anyone's repository.
       cwd: tmpdir(),
+      env: sshChildEnv(),
       stdio: ['ignore', 'ignore', 'pipe'],
       windowsHide: true,
     })
@@ -79,8 +82,8 @@ export const createRelaySshDialer = (): RelayDialer => ({
         code,
         signal,
         errorOutput,
-        signInEnded: () => /sign-in (has )?(ended|expired)/i.test(errorOutput),
-        authRefused: () => /permission denied|too many authentication failures/i.test(errorOutput),
+        signInEnded: () => isSignInEnded(errorOutput),
+        authRefused: () => isAuthRefused(errorOutput),
       })
     }
     const kill = () => void child.kill('SIGKILL')

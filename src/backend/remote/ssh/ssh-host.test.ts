@@ -1,12 +1,19 @@
 import { execFileSync } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
+import { connect, createServer, type AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { afterEach, expect, test, vi } from 'vitest'
 import { missingSshHost, startSshHost, type SshHost } from '#test/kit/ssh-host.ts'
 import type { AskpassHandle } from './askpass/askpass-handle.ts'
 import { createCredentialMemory, type SshPromptAnswer, type SshPromptRequest } from './askpass/credentials.ts'
 import { connectAnswersAskpass, passwordAskpass } from './askpass/handles.ts'
 import { promptingAskpass } from './askpass/prompting-askpass.ts'
+import { resolveDialAlias } from './dial-alias.ts'
+import { openPortForward } from './forward/port-forward.ts'
+import { findFreePort } from './forward/wait-for-port.ts'
+import { captureHostKeysViaSsh, fingerprintOf, scanHostKeys, sshConfigRedirects } from './host-keys.ts'
+import { installPublicKeyWithPassword } from './install-key.ts'
 import { startMasterConnection } from './master-connection.ts'
 import { runSsh } from './run-ssh.ts'
 import { explainSshFailure } from './ssh-errors.ts'
@@ -148,4 +155,82 @@ test.skipIf(skipReason)('a host with another key than the known one is not spoke
   expect(explained).toMatch(/^The host key of Test host has changed to SHA256:\S+\. .*confirm it in the settings/)
   expect(host.signIns()).toEqual({ accepted: 0, failed: 0 })
   await askpass.cleanup()
+})
+
+test.skipIf(skipReason)('a key that was installed with the password lets in without it', async () => {
+  await using host = await openHost()
+  const { sshPort, knownHostsPath } = host.config
+  const shown = await scanHostKeys('127.0.0.1', sshPort)
+  expect(shown?.trim()).toBe(host.hostKeys.trim().replace(/ \S+$/, ''))
+  expect(await captureHostKeysViaSsh('127.0.0.1', sshPort)).toBe(shown)
+  const known = execFileSync('ssh-keygen', ['-lf', knownHostsPath!], { encoding: 'utf8' })
+  expect(known).toContain(await fingerprintOf(shown!))
+  expect(await fingerprintOf('no key')).toBeUndefined()
+
+  const keyPath = join(host.clientHome, 'new key')
+  execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-C', "it's mine", '-f', keyPath])
+  const accepted = join(host.home, '.ssh/authorized_keys')
+  host.write('.ssh/authorized_keys', 'ssh-ed25519 OTHER without an end')
+  const install = { config: host.config, publicKeyPath: `${keyPath}.pub` }
+  const refused = await installPublicKeyWithPassword({ ...install, password: 'wrong' })
+  expect(refused).toEqual({ ok: false, stderr: 'SSH_AUTH_NEEDED: the host did not accept the password' })
+  for (const _time of [1, 2])
+    expect(await installPublicKeyWithPassword({ ...install, password: host.password })).toEqual({
+      ok: true,
+      stderr: '',
+    })
+  expect(readFileSync(accepted, 'utf8')).toBe(
+    `ssh-ed25519 OTHER without an end\n${readFileSync(`${keyPath}.pub`, 'utf8')}`,
+  )
+  const executor = new SshCommandExecutor({ ...host.config, sshIdentityFile: keyPath })
+  expect(await executor.execFile('true', [])).toMatchObject({ exitCode: 0 })
+})
+
+test.skipIf(skipReason)('a port of the host is forwarded, with a connection of its own or a shared one', async () => {
+  await using host = await openHost()
+  const server = createServer((socket) => socket.end('hello'))
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port: remotePort } = server.address() as AddressInfo
+  const { config, password } = host
+  const askpass = await passwordAskpass(password, { target: config, exec: runSsh })
+  const master = await startMasterConnection(config, askpass, undefined)
+  const onExit = vi.fn<(code: number | null) => void>()
+
+  for (const way of [{ controlPath: master.controlPath }, { password }]) {
+    const localPort = await findFreePort()
+    const forward = await openPortForward({ config, ...way, localPort, remotePort, onExit })
+    expect(await text(connect(localPort, '127.0.0.1'))).toBe('hello')
+    await forward.close()
+    await expect(text(connect(localPort, '127.0.0.1'))).rejects.toThrow('ECONNREFUSED')
+  }
+  expect(onExit).not.toHaveBeenCalled()
+  const localPort = await findFreePort()
+  await openPortForward({ config, password, localPort, remotePort, onExit })
+  await host.drop()
+  await expect.poll(() => onExit.mock.calls).toEqual([[255]])
+
+  await Promise.all([master.cleanup(), askpass?.cleanup()])
+  server.close()
+})
+
+test.skipIf(skipReason)('an alias is dialled while it leads to the saved host and changes nothing else', async () => {
+  await using host = await openHost()
+  const { sshHost, sshPort } = host.config
+  const config = { ...host.config, sshAlias: 'box' }
+  const resolve = (line: string, withPassword = false) => {
+    const lines = ['Host box', `HostName ${sshHost}`, `Port ${sshPort}`, line, '']
+    writeFileSync(join(host.clientHome, '.ssh/config'), lines.join('\n'))
+    return resolveDialAlias(config, { withPassword })
+  }
+  const plain = { ...config, sshDialHost: 'box', sshDialProxied: false }
+  expect(await resolve('')).toEqual(plain)
+  expect(await resolve('ProxyJump other')).toEqual({ ...plain, sshDialProxied: true })
+  expect(await resolve('ProxyJump other', true)).toBe(config)
+  for (const line of ['LocalForward 80 x:80', 'RemoteCommand top', 'RequestTTY force', 'SessionType none'])
+    expect(await resolve(line)).toBe(config)
+  expect(await resolveDialAlias({ ...config, sshHost: 'elsewhere' }, { withPassword: false })).not.toHaveProperty(
+    'sshDialHost',
+  )
+  expect(await sshConfigRedirects('box', undefined)).toBe(true)
+  expect(await sshConfigRedirects('127.0.0.1', sshPort)).toBe(false)
 })

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
@@ -86,11 +86,9 @@ test.skipIf(skipReason)(
 )
 
 /** Puts our Orbiter where an install has it. */
-function installOrbiter({ home }: SshHost, remoteDirName: string) {
-  const path = join(home, remoteDirName, serverFiles.orbiter)
-  mkdirSync(dirname(path), { recursive: true })
-  writeFileSync(path, `#!/bin/sh\nexec ${shellQuote(process.execPath)} ${shellQuote(entryFile('orbiter'))} "$@"\n`)
-  chmodSync(path, 0o755)
+function installOrbiter(host: SshHost, remoteDirName: string) {
+  const [runtime, orbiter] = [process.execPath, entryFile('orbiter')].map(shellQuote)
+  host.write(join(remoteDirName, serverFiles.orbiter), `#!/bin/sh\nexec ${runtime} ${orbiter} "$@"\n`, 0o755)
 }
 
 test.skipIf(skipReason)('where clients share no connection, one session runs all commands of an install', async () => {
