@@ -27,6 +27,9 @@ export const controlOptions = (controlPath: string | undefined): string[] =>
 const hostKeyOptions = (knownHostsPath: string | undefined) =>
   knownHostsPath ? options(...pinnedHostKeyOptions(knownHostsPath)) : options('StrictHostKeyChecking=accept-new')
 
+/** An agent with many keys would use up the host's patience before it came to this one. */
+const identityOptions = (path: string | undefined) => (path ? ['-i', path, ...options('IdentitiesOnly=yes')] : [])
+
 /** An IPv6 address is no name to look up for both families. */
 const hostOptions = (host: string) => (host.includes(':') ? options('AddressFamily=inet6') : [])
 
@@ -36,7 +39,7 @@ function dialArgs(config: DialConfig, { askpass, controlPath }: DialOptions, por
   return [
     ...baseOptions,
     ...(sshPort ? [portFlag, String(sshPort)] : []),
-    ...(sshIdentityFile ? ['-i', sshIdentityFile] : []),
+    ...identityOptions(sshIdentityFile),
     ...(askpass ? askpass.sshOpts : batchMode),
     ...hostKeyOptions(knownHostsPath),
     ...controlOptions(controlPath),
@@ -86,7 +89,7 @@ export function buildMasterArgs(
   return [
     ...baseOptions,
     ...(sshPort ? ['-p', String(sshPort)] : []),
-    ...(sshIdentityFile ? ['-i', sshIdentityFile] : []),
+    ...identityOptions(sshIdentityFile),
     ...options('ControlMaster=yes', `ControlPath=${quoteOptionPath(controlPath)}`, 'ControlPersist=120'),
     ...keepAliveOptions,
     ...options(`ConnectTimeout=${connectTimeoutSeconds}`),

@@ -53,7 +53,12 @@ export async function startMasterConnection(
   console.error(`[ssh:master] spawning: ssh ${args.join(' ')} -- ${destination} (askpass=${askpass ? 'yes' : 'no'})`)
 
   // The master goes on under another process id, and would keep our end of any further pipe open.
-  const child = startSsh([...args, '--', destination], { askpass, signal, stdio: ['ignore', 'ignore', 'pipe'] })
+  const child = startSsh([...args, '--', destination], {
+    askpass,
+    signal,
+    stdio: ['ignore', 'ignore', 'pipe'],
+    errorOutput: () => errorOutput.read(),
+  })
   const errorOutput = collectErrors(child.stderr!, askpass?.password ?? '')
   let earlyExit: Error | undefined
   child.on('error', (err) => (earlyExit ??= startFailure('ssh', err)))

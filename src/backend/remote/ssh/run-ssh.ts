@@ -5,7 +5,7 @@ import type { ProgramOutput } from '#backend/foundation/processes/run-program.ts
 import { abortError } from '#backend/foundation/processes/sleep.ts'
 import { askpassSessionVariable } from '#common/remote/askpass-wire.ts'
 import type { AskpassHandle } from './askpass/askpass-handle.ts'
-import { SshBinaryMissingError } from './ssh-errors.ts'
+import { isAuthRefused, SshBinaryMissingError } from './ssh-errors.ts'
 
 export type SshProgram = 'ssh' | 'scp' | 'ssh-keygen' | 'ssh-keyscan'
 
@@ -34,6 +34,7 @@ export function sshChildEnv(askpass?: AskpassHandle): NodeJS.ProcessEnv {
 
 /** An abort is an error, and so is a program that is missing; all else is an answer. */
 export const runSsh: RunSsh = async (program, args, { askpass, signal, timeoutMs = standardTimeoutMs, input } = {}) => {
+  let pid: number | undefined
   const run = await runChild(program, args, {
     ...(signal && { signal }),
     ...(input !== undefined && { input }),
@@ -42,12 +43,13 @@ export const runSsh: RunSsh = async (program, args, { askpass, signal, timeoutMs
     env: sshChildEnv(askpass),
     timeoutMs,
     ...(askpass && { timeoutHold: askpass.prompts }),
-    onSpawn: (child) => forgetAnswersWith(child, askpass),
+    onSpawn: (child) => (pid = child.pid),
   })
+  const stderr = run.stderr.toString()
+  if (pid !== undefined) askpass?.prompts.spawnEnded(pid, isAuthRefused(stderr))
   if (signal?.aborted) throw abortError(signal)
   if (run.startError) throw startFailure(program, run.startError.error)
   const timedOut = run.endedBy === 'time-limit'
-  const stderr = run.stderr.toString()
   return {
     stdout: run.stdout.toString(),
     stderr: timedOut ? `${stderr}\n${program} timed out after ${timeoutMs}ms`.trimStart() : stderr,
@@ -60,10 +62,15 @@ export interface StartSshOptions {
   askpass?: AskpassHandle | undefined
   signal?: AbortSignal | undefined
   stdio: StdioOptions
+  /** Answers what the client said, for who collects it. */
+  errorOutput?: () => string
 }
 
 /** A failure to start comes as the child's `error`. */
-export function startSsh(args: readonly string[], { askpass, signal, stdio }: StartSshOptions): ChildProcess {
+export function startSsh(
+  args: readonly string[],
+  { askpass, signal, stdio, errorOutput = () => '' }: StartSshOptions,
+): ChildProcess {
   const child = spawn('ssh', args, {
     cwd: tmpdir(),
     env: sshChildEnv(askpass),
@@ -71,14 +78,11 @@ export function startSsh(args: readonly string[], { askpass, signal, stdio }: St
     stdio,
     windowsHide: true,
   })
-  forgetAnswersWith(child, askpass)
+  const { pid } = child
+  if (askpass && pid !== undefined)
+    child.once('close', () => askpass.prompts.spawnEnded(pid, isAuthRefused(errorOutput())))
   return child
 }
 
 export const startFailure = (program: string, error: NodeJS.ErrnoException): Error =>
   error.code === 'ENOENT' || error.code === 'EACCES' ? new SshBinaryMissingError(program) : error
-
-function forgetAnswersWith(child: ChildProcess, askpass: AskpassHandle | undefined): void {
-  const { pid } = child
-  if (askpass && pid !== undefined) child.once('exit', () => askpass.prompts.spawnEnded(pid))
-}

@@ -107,6 +107,17 @@ test.skipIf(skipReason)('a stored password that is wrong is sent once, whoever t
   await askpass.cleanup()
 })
 
+test.skipIf(skipReason)('what the person typed last is not sent again, though the host asked no more', async () => {
+  await using host = await openHost({ settings: ['MaxAuthTries 1'] })
+  const memory = createCredentialMemory()
+  const person = createPerson('wrong', host.password)
+  const askpass = await askWith(host, person, memory)
+  await expect(startMasterConnection(host.config, askpass, undefined)).rejects.toThrow('exited with code 255')
+  const master = await startMasterConnection(host.config, askpass, undefined)
+  expect(host.signIns()).toEqual({ accepted: 1, failed: 1 })
+  await Promise.all([master.cleanup(), askpass.cleanup()])
+})
+
 test.skipIf(skipReason)('who dismisses the question ends the sign-in, and sends the host nothing', async () => {
   await using host = await openHost()
   const askpass = await askWith(host, createPerson())

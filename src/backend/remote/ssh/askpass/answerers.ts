@@ -10,7 +10,8 @@ import { createTargetChecks, type SshTarget, type TargetChecks } from './target-
 export interface Answerer {
   answer: (request: AskpassRequest) => Promise<AskpassAnswer>
   abortReason: () => Error | undefined
-  spawnEnded: (pid: number) => void
+  /** See `AskpassPrompts`. */
+  spawnEnded: (pid: number, isRefused: boolean) => void
 }
 
 export interface AnswererOptions {
@@ -47,7 +48,7 @@ export function createGivenAnswers() {
       given.set(keyOf(spawn, ...what), answer)
       return answer
     },
-    spawnEnded: (pid: number): void => {
+    forget(pid: number): void {
       for (const key of given.keys()) if (key.startsWith(`${pid}\n`)) given.delete(key)
     },
   }
@@ -62,11 +63,14 @@ export function sessionAnswerer(options: AnswererOptions): Answerer {
   const checks = createTargetChecks(options.target, options.exec)
   const { abort, abortReason } = createAborts()
   const given = createGivenAnswers()
-  const answerPassword = createPasswordAnswer({ password: storedPassword, checks, abort })
+  const password = createPasswordAnswer({ password: storedPassword, checks, abort })
 
   return {
     abortReason,
-    spawnEnded: given.spawnEnded,
+    spawnEnded(pid, isRefused) {
+      given.forget(pid)
+      password.spawnEnded(pid, isRefused)
+    },
     async answer(request) {
       const { prompt, hint, spawn } = request
       const asked = classifySshPrompt(prompt, hint)
@@ -81,7 +85,7 @@ export function sessionAnswerer(options: AnswererOptions): Answerer {
         return passphrase === undefined ? undefined : given.note(passphrase, spawn, keyPath)
       }
       if (asked.kind === 'password-change') return abort(new SshPasswordChangeError())
-      const answer = await answerPassword(request)
+      const answer = await password.answer(request)
       if (answer !== undefined) return answer
       return needsPerson(asked) ? abort(new SshAuthNeededError()) : undefined
     },
@@ -100,18 +104,23 @@ export function createPasswordAnswer({
   password: string | undefined
   checks: TargetChecks
   abort: (error: Error) => AskpassAnswer
-}): (request: AskpassRequest) => Promise<AskpassAnswer> {
+}): Pick<Answerer, 'answer' | 'spawnEnded'> {
   const clients = new Set<number | undefined>()
   let isRejected = false
-  return async ({ prompt, hint, spawn }) => {
-    if (!password) return undefined
-    const isOwn = await checks.asksOwnPassword(prompt, hint)
-    if (isOwn === 'unknown') return undecided
-    if (!isOwn) return undefined
-    isRejected ||= clients.has(spawn)
-    if (isRejected) return abort(new SshAuthNeededError('the host did not accept the password'))
-    clients.add(spawn)
-    return password
+  return {
+    async answer({ prompt, hint, spawn }) {
+      if (!password) return undefined
+      const isOwn = await checks.asksOwnPassword(prompt, hint)
+      if (isOwn === 'unknown') return undecided
+      if (!isOwn) return undefined
+      isRejected ||= clients.has(spawn)
+      if (isRejected) return abort(new SshAuthNeededError('the host did not accept the password'))
+      clients.add(spawn)
+      return password
+    },
+    spawnEnded(pid, isRefused) {
+      isRejected ||= clients.delete(pid) && isRefused
+    },
   }
 }
 
@@ -151,8 +160,18 @@ export function createKnownAnswers(options: AnswererOptions & { memory: Credenti
   const checks = createTargetChecks(options.target, options.exec)
   const given = createGivenAnswers()
 
+  const rejectPassword = (spawn: number | undefined): boolean => {
+    const refused = given.find(spawn, 'password')
+    if (refused === undefined) return false
+    memory.rejectedPasswords.add(refused)
+    return true
+  }
+
   return {
-    spawnEnded: given.spawnEnded,
+    spawnEnded: (pid: number, isRefused: boolean): void => {
+      if (isRefused) rejectPassword(pid)
+      given.forget(pid)
+    },
     isOwnAccount: ({ account }: SshPromptClass) => checks.isOwnAccount(account),
 
     /** Whether this client has had one that did not open the key. */
@@ -173,12 +192,7 @@ export function createKnownAnswers(options: AnswererOptions & { memory: Credenti
     notePassphrase: (passphrase: string, keyPath: string, spawn: number | undefined) =>
       given.note(passphrase, spawn, 'passphrase', keyPath),
 
-    rejectPassword(spawn: number | undefined): boolean {
-      const refused = given.find(spawn, 'password')
-      if (refused === undefined) return false
-      memory.rejectedPasswords.add(refused)
-      return true
-    },
+    rejectPassword,
     /** Only for the connection's own account. */
     async password({ account }: SshPromptClass, spawn: number | undefined) {
       const isOwn = await checks.isOwnAccount(account)

@@ -20,6 +20,9 @@ export interface AskpassPrompts extends TimeoutHold {
   askedUser(): boolean
   /** Why a sign-in was given up; the first reason counts. */
   abortReason(): Error | undefined
-  /** What was answered to this client is forgotten: another may get its process id. */
-  spawnEnded(pid: number): void
+  /**
+   * What was answered to this client is forgotten: another may get its process id. `isRefused`: the host let it in for none
+   * of it.
+   */
+  spawnEnded(pid: number, isRefused: boolean): void
 }

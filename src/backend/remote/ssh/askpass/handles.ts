@@ -46,12 +46,12 @@ export async function passwordAskpass(
   { target, exec }: PasswordOptions,
 ): Promise<AskpassHandle | undefined> {
   const { abort, abortReason } = createAborts()
-  const answerPassword = createPasswordAnswer({ password, checks: createTargetChecks(target, exec), abort })
+  const stored = createPasswordAnswer({ password, checks: createTargetChecks(target, exec), abort })
   return openHandle(password, storedPasswordOptions, {
     abortReason,
-    spawnEnded() {},
+    spawnEnded: (...end) => stored.spawnEnded(...end),
     async answer(request) {
-      const answer = await answerPassword(request)
+      const answer = await stored.answer(request)
       if (answer !== undefined) return answer
       return needsPerson(classifySshPrompt(request.prompt, request.hint)) ? abort(new SshAuthNeededError()) : undefined
     },
@@ -85,12 +85,12 @@ export async function masterAskpass({
   const offersOwn = inherited.SSH_ASKPASS && inherited.SSH_ASKPASS_REQUIRE !== 'never' && inherited.DISPLAY
   if (!password && offersOwn) return undefined
   const { abort, abortReason } = createAborts()
-  const answerPassword = createPasswordAnswer({ password, checks: createTargetChecks(target, exec), abort })
+  const stored = createPasswordAnswer({ password, checks: createTargetChecks(target, exec), abort })
   const handle = await openHandle(password ?? '', password ? storedPasswordOptions : [], {
     abortReason,
-    spawnEnded() {},
+    spawnEnded: (...end) => stored.spawnEnded(...end),
     async answer(request) {
-      const answer = await answerPassword(request)
+      const answer = await stored.answer(request)
       if (answer !== undefined) return answer
       const asked = classifySshPrompt(request.prompt, request.hint)
       return needsPerson(asked) ? abort(new SshSignInEndedError()) : undefined

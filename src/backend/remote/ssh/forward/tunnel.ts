@@ -51,7 +51,8 @@ export async function openSshTunnel(
     if (signal?.aborted) throw abortError(signal)
     const forward = { localPort, remoteHost: '127.0.0.1', remotePort: daemonPort }
     const args = [...baseArgs, ...forwardRequest(config, forward, controlPath, holdMode)]
-    const child = startSsh(args, { askpass, signal, stdio: ['pipe', 'ignore', 'pipe'] })
+    const stdio = ['pipe', 'ignore', 'pipe'] as const
+    const child = startSsh(args, { askpass, signal, stdio: [...stdio], errorOutput: () => errors.peek() })
     child.stdin!.on('error', () => {})
     const errors = collectTail(child)
 

@@ -7,8 +7,12 @@ import { serverFiles } from '#common/remote/server-files.ts'
 import { shellQuote } from '#common/text/shell-quote.ts'
 import { entryFile } from '#backend/foundation/entries.ts'
 import { missingSshHost, type SshHost } from '#test/kit/ssh-host.ts'
-import type { WaitForRemoteHealth } from '#backend/remote/server-health.ts'
+import { HttpReadyTimeoutError, type WaitForRemoteHealth } from '#backend/remote/server-health.ts'
 import { createCredentialMemory } from '../askpass/credentials.ts'
+import { passwordAskpass } from '../askpass/handles.ts'
+import { openProbeTunnel, openSshTunnel } from '../forward/tunnel.ts'
+import { runSsh } from '../run-ssh.ts'
+import type { Probe } from '../session/probing-session.ts'
 import { SshCommandExecutor } from '../ssh-executor.ts'
 import { createPerson, openHost } from '../testing/signing-in.ts'
 import type { HostLinkFactories } from './host-link.ts'
@@ -85,6 +89,43 @@ test.skipIf(skipReason)(
   },
 )
 
+const probe: Probe = {
+  script: 'echo "HOME=$HOME"; exit 4',
+  takeStages: (rest) => ({ stages: [], rest }),
+  onStage() {},
+  log: { warn() {} },
+}
+
+test.skipIf(skipReason)('one connection answers a probe and then carries the tunnel', async () => {
+  await using host = await openHost()
+  await using daemon = await startDaemon()
+  const { config, home, password } = host
+  const askpass = await passwordAskpass(password, { target: config, exec: runSsh })
+  const way = await openProbeTunnel(config, daemon.port, askpass, 'posix', probe, undefined, waitForHealth)
+  expect(await way.answer).toEqual({ output: `HOME=${home}`, exitCode: 4 })
+  const tunnel = await way.serve(undefined)
+  expect(await fetch(`http://127.0.0.1:${tunnel.localPort}`).then(({ status }) => status)).toBe(200)
+  expect(host.signIns()).toEqual({ accepted: 1, failed: 0 })
+  expect(tunnel.isDead()).toBe(false)
+  await host.drop()
+  await expect.poll(() => tunnel.isDead()).toBe(true)
+  await askpass?.cleanup()
+})
+
+test.skipIf(skipReason)('a tunnel that the host refuses says why', async () => {
+  await using host = await openHost({ settings: ['AllowTcpForwarding no'] })
+  await using daemon = await startDaemon()
+  const { config, password } = host
+  const askpass = await passwordAskpass(password, { target: config, exec: runSsh })
+  const open = openSshTunnel(config, daemon.port, askpass, undefined, 'no-command', undefined, async (base) => {
+    await fetch(base).catch(() => {})
+    throw new HttpReadyTimeoutError(base, 1)
+  })
+  const refusal = expect.stringContaining('administratively prohibited') as string
+  await expect(open).rejects.toMatchObject({ name: 'HttpReadyTimeoutError', sshStderr: refusal })
+  await askpass?.cleanup()
+})
+
 /** Puts our Orbiter where an install has it. */
 function installOrbiter(host: SshHost, remoteDirName: string) {
   const [runtime, orbiter] = [process.execPath, entryFile('orbiter')].map(shellQuote)
@@ -97,13 +138,7 @@ test.skipIf(skipReason)('where clients share no connection, one session runs all
   const credentials = { prompter: person.prompter, memory: createCredentialMemory() }
   const { registry } = createRegistry({ hasMaster: () => false })
   const lease = await registry.acquire(host.config, credentials, 'f')
-  const spec = {
-    script: 'echo "HOME=$HOME"; exit 4',
-    remoteDirName: '.orvane-server',
-    takeStages: (rest: string) => ({ stages: [], rest }),
-    onStage() {},
-    log: { warn() {} },
-  }
+  const spec = { ...probe, remoteDirName: '.orvane-server' }
   const sniff = async () => {
     const { exitCode } = await new SshCommandExecutor(host.config, lease.askpass).execFile('true', [])
     return exitCode !== 0

@@ -106,9 +106,9 @@ export function startProbingSession(
   const markers = createProbeMarkers()
   const command = buildProbeCommand(os, probe.script, markers, probe.remoteDirName)
   const args = [...buildTunnelBaseArgs(config, { askpass }), '-T', ...extraArgs, '--', sshDestination(config), command]
-  const child = startSsh(args, { askpass, signal, stdio: ['pipe', 'pipe', 'pipe'] })
-  const [stdin, stdout] = [child.stdin!, child.stdout!]
   let stderr = ''
+  const child = startSsh(args, { askpass, signal, stdio: ['pipe', 'pipe', 'pipe'], errorOutput: () => stderr })
+  const [stdin, stdout] = [child.stdin!, child.stdout!]
   child.stderr!.setEncoding('utf8').on('data', (text: string) => (stderr = (stderr + text).slice(-keptErrorLength)))
   stdin.on('error', () => {})
 
