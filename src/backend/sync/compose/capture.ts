@@ -14,6 +14,8 @@ import { diffTrees, listTreeChanges, withScratchIndex } from './trees.ts'
 /** By which a later apply proves that nothing changed since the model looked. */
 export interface ComposeSnapshot {
   headSha: string
+  /** Of a working copy; null when detached. */
+  headBranch?: string | null
   /** The tip of the source's branch. */
   branchSha?: string
   /** The commit that the diff starts from. */
@@ -76,7 +78,13 @@ export async function captureComposeChanges(git: SyncGitPort, source: ComposeSou
   const diff = await diffTrees(git, headSha, finalTreeSha)
   return {
     hunks: parseDiffHunks(diff),
-    snapshot: { headSha, baseSha: headSha, diffHash: digest(diff), sourceHashes },
+    snapshot: {
+      headSha,
+      headBranch: await currentBranchOf(git),
+      baseSha: headSha,
+      diffHash: digest(diff),
+      sourceHashes,
+    },
     finalTreeSha,
     commits: [],
     untrackedIncluded: layers!.includeUntracked,

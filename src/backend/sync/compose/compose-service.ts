@@ -11,38 +11,19 @@ import type { ModelEndpoints } from '../ai/model-endpoints.ts'
 import { QuillmereApiError } from '../ai/model-session.ts'
 import { modelUserAgent, requireModelEndpoint } from '../ai/model-port.ts'
 import { applyUndoManifest } from '../engine/apply-undo-manifest.ts'
-import { currentBranchOf, resolveRef } from '../engine/git-port.ts'
+import { currentBranchOf } from '../engine/git-port.ts'
 import { findPausedRebaseOf } from '../engine/paused-rebase.ts'
 import { readCommonDir } from '../engine/scratch-worktree.ts'
-import { resolveSyncTarget } from '../engine/sync-target.ts'
-import { applyCompose, findFirstCommit } from './apply-compose.ts'
-import { branchTip } from './capture.ts'
+import { applyCompose } from './apply-compose.ts'
 import { ComposePreconditionError } from './compose-errors.ts'
+import { filterOf, findComposeSource, findMergeTarget, holdsSecrets, type ComposeWish } from './compose-wish.ts'
 import { readConventions } from './conventions.ts'
-import type { ComposeHunk } from './hunks.ts'
 import type { ChangeContext } from './model/analyze.ts'
 import { defaultInputTokenBudget } from './model/prompt-inputs.ts'
 import { namesOfPlan, readPayload, type ComposePayload } from './payload.ts'
-import { planCompose, type ComposeDepth, type ComposeRequest, type PlannedComposition } from './plan-compose.ts'
-import type { ComposeSource, ComposeTarget } from './plan.ts'
+import { planCompose, type ComposeRequest, type PlannedComposition } from './plan-compose.ts'
+import type { ComposeTarget } from './plan.ts'
 import { splitBranch } from './split-branch.ts'
-
-export interface ComposeWish {
-  /** A branch whose commits are regrouped; without one, the changes that are not committed. */
-  source: string | undefined
-  /** The first commit to regroup, in place of all that the branch has. Without a source, of the branch that is checked out. */
-  from: string | undefined
-  /** Regroups commits together with the changes on top of them. */
-  withChanges: boolean
-  /** A new branch for the result; without one, the source is rewritten. */
-  target: string | undefined
-  /** False puts the new branch in the place of the source. */
-  keepOriginal: boolean
-  /** Files and folders that stay as they are. */
-  exclude: readonly string[]
-  instructions: string | undefined
-  depth: ComposeDepth
-}
 
 /** Regroups the changes of one working copy into commits. A person has approved whatever changes the repository. */
 export interface ComposeService {
@@ -74,16 +55,6 @@ export interface Compositions {
 
 const maxRetries = 3
 
-/** Their lines are secrets more often than not, and a name says enough to group them. */
-const holdsSecrets = ({ fileName }: ComposeHunk): boolean =>
-  /(?:^|\/)(?:\.env(?:\.[^/]*)?|[^/]*\.(?:pem|key|p12|pfx)|id_[a-z0-9]+)$/i.test(fileName)
-
-const filterOf = (exclude: readonly string[] = []) =>
-  exclude.length === 0
-    ? undefined
-    : ({ fileName }: ComposeHunk) =>
-        !exclude.some((path) => fileName === path || fileName.startsWith(`${path.replace(/\/$/, '')}/`))
-
 export function createCompositions(parts: ComposeParts): Compositions {
   const { lib, events, logger, signing, endpoints, describeChange } = parts
   const closing = new AbortController()
@@ -103,35 +74,6 @@ export function createCompositions(parts: ComposeParts): Compositions {
     }
   }
 
-  async function findTarget(repo: RepositoryHandle, branch: string, named?: string): Promise<string> {
-    const target = await resolveSyncTarget(repo, named, branch)
-    if (target) return target
-    throw new ComposePreconditionError(
-      `The branch that '${branch}' started from is not known. Set its merge target first.`,
-    )
-  }
-
-  async function findSource(
-    repo: RepositoryHandle,
-    git: SyncGitPort,
-    { source, from, withChanges }: ComposeWish,
-  ): Promise<ComposeSource> {
-    const isRange = from !== undefined || withChanges
-    const name = source ?? (isRange ? await currentBranchOf(git) : null)
-    if (name === null) {
-      if (isRange) throw new ComposePreconditionError('No branch is checked out here. Name the one to compose.')
-      return { type: 'workdir', stagedOnly: false, noUntracked: false }
-    }
-    if (!isRange) return { type: 'branch', name, mergeTarget: await findTarget(repo, name) }
-    return {
-      type: 'commit-range',
-      branch: name,
-      from: from ? await resolveRef(git, from) : await findFirstCommit(git, name, await findTarget(repo, name)),
-      to: await branchTip(git, name),
-      ...(withChanges && { includeWorkdir: {} }),
-    }
-  }
-
   async function plan(
     repo: RepositoryHandle,
     git: SyncGitPort,
@@ -141,7 +83,7 @@ export function createCompositions(parts: ComposeParts): Compositions {
     const { target: newBranchName, keepOriginal, exclude, instructions, depth, intoBranches } = wish
     await refusePaused(repo)
     const options = await modelOptions('compose', instructions, signal)
-    const source = await findSource(repo, git, wish)
+    const source = await findComposeSource(repo, git, wish)
     const isNew = intoBranches || newBranchName !== undefined
     const target: ComposeTarget = isNew ? { type: 'branch', preserveOriginal: keepOriginal } : { type: 'auto' }
     const request: ComposeRequest = {
@@ -269,7 +211,7 @@ export function createCompositions(parts: ComposeParts): Compositions {
         ...options,
         git,
         branchName: wish.branchName,
-        baseBranch: await findTarget(repo, branch ?? 'HEAD', wish.baseBranch),
+        baseBranch: await findMergeTarget(repo, branch ?? 'HEAD', wish.baseBranch),
         conventions: await readConventions(git, repo.path),
       })
       announce(repo.path)

@@ -64,6 +64,7 @@ const payloadSchema = z.object({
   }),
   snapshot: z.object({
     headSha: sha,
+    headBranch: z.string().nullable().optional(),
     branchSha: sha.optional(),
     baseSha: sha,
     diffHash: z.string(),

@@ -122,6 +122,7 @@ export function checkDrift(source: ComposeSource, seen: ComposeSnapshot, now: Co
   if (seen.branchSha !== now.branchSha) throw refuse('Branch has been modified since the AI analysis')
   if (layersOf(source) && seen.headSha !== now.headSha)
     throw refuse(`HEAD changed from ${seen.headSha} to ${now.headSha}`)
+  if (seen.headBranch !== now.headBranch) throw refuse(`HEAD changed from ${seen.headBranch} to ${now.headBranch}`)
   if (seen.diffHash === now.diffHash && seen.baseSha === now.baseSha) return
   const changed = (['staged', 'unstaged', 'untracked'] as const).filter(
     (layer) => !isDeepStrictEqual(seen.sourceHashes?.[layer], now.sourceHashes?.[layer]),

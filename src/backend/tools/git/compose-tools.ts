@@ -2,7 +2,7 @@ import { z } from 'zod'
 import type { GitApprovalFacts } from '#common/approvals/facts.ts'
 import { parseJson, recordOf, textOf, textsOf } from '#common/json/read.ts'
 import { checkBranchName } from '#backend/tasks/places/branch-names.ts'
-import type { ComposeWish } from '#backend/sync/compose/compose-service.ts'
+import type { ComposeWish } from '#backend/sync/compose/compose-wish.ts'
 import { composeDepths } from '#backend/sync/compose/plan-compose.ts'
 import { recordAnswer } from '../server/answers.ts'
 import { badArgument } from '../server/refusals.ts'
@@ -25,16 +25,17 @@ type ComposeFacts = Omit<GitApprovalFacts, 'placeName' | 'branch'>
 const instructionsArgument = z.string().optional().describe('How the changes should be grouped and worded.')
 
 interface Operation {
-  /** The branch whose commits are regrouped. */
+  /** The branch whose commits are regrouped, where it is named. */
   source: string | undefined
-  withChanges: boolean
+  ofCommits: boolean
+  ofChanges: boolean
   target: string | undefined
   keepOriginal: boolean
 }
 
-const operationOf = ({ source, withChanges, target, keepOriginal }: Operation) => ({
-  ...(withChanges && { workingDirectory: true }),
-  ...(target === undefined || target === source ? { inPlace: true } : { newBranch: target }),
+const operationOf = ({ ofCommits, ofChanges, target, keepOriginal }: Operation) => ({
+  ...(ofChanges && { workingDirectory: true }),
+  ...(target === undefined ? ofCommits && { inPlace: true } : { newBranch: target }),
   ...(!keepOriginal && { replacesOriginal: true }),
 })
 
@@ -45,7 +46,8 @@ function operationOfPayload(applyPayload: string): Operation | undefined {
   return (
     source && {
       source: textOf(source.type === 'branch' ? source.name : source.branch),
-      withChanges: source.type === 'workdir' || source.includeWorkdir !== undefined,
+      ofCommits: source.type !== 'workdir',
+      ofChanges: source.type === 'workdir' || source.includeWorkdir !== undefined,
       target: target?.type === 'branch' ? textOf(target.name) : undefined,
       keepOriginal: target?.preserveOriginal !== false,
     }
@@ -114,15 +116,15 @@ export function createComposeTools(ports: GitPorts): ToolFamily {
     },
     async handler({ planOnly, intoBranches, ...args }, caller) {
       const { source, from, target, keepOriginal } = args
-      const isOfCommits = source !== undefined || from !== undefined
-      const withChanges = args.withChanges || !isOfCommits
+      const ofCommits = source !== undefined || from !== undefined || args.withChanges
+      const ofChanges = args.withChanges || !ofCommits
       if (!planOnly) {
         if (intoBranches)
           throw badArgument('Nobody can approve branches without a name. Plan them first, with planOnly.')
         return ask(
           caller,
           args,
-          { kind: 'compose', ...operationOf({ source, withChanges, target, keepOriginal }) },
+          { kind: 'compose', ...operationOf({ source, ofCommits, ofChanges, target, keepOriginal }) },
           source,
         )
       }
