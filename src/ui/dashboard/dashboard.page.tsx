@@ -1,5 +1,5 @@
 import { useNavigate, useRouterState, useSearch } from '@tanstack/react-router'
-import { Suspense, useEffect, useMemo } from 'react'
+import { Suspense, useEffect, useMemo, useState } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
@@ -65,8 +65,15 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   const { 'agent-graph': AgentGraph } = useFlows()
   const agentGraph = useMemo(() => ({ name: t('dashboard.segment.agentGraph'), state: { view: 'graph' } }), [t])
   useSeedStarterDashboardTabs({ readEarlierStates, agentGraph })
-  const view = { groupBy: groupingOf(search.groupBy), sort: sortOf(search.sort), q: search.q ?? '' }
+  const view = {
+    layout: search.view === 'columns' ? ('columns' as const) : ('rows' as const),
+    groupBy: groupingOf(search.groupBy),
+    together: search.together === true,
+    sort: sortOf(search.sort),
+    q: search.q ?? '',
+  }
   const target = preview?.target
+  const [scroller, setScroller] = useState<HTMLElement | null>(null)
   if (search.view === 'graph' && AgentGraph) {
     return (
       <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
@@ -76,7 +83,7 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   }
   return (
     <div className={styles.home}>
-      <div className={styles.page} hidden={compact && target != null}>
+      <div ref={setScroller} className={styles.page} hidden={compact && target != null}>
         <div className={styles.column}>
           <VisuallyHidden asChild>
             <h1>{t('home.title')}</h1>
@@ -89,11 +96,19 @@ function Home({ search: asked }: { search: DashboardSearch }) {
             onLaunched={({ request: { taskId } }) => revealTask({ taskId })}
           />
           <HomeLists
+            scroller={scroller}
             view={view}
             toolbar={
               <ListToolbar
                 view={view}
-                onChange={(changes) => page.change({ ...changes, ...(changes.q === '' && { q: undefined }) })}
+                onChange={({ layout, together, ...changes }) =>
+                  page.change({
+                    ...changes,
+                    ...(changes.q === '' && { q: undefined }),
+                    ...(layout && { view: layout }),
+                    ...(together !== undefined && { together: together || undefined }),
+                  })
+                }
               />
             }
           />

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { recordOf } from '#common/json/read.ts'
 import type { TableContext } from '../table-context.ts'
 import type { OrderAnchor } from '#common/tasks/organising.ts'
-import { moveNextTo, orderKeysBetween, putFirst, type OrderedList } from './order-keys.ts'
+import { moveNextTo, orderKeysBetween, putFirst, type OrderedList } from '#common/collections/order-keys.ts'
 import { createOrderedRows, keysAtEnd } from './ordered-rows.ts'
 import { createRecordTable, json, nullable, oneOf, orElse, text } from './record-table.ts'
 

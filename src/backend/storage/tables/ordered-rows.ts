@@ -1,5 +1,5 @@
 import type { SqliteConnection, SqliteValue } from '../sqlite.ts'
-import { orderKeysBetween, type OrderedList } from './order-keys.ts'
+import { orderKeysBetween, type OrderedList } from '#common/collections/order-keys.ts'
 
 export interface OrderedRows {
   table: string

@@ -2,7 +2,7 @@ import type { TaskGroup } from '#common/tasks/organising.ts'
 import { randomUUID } from 'node:crypto'
 import type { TableContext } from '../table-context.ts'
 import type { OrderAnchor } from '#common/tasks/organising.ts'
-import { moveNextTo } from './order-keys.ts'
+import { moveNextTo } from '#common/collections/order-keys.ts'
 import { createOrderedRows, keysAtEnd } from './ordered-rows.ts'
 import { createRecordTable, flag, nullable, text, type Changes } from './record-table.ts'
 

@@ -28,6 +28,8 @@ const launchedTasksQuery = ({ aiTriggers }: Triggers) =>
     retry: false,
   })
 
+export const useLaunchedTasks = () => useQuery(launchedTasksQuery(useBackendClient()))
+
 const waitingTaskIds = (sessions: readonly SessionRecord[]) =>
   sessions.flatMap((session) => (session.taskId && needsUser(session) ? [session.taskId] : []))
 const unreadTaskIds = (sessions: readonly SessionRecord[]) =>
@@ -37,7 +39,7 @@ const unreadTaskIds = (sessions: readonly SessionRecord[]) =>
 export function useAutomationRuns({ active = false }: { active?: boolean } = {}) {
   const client = useBackendClient()
   const isAttended = useWindowAttended()
-  const { data: launched = [] } = useQuery(launchedTasksQuery(client))
+  const { data: launched = [] } = useLaunchedTasks()
   const { data: waiting = [] } = useAgentSessions(waitingTaskIds)
   const ids = launched.map(({ taskId }) => taskId).filter((taskId) => waiting.includes(taskId))
   return useQuery({

@@ -1,16 +1,18 @@
 import { useQuery } from '@tanstack/react-query'
 import { Link } from '@tanstack/react-router'
-import { ArchiveRestore, ChevronRight, PanelRight } from 'lucide-react'
-import { useState, type ReactNode } from 'react'
+import { ArchiveRestore } from 'lucide-react'
+import { useMemo, useState, type ReactNode } from 'react'
 import type { TaskBucket } from '#common/attention/task-rows.ts'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { searchTerms, termsMatch } from '#common/task-query/search-terms.ts'
+import type { TaskGroup } from '#common/tasks/organising.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { StatusDot, type StatusDotProps } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
-import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
@@ -24,12 +26,14 @@ import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
 import { relativeAge } from '#ui/shell/hooks/relative-age.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
-import { useTasks, useUnarchiveTask } from '#ui/tasks/data/tasks.ts'
+import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
 import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
-import { openPreviewTarget } from '#ui/tasks/panes/preview-panes.ts'
+import { openPreviewTarget, useShownPreview } from '#ui/tasks/panes/preview-panes.ts'
+import { DashboardTaskList } from '../lists/dashboard-task-list.tsx'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
-import { taskSectionLabel } from '../model/grouping/section-labels.ts'
-import { groupTaskRows } from '../model/grouping/task-sections.ts'
+import { readCellKey } from '../model/grouping/sections.ts'
+import { groupTaskCells, groupTaskRows } from '../model/grouping/task-sections.ts'
 import { useRunningPresence } from '../model/presence/running-presence.ts'
 import { taskRowComparator } from '../model/task-order.ts'
 import { pendingLaunchRows, type DashboardTaskRow } from '../model/task-rows.ts'
@@ -38,6 +42,8 @@ import { useStoredFlags } from '../panels/stored-flags.ts'
 import styles from './home.module.css'
 
 const rowsAtOnce = 50
+const noRepositories: readonly RepoRecord[] = []
+const noGroups: readonly TaskGroup[] = []
 
 /** Names this list among those that preview their items. */
 export const homeView = 'home'
@@ -51,6 +57,8 @@ export const HomeLists = (props: TasksProps) => (
 )
 
 interface TasksProps {
+  /** What scrolls the lists, once it is there. */
+  scroller: HTMLElement | null
   view: TaskListView
   /** Chooses it. */
   toolbar: ReactNode
@@ -60,127 +68,102 @@ const foldedAtFirst: ReadonlySet<string> = new Set<TaskBucket>(['earlier', 'on-h
 const noRows: readonly DashboardTaskRow[] = []
 
 /** All tasks, in groups. */
-function Tasks({ view: { groupBy, sort, q }, toolbar }: TasksProps) {
+function Tasks({ scroller, view, toolbar }: TasksProps) {
+  const { groupBy, layout, sort, q } = view
   const t = useTranslation()
   const now = useNow()
   const [showsArchived, setShowsArchived] = useState(false)
   const { data: tasks, error } = useTasks()
   const rows = useDashboardRows() ?? noRows
   const launches = usePendingLaunches()
-  const { data: repositories = [] } = useRepos()
-  const { mutate: restore } = useUnarchiveTask()
+  const { data: repositories = noRepositories } = useRepos()
+  const { data: taskGroups = noGroups } = useTaskGroups()
   const runningPresence = useRunningPresence(rows)
-  const { isCollapsed, toggle } = useStoredFlags('home', groupBy, (key) => foldedAtFirst.has(key))
+  const preview = useShownPreview(homeView)
+  const openId = preview?.target ? preview.itemId : undefined
+  const openIds = useMemo(() => new Set(openId === undefined ? [] : [openId]), [openId])
+  const isBoard = layout === 'columns'
+  const together = view.together && taskGroups.length > 0 && !showsArchived
+  const folds = useStoredFlags(
+    'home',
+    groupBy,
+    (key) => !isBoard && foldedAtFirst.has(readCellKey(key)?.bucketKey ?? key),
+  )
+
+  const archivedCount = useMemo(() => rows.filter(({ bucket }) => bucket === 'archived').length, [rows])
+  const sections = useMemo(() => {
+    const pending = pendingLaunchRows(
+      launches.map(({ launch }) => launch),
+      new Set(tasks?.map(({ id }) => id)),
+      repoDisplayNames(repositories),
+      now,
+    )
+    const terms = searchTerms(q)
+    const shown = rows.filter(({ bucket }) => (bucket === 'archived') === showsArchived)
+    const listed = (showsArchived ? shown : [...pending, ...shown]).filter(({ title, repoText }) =>
+      termsMatch(terms, [title.toLowerCase(), repoText.toLowerCase()]),
+    )
+    const order = taskRowComparator(sort)
+    const options = { runningPresence, keepEmptyStages: isBoard && terms.length === 0 }
+    return together
+      ? groupTaskCells(listed, groupBy, sort, order, { ...options, taskGroups })
+      : groupTaskRows(listed, groupBy, sort, order, options)
+  }, [
+    rows,
+    tasks,
+    launches,
+    repositories,
+    now,
+    showsArchived,
+    runningPresence,
+    groupBy,
+    sort,
+    q,
+    isBoard,
+    together,
+    taskGroups,
+  ])
   if (error) return <p role="alert">{error.message}</p>
   if (!tasks) return null
 
-  const archived = rows.filter(({ bucket }) => bucket === 'archived')
-  const repoNames = repoDisplayNames(repositories)
-  const pending = pendingLaunchRows(
-    launches.map(({ launch }) => launch),
-    new Set(tasks.map(({ id }) => id)),
-    repoNames,
-    now,
-  )
-  const terms = searchTerms(q)
-  const listed = (
-    showsArchived ? archived : [...pending, ...rows.filter(({ bucket }) => bucket !== 'archived')]
-  ).filter(({ title, repoText }) => termsMatch(terms, [title.toLowerCase(), repoText.toLowerCase()]))
-  const sections = groupTaskRows(listed, groupBy, sort, taskRowComparator(sort), { runningPresence })
-  const hasHeadings = !showsArchived && (sections.length > 1 || groupBy !== 'inbox')
+  const title = t(showsArchived ? 'home.archivedTasks' : 'home.tasks')
   return (
-    <List
-      title={t(showsArchived ? 'home.archivedTasks' : 'home.tasks')}
-      empty={t(
-        terms.length > 0 ? 'dashboard.toolbar.nothingFound' : showsArchived ? 'home.noArchivedTasks' : 'home.noTasks',
+    <section aria-label={title} className={mergeClassNames(styles.section, isBoard && styles.wide)}>
+      <div className={styles.heading}>
+        <h2>{title}</h2>
+        {rows.length > 0 && toolbar}
+        {(archivedCount > 0 || showsArchived) && (
+          <Button
+            variant="ghost"
+            size="xs"
+            aria-pressed={showsArchived}
+            onClick={() => setShowsArchived(!showsArchived)}
+          >
+            {t('home.archived', { count: archivedCount })}
+          </Button>
+        )}
+      </div>
+      {sections.length === 0 ? (
+        <p className={styles.note}>
+          {t(q.trim() ? 'dashboard.toolbar.nothingFound' : showsArchived ? 'home.noArchivedTasks' : 'home.noTasks')}
+        </p>
+      ) : (
+        <DashboardTaskList
+          aria-label={title}
+          sections={sections}
+          groupBy={groupBy}
+          layout={isBoard ? 'board' : 'list'}
+          scroller={scroller}
+          folds={folds}
+          hasHeaders={!showsArchived && (sections.length > 1 || groupBy !== 'inbox')}
+          openIds={openIds}
+          memoryKey={`home ${layout} ${showsArchived}`}
+          onPreview={({ id, title: name }) =>
+            openPreviewTarget({ viewKey: homeView, itemId: id }, { kind: 'resources' }, name)
+          }
+        />
       )}
-      action={
-        <>
-          {rows.length > 0 && toolbar}
-          {(archived.length > 0 || showsArchived) && (
-            <Button
-              variant="ghost"
-              size="xs"
-              aria-pressed={showsArchived}
-              onClick={() => setShowsArchived(!showsArchived)}
-            >
-              {t('home.archived', { count: archived.length })}
-            </Button>
-          )}
-        </>
-      }
-    >
-      {sections.flatMap(({ key, items }) => [
-        ...(!hasHeadings
-          ? []
-          : [
-              <li key={key} className={styles.bucket}>
-                <button type="button" aria-expanded={!isCollapsed(key)} onClick={() => toggle(key)}>
-                  <ChevronRight aria-hidden className={iconClass('sm')} />
-                  {taskSectionLabel(t, groupBy, key, repoNames)}
-                  <span>{items.length}</span>
-                </button>
-              </li>,
-            ]),
-        ...(hasHeadings && isCollapsed(key) ? [] : items).map((row) =>
-          row.pendingLaunch ? (
-            <Row
-              key={row.id}
-              place={{ taskId: row.id }}
-              title={row.title || t('sessions.action.newTask')}
-              about={t(
-                row.pendingLaunch.kind === 'failed'
-                  ? 'taskComposer.pendingLaunch.pillFailed'
-                  : 'taskComposer.pendingLaunch.pillPreparing',
-              )}
-              tone={row.pendingLaunch.kind === 'failed' ? 'danger' : 'working'}
-              pulse={row.pendingLaunch.kind !== 'failed'}
-            />
-          ) : (
-            <TaskRow key={row.id} row={row}>
-              {showsArchived && (
-                <IconButton label={t('home.restore')} onClick={() => restore({ taskId: row.id })}>
-                  <ArchiveRestore aria-hidden />
-                </IconButton>
-              )}
-            </TaskRow>
-          ),
-        ),
-      ])}
-    </List>
-  )
-}
-
-const urgency = ['attention', 'danger', 'unread', 'working']
-
-function TaskRow({ row, children }: { row: DashboardTaskRow; children: ReactNode }) {
-  const t = useTranslation()
-  const now = useNow()
-  const { id: taskId, title: name, task, sessions, lastActivityAt: at } = row
-  // What the person is most needed for stands for the task.
-  const [first] = sessions.toSorted((one, other) => {
-    const rank = (session: SessionRecord) => (urgency.indexOf(sessionStatusDot(session).tone ?? '') + 5) % 5
-    return rank(one) - rank(other)
-  })
-  const status = first && sessionStatusDot(first)
-  return (
-    <Row
-      place={{ taskId }}
-      title={name}
-      about={first ? agentStateLabel(t, first, now) : task.notStarted ? t('home.notStarted') : ''}
-      tone={status?.tone}
-      pulse={status?.pulse}
-      at={Date.parse(at)}
-    >
-      <IconButton
-        label={t('taskPreview.open', { name })}
-        className={styles.previewButton}
-        onClick={() => openPreviewTarget({ viewKey: homeView, itemId: taskId }, { kind: 'resources' }, name)}
-      >
-        <PanelRight aria-hidden />
-      </IconButton>
-      {children}
-    </Row>
+    </section>
   )
 }
 

@@ -1,4 +1,4 @@
-import { ArrowDownWideNarrow, Rows3 } from 'lucide-react'
+import { ArrowDownWideNarrow, Columns3, FolderKanban, Rows2, Rows3 } from 'lucide-react'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -6,15 +6,21 @@ import {
   DropdownMenuRadioItem,
   DropdownMenuTrigger,
 } from '#ui/components/menus/dropdown-menu.tsx'
+import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
 import { taskGroupings, type TaskGroupBy } from '../model/grouping/task-sections.ts'
 import { taskSortModes, type TaskSortMode } from '../model/task-order.ts'
 import styles from './page.module.css'
 
 export interface TaskListView {
+  layout: 'rows' | 'columns'
+  /** In the person's own groups of tasks, where there are some. */
+  together: boolean
   groupBy: TaskGroupBy
   sort: TaskSortMode
   q: string
@@ -26,8 +32,9 @@ interface ListToolbarProps {
 }
 
 /** Which tasks are shown, and in which order. */
-export function ListToolbar({ view: { groupBy, sort, q }, onChange }: ListToolbarProps) {
+export function ListToolbar({ view: { groupBy, layout, sort, together, q }, onChange }: ListToolbarProps) {
   const t = useTranslation()
+  const { data: groups = [] } = useTaskGroups()
   return (
     <div className={styles.toolbar}>
       <Input
@@ -52,6 +59,26 @@ export function ListToolbar({ view: { groupBy, sort, q }, onChange }: ListToolba
         value={sort}
         options={taskSortModes.map((value) => ({ value, name: t(`dashboard.sort.${value}`) }))}
         onChange={(value) => onChange({ sort: value })}
+      />
+      {groups.length > 0 && (
+        <IconButton
+          size="xs"
+          label={t('dashboard.toolbar.together')}
+          aria-pressed={together}
+          onClick={() => onChange({ together: !together })}
+        >
+          <FolderKanban aria-hidden />
+        </IconButton>
+      )}
+      <SegmentedControl
+        iconOnly
+        aria-label={t('dashboard.toolbar.layout')}
+        value={layout}
+        options={[
+          { value: 'rows', label: t('dashboard.toolbar.list'), icon: <Rows2 aria-hidden /> },
+          { value: 'columns', label: t('dashboard.toolbar.board'), icon: <Columns3 aria-hidden /> },
+        ]}
+        onChange={(value) => onChange({ layout: value })}
       />
     </div>
   )

@@ -1,0 +1,332 @@
+import { useNavigate } from '@tanstack/react-router'
+import { useEffect, useMemo, useRef, useState, type MouseEvent } from 'react'
+import { repoDisplayNames } from '#common/repositories/display-names.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { KeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
+import type { KeyboardZoneRef } from '#ui/components/primitives/hotkeys/zones.ts'
+import { BatchBar } from '#ui/components/primitives/toolbar/batch-bar.tsx'
+import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useLatest } from '#ui/session/composer/use-latest.ts'
+import { useRepos } from '#ui/tasks/data/places.ts'
+import { useUpdateTask } from '#ui/tasks/data/tasks.ts'
+import { taskSectionLabel } from '../model/grouping/section-labels.ts'
+import type { DashboardSection } from '../model/grouping/sections.ts'
+import type { TaskGroupBy } from '../model/grouping/task-sections.ts'
+import type { DashboardTaskRow } from '../model/task-rows.ts'
+import type { StoredFlags } from '../panels/stored-flags.ts'
+import { columnFoldKey, TaskBoard } from './board/task-board.tsx'
+import styles from './dashboard-task-list.module.css'
+import { CleanupStartButton, GroupHeader } from './group-header.tsx'
+import { groupMembership, visibleTaskItems } from './list-membership.ts'
+import { DashboardVirtualList, type VirtualListHandle } from './navigation/dashboard-virtual-list.tsx'
+import { createKeyboardLease } from './navigation/keyboard-lease.ts'
+import { pendingLanding } from './navigation/landing.ts'
+import { listRowsOf, type ItemRow, type ListRow } from './navigation/list-rows.ts'
+import { isAnswerable, TaskRow, type RowHandlers } from './rows/task-row.tsx'
+import { useRowContext } from './rows/use-row-context.ts'
+import { usePicks } from './selection/use-picks.ts'
+import { useTaskActions } from './use-task-actions.tsx'
+import { useTaskRowKeys } from './use-task-row-keys.ts'
+
+export interface DashboardTaskListProps {
+  'aria-label': string
+  sections: readonly DashboardSection<DashboardTaskRow>[]
+  groupBy: TaskGroupBy
+  /** `board`: the groups stand side by side; where they have cells, these do, and the groups lie below one another. */
+  layout: 'list' | 'board'
+  /** What scrolls the list, once it is there. */
+  scroller: HTMLElement | null
+  folds: Pick<StoredFlags, 'isCollapsed' | 'toggle'>
+  /** False where one group is all there is. */
+  hasHeaders: boolean
+  /** The tasks that are shown beside the list. */
+  openIds: ReadonlySet<string>
+  onPreview: (row: DashboardTaskRow) => void
+  /** Under which the list's place is remembered while the page is open. */
+  memoryKey: string
+}
+
+/** Buckets whose tasks somebody still works on, or has to look at. */
+const busyBuckets: ReadonlySet<string> = new Set(['needs-attention', 'unread', 'running', 'important', 'not-started'])
+
+/** Tasks in groups: walked through, picked and dealt with by mouse, finger and keyboard. */
+export function DashboardTaskList(props: DashboardTaskListProps) {
+  const { sections, groupBy, layout, scroller, folds, hasHeaders, openIds, onPreview } = props
+  const t = useTranslation()
+  const navigate = useNavigate()
+  const context = useRowContext()
+  const { data: repositories = [] } = useRepos()
+  const { mutate: updateTask } = useUpdateTask()
+  const list = useRef<VirtualListHandle>(null)
+  const [zone] = useState<KeyboardZoneRef>(() => ({ name: 'task-list' }))
+  const [lease] = useState(createKeyboardLease)
+  const focusedId = useRef<string>(undefined)
+  const [renamedId, setRenamedId] = useState<string>()
+
+  const { isCollapsed } = folds
+  const listRows = listRowsOf(sections, { isCollapsed, openIds, hasHeaders })
+  const rows = useSameRows(listRows)
+  const isBoard = layout === 'board'
+  const hasLanes = sections.some(({ outer }) => outer)
+  const listed = visibleTaskItems(sections, hasHeaders && !isBoard, isCollapsed, {
+    kind: !isBoard ? 'list' : hasLanes ? 'lanes' : 'columns',
+    openIds,
+    isColumnFolded: (bucketKey) => isBoard && isCollapsed(columnFoldKey(bucketKey)),
+  })
+  const rowsById = new Map(listed.map((row) => [row.id, row]))
+  const picks = usePicks(listed.flatMap(({ id, pendingLaunch }) => (pendingLaunch ? [] : [id])))
+  const picked = listed.filter(({ id }) => picks.ids.has(id))
+  const isPicking = picks.ids.size > 0 || picks.sectionKey !== null
+
+  const actions = useTaskActions(() => list.current?.restoreFocus())
+  const focused = () => (focusedId.current === undefined ? undefined : rowsById.get(focusedId.current))
+  const targets = () => {
+    const row = focused()
+    if (!row || row.pendingLaunch) return []
+    return picks.ids.has(row.id) ? picked : [row]
+  }
+  function open({ id }: DashboardTaskRow) {
+    lastOpenedId = id
+    void navigate({ to: '/task-detail/$taskId', params: { taskId: id } })
+  }
+  useTaskRowKeys(
+    {
+      star: actions.toggleStar,
+      archive: (some) =>
+        some.every(({ task }) => task.status === 'archived')
+          ? actions.restore(some)
+          : actions.archive(some, picks.clear),
+      delete: (some) => actions.remove(some, picks.clear),
+      toggleRead: actions.toggleRead,
+      rename: ({ id }) => setRenamedId(id),
+      open,
+      pick: ({ id }) => picks.set(id, !picks.ids.has(id)),
+      pickRange: ({ id }) => picks.setRange(id),
+      clearPicks: picks.clear,
+      moveFocus: (steps) => list.current?.moveFocus(steps) ?? false,
+    },
+    { zone, focused, targets, hasPicks: isPicking },
+  )
+
+  const asked = usePageValue(pendingLanding)
+  const landingKey = asked && sections.find(({ items }) => items.some(({ id }) => id === asked.id))?.key
+  const landing = useMemo(() => (asked && landingKey ? { ...asked, groupKey: landingKey } : null), [asked, landingKey])
+  useEffect(() => {
+    // Whoever comes back from a task goes on at its row.
+    if (lastOpenedId !== undefined) pendingLanding.set({ id: lastOpenedId, focus: true, locate: true })
+    lastOpenedId = undefined
+    return () => pendingLanding.set(null)
+  }, [])
+
+  function onPress(row: DashboardTaskRow, event: MouseEvent): boolean {
+    const isOwnPick = event.shiftKey || event.metaKey || event.ctrlKey || picks.sectionKey !== null
+    if (!isOwnPick || row.pendingLaunch) {
+      lastOpenedId = row.id
+      return true
+    }
+    if (event.shiftKey) picks.setRange(row.id)
+    else picks.set(row.id, !picks.ids.has(row.id))
+    return false
+  }
+  const handlers = useStableHandlers({
+    onPress,
+    onPick: ({ id }, isPicked) => picks.set(id, isPicked),
+    onPreview,
+    onStar: (row) => actions.toggleStar([row]),
+    onRestore: (row) => actions.restore([row]),
+    onRename({ id, title }, name, { refocus }) {
+      setRenamedId(undefined)
+      const trimmed = name.trim()
+      if (trimmed && trimmed !== title) updateTask({ taskId: id, name: trimmed })
+      if (refocus) setTimeout(() => list.current?.restoreFocus())
+    },
+  })
+
+  const membership = useMemo(() => groupMembership(sections), [sections])
+  const sectionsByKey = new Map(sections.map((section) => [section.key, section]))
+  const repoNames = repoDisplayNames(repositories)
+  const labelOf = (groupKey: string) => {
+    const section = sectionsByKey.get(groupKey)
+    if (section?.outer) return section.label ?? t('dashboard.group.ungrouped')
+    return taskSectionLabel(t, groupBy, section?.within?.bucketKey ?? groupKey, repoNames)
+  }
+
+  function startCleanup(groupKey: string) {
+    const open = membership.openIdsByGroup.get(groupKey) ?? []
+    const candidates = open.length > 0 ? open : (membership.idsByGroup.get(groupKey) ?? [])
+    const quiet = candidates.filter((id) => !busyBuckets.has(rowsById.get(id)?.bucket ?? ''))
+    if (!isBoard && isCollapsed(groupKey)) folds.toggle(groupKey)
+    picks.startCleanup(groupKey, candidates, quiet)
+  }
+
+  const countOf = (groupKey: string) => {
+    const section = sectionsByKey.get(groupKey)
+    return section?.outer?.members.length ?? section?.items.length ?? 0
+  }
+  const cleanupButton = (groupKey: string, isTabStop = true) =>
+    picks.sectionKey === null &&
+    (membership.idsByGroup.get(groupKey)?.length ?? 0) > 0 && (
+      <CleanupStartButton
+        section={labelOf(groupKey)}
+        tabIndex={isTabStop ? undefined : -1}
+        onStart={() => startCleanup(groupKey)}
+      />
+    )
+  const renderItem = ({ id, item }: ItemRow<DashboardTaskRow>, isTabStop: boolean) => (
+    <TaskRow
+      row={item}
+      context={context}
+      handlers={handlers}
+      isCard={isBoard}
+      isTabStop={isTabStop}
+      isPicked={picks.ids.has(id)}
+      isPicking={!item.pendingLaunch && (picks.candidates?.has(id) ?? true) ? isPicking : null}
+      isOpen={openIds.has(id)}
+      isRenamed={renamedId === id}
+    />
+  )
+
+  const isCompact = useCompactLayout()
+  const shared = {
+    ref: list,
+    'aria-label': props['aria-label'],
+    lease,
+    memoryKey: props.memoryKey,
+    landing,
+    onLanded: () => pendingLanding.set(null),
+    onFocusRow: (row: ListRow | null) => {
+      focusedId.current = row?.kind === 'item' ? row.id : undefined
+    },
+  }
+  const areArchived = picked.length > 0 && picked.every(({ task }) => task.status === 'archived')
+  return (
+    <KeyboardZone zone={zone}>
+      {isBoard ? (
+        <TaskBoard
+          {...shared}
+          sections={sections}
+          groupBy={groupBy}
+          folds={folds}
+          labelOf={labelOf}
+          renderCard={renderItem}
+          headerActions={cleanupButton}
+          heightOf={cardHeight}
+        />
+      ) : (
+        <DashboardVirtualList
+          {...shared}
+          rows={rows}
+          scroller={scroller}
+          heightOf={isCompact ? compactHeight : wideHeight}
+          renderRow={(row, isTabStop) =>
+            row.kind === 'item' ? (
+              renderItem(row, isTabStop)
+            ) : (
+              <GroupHeader
+                groupKey={row.groupKey}
+                groupBy={groupBy}
+                label={labelOf(row.groupKey)}
+                count={countOf(row.groupKey)}
+                collapsed={row.collapsed}
+                isTabStop={isTabStop}
+                onToggle={() => folds.toggle(row.groupKey)}
+              >
+                {cleanupButton(row.groupKey, isTabStop)}
+              </GroupHeader>
+            )
+          }
+          onToggle={folds.toggle}
+          isListedElsewhere={nowhere}
+        />
+      )}
+      {isPicking && (
+        <div className={styles.bar}>
+          <BatchBar
+            count={Math.max(1, picked.length)}
+            label={
+              picks.sectionKey === null
+                ? t('dashboard.selection.count', { count: picked.length })
+                : t('dashboard.cleanup.label', {
+                    count: picked.length,
+                    total: picks.candidates?.size ?? 0,
+                    section: labelOf(picks.sectionKey),
+                  })
+            }
+            onClear={picks.clear}
+          >
+            {areArchived && (
+              <Button variant="ghost" onClick={() => actions.restore(picked)}>
+                {t('dashboard.selection.restore')}
+              </Button>
+            )}
+            {!areArchived && picks.sectionKey === null && (
+              <Button variant="ghost" onClick={() => actions.markRead(picked)}>
+                {t('dashboard.selection.markRead')}
+              </Button>
+            )}
+            {!areArchived && (
+              <Button
+                variant={picks.sectionKey === null ? 'ghost' : 'primary'}
+                disabled={picked.length === 0}
+                onClick={() => actions.archive(picked, picks.clear)}
+              >
+                {t('dashboard.selection.archive')}
+              </Button>
+            )}
+            {(areArchived || picks.sectionKey === null) && (
+              <Button variant="ghost" onClick={() => actions.remove(picked, picks.clear)}>
+                {t('dashboard.selection.delete')}
+              </Button>
+            )}
+          </BatchBar>
+        </div>
+      )}
+      {actions.dialog}
+    </KeyboardZone>
+  )
+}
+
+let lastOpenedId: string | undefined
+
+const headerPx = 32
+const wideHeight = (row: ListRow) => (row.kind === 'header' ? headerPx : 50)
+/** For fingers. */
+const compactHeight = (row: ListRow) => (row.kind === 'header' ? headerPx : 58)
+/** Two lines of title, one below, and the answers where an agent asks. */
+const cardHeight = (row: ListRow<DashboardTaskRow>) => (row.kind === 'item' && isAnswerable(row.item) ? 108 : 84)
+
+const nowhere = () => false
+
+const isSameRow = (one: ListRow, other: ListRow | undefined) =>
+  one.kind === other?.kind &&
+  one.groupKey === other.groupKey &&
+  (one.kind === 'header'
+    ? one.collapsed === (other as typeof one).collapsed
+    : (one as ListRow<DashboardTaskRow> & { kind: 'item' }).item ===
+      (other as ListRow<DashboardTaskRow> & { kind: 'item' }).item)
+
+/** The same list as before while nothing in it has changed: a new one makes the list look for its focus. */
+function useSameRows<Row extends ListRow>(rows: readonly Row[]): readonly Row[] {
+  const [last, setLast] = useState(rows)
+  const isSame = rows.length === last.length && rows.every((row, index) => isSameRow(row, last[index]))
+  if (!isSame) setLast(rows)
+  return isSame ? last : rows
+}
+
+/** Rows are drawn anew only when something in them changes, so their handlers stay the same. */
+function useStableHandlers(handlers: RowHandlers): RowHandlers {
+  const latest = useLatest(handlers)
+  return useMemo(
+    () => ({
+      onPress: (row, event) => latest.current.onPress(row, event),
+      onPick: (row, picked) => latest.current.onPick(row, picked),
+      onPreview: (row) => latest.current.onPreview(row),
+      onStar: (row) => latest.current.onStar(row),
+      onRestore: (row) => latest.current.onRestore(row),
+      onRename: (row, name, options) => latest.current.onRename(row, name, options),
+    }),
+    [latest],
+  )
+}

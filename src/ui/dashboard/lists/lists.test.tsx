@@ -1,0 +1,170 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { useState, type ReactNode } from 'react'
+import { beforeEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
+import '#ui/shell/theme/base.css'
+import type { DashboardTaskRow } from '../model/task-rows.ts'
+import { TaskBoard } from './board/task-board.tsx'
+import { DashboardVirtualList } from './navigation/dashboard-virtual-list.tsx'
+import { createKeyboardLease } from './navigation/keyboard-lease.ts'
+import { listRowsOf } from './navigation/list-rows.ts'
+
+beforeEach(() => page.viewport(900, 600))
+
+const range = (from: number, to: number) =>
+  Array.from({ length: to - from }, (_, index) => ({ id: `Task ${from + index}` }))
+type Sections = { key: string; items: readonly { id: string }[] }[]
+
+const heightOf = (row: { kind: string }) => (row.kind === 'header' ? 30 : 40)
+const Row = ({ name, isTabStop }: { name: string; isTabStop: boolean }) => (
+  <button type="button" data-row-focus="" tabIndex={isTabStop ? 0 : -1}>
+    {name}
+  </button>
+)
+
+function List({ sections }: { sections: Sections }) {
+  const [scroller, setScroller] = useState<HTMLElement | null>(null)
+  const [lease] = useState(createKeyboardLease)
+  const [folded, setFolded] = useState<readonly string[]>([])
+  const rows = listRowsOf(sections, {
+    isCollapsed: (key) => folded.includes(key),
+    openIds: new Set(),
+    hasHeaders: true,
+  })
+  return (
+    <div ref={setScroller} data-testid="scroller" style={{ height: 400, overflow: 'auto' }}>
+      <p style={{ height: 50 }}>Something above the list</p>
+      <DashboardVirtualList
+        aria-label="Tasks"
+        rows={rows}
+        scroller={scroller}
+        heightOf={heightOf}
+        lease={lease}
+        renderRow={(row, isTabStop) => (
+          <Row name={row.kind === 'header' ? row.groupKey : row.id} isTabStop={isTabStop} />
+        )}
+        onToggle={(key) => setFolded(folded.includes(key) ? folded.filter((other) => other !== key) : [...folded, key])}
+        onFocusRow={() => {}}
+        isListedElsewhere={() => false}
+        memoryKey={undefined}
+        landing={null}
+        onLanded={() => {}}
+      />
+    </div>
+  )
+}
+
+const row = (name: string) => page.getByRole('button', { name, exact: true })
+const focused = () => document.activeElement?.textContent
+const topOf = (name: string) => row(name).element().getBoundingClientRect().top
+const scroller = () => page.getByTestId('scroller').element()
+
+test('a row that has the focus keeps it and its place while others move around it', async () => {
+  const before = [
+    { key: 'Running', items: range(0, 100) },
+    { key: 'Recent', items: range(100, 2000) },
+  ]
+  const screen = await render(<List sections={before} />)
+  scroller().scrollTop = 8000
+  await row('Task 200').click()
+  const top = topOf('Task 200')
+
+  const moved = new Set(range(110, 130).map(({ id }) => id))
+  const after = [
+    { key: 'Running', items: [...range(0, 100), ...range(110, 130), ...range(5000, 5003)] },
+    { key: 'Recent', items: range(100, 2000).filter(({ id }) => !moved.has(id)) },
+  ]
+  await screen.rerender(<List sections={after} />)
+  expect(focused()).toBe('Task 200')
+  expect(Math.abs(topOf('Task 200') - top)).toBeLessThanOrEqual(1)
+
+  const without = after.map(({ key, items }) => ({ key, items: items.filter(({ id }) => id !== 'Task 200') }))
+  await screen.rerender(<List sections={without} />)
+  await expect.poll(focused).toBe('Task 201')
+  expect(Math.abs(topOf('Task 201') - top)).toBeLessThanOrEqual(1)
+})
+
+test('a person walks through 2,000 rows by keyboard', async () => {
+  await render(
+    <List
+      sections={[
+        { key: 'Running', items: range(0, 3) },
+        { key: 'Recent', items: range(3, 2000) },
+      ]}
+    />,
+  )
+  await row('Running').click()
+  for (const [keys, name] of [
+    ['{ArrowDown}{ArrowDown}', 'Task 1'],
+    ['{ArrowLeft}', 'Running'],
+    ['{ArrowLeft}{ArrowDown}', 'Recent'],
+    ['{End}', 'Task 1999'],
+    ['{ArrowUp}', 'Task 1998'],
+    ['{ArrowLeft}', 'Recent'],
+    ['{Home}{ArrowRight}{ArrowRight}', 'Task 0'],
+  ] as const) {
+    await userEvent.keyboard(keys)
+    await expect.poll(focused).toBe(name)
+    const { top, bottom } = document.activeElement!.getBoundingClientRect()
+    const area = scroller().getBoundingClientRect()
+    expect(top).toBeGreaterThanOrEqual(area.top)
+    expect(bottom).toBeLessThanOrEqual(area.bottom)
+  }
+  // One press of Tab leaves the list.
+  await userEvent.keyboard('{Tab}')
+  expect(page.getByRole('list').element().contains(document.activeElement)).toBe(false)
+})
+
+function Board({ sections }: { sections: Sections }) {
+  const [lease] = useState(createKeyboardLease)
+  return (
+    <div style={{ height: 400 }}>
+      <TaskBoard
+        aria-label="Tasks"
+        sections={sections as { key: string; items: DashboardTaskRow[] }[]}
+        groupBy="progress"
+        folds={{ isCollapsed: () => false, toggle: () => {} }}
+        labelOf={(key) => key}
+        lease={lease}
+        renderCard={({ id }, isTabStop) => <Row name={id} isTabStop={isTabStop} />}
+        headerActions={() => null}
+        heightOf={heightOf}
+        onFocusRow={() => {}}
+        memoryKey="board"
+        landing={null}
+        onLanded={() => {}}
+      />
+    </div>
+  )
+}
+
+const Around = ({ children }: { children: ReactNode }) => (
+  <QueryClientProvider client={new QueryClient()}>
+    <TooltipProvider>{children}</TooltipProvider>
+  </QueryClientProvider>
+)
+
+test('the focus follows a card to another column', async () => {
+  const columns = (moved: boolean) => [
+    { key: 'Development', items: range(0, 50).filter(({ id }) => !moved || id !== 'Task 2') },
+    { key: 'Review', items: [...range(100, 140), ...(moved ? [{ id: 'Task 2' }] : [])] },
+  ]
+  const board = (moved: boolean) => (
+    <Around>
+      <Board sections={columns(moved)} />
+    </Around>
+  )
+  const screen = await render(board(false))
+  await row('Task 1').click()
+  await userEvent.keyboard('{ArrowDown}{ArrowRight}')
+  await expect.poll(focused).toBe('Task 102')
+  await userEvent.keyboard('{ArrowLeft}')
+  await expect.poll(focused).toBe('Task 2')
+  await screen.rerender(board(true))
+  await expect.poll(focused).toBe('Task 2')
+  const { bottom } = document.activeElement!.getBoundingClientRect()
+  expect(bottom).toBeLessThanOrEqual(400 + 8)
+  expect(row('Task 2').element().closest('[data-drop-key]')?.getAttribute('data-drop-key')).toBe('Review')
+})

@@ -1,0 +1,21 @@
+import { useLayoutEffect } from 'react'
+
+/** By list and part of it, how far each was scrolled when it was last on screen. */
+const offsets = new Map<string, number>()
+
+/** Brings what scrolls back to where the person left it, as long as the page is open. */
+export function useRememberedScroll(
+  element: HTMLElement | null,
+  [list, part]: readonly [list: string | undefined, part: string],
+  axis: 'x' | 'y',
+): void {
+  useLayoutEffect(() => {
+    if (!element || list === undefined) return
+    const key = `${list}\n${part}`
+    const side = axis === 'x' ? 'scrollLeft' : 'scrollTop'
+    element[side] = offsets.get(key) ?? 0
+    const remember = () => void offsets.set(key, element[side])
+    element.addEventListener('scroll', remember, { passive: true })
+    return () => element.removeEventListener('scroll', remember)
+  }, [element, list, part, axis])
+}

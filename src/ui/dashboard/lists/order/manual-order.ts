@@ -1,0 +1,55 @@
+import { orderKeysBetween } from '#common/collections/order-keys.ts'
+import type { OrderAnchor } from '#common/tasks/organising.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+
+type OrderedTask = Pick<TaskSummary, 'id' | 'manualOrder'>
+
+const anchorIdOf = (anchor: OrderAnchor) => ('after' in anchor ? anchor.after : anchor.before)
+
+/**
+ * The key that puts a task next to another one. Null when it stands there already; undefined when it can't be placed,
+ * as beside a task that nobody has put anywhere.
+ */
+export function manualOrderKeyForMove(
+  tasks: readonly OrderedTask[],
+  taskId: string,
+  anchor: OrderAnchor,
+): string | null | undefined {
+  if (anchorIdOf(anchor) === taskId) return null
+  const keys = manualOrderKeysForMoves(tasks, [taskId], anchor)
+  return keys && keys.get(taskId)
+}
+
+/** The same for several tasks, which stand there in the order given. Answers only the keys that change. */
+export function manualOrderKeysForMoves(
+  tasks: readonly OrderedTask[],
+  taskIds: readonly string[],
+  anchor: OrderAnchor,
+): Map<string, string> | null | undefined {
+  const anchorId = anchorIdOf(anchor)
+  const keys = new Map(tasks.map(({ id, manualOrder }) => [id, manualOrder]))
+  const anchorKey = keys.get(anchorId)
+  const isPlaceable = taskIds.length > 0 && !taskIds.includes(anchorId) && taskIds.every((id) => keys.has(id))
+  if (!isPlaceable || anchorKey === undefined) return undefined
+
+  const others = tasks
+    .flatMap(({ id, manualOrder }) => (manualOrder === undefined || taskIds.includes(id) ? [] : [manualOrder]))
+    .toSorted((one, other) => Number(one > other) - Number(one < other))
+  const isAfter = 'after' in anchor
+  const low = isAfter ? anchorKey : others.findLast((key) => key < anchorKey)
+  const high = isAfter ? others.find((key) => key > anchorKey) : anchorKey
+  const present = taskIds.map((id) => keys.get(id))
+  if (isBetween(present, low, high)) return null
+  const wanted = orderKeysBetween(low, high, taskIds.length)
+  return new Map(taskIds.map((id, index) => [id, wanted[index]!] as const).filter(([id, key]) => keys.get(id) !== key))
+}
+
+/** Whether the keys rise from one bound to the other. */
+function isBetween(keys: readonly (string | undefined)[], low = '', high?: string): boolean {
+  let below = low
+  for (const key of keys) {
+    if (key === undefined || key <= below) return false
+    below = key
+  }
+  return high === undefined || below < high
+}

@@ -1,0 +1,126 @@
+import type { ReactNode } from 'react'
+import { GitBranch } from 'lucide-react'
+import { fitPart, HideFromStage, ShrinkingText, shrinkingTextSelector } from '#ui/components/fit/fit-stage.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
+import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
+import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { relativeAge } from '#ui/shell/hooks/relative-age.ts'
+import { useNow } from '#ui/shell/hooks/use-now.ts'
+import type { AttentionReason } from '#ui/dashboard/model/attention-reasons.ts'
+import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
+import styles from './rows.module.css'
+import { factText, factTone } from './task-facts.ts'
+
+/** How much a title stands out: a row with news, one without, and one that steps back. */
+export type TitleWeight = 'strong' | 'normal' | 'quiet'
+
+interface RowTitleProps {
+  weight?: TitleWeight
+  /** As long as it fits; else it ends in an ellipsis and shows the whole in a tooltip. */
+  children: ReactNode
+}
+
+export const RowTitle = ({ weight = 'normal', children }: RowTitleProps) => (
+  <TruncationTooltip content={children}>
+    <span data-weight={weight} className={styles.title}>
+      {children}
+    </span>
+  </TruncationTooltip>
+)
+
+/** For cards: on two lines at most. */
+export const RowTitleClamp = ({ weight = 'normal', children }: RowTitleProps) => (
+  <TruncationTooltip content={children}>
+    <span data-weight={weight} className={mergeClassNames(styles.title, styles.clamped)}>
+      {children}
+    </span>
+  </TruncationTooltip>
+)
+
+export const RowMeta = ({ shrinkFrom, children }: { shrinkFrom: number; children: ReactNode }) => (
+  <TruncationTooltip content={children} measureSelector={shrinkingTextSelector}>
+    <ShrinkingText from={shrinkFrom} className={styles.metaText}>
+      {children}
+    </ShrinkingText>
+  </TruncationTooltip>
+)
+
+/** Says how long ago something was, and goes on with the clock. */
+export function RowTime({ at }: { at: string }) {
+  const t = useTranslation()
+  const now = useNow()
+  const { count, unit } = relativeAge(Date.parse(at), now)
+  return (
+    <time dateTime={at} data-row-time="" className={styles.time}>
+      {unit === 'now' ? t('time.justNowShort') : t(`time.${unit}Short`, { count })}
+    </time>
+  )
+}
+
+interface WorktreeLabelProps {
+  name: string
+  /** How many there are beside it. */
+  more: number
+  shrinkFrom: number
+}
+
+export function WorktreeLabel({ name, more, shrinkFrom }: WorktreeLabelProps) {
+  const t = useTranslation()
+  const others = more > 0 && t('dashboard.row.moreWorktrees', { count: more })
+  return (
+    <OptionalTooltip content={others ? `${name} ${others}` : name}>
+      <span {...fitPart} className={styles.worktree}>
+        <GitBranch aria-hidden className={iconClass('sm')} />
+        <ShrinkingText from={shrinkFrom} className={styles.worktreeName}>
+          {name}
+        </ShrinkingText>
+        {others && (
+          <>
+            <span aria-hidden>+{more}</span>
+            <VisuallyHidden>, {others}</VisuallyHidden>
+          </>
+        )}
+      </span>
+    </OptionalTooltip>
+  )
+}
+
+interface RowFactsProps {
+  row: DashboardTaskRow
+  facts: readonly AttentionReason[]
+  shrinkFrom: number
+  /** From there on only the colours of the facts are left. */
+  glyphFrom: number
+}
+
+/** Why the row needs the person: the first reason in words, the others as marks. */
+export function RowFacts({ row: { task }, facts, shrinkFrom, glyphFrom }: RowFactsProps) {
+  const t = useTranslation()
+  if (facts.length === 0) return null
+  return (
+    <span className={styles.facts}>
+      {facts.map((fact, index) => {
+        const { label, tip } = factText(fact, task, t)
+        return (
+          <OptionalTooltip key={`${fact.kind} ${label}`} content={tip}>
+            <span data-tone={factTone(fact)} className={styles.fact}>
+              <span aria-hidden className={styles.factDot} />
+              {index === 0 ? (
+                <HideFromStage at={glyphFrom}>
+                  <ShrinkingText from={shrinkFrom} floorClassName={styles.factFloor}>
+                    {label}
+                  </ShrinkingText>
+                </HideFromStage>
+              ) : (
+                <VisuallyHidden>{label}</VisuallyHidden>
+              )}
+            </span>
+          </OptionalTooltip>
+        )
+      })}
+    </span>
+  )
+}

@@ -1,0 +1,236 @@
+import { ArchiveRestore, Bot, PanelRight, Star } from 'lucide-react'
+import { memo, useMemo, type MouseEvent } from 'react'
+import { Link } from '@tanstack/react-router'
+import type { Translator } from '#contract/messages/translator.ts'
+import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { InlineTextEditor } from '#ui/components/inputs/inline-editable-text.tsx'
+import { StatusDot } from '#ui/components/primitives/badges/badge.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { usePaletteAnswers } from '#ui/palette/answers/use-palette-answers.ts'
+import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
+import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
+import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { dashboardRows } from '#ui/dashboard/model/dashboard-rows.ts'
+import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
+import { rowFocusAttribute } from '../navigation/keyboard-lease.ts'
+import type { TitleWeight } from './row-parts.tsx'
+import styles from './rows.module.css'
+import { useSessionTallies, type SessionTallies } from './session-tallies.ts'
+import { taskFacts } from './task-facts.ts'
+import { TaskCardBody, TaskRowBody } from './task-row-body.tsx'
+import { CommandChips } from './terminal-chips.tsx'
+import type { RowContext } from './use-row-context.ts'
+
+/** What a list does with its rows. It stays the same as long as the list is there. */
+export interface RowHandlers {
+  /** False when the press has picked the row, and must not open it. */
+  onPress: (row: DashboardTaskRow, event: MouseEvent) => boolean
+  onPick: (row: DashboardTaskRow, picked: boolean) => void
+  onPreview: (row: DashboardTaskRow) => void
+  onStar: (row: DashboardTaskRow) => void
+  /** Brings an archived task back. */
+  onRestore: (row: DashboardTaskRow) => void
+  /** Gets the name as it was when the person gave up. */
+  onRename: (row: DashboardTaskRow, name: string, options: { refocus: boolean }) => void
+}
+
+export interface TaskRowProps {
+  row: DashboardTaskRow
+  context: RowContext
+  handlers: RowHandlers
+  /** In a column of a board. */
+  isCard: boolean
+  isTabStop: boolean
+  isPicked: boolean
+  /** Rows are being picked; null where this one can't be. */
+  isPicking: boolean | null
+  /** It is shown beside the list. */
+  isOpen: boolean
+  isRenamed: boolean
+}
+
+const quietBuckets: ReadonlySet<string> = new Set(['recent', 'earlier', 'on-hold', 'later', 'done', 'archived'])
+const newsBuckets: ReadonlySet<string> = new Set(['needs-attention', 'unread'])
+
+const weightOf = ({ bucket }: DashboardTaskRow, { mutesQuiet }: RowContext): TitleWeight =>
+  newsBuckets.has(bucket) ? 'strong' : mutesQuiet && quietBuckets.has(bucket) ? 'quiet' : 'normal'
+
+function statusText(
+  t: Translator,
+  { pendingLaunch, task }: DashboardTaskRow,
+  { lead, tallies }: SessionTallies,
+  now: number,
+) {
+  if (pendingLaunch)
+    return t(`taskComposer.pendingLaunch.${pendingLaunch.kind === 'failed' ? 'pillFailed' : 'pillPreparing'}`)
+  if (!lead) return task.notStarted ? t('home.notStarted') : ''
+  const state = agentStateLabel(t, lead, now)
+  const count = tallies.get(sessionStatusDot(lead).tone) ?? 1
+  return count > 1 ? t('dashboard.row.several', { count, state }) : state
+}
+
+/** An agent asks something that can be answered with one press. */
+export const isAnswerable = ({ sessions }: DashboardTaskRow): boolean =>
+  sessions.some(
+    ({ awaitingApproval, pendingRequests = [] }) =>
+      awaitingApproval !== undefined ||
+      pendingRequests.some((request) => request.kind === 'permission' && !request.answerInTerminal),
+  )
+
+export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
+  const { row, context, handlers, isCard, isTabStop, isPicked, isPicking, isOpen, isRenamed } = props
+  const { id, pendingLaunch, sessions, task, title } = row
+  const t = useTranslation()
+  const now = useNow()
+  const tallies = useSessionTallies(sessions, true)
+  const facts = useMemo(() => {
+    const wake = task.hold?.wake
+    const awaited =
+      wake?.on === 'task-done' ? dashboardRows.read()?.find((other) => other.id === wake.taskId) : undefined
+    const tasksById = new Map(awaited && [[awaited.id, awaited.task]])
+    return pendingLaunch ? [] : taskFacts(row, { ...context, tasksById, now }, t)
+  }, [row, pendingLaunch, task, context, now, t])
+
+  const dot = pendingLaunch
+    ? ({
+        tone: pendingLaunch.kind === 'failed' ? 'danger' : 'working',
+        pulse: pendingLaunch.kind !== 'failed',
+      } as const)
+    : tallies.lead
+      ? sessionStatusDot(tallies.lead)
+      : { tone: null, pulse: false }
+  const automation = context.automations.get(id)
+  const tabIndex = isTabStop ? undefined : -1
+  const action = { size: 'xs', tabIndex } as const
+  const meta = {
+    row,
+    live: <CommandChips terminals={context.terminals.get(id)?.entries ?? []} />,
+    // A wait is told by its own words.
+    status: facts.some(({ kind }) => kind === 'wait') ? '' : statusText(t, row, tallies, now),
+    chips: automation !== undefined && <AutomationChip query={automation?.query} />,
+    needs: facts,
+    weight: weightOf(row, context),
+  }
+  const star = task.starred && (
+    <Star
+      role="img"
+      aria-label={t('dashboard.row.starred')}
+      fill="currentColor"
+      className={iconClass('sm', styles.star)}
+    />
+  )
+
+  return (
+    <div
+      data-stage-card={id}
+      data-selected={isPicked ? '' : undefined}
+      data-picking={isPicking ? '' : undefined}
+      data-open={isOpen ? '' : undefined}
+      className={mergeClassNames(styles.row, isCard && styles.card)}
+    >
+      <span className={styles.mark}>
+        <StatusDot aria-hidden size="sm" tone={dot.tone} pulse={dot.pulse} />
+        {isPicking !== null && (
+          <Checkbox
+            size="sm"
+            tabIndex={-1}
+            aria-label={t('dashboard.selection.pick', { name: title })}
+            checked={isPicked}
+            onCheckedChange={(checked) => handlers.onPick(row, checked === true)}
+          />
+        )}
+      </span>
+      <div className={styles.body}>
+        {isRenamed ? (
+          <InlineTextEditor
+            before={title}
+            label={t('taskDetail.header.name')}
+            finish={(name, options) => handlers.onRename(row, name, options)}
+          />
+        ) : (
+          <Link
+            to="/task-detail/$taskId"
+            params={{ taskId: id }}
+            {...{ [rowFocusAttribute]: '' }}
+            tabIndex={tabIndex}
+            draggable={false}
+            className={styles.link}
+            onClick={(event) => {
+              if (!handlers.onPress(row, event)) event.preventDefault()
+            }}
+          >
+            {isCard ? <TaskCardBody {...meta} afterTitle={star} /> : <TaskRowBody {...meta} afterTitle={star} />}
+          </Link>
+        )}
+        {!pendingLaunch && !isRenamed && (
+          <span className={styles.actions}>
+            {task.status === 'archived' ? (
+              <IconButton {...action} label={t('home.restore')} onClick={() => handlers.onRestore(row)}>
+                <ArchiveRestore aria-hidden />
+              </IconButton>
+            ) : (
+              <IconButton
+                {...action}
+                label={t(task.starred ? 'taskDetail.header.unstar' : 'taskDetail.header.star')}
+                aria-pressed={task.starred === true}
+                onClick={() => handlers.onStar(row)}
+              >
+                <Star aria-hidden />
+              </IconButton>
+            )}
+            <IconButton
+              {...action}
+              label={t('taskPreview.open', { name: title })}
+              aria-pressed={isOpen}
+              onClick={() => handlers.onPreview(row)}
+            >
+              <PanelRight aria-hidden />
+            </IconButton>
+          </span>
+        )}
+      </div>
+      {isAnswerable(row) && !isRenamed && <RowAnswers row={row} tabIndex={tabIndex} />}
+    </div>
+  )
+})
+
+/** Allows or denies what an agent of the task asks, without going there. */
+function RowAnswers({ row, tabIndex }: { row: DashboardTaskRow; tabIndex: number | undefined }) {
+  const t = useTranslation()
+  const { answersFor, answer } = usePaletteAnswers()
+  const sheet = answersFor({ taskId: row.id })
+  if (!sheet) return null
+  return (
+    <span role="group" aria-label={t('dashboard.answers.label', { name: row.title })} className={styles.answers}>
+      {[sheet.allow, sheet.deny].map(
+        (choice) =>
+          choice && (
+            <OptionalTooltip key={choice.id} content={sheet.what}>
+              <Button
+                size="xs"
+                variant={choice.decision === 'allow' ? 'secondary' : 'ghost'}
+                tabIndex={tabIndex}
+                onClick={(event) => event.detail <= 1 && void answer(sheet, choice)}
+              >
+                {choice.label}
+              </Button>
+            </OptionalTooltip>
+          ),
+      )}
+    </span>
+  )
+}
+
+function AutomationChip({ query }: { query: string | undefined }) {
+  const t = useTranslation()
+  return (
+    <OptionalTooltip content={query ? t('aiTriggers.launchedBy', { query }) : t('aiTriggers.launchedByUnknown')}>
+      <Bot role="img" aria-label={t('aiTriggers.badge')} className={iconClass('sm')} />
+    </OptionalTooltip>
+  )
+}
