@@ -226,7 +226,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
             ) : (
               <GroupHeader
                 groupKey={row.groupKey}
-                groupBy={groupBy}
+                groupBy={sectionsByKey.get(row.groupKey)?.outer ? null : groupBy}
                 label={labelOf(row.groupKey)}
                 count={countOf(row.groupKey)}
                 collapsed={row.collapsed}

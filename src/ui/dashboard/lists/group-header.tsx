@@ -31,7 +31,7 @@ export function GroupHeader(props: GroupHeaderProps) {
   useShedHeaderExtras(header, `${label}\0${count}`)
   const tabIndex = isTabStop ? undefined : -1
   return (
-    <div ref={header} data-group-header="" className={styles.header}>
+    <div ref={header} data-own={groupBy === null ? '' : undefined} className={styles.header}>
       <button
         type="button"
         aria-expanded={!collapsed}

@@ -1,4 +1,4 @@
-import { ArrowDownWideNarrow, Columns3, FolderKanban, Rows2, Rows3 } from 'lucide-react'
+import { ArrowDownWideNarrow, Columns3, FolderKanban, List, Rows3 } from 'lucide-react'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -75,7 +75,7 @@ export function ListToolbar({ view: { groupBy, layout, sort, together, q }, onCh
         aria-label={t('dashboard.toolbar.layout')}
         value={layout}
         options={[
-          { value: 'rows', label: t('dashboard.toolbar.list'), icon: <Rows2 aria-hidden /> },
+          { value: 'rows', label: t('dashboard.toolbar.list'), icon: <List aria-hidden /> },
           { value: 'columns', label: t('dashboard.toolbar.board'), icon: <Columns3 aria-hidden /> },
         ]}
         onChange={(value) => onChange({ layout: value })}
