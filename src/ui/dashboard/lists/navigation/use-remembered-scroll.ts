@@ -12,9 +12,9 @@ export function useRememberedScroll(
   useLayoutEffect(() => {
     if (!element || list === undefined) return
     const key = `${list}\n${part}`
-    const side = axis === 'x' ? 'scrollLeft' : 'scrollTop'
-    element[side] = offsets.get(key) ?? 0
-    const remember = () => void offsets.set(key, element[side])
+    const offset = offsets.get(key) ?? 0
+    element.scrollTo(axis === 'x' ? { left: offset } : { top: offset })
+    const remember = () => void offsets.set(key, axis === 'x' ? element.scrollLeft : element.scrollTop)
     element.addEventListener('scroll', remember, { passive: true })
     return () => element.removeEventListener('scroll', remember)
   }, [element, list, part, axis])
