@@ -75,8 +75,8 @@ export async function copyThroughShell(
   remotePath: string,
 ): Promise<void> {
   const child = executor.spawn('sh', ['-c', `cat > ${shellQuote(remotePath)}`], { stdio: ['pipe', 'ignore', 'ignore'] })
-  const ended = waitForExit(child)
   if (!child.stdin) throw new Error(`${label} spawn did not expose stdin`)
+  const ended = waitForExit(child)
   const written = pipeline(createReadStream(localPath), child.stdin)
   // A host that ends the copy says why by its exit code; the broken pipe is only what follows from it.
   const [exit, write] = await Promise.allSettled([

@@ -1,10 +1,9 @@
 import { execFile } from 'node:child_process'
 import { mkdtemp, readdir, rm, stat, symlink, writeFile } from 'node:fs/promises'
-import { rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { once } from '#common/collections/once.ts'
 import { shellQuote } from '#common/text/shell-quote.ts'
 import { entryFile } from '#backend/foundation/entries.ts'
 import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
@@ -23,8 +22,16 @@ const folderPrefix = 'orvane-askpass-'
 const staleAfterMs = 24 * 60 * 60_000
 const readyFlag = '--orvane-ready'
 
+let current: Promise<AskpassFolder | undefined> | undefined
+
 /** One folder per process. Nothing where questions of ssh can't reach us. */
-export const findAskpassFolder = once(() => chooseAskpassDir())
+export async function findAskpassFolder(): Promise<AskpassFolder | undefined> {
+  const folder = await (current ??= chooseAskpassDir())
+  // Systems tidy their temporary folders up, and an Orvane may run for weeks.
+  if (!folder || existsSync(folder.env.SSH_ASKPASS)) return folder
+  current = undefined
+  return findAskpassFolder()
+}
 
 /** Makes a folder for our askpass program and its sockets, in the first place that lets programs run. */
 export async function chooseAskpassDir(

@@ -76,14 +76,7 @@ export async function masterAskpass({
   password,
   target,
   exec,
-  inherited,
-}: PasswordOptions & {
-  password: string | undefined
-  /** The environment that a client would get without this. */
-  inherited: NodeJS.ProcessEnv
-}): Promise<AskpassHandle | undefined> {
-  const offersOwn = inherited.SSH_ASKPASS && inherited.SSH_ASKPASS_REQUIRE !== 'never' && inherited.DISPLAY
-  if (!password && offersOwn) return undefined
+}: PasswordOptions & { password: string | undefined }): Promise<AskpassHandle | undefined> {
   const { abort, abortReason } = createAborts()
   const stored = createPasswordAnswer({ password, checks: createTargetChecks(target, exec), abort })
   const handle = await openHandle(password ?? '', password ? storedPasswordOptions : [], {

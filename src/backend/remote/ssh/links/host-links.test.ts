@@ -8,7 +8,7 @@ import { shellQuote } from '#common/text/shell-quote.ts'
 import { entryFile } from '#backend/foundation/entries.ts'
 import { missingSshHost, type SshHost } from '#test/kit/ssh-host.ts'
 import { HttpReadyTimeoutError, type WaitForRemoteHealth } from '#backend/remote/server-health.ts'
-import { createCredentialMemory } from '../askpass/credentials.ts'
+import { createCredentialMemory, type SshPrompter } from '../askpass/credentials.ts'
 import { passwordAskpass } from '../askpass/handles.ts'
 import { openProbeTunnel, openSshTunnel } from '../forward/tunnel.ts'
 import { runSsh } from '../run-ssh.ts'
@@ -79,15 +79,39 @@ test.skipIf(skipReason)(
     const third = await lease.openTunnel(daemon.port, undefined)
     expect(await fetch(`http://127.0.0.1:${third.localPort}`).then(({ status }) => status)).toBe(200)
     expect(retargeted).toEqual([['f', first!.localPort, third.localPort]])
-    expect(person.asked).toHaveLength(1)
-    expect(host.signIns()).toEqual({ accepted: 2, failed: 0 })
 
-    await Promise.all([...leases, joined].map((use) => use.release()))
+    // Also where nobody is there to ask, the answer is known.
+    const unattended = await registry.acquire(host.config, { memory: credentials.memory }, 'f')
+    await master.cleanup()
+    await unattended.ensureMaster(undefined)
+    expect(person.asked).toHaveLength(1)
+    expect(host.signIns()).toEqual({ accepted: 3, failed: 0 })
+
+    await Promise.all([...leases, joined, unattended].map((use) => use.release()))
     expect(retargeted.at(-1)).toEqual(['f', third.localPort, undefined])
     expect(existsSync(dirname(master.controlPath!))).toBe(false)
     await expect.poll(() => host.listClients()).toEqual([])
   },
 )
+
+test.skipIf(skipReason)('a window that closes while the person is asked ends the sign-in', async () => {
+  await using host = await openHost()
+  const asked = Promise.withResolvers<void>()
+  const prompter: SshPrompter = {
+    isOpen: () => true,
+    ask(_request, signal) {
+      asked.resolve()
+      return new Promise((resolve) => signal.addEventListener('abort', () => resolve({ type: 'cancel' })))
+    },
+  }
+  const { registry } = createRegistry()
+  const lease = await registry.acquire(host.config, { prompter, memory: createCredentialMemory() }, 'f')
+  const master = lease.ensureMaster(undefined)
+  await asked.promise
+  await Promise.all([lease.release(), expect(master).rejects.toThrow('The connection to the host was closed')])
+  await expect.poll(() => host.listClients()).toEqual([])
+  expect(host.signIns()).toEqual({ accepted: 0, failed: 0 })
+})
 
 const probe: Probe = {
   script: 'echo "HOME=$HOME"; exit 4',

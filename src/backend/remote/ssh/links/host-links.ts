@@ -89,7 +89,7 @@ export class SshHostLinkRegistry {
     config: ConnectionConfig,
     credentials: ConnectCredentials,
   ): { tunnel: SshTunnel; controlPath?: string; release(): Promise<void> } | undefined {
-    const link = this.#links.get(linkKey(serverKey(config) ?? '', credentials))
+    const link = this.#links.get(linkKey(config, credentials))
     const tunnel = link?.tunnel
     if (!link || !tunnel || link.closed || link.refCount === 0 || link.pendingTunnel || link.pendingMaster)
       return undefined
@@ -216,11 +216,10 @@ export class SshHostLinkRegistry {
 
     const credentials = { password, passphrases, memory }
     let askpass: AskpassHandle | undefined
-    if ((prompting ?? memory) && (await factories.canPrompt())) {
-      askpass = prompting
-        ? await factories.preparePromptingAskpass(config, credentials, prompting)
-        : await factories.prepareSessionAnswersAskpass(config, credentials)
-    }
+    if (prompting && (await factories.canPrompt()))
+      askpass = await factories.preparePromptingAskpass(config, credentials, prompting)
+    // With a memory, the share answers what the person typed before.
+    else if (passphrases && !memory) askpass = await factories.prepareSessionAnswersAskpass(config, credentials)
     if (!askpass && !share?.own) askpass = await factories.prepareMasterAskpass(password, config)
     try {
       requireOpen(link)
@@ -343,6 +342,8 @@ export class SshHostLinkRegistry {
     await Promise.all([
       updateSession?.end(),
       this.#dropMaster(link),
+      // It was aborted, and ends what it started.
+      link.pendingMaster?.promise.catch(() => {}),
       ...[...askpasses.values()].map(({ askpass }) => askpass.cleanup()),
     ])
     askpasses.clear()
@@ -354,7 +355,7 @@ export class SshHostLinkRegistry {
     credentials: ConnectCredentials,
     forwardKey: string,
   ): HostLink {
-    const key = linkKey(hostKey, credentials)
+    const key = linkKey(config, credentials)
     const known = this.#links.get(key)
     if (known) return known
     if (!this.#windowsTargets.has(hostKey)) {
@@ -421,8 +422,9 @@ export class SshHostLinkRegistry {
   }
 }
 
-/** Whoever has other credentials has a link of its own, and never goes through a sign-in that isn't theirs. */
-const linkKey = (hostKey: string, { password = '' }: ConnectCredentials) => `${hostKey}\n${password}`
+/** Whoever signs in otherwise, or trusts other host keys, has a link of its own. */
+const linkKey = (config: ConnectionConfig, { password }: ConnectCredentials) =>
+  JSON.stringify([serverKey(config), config.sshAlias, config.sshIdentityFile, config.knownHostsPath, password])
 
 /** Another way to the host would end in the same. */
 const isFinal = (failure: unknown) =>

@@ -3,7 +3,7 @@ import { promptingAskpass } from '../askpass/prompting-askpass.ts'
 import { resolveDialAlias } from '../dial-alias.ts'
 import { openSshTunnel } from '../forward/tunnel.ts'
 import { hasMasterSupport, isMasterAlive, startMasterConnection } from '../master-connection.ts'
-import { runSsh, sshChildEnv } from '../run-ssh.ts'
+import { runSsh } from '../run-ssh.ts'
 import type { WaitForRemoteHealth } from '#backend/remote/server-health.ts'
 import type { HostLinkFactories } from './host-link.ts'
 
@@ -26,7 +26,7 @@ export function createSshFactories({ waitForHealth, ...ports }: SshFactoryPorts)
       connectAnswersAskpass({ target, exec, storedPassword: password, sessionPassphrases: passphrases, memory }),
     prepareSessionAnswersAskpass: (target, { password, passphrases }) =>
       sessionAnswersAskpass({ target, exec, storedPassword: password, sessionPassphrases: passphrases }),
-    prepareMasterAskpass: (password, target) => masterAskpass({ password, target, exec, inherited: sshChildEnv() }),
+    prepareMasterAskpass: (password, target) => masterAskpass({ password, target, exec }),
     preparePromptingAskpass: (target, { password, passphrases }, prompting) =>
       promptingAskpass({
         ...prompting,

@@ -233,14 +233,18 @@ export class RemoteSpawnSession {
   readonly #take = (chunk: Buffer): void => {
     const frames = this.#isFramed ? chunk : this.#findMarker(chunk)
     if (!frames || this.isEnded) return
+    const whole: SpawnFrame[] = []
+    let fault: unknown
     try {
-      for (const frame of this.#decoder.push(frames)) {
-        this.#dispatch(frame)
-        if (this.isEnded) return
-      }
+      for (const frame of this.#decoder.push(frames)) whole.push(frame)
     } catch (err) {
-      this.#breakProtocol(errorMessage(err))
+      fault = err
     }
+    for (const frame of whole) {
+      this.#dispatch(frame)
+      if (this.isEnded) return
+    }
+    if (fault) this.terminate(`the server broke the protocol: ${errorMessage(fault)}`, 'protocol')
   }
 
   /** Answers what follows the marker of a spawn server. */
@@ -267,10 +271,6 @@ export class RemoteSpawnSession {
     this.#partialLine = rest
     this.#limitStart(this.#syncTimeoutMs, 'the session showed no spawn server')
     return undefined
-  }
-
-  #breakProtocol(detail: string): void {
-    this.terminate(`the server broke the protocol: ${detail}`, 'protocol')
   }
 
   #dispatch(frame: SpawnFrame): void {
