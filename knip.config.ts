@@ -97,7 +97,7 @@ export const waiting = [
   'src/main/native/{element-box,ssh-prompt-reply,wsl-path}.ts',
   'src/platform/headless/headless-shell.ts',
   // For the server on other machines, the windows that show it, and the settings of hosts.
-  'src/common/remote/{cleanup-report,connect-progress,connection-config,remote-bridge,server-files,window-connection-state}.ts',
+  'src/common/remote/{connect-progress,server-files,window-connection-state}.ts',
   'src/backend/remote/*.ts',
   'src/backend/remote/ssh/**/*.ts',
   // For connections to other machines, and for voice input.
