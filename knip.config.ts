@@ -109,8 +109,6 @@ export const waiting = [
   'src/common/collections/{iterators,object-tag,row-list}.ts',
   'src/common/json/getters-in-json.ts',
   'src/common/text/{natural-order,template-tokens}.ts',
-  // For the windows that host the tabs of the browser pane.
-  'src/main/browser-pane/browser-pane-host.ts',
   // For the dashboard's worktrees, and for code that is only read.
   'src/ui/changes/{data,edits}/*.ts',
   'src/ui/changes/code/view/{code-stack.tsx,held-items.ts,visible-lines.ts}',
@@ -189,8 +187,8 @@ export const waiting = [
   'src/ui/session/data/{missing-place,quoted-block,roster}.ts',
   'src/ui/session/data/vitals/{fetch-and-validate,vitals-states}.ts',
   'src/ui/session/resume/card-section.tsx',
-  // For the agent graph and the embedded browser.
-  'src/ui/session/panes/{browser-comment.ts,browser-slot.ts}',
+  // For comments on a page of the embedded browser.
+  'src/ui/session/panes/browser-comment.ts',
   'src/ui/session/composer/dictation/{dictation-placeholder,engine-offers,plan-command}.ts',
   'src/ui/session/composer/dictation/mic-status.tsx',
   'src/ui/session/composer/session-draft-composer.tsx',

@@ -2,6 +2,7 @@ import { registerContractChannels } from '#contract/desktop-channels/contract-ch
 import { windowPresets } from '#contract/desktop-channels/host-bridge.ts'
 import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
 import { noConnections, noHostServers, noVoiceRuntime } from '#backend/server/stand-ins.ts'
+import { installBrowserPane } from './browser-pane/install-browser-pane.ts'
 import { installClipboard } from './clipboard/install-clipboard.ts'
 import type { DesktopContext } from './desktop-context.ts'
 import { installGlobalKey } from './global-key/install-global-key.ts'
@@ -68,6 +69,7 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
   const fileChoices = createFileChoices(shell)
   offer(fileChoices.channels)
   installClipboard(desktop, fileChoices.allow)
+  installBrowserPane(desktop)
   offer(createFileSaves(shell))
   offer(createStoredTextChannels(root))
   offer(createLogChannels({ shell, logger }))

@@ -1,3 +1,6 @@
+import type { Viewport } from '#common/browser/operations.ts'
+import type { PageAnswer, PageFrame, PageInput, PageMove, PageSize, PageState } from '#common/browser/pages.ts'
+
 /**
  * The browser of the browser pane. It shows strangers' pages, so it is a process of its own with a profile of its own,
  * has no windows, and shares nothing with Orvane's pages. It starts with its first page.
@@ -15,8 +18,11 @@ export interface GuestPageEvents {
   'stopped-loading': []
   /** The main frame holds a new document. */
   navigated: []
+  /** Something in its state is different. */
+  changed: []
   crashed: []
-  destroyed: []
+  /** `withBrowser`: the whole browser has ended. */
+  destroyed: [withBrowser: boolean]
   /** The page has opened another, which lives until somebody closes it. */
   'window-opened': [page: GuestPage, kind: 'popup' | 'tab']
 }
@@ -28,16 +34,35 @@ export interface GuestPage {
   isDestroyed(): boolean
   isCrashed(): boolean
   isLoading(): boolean
+  state(): PageState
+  /** A person sees it now, and answers what it asks. */
+  isViewed(): boolean
   on<Name extends keyof GuestPageEvents>(name: Name, listener: (...args: GuestPageEvents[Name]) => void): () => void
   reload(): Promise<void>
   stop(): Promise<void>
   /** Ends the script that keeps the page from answering, if there is one. */
   interruptScript(): Promise<void>
+  /** Resolves when the server has answered. Fails where none does. */
+  go(move: PageMove): Promise<void>
+  /** Gives the page another viewport than that of its window, until it is null again. */
+  emulate(viewport: Viewport | null): Promise<void>
+  /** Shows the page to a person, in that size. Who gets a frame says so, or no further ones come. */
+  openView(size: PageSize, onFrame: (frame: PageFrame) => void): Promise<GuestView>
   /** The next frame that the page paints, as a PNG in base64. */
   capture(signal: AbortSignal): Promise<string>
   /** Fails while another client holds the page's debugger. */
   attachDebugger(client: DebuggerClient): Promise<GuestDebugger>
   close(): Promise<void>
+}
+
+export interface GuestView {
+  resize(size: PageSize): void
+  /** In the order of the calls. */
+  input(input: PageInput): void
+  frameTaken(): void
+  readSelection(): Promise<string>
+  answer(answer: PageAnswer): void
+  close(): void
 }
 
 /** A `sessionId` is that of a frame or worker of the page that runs in another process. */

@@ -159,6 +159,25 @@ export function exposeHost(bridge: BridgeSide): void {
       onActiveModelChanged: hear(windowEvents.voiceModelChanged, 'native:voice-runtime:get-active-model'),
       onGpuProfileChanged: hear(windowEvents.voiceGpuProfileChanged, 'native:voice-runtime:get-gpu-profile'),
     },
+    agentBrowser:
+      location.origin === localOrigin && channels.has('native:agent-browser:open-page')
+        ? {
+            openPage: call('native:agent-browser:open-page')!,
+            attach: call('native:agent-browser:attach')!,
+            detach: call('native:agent-browser:detach')!,
+            run: call('native:agent-browser:run')!,
+            go: call('native:agent-browser:go')!,
+            show: call('native:agent-browser:show')!,
+            takeFrame: call('native:agent-browser:take-frame')!,
+            input: call('native:agent-browser:input')!,
+            answer: call('native:agent-browser:answer')!,
+            readSelection: call('native:agent-browser:read-selection')!,
+            onPageChanged: hear(windowEvents.agentPageChanged)!,
+            onPageClosed: hear(windowEvents.agentPageClosed)!,
+            onPageOpened: hear(windowEvents.agentPageOpened)!,
+            onFrame: hear(windowEvents.agentPageFrame)!,
+          }
+        : undefined,
   }
   const hotkeys: HostHotkeys = {
     setCapturing: (on) => bridge.send(windowEvents.hotkeyCapturing, on),

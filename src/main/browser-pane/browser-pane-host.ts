@@ -14,6 +14,8 @@ export interface BrowserPaneHost {
   attach(tabId: string, contentId: string): boolean
   /** Checks the operation first. Never fails. */
   run(tabId: string, operation: unknown): Promise<PageOperationResult>
+  /** The page behind a tab, for what the person does there. */
+  pageOf(tabId: string): GuestPage | undefined
   setWaiting(tabId: string, isWaiting: boolean): void
   /** The windows that its page opened go with it, unless they have become tabs. */
   close(tabId: string): Promise<void>
@@ -73,6 +75,7 @@ export function createBrowserPaneHost({
       if (!parsed.ok) return parsed
       return tabs.get(tabId)?.driver.runPageOperation(parsed.value) ?? { ok: false, error: tabClosed().error }
     },
+    pageOf: (tabId) => tabs.get(tabId)?.page,
     setWaiting: (tabId, isWaiting) => tabs.get(tabId)?.driver.setWaiting(isWaiting),
     close: async (tabId) => tabs.get(tabId)?.page.close(),
   }

@@ -38,7 +38,7 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
   beforeAll(async () => {
     await once(server.listen(0, '127.0.0.1'), 'listening')
     folder = temporaryFolder()
-    guests = createChromiumGuests(browserPath!, folder.path)
+    guests = createChromiumGuests({ browserPath: browserPath!, folder: folder.path, scaleFactor: () => 1 })
     host = createBrowserPaneHost({ guests, onWindowOpened: (window) => opened.push(window) })
   })
   afterAll(async () => {

@@ -11,7 +11,7 @@ const maxErrorLength = 500
 export async function waitForMainFrameLoad(tab: GuestPage): Promise<void> {
   if (!tab.isLoading()) return
   const { promise, resolve } = Promise.withResolvers<void>()
-  const stops = (['dom-ready', 'stopped-loading', 'destroyed'] as const).map((event) => tab.on(event, resolve))
+  const stops = (['dom-ready', 'stopped-loading', 'destroyed'] as const).map((event) => tab.on(event, () => resolve()))
   await waitWithTimeout(promise, browserLimits.loadMs)
   for (const stop of stops) stop()
 }

@@ -65,13 +65,12 @@ export function createBrowserTabDriver(tabId: string, tab: GuestPage): BrowserTa
       if (!page) {
         throw new BrowserOperationError('failed', 'The tab has no page to drive yet. Wait for it to load, then retry.')
       }
-      // A question that the agent's own action raises gets its yes; nothing else is agreed to in the person's name.
+      // A question that the agent's own action raises gets its yes; the person answers the others, if they see them.
       page.on('dialog', (dialog) => {
         const isOwn = running?.kind === 'act' || running?.kind === 'navigate'
-        void (isOwn ? dialog.accept() : dialog.dismiss()).catch(ignore)
+        if (isOwn || !tab.isViewed()) void (isOwn ? dialog.accept() : dialog.dismiss()).catch(ignore)
       })
       await tabDebugger.send('Emulation.setFocusEmulationEnabled', { enabled: true })
-      if (emulated) await applyViewport(tabDebugger, emulated)
       return { page, tabDebugger }
     }
 
@@ -119,7 +118,7 @@ export function createBrowserTabDriver(tabId: string, tab: GuestPage): BrowserTa
         const { change } = operation
         if (change.type !== 'read') {
           const wanted = change.type === 'set' ? change.viewport : null
-          await applyViewport(tabDebugger, wanted)
+          await tab.emulate(wanted)
           emulated = wanted
         }
         // On a phone a page that does not fit itself to it is laid out wider than the viewport.
@@ -188,14 +187,4 @@ export function createBrowserTabDriver(tabId: string, tab: GuestPage): BrowserTa
       attached?.detach()
     },
   }
-}
-
-async function applyViewport(tabDebugger: GuestDebugger, viewport: Viewport | null): Promise<void> {
-  const enabled = viewport?.mobile ?? false
-  await Promise.all([
-    viewport
-      ? tabDebugger.send('Emulation.setDeviceMetricsOverride', viewport)
-      : tabDebugger.send('Emulation.clearDeviceMetricsOverride'),
-    tabDebugger.send('Emulation.setTouchEmulationEnabled', { enabled, ...(enabled && { maxTouchPoints: 5 }) }),
-  ])
 }

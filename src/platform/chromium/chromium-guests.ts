@@ -11,25 +11,54 @@ interface Running {
 }
 
 const switches = ['--headless', '--window-size=1280,900', '--mute-audio', '--deny-permission-prompts']
+/** Without pages it isn't worth its memory for longer. */
+const idleMs = 60_000
 /** A page whose server is slow exists all the same, and goes on loading. */
 const firstAnswerMs = 10_000
 
-/** The machine's browser once more, without windows. `folder` is where Orvane keeps its profiles. */
-export function createChromiumGuests(browserPath: string, folder: string): GuestBrowser {
+interface GuestsOptions {
+  browserPath: string
+  /** Where Orvane keeps its profiles. */
+  folder: string
+  /** Of the screen on which people see the pages. */
+  scaleFactor: () => number
+}
+
+/** The machine's browser once more, without windows. */
+export function createChromiumGuests({ browserPath, folder, scaleFactor }: GuestsOptions): GuestBrowser {
   const pages = new Map<string, HeldGuestPage>()
   let running: Promise<Running> | undefined
+  let resting: Promise<void> | undefined
+  let idle: NodeJS.Timeout | undefined
+
+  async function close(): Promise<void> {
+    const started = await running?.catch(() => undefined)
+    await started?.browser.close()
+  }
+
+  function restWhenIdle(): void {
+    clearTimeout(idle)
+    idle = setTimeout(() => {
+      if (pages.size === 0) resting = close()
+    }, idleMs).unref()
+  }
 
   async function start(): Promise<Running> {
     const profileFolder = chooseProfileFolder(browserPath, join(folder, 'browser-pane'))
-    const browser = await startBrowser({ path: browserPath, profileFolder, switches })
+    const browser = await startBrowser({
+      path: browserPath,
+      profileFolder,
+      switches: [...switches, `--force-device-scale-factor=${scaleFactor()}`],
+    })
     const { session } = browser
-    const forget = (targetId: string) => {
-      pages.get(targetId)?.markDestroyed()
+    const forget = (targetId: string, withBrowser = false) => {
+      pages.get(targetId)?.markDestroyed(withBrowser)
       pages.delete(targetId)
+      restWhenIdle()
     }
     void browser.ended.then(() => {
       running = undefined
-      for (const targetId of pages.keys()) forget(targetId)
+      for (const targetId of pages.keys()) forget(targetId, true)
     })
     const { userAgent } = await session.send<{ userAgent: string }>('Browser.getVersion')
 
@@ -40,6 +69,9 @@ export function createChromiumGuests(browserPath: string, folder: string): Guest
     }
 
     session.on<{ targetId: string }>('Target.targetDestroyed', ({ targetId }) => forget(targetId))
+    session.on<{ targetInfo: { targetId: string } }>('Target.targetInfoChanged', ({ targetInfo }) =>
+      pages.get(targetInfo.targetId)?.look(),
+    )
     session.on<{ targetInfo: { targetId: string; type: string; openerId?: string } }>(
       'Target.targetCreated',
       ({ targetInfo: { targetId, type, openerId } }) => {
@@ -61,6 +93,8 @@ export function createChromiumGuests(browserPath: string, folder: string): Guest
 
   return {
     async openPage(url) {
+      clearTimeout(idle)
+      await resting
       running ??= start().catch((err: unknown) => {
         running = undefined
         throw err
@@ -76,9 +110,6 @@ export function createChromiumGuests(browserPath: string, folder: string): Guest
       return held.page
     },
     findPage: (contentId) => pages.get(contentId)?.page,
-    async close() {
-      const started = await running?.catch(() => undefined)
-      await started?.browser.close()
-    },
+    close,
   }
 }

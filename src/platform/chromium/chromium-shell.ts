@@ -86,7 +86,13 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     shutDown: stop,
   })
 
-  const guests = browserPath ? createChromiumGuests(browserPath, app.path('userData')) : null
+  const guests = browserPath
+    ? createChromiumGuests({
+        browserPath,
+        folder: app.path('userData'),
+        scaleFactor: () => Math.max(...screens.displays.map((display) => display.scaleFactor)),
+      })
+    : null
 
   const start = (firstDoor?: string) => {
     running ??= run(firstDoor).catch((err: unknown) => {

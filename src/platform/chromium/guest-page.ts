@@ -1,15 +1,31 @@
+import { isDeepStrictEqual } from 'node:util'
 import { rejectOnAbort, waitWithTimeout } from '#common/async/cancellation.ts'
+import type { PageDialog, PageState } from '#common/browser/pages.ts'
 import { Events } from '../events.ts'
 import type { DebuggerClient, GuestDebugger, GuestPage, GuestPageEvents } from '../guest-browser.ts'
 import type { Browser } from './browser.ts'
+import { createGuestSize, openGuestView } from './guest-view.ts'
 
 /** A page as the guest browser holds it. */
 export interface HeldGuestPage {
   page: GuestPage
   /** Settles when the server has answered, or could not be reached. */
   load(url: string): Promise<unknown>
-  markDestroyed(): void
+  markDestroyed(withBrowser?: boolean): void
+  /** The browser has heard something new of the page, such as its title. */
+  look(): void
   reportOpened(opened: GuestPage): void
+}
+
+interface DialogOpening {
+  type: PageDialog['type']
+  message: string
+  defaultPrompt?: string
+}
+
+interface History {
+  currentIndex: number
+  entries: { id: number; url: string; title: string }[]
 }
 
 const responseMs = 1_000
@@ -19,50 +35,132 @@ const ignore = () => {}
 export async function holdGuestPage(browser: Browser, targetId: string, userAgent: string): Promise<HeldGuestPage> {
   const session = await browser.attach(targetId)
   const events = new Events<GuestPageEvents>()
-  const state = { destroyed: false, crashed: false, loading: false, debugged: false }
+  const state = { destroyed: false, debugged: false }
+  const size = createGuestSize(browser, targetId, session)
+  let shown: PageState = {
+    url: 'about:blank',
+    title: '',
+    loading: false,
+    documents: 0,
+    canGoBack: false,
+    canGoForward: false,
+    crashed: false,
+    dialog: null,
+    choice: null,
+  }
+  let views = 0
+
+  function change(fields: Partial<PageState>): void {
+    const next = { ...shown, ...fields }
+    if (isDeepStrictEqual(next, shown)) return
+    shown = next
+    events.emit('changed')
+  }
+
+  /** Knows the page also where it was here before us. */
+  async function readHistory(): Promise<void> {
+    const { currentIndex, entries } = await session.send<History>('Page.getNavigationHistory')
+    const { url = '', title = '' } = entries[currentIndex] ?? {}
+    // Before its first document a page has no address.
+    change({
+      url: url || 'about:blank',
+      title,
+      canGoBack: currentIndex > 0,
+      canGoForward: currentIndex < entries.length - 1,
+    })
+  }
+  const followHistory = () => void readHistory().catch(ignore)
   /** The page announces each window just before its target appears. */
   const openedKinds: ('popup' | 'tab')[] = []
 
   session.on<{ frameId: string }>('Page.frameStartedLoading', ({ frameId }) => {
-    if (frameId === targetId) state.loading = true
+    if (frameId === targetId) change({ loading: true })
   })
   session.on<{ frameId: string }>('Page.frameStoppedLoading', ({ frameId }) => {
     if (frameId !== targetId) return
-    state.loading = false
+    change({ loading: false })
+    followHistory()
     events.emit('stopped-loading')
   })
   session.on('Page.domContentEventFired', () => {
-    state.loading = false
+    change({ loading: false })
+    followHistory()
     events.emit('dom-ready')
   })
-  session.on<{ frame: { id: string } }>('Page.frameNavigated', ({ frame }) => {
+  session.on<{ frame: { id: string; url: string; unreachableUrl?: string } }>('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== targetId) return
-    state.crashed = false
+    change({ crashed: false, choice: null, documents: shown.documents + 1, url: frame.unreachableUrl ?? frame.url })
     events.emit('navigated')
+    followHistory()
+  })
+  session.on<{ frameId: string }>('Page.navigatedWithinDocument', ({ frameId }) => {
+    if (frameId === targetId) followHistory()
   })
   session.on('Inspector.targetCrashed', () => {
-    state.crashed = true
+    change({ crashed: true, loading: false, dialog: null, choice: null })
     events.emit('crashed')
   })
   session.on<{ windowFeatures: string[] }>('Page.windowOpen', ({ windowFeatures }) =>
     openedKinds.push(windowFeatures.includes('toolbar') ? 'tab' : 'popup'),
   )
-  // Nobody sees a dialog of a browser without windows, and the page would stand still behind it.
-  session.on('Page.javascriptDialogOpening', () => {
-    if (!state.debugged) session.send('Page.handleJavaScriptDialog', { accept: false }).catch(ignore)
+  session.on<DialogOpening>('Page.javascriptDialogOpening', ({ type, message, defaultPrompt: defaultText = '' }) => {
+    if (views > 0) change({ dialog: { type, message, defaultText } })
+    // Nobody sees it, and the page would stand still behind it.
+    else if (!state.debugged) answerDialog(false)
   })
+  session.on('Page.javascriptDialogClosed', () => change({ dialog: null }))
+  const answerDialog = (accept: boolean, promptText?: string) =>
+    void session.send('Page.handleJavaScriptDialog', { accept, promptText }).catch(ignore)
   session.send('Page.enable').catch(ignore)
+  await readHistory()
 
   const page: GuestPage = {
     contentId: targetId,
     userAgent,
     isDestroyed: () => state.destroyed,
-    isCrashed: () => state.crashed,
-    isLoading: () => state.loading,
+    isCrashed: () => shown.crashed,
+    isLoading: () => shown.loading,
+    state: () => shown,
     on: (name, listener) => events.on(name, listener),
     async reload() {
-      state.loading = true
+      change({ loading: true })
       await session.send('Page.reload')
+    },
+    async go(move) {
+      if ('url' in move) {
+        const { errorText } = await session.send<{ errorText?: string }>('Page.navigate', { url: move.url })
+        // The person has gone elsewhere meanwhile.
+        if (errorText && errorText !== 'net::ERR_ABORTED') throw new Error(errorText)
+        return
+      }
+      if (move.action === 'reload') return page.reload()
+      if (move.action === 'stop') return page.stop()
+      const { currentIndex, entries } = await session.send<History>('Page.getNavigationHistory')
+      const entry = entries[currentIndex + (move.action === 'back' ? -1 : 1)]
+      if (entry) await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+    },
+    emulate: size.emulate,
+    isViewed: () => views > 0,
+    async openView(wanted, onFrame) {
+      const view = await openGuestView(browser, targetId, {
+        size,
+        wanted,
+        onFrame,
+        onChoice: (choice) => change({ choice }),
+      })
+      views++
+      return {
+        ...view,
+        answer(answer) {
+          if ('accept' in answer) answerDialog(answer.accept, answer.text)
+          else view.choose(answer.choice)
+        },
+        close() {
+          views--
+          if (shown.dialog) answerDialog(false)
+          view.close()
+        },
+      }
     },
     stop: () => session.send('Page.stopLoading'),
     async interruptScript() {
@@ -96,16 +194,17 @@ export async function holdGuestPage(browser: Browser, targetId: string, userAgen
     },
   }
 
-  function markDestroyed(): void {
+  function markDestroyed(withBrowser = false): void {
     if (state.destroyed) return
     state.destroyed = true
-    events.emit('destroyed')
+    events.emit('destroyed', withBrowser)
   }
 
   return {
     page,
     load: (url) => session.send('Page.navigate', { url }),
     markDestroyed,
+    look: followHistory,
     reportOpened(opened) {
       const kind = openedKinds.shift() ?? 'tab'
       if (events.has('window-opened')) events.emit('window-opened', opened, kind)

@@ -86,6 +86,17 @@ const nativeChannels = {
   'native:voice-runtime:delete-model': { access: 'open' },
   'native:voice-runtime:get-gpu-profile': { access: 'open' },
   'native:voice-runtime:set-gpu-profile': { access: 'open' },
+
+  'native:agent-browser:open-page': { access: 'local-only' },
+  'native:agent-browser:attach': { access: 'local-only' },
+  'native:agent-browser:detach': { access: 'local-only' },
+  'native:agent-browser:run': { access: 'local-only' },
+  'native:agent-browser:go': { access: 'local-only' },
+  'native:agent-browser:show': { access: 'local-only' },
+  'native:agent-browser:take-frame': { access: 'local-only' },
+  'native:agent-browser:input': { access: 'local-only' },
+  'native:agent-browser:answer': { access: 'local-only' },
+  'native:agent-browser:read-selection': { access: 'local-only' },
 } as const satisfies DesktopChannelTable
 
 /**

@@ -1,6 +1,7 @@
 import type { NeedsYouReport } from '#common/attention/needs-you.ts'
 import type { SessionBuckets } from '#common/attention/session-buckets.ts'
 import type { SystemNotification } from '../requests/host.ts'
+import type { HostAgentBrowser } from './agent-browser.ts'
 import type { AppMenuItem } from './app-menu.ts'
 import type { HostClipboard } from './clipboard.ts'
 import type { HostPrompts, HostRemote, TaskWindowTarget, FileWindowTarget } from './page-prompts.ts'
@@ -46,6 +47,8 @@ export interface HostBridge extends InstanceFlags {
   }
   updater?: HostUpdater
   voiceRuntime?: HostVoiceRuntime
+  /** Whole, or missing. Never there for the page of another machine. */
+  agentBrowser?: HostAgentBrowser
 }
 
 /** The `orvane:` links of this computer. */
@@ -311,5 +314,9 @@ export const windowEvents = {
   updateProgress: 'updater:download-progress',
   updaterError: 'updater:error',
   voiceModelChanged: 'voice-runtime:model-changed',
+  agentPageChanged: 'agent-browser:page-changed',
+  agentPageClosed: 'agent-browser:page-closed',
+  agentPageOpened: 'agent-browser:page-opened',
+  agentPageFrame: 'agent-browser:frame',
   voiceGpuProfileChanged: 'voice-runtime:gpu-profile-changed',
 } as const

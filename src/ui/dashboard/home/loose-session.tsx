@@ -2,6 +2,7 @@ import { useNavigate, useRouter } from '@tanstack/react-router'
 import { ArrowLeft, Ellipsis } from 'lucide-react'
 import { useMemo } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
+import { SessionBrowser, useSessionBrowser } from '#ui/agents/browser/session-browser.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { showSession } from '#ui/foundation/routes/show-task.ts'
@@ -12,6 +13,7 @@ import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
 import { useContinuationAsTask } from '#ui/tasks/composer/launcher/use-continuation-as-task.ts'
 import { SectionedDropdownMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
 import { SessionHeader } from '#ui/tasks/page/content/session-header.tsx'
+import { SessionSides } from '#ui/tasks/page/content/session-sides.tsx'
 import { useSessionActions } from '#ui/tasks/page/sessions/use-session-actions.tsx'
 import styles from './home.module.css'
 
@@ -24,6 +26,7 @@ export function LooseSession({ session }: { session: SessionRecord }) {
   const signIn = openAttempt && ((shown: SessionRecord) => openAttempt(signInAttemptOf(shown), document.activeElement))
   const continueAsTask = useContinuationAsTask()
   const actions = useSessionActions(continueAsTask)
+  const browser = useSessionBrowser(session.id)
   const pane = useMemo<SessionPane>(() => ({ openContinuationDraft: continueAsTask }), [continueAsTask])
   return (
     <SessionPaneContext value={pane}>
@@ -31,6 +34,7 @@ export function LooseSession({ session }: { session: SessionRecord }) {
         <SessionHeader
           isNamed
           session={session}
+          browser={browser}
           controls={
             <>
               <SectionedDropdownMenu
@@ -48,16 +52,18 @@ export function LooseSession({ session }: { session: SessionRecord }) {
             </>
           }
         />
-        <SessionViewHost
-          session={session}
-          active
-          // There is no task in which its work could go on.
-          taskScope={undefined}
-          onAdopted={undefined}
-          onAuthRequired={signIn}
-          onAuthRecoveryRequired={signIn}
-          onOpenSession={({ id, taskId }) => void showSession(router, { sessionId: id, taskId })}
-        />
+        <SessionSides sides={{ browser: browser?.isShown && <SessionBrowser sessionId={session.id} /> }}>
+          <SessionViewHost
+            session={session}
+            active
+            // There is no task in which its work could go on.
+            taskScope={undefined}
+            onAdopted={undefined}
+            onAuthRequired={signIn}
+            onAuthRecoveryRequired={signIn}
+            onOpenSession={({ id, taskId }) => void showSession(router, { sessionId: id, taskId })}
+          />
+        </SessionSides>
       </div>
       {actions.dialogs}
     </SessionPaneContext>

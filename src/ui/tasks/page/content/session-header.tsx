@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { GitBranch, Waypoints } from 'lucide-react'
+import { GitBranch, Globe, Waypoints } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { AccountUsageMeter } from '#ui/agents/usage/usage-meter.tsx'
@@ -25,13 +25,21 @@ export interface PaneHeaderParts {
   controls?: ReactNode
 }
 
+/** Of something that stands beside the conversation. */
+interface SideToggle {
+  isShown: boolean
+  toggle: () => void
+}
+
 interface SessionHeaderProps extends PaneHeaderParts {
   session: SessionRecord
-  graph?: { isShown: boolean; toggle: () => void }
+  graph?: SideToggle
+  /** The pages that the session's agent and the person look at. */
+  browser?: SideToggle | undefined
 }
 
 /** Who works here, where, and on whose account. */
-export function SessionHeader({ session, isNamed, placeName, controls, graph }: SessionHeaderProps) {
+export function SessionHeader({ session, isNamed, placeName, controls, graph, browser }: SessionHeaderProps) {
   const t = useTranslation()
   const { accountId, adapterId, adapterName, label } = session
   const openAttempt = useOpenAttemptDialog()
@@ -71,6 +79,11 @@ export function SessionHeader({ session, isNamed, placeName, controls, graph }: 
       {graph && (
         <IconToggleButton label={t('agentGraph.title')} pressed={graph.isShown} onClick={graph.toggle}>
           <Waypoints aria-hidden />
+        </IconToggleButton>
+      )}
+      {browser && (
+        <IconToggleButton label={t('browser.pane.title')} pressed={browser.isShown} onClick={browser.toggle}>
+          <Globe aria-hidden />
         </IconToggleButton>
       )}
       {controls}

@@ -1,5 +1,6 @@
 import { use, useMemo, useState } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
+import { SessionBrowser, useSessionBrowser } from '#ui/agents/browser/session-browser.tsx'
 import { signInAttemptOf, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { ArchivedTerminalSession } from '#ui/session/resume/archived-session.tsx'
 import { AgentGraphPane, DrawAgentGraphContext } from '#ui/session/panes/agent-graph-pane.tsx'
@@ -7,6 +8,7 @@ import type { TaskScope } from '#ui/session/view/external/move-conversation.ts'
 import { SessionPaneContext, type SessionPane } from '#ui/session/view/session-pane.ts'
 import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
 import { SessionHeader, type PaneHeaderParts } from './session-header.tsx'
+import { SessionSides } from './session-sides.tsx'
 import styles from './content.module.css'
 
 export interface SessionWorkspaceProps extends PaneHeaderParts {
@@ -27,6 +29,7 @@ export function SessionWorkspace(props: SessionWorkspaceProps) {
   const signIn = openAttempt && ((shown: SessionRecord) => openAttempt(signInAttemptOf(shown), document.activeElement))
   const hasGraph = use(DrawAgentGraphContext) !== null
   const [showsGraph, setShowsGraph] = useState(false)
+  const browser = useSessionBrowser(id)
   const taskScope = useMemo<TaskScope>(
     () => ({ taskId, worktreeId, repoId, openSession: onAdopted }),
     [taskId, worktreeId, repoId, onAdopted],
@@ -38,8 +41,14 @@ export function SessionWorkspace(props: SessionWorkspaceProps) {
           {...header}
           session={session}
           {...(hasGraph && { graph: { isShown: showsGraph, toggle: () => setShowsGraph(!showsGraph) } })}
+          browser={browser}
         />
-        <div className={styles.conversation}>
+        <SessionSides
+          sides={{
+            graph: showsGraph && <AgentGraphPane sessionId={id} onHide={() => setShowsGraph(false)} />,
+            browser: browser?.isShown && <SessionBrowser sessionId={id} />,
+          }}
+        >
           {session.archived && session.strategy === 'terminal' ? (
             <ArchivedTerminalSession session={session} />
           ) : (
@@ -53,8 +62,7 @@ export function SessionWorkspace(props: SessionWorkspaceProps) {
               onAdopted={onAdopted}
             />
           )}
-          {showsGraph && <AgentGraphPane sessionId={id} onHide={() => setShowsGraph(false)} />}
-        </div>
+        </SessionSides>
       </div>
     </SessionPaneContext>
   )

@@ -1,0 +1,26 @@
+import type { TranslationOf } from '../catalog.ts'
+import type { browserPane as english } from '../en/browser-pane.ts'
+
+export const browserPane: TranslationOf<typeof english> = {
+  'browser.address.label': 'Dirección',
+  'browser.address.placeholder': 'Dirección, como localhost:3000',
+  'browser.address.refused': 'Solo se pueden abrir páginas con una dirección http o https.',
+  'browser.agent.viewport': 'El agente la ve a {width} × {height}',
+  'browser.agent.working': 'El agente está trabajando aquí',
+  'browser.crashed.text': 'Esta página ha fallado.',
+  'browser.dialog.leave': 'Salir',
+  'browser.dialog.leaveText': '¿Salir de esta página? Se pierde lo que se escribió en ella sin guardarlo.',
+  'browser.dialog.ok': 'Aceptar',
+  'browser.dialog.stay': 'Quedarse',
+  'browser.dialog.title': 'La página pregunta',
+  'browser.empty.text':
+    'Abre una página, por ejemplo de una aplicación en desarrollo. El agente de esta sesión también puede leerla y hacer clic en ella.',
+  'browser.list.label': 'Opciones',
+  'browser.lost.text': 'Esta página se ha perdido, porque su navegador ha terminado o no se pudo iniciar.',
+  'browser.nav.forward': 'Adelante',
+  'browser.nav.reload': 'Volver a cargar',
+  'browser.nav.stop': 'Dejar de cargar',
+  'browser.pane.hide': 'Ocultar el navegador',
+  'browser.pane.title': 'Navegador',
+  'browser.tab.new': 'Nueva pestaña',
+}

@@ -1,0 +1,80 @@
+/** The page stands still until it is answered. */
+export interface PageDialog {
+  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'
+  message: string
+  /** For a prompt. */
+  defaultText: string
+}
+
+/** A list that its browser would open in a window of its own, which nobody sees. */
+export interface PageChoice {
+  /** In the size of the frames. */
+  box: { x: number; y: number; width: number; height: number }
+  options: { label: string; group: string; isDisabled: boolean }[]
+  selected: number
+}
+
+/** Null leaves the list as it is. */
+export type PageAnswer = { accept: boolean; text?: string } | { choice: number | null }
+
+/** What a page of the embedded browser tells of itself. */
+export interface PageState {
+  url: string
+  title: string
+  loading: boolean
+  /** So many has its main frame held. */
+  documents: number
+  canGoBack: boolean
+  canGoForward: boolean
+  crashed: boolean
+  dialog: PageDialog | null
+  choice: PageChoice | null
+}
+
+/** A picture of a page as it is now. */
+export interface PageFrame {
+  /** A JPEG in base64, with more pixels on a fine screen. */
+  data: string
+  /** As large as the page is on the screen. The places of input are in it. */
+  width: number
+  height: number
+}
+
+/** Alt 1, Control 2, Meta 4, Shift 8. */
+type Modifiers = number
+
+/** What a person does in a page that they see in the pane. */
+export type PageInput =
+  | {
+      type: 'mousePressed' | 'mouseReleased' | 'mouseMoved'
+      x: number
+      y: number
+      button: 'none' | 'left' | 'middle' | 'right' | 'back' | 'forward'
+      /** Of all buttons that are down, as a mouse event has it. */
+      buttons: number
+      clickCount: number
+      modifiers: Modifiers
+    }
+  | { type: 'mouseWheel'; x: number; y: number; deltaX: number; deltaY: number; modifiers: Modifiers }
+  | {
+      type: 'keyDown' | 'keyUp'
+      key: string
+      code: string
+      windowsVirtualKeyCode: number
+      location: number
+      autoRepeat: boolean
+      modifiers: Modifiers
+      /** What the key types. */
+      text?: string
+      /** What it does to the text at the focus, by the browser's names. */
+      commands?: string[]
+    }
+  | { type: 'text'; text: string }
+
+/** Where a person takes a page. */
+export type PageMove = { url: string } | { action: 'back' | 'forward' | 'reload' | 'stop' }
+
+export interface PageSize {
+  width: number
+  height: number
+}

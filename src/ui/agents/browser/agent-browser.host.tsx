@@ -1,0 +1,67 @@
+import { useQuery } from '@tanstack/react-query'
+import { useEffect, useRef } from 'react'
+import type { HostAgentBrowser } from '#contract/desktop-channels/agent-browser.ts'
+import type { BackendEventPayloads } from '#contract/events.ts'
+import { agentSessionsQuery } from '#ui/foundation/cache/roster-query.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useCallerEvents } from '#ui/foundation/events/use-caller-events.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import type { HostSlot } from '#ui/foundation/slots/slots.ts'
+import { reportBrowserTabs } from './host-reports.ts'
+import { followPages } from './live-pages.ts'
+import { closeSessionBrowserTabs } from './tabs.ts'
+
+/** What an agent hears from a window that can't show it pages. */
+const noEmbeddedBrowser = {
+  ok: false,
+  error: { code: 'failed', message: 'The embedded browser is not available in this window.' },
+} as const
+
+/** Answers what agents ask of this window's embedded browser. No request waits in vain. */
+function useBrowserRequestAnswers(host: HostAgentBrowser | undefined): void {
+  const { app } = useBackendClient()
+  useCallerEvents<BackendEventPayloads['browser-request']>(
+    (events, listener) => {
+      const stopListening = events.onBrowserRequest(listener)
+      // Whoever tells of its tabs is asked from then on.
+      const stopReporting = host && reportBrowserTabs((report) => app.reportBrowserHost(report))
+      return () => {
+        stopReporting?.()
+        stopListening()
+      }
+    },
+    async ({ requestId, ...call }) => {
+      const answer = host
+        ? await import('./tool-requests.ts').then((tools) => tools.handleBrowserToolRequest(call, host))
+        : noEmbeddedBrowser
+      // If the answer is lost, the back end's wait runs out.
+      app.answerBrowserRequest(requestId, answer).catch(() => {})
+    },
+  )
+}
+
+/** Tabs go with their session. */
+function useClosingWithSessions(): void {
+  const { data: sessions } = useQuery(agentSessionsQuery(useBackendClient()))
+  const before = useRef<ReadonlySet<string>>(new Set())
+  useEffect(() => {
+    if (!sessions) return
+    const ids = new Set(sessions.map(({ id }) => id))
+    for (const id of before.current.difference(ids)) closeSessionBrowserTabs(id)
+    before.current = ids
+  }, [sessions])
+}
+
+function LiveTabs({ host }: { host: HostAgentBrowser }) {
+  useClosingWithSessions()
+  useEffect(() => followPages(host), [host])
+  return null
+}
+
+function AgentBrowser() {
+  const host = getHostBridge()?.agentBrowser
+  useBrowserRequestAnswers(host)
+  return host && <LiveTabs host={host} />
+}
+
+export default { windows: ['main'], gates: 'inside', Component: AgentBrowser } satisfies HostSlot

@@ -1,0 +1,63 @@
+import type { HostAgentBrowser } from '#contract/desktop-channels/agent-browser.ts'
+import { addBrowserTab, closeBrowserTab, findBrowserTab, updateBrowserTab } from './tabs.ts'
+
+const attaching = new Map<string, Promise<void>>()
+
+/** Opens a tab and makes it its session's current one. `ready` fails when the address can't be reached. */
+export function openBrowserTab(
+  host: HostAgentBrowser,
+  { sessionId, url, contentId }: { sessionId: string; url: string; contentId?: string },
+): { tabId: string; ready: Promise<void> } {
+  const tabId = addBrowserTab(sessionId, url)
+  return { tabId, ready: attachEmbeddedPage(host, tabId, contentId) }
+}
+
+/** Gives a tab its page, also anew after that was lost. `contentId` names one that exists already. */
+export function attachEmbeddedPage(host: HostAgentBrowser, tabId: string, contentId?: string): Promise<void> {
+  if (findBrowserTab(tabId)?.attached) return Promise.resolve()
+  return attaching.getOrInsertComputed(tabId, () =>
+    attach(host, tabId, contentId).finally(() => attaching.delete(tabId)),
+  )
+}
+
+async function attach(host: HostAgentBrowser, tabId: string, opened: string | undefined): Promise<void> {
+  updateBrowserTab(tabId, { isLost: false })
+  try {
+    const contentId = opened ?? (await host.openPage())
+    if (!(await host.attach(tabId, contentId))) throw new Error('The page has gone. Open it again.')
+  } catch (err) {
+    updateBrowserTab(tabId, { isLost: true, loading: false })
+    throw err
+  }
+  const tab = findBrowserTab(tabId)
+  if (!tab) {
+    // It was closed while its page opened.
+    await host.detach(tabId)
+    return
+  }
+  updateBrowserTab(tabId, { attached: true })
+  if (opened === undefined && tab.url !== 'about:blank') await host.go(tabId, { url: tab.url })
+}
+
+/** Keeps the tabs in line with their pages. Answers how to stop. */
+export function followPages(host: HostAgentBrowser): () => void {
+  const stops = [
+    host.onPageChanged(({ id, state }) => {
+      const { url, ...rest } = state
+      // Before its first document, a page doesn't know where it is going.
+      updateBrowserTab(id, state.documents === 0 && url === 'about:blank' ? rest : state)
+    }),
+    host.onPageClosed(({ id, isBrowserGone }) => {
+      updateBrowserTab(id, { attached: false, isLost: isBrowserGone, loading: false, emulated: null })
+      if (!isBrowserGone) closeBrowserTab(id)
+    }),
+    host.onPageOpened(({ openerId, contentId, url }) => {
+      const opener = findBrowserTab(openerId)
+      if (!opener) return
+      const { ready } = openBrowserTab(host, { sessionId: opener.sessionId, url, contentId })
+      // Its tab says that the page is lost.
+      ready.catch(() => {})
+    }),
+  ]
+  return () => stops.forEach((stop) => stop())
+}

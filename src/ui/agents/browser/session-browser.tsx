@@ -1,0 +1,19 @@
+import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
+import { browserTabStore, setBrowserPaneOpen } from './tabs.ts'
+
+const BrowserPane = trackLazyResidency(() => import('./pane/browser-pane.tsx'), 'BrowserPane')
+
+/** Whether a session's browser stands beside it. Nothing in a window that has no browser to offer. */
+export function useSessionBrowser(sessionId: string): { isShown: boolean; toggle: () => void } | undefined {
+  const isShown = usePageValue(browserTabStore).paneOpen.has(sessionId)
+  if (!getHostBridge()?.agentBrowser) return undefined
+  return { isShown, toggle: () => setBrowserPaneOpen(sessionId, !isShown) }
+}
+
+export const SessionBrowser = ({ sessionId }: { sessionId: string }) => (
+  <ResidencyFallback fallback={null}>
+    <BrowserPane sessionId={sessionId} onHide={() => setBrowserPaneOpen(sessionId, false)} />
+  </ResidencyFallback>
+)
