@@ -64,6 +64,7 @@ export function exposeHost(bridge: BridgeSide): void {
     protocol: {
       openLink: call('protocol:open-link'),
       openOnThisComputer: call('protocol:open-on-this-computer'),
+      openInWindowShowingTask: call('protocol:open-in-window-showing-task'),
       declareDeepLinks: call('protocol:declare-deep-links'),
       onOpenLink: hear(windowEvents.openLink, 'protocol:declare-deep-links'),
     },

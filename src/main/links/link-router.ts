@@ -5,6 +5,7 @@ import type { ShellWindow } from '#platform/window.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import type { NativeChannels } from '../native/channels.ts'
 import { showsRemotePage } from '../windows/outside-addresses.ts'
+import { readRouteTarget } from '../windows/shown-target.ts'
 import type { RevealTarget } from '../windows/target-reveal.ts'
 
 /** Brings each `orvane:` link to the page that suits it, which follows it. */
@@ -51,6 +52,18 @@ export function createLinkRouter({
     deliver(window, address)
   }
 
+  function openInWindowShowingTask(link: unknown, route: unknown, from: ShellWindow): boolean {
+    if (typeof link !== 'string' || typeof route !== 'string') throw new Error('Invalid link')
+    const { draft, ...shown } = readRouteTarget(route)
+    const taskId = shown.taskId ?? findTarget(root, link)?.taskId
+    const machine = windows.machineOf(from)
+    if (taskId === undefined || machine === undefined) return false
+    const window = windows.targets.pick({ taskId }, machine)
+    if (!window || windows.shows(window)?.taskId !== taskId) return false
+    windows.targets.show(window, { ...shown, taskId, ...(draft && { draft }) })
+    return true
+  }
+
   const openGiven = (address: unknown, from?: ShellWindow) => {
     if (typeof address !== 'string') throw new Error('Invalid link')
     open(address, from)
@@ -66,6 +79,7 @@ export function createLinkRouter({
       },
       'protocol:open-link': ({ window }, address) => openGiven(address, window),
       'protocol:open-on-this-computer': (_page, address) => openGiven(address),
+      'protocol:open-in-window-showing-task': ({ window }, link, route) => openInWindowShowingTask(link, route, window),
     },
   }
 }

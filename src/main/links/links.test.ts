@@ -39,6 +39,16 @@ describe.skipIf(noWindows)('links from outside', { timeout: 300_000 }, () => {
     await evaluate(second.page, `__native.protocol.openLink('orvane://task/new?prompt=Try%20it')`)
     await see(second, `document.querySelector('[role=dialog]')?.textContent.includes('Try it')`).toBe(true)
 
+    const changes = windows.open({ initialRoute: `#/changes/${id}` })
+    await interfaceOf(changes)
+    const hand = (task: string) =>
+      evaluate(
+        changes.page,
+        `__native.protocol.openInWindowShowingTask('orvane://task/${task}', '/task-detail/${task}?draft=draft%3A${task}')`,
+      )
+    expect([await hand(id), await hand('another')]).toEqual([true, false])
+    await see(first, 'location.hash').toContain(`draft=draft%3A${id}`)
+
     openLink('https://example.com/?token=secret')
     expect(JSON.stringify(lines)).toContain('what was to be opened is no link')
     expect(JSON.stringify(lines)).not.toContain('secret')

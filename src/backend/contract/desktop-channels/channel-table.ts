@@ -19,6 +19,7 @@ const nativeChannels = {
   'protocol:declare-deep-links': { access: 'open' },
   'protocol:open-link': { access: 'open' },
   'protocol:open-on-this-computer': { access: 'open' },
+  'protocol:open-in-window-showing-task': { access: 'open' },
 
   'native:window:close': { access: 'open' },
   'native:window:popup-app-menu': { access: 'open' },

@@ -57,6 +57,11 @@ export interface HostProtocol {
   openLink?(url: string): Promise<unknown>
   /** The same from a window that shows another machine: the link is followed by a window of this one. */
   openOnThisComputer?(url: string): Promise<unknown>
+  /**
+   * Hands a route of a task's page to a window that shows that task already. `link` names the task, or a session of it.
+   * Answers whether there was such a window.
+   */
+  openInWindowShowingTask?(link: string, route: string): Promise<boolean>
   /** Answers the links that came before this page listened. From then on it hears the others. */
   declareDeepLinks?(): Promise<readonly string[]>
   onOpenLink?: Subscribe<[url: string]>
@@ -125,6 +130,8 @@ export interface ShownTarget {
   requestId?: string
   approvalId?: string
   terminalId?: string
+  /** The task's composer of a new session, as the task page's address names it. */
+  draft?: string
 }
 
 /** Asks whether the page reaches its back end; it has `budgetMs` to find out. */

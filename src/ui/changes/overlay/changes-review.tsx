@@ -6,6 +6,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import { openCommitForm } from '../panel/commit/commit-drafts.ts'
 import type { ChangesPanelMode } from '../panel/panel-state.ts'
+import { noteShownSession } from '../review/comments/use-comment-delivery.ts'
 import { OverlayFrame } from './frame/overlay-frame.tsx'
 import styles from './overlay.module.css'
 import type { ViewRequest } from './controller/use-worktree-view.ts'
@@ -15,6 +16,8 @@ export interface ChangesReviewProps {
   /** Null for a repository that is shown without a task. */
   taskId: string | null
   origin: DiffViewState
+  /** The session that the changes are looked at from. It gets the comments, unless the person chooses another one. */
+  sessionId: string | undefined
   /** At least one. */
   worktrees: readonly ChangesWorktree[]
   /** Over the page, or alone in a window. */
@@ -28,6 +31,7 @@ export interface ChangesReviewProps {
 export function ChangesReview({
   taskId,
   origin,
+  sessionId,
   worktrees,
   presentation,
   onClose,
@@ -45,6 +49,10 @@ export function ChangesReview({
   useEffect(() => {
     if (origin.commitMode) openCommitForm(origin.worktreeResourceId)
   }, [origin])
+  const { worktreeResourceId } = origin
+  useEffect(() => {
+    if (sessionId !== undefined) noteShownSession(worktreeResourceId, sessionId)
+  }, [worktreeResourceId, sessionId])
   const [treeWanted, setTreeWanted] = useState(() => origin.treeVisible ?? treeVisibility.get())
   const layout = useFileViewerLayout(treeWanted, setTreeWanted, 'changes')
   const { maximized, setMaximized } = layout

@@ -1,12 +1,11 @@
 import { useMemo } from 'react'
 import { baseName } from '#common/text/base-name.ts'
 import type { FileLocation } from '#contract/requests/directories.ts'
-import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
 import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
 import type { ChangesOverlayViewProps } from '#ui/tasks/resources/changes-views.ts'
 import { toChangesWorktree, type ChangesWorktree } from '../data/changes-worktree.ts'
-import { untouchedSection } from '../tree/model/tree-rows.ts'
 import { ChangesReview } from './changes-review.tsx'
+import { wholeFileOrigin } from './controller/whole-file-origin.ts'
 
 /** A file among the changes of the worktree that holds it. */
 export function ChangesView({ location, taskId, request, onClose, restoreFocus }: ChangesOverlayViewProps) {
@@ -58,19 +57,19 @@ interface PathChangesOverlayProps {
 export function PathChangesOverlay({ taskId, worktree, path, line, ...overlay }: PathChangesOverlayProps) {
   const { resourceId } = worktree
   const origin = useMemo(
-    (): DiffViewState => ({
-      worktreeResourceId: resourceId,
-      scope: { kind: 'all' },
-      // It may have no changes.
-      treeMode: 'all-files',
-      selection: [{ path, section: untouchedSection }],
-      view: 'file',
-      file: path,
-      pinnedScope: true,
-      ...(line !== undefined && { line }),
-    }),
+    // It may have no changes.
+    () => wholeFileOrigin(resourceId, path, line),
     [resourceId, path, line],
   )
   const worktrees = useMemo(() => [worktree], [worktree])
-  return <ChangesReview {...overlay} taskId={taskId} origin={origin} worktrees={worktrees} presentation="overlay" />
+  return (
+    <ChangesReview
+      {...overlay}
+      taskId={taskId}
+      origin={origin}
+      sessionId={undefined}
+      worktrees={worktrees}
+      presentation="overlay"
+    />
+  )
 }

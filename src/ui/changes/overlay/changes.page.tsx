@@ -18,7 +18,7 @@ import styles from './overlay.module.css'
 export default function ChangesPage() {
   const t = useTranslation()
   const { taskId = '' } = useParams({ strict: false })
-  const { origin: asked }: ChangesWindowSearch = useSearch({ strict: false })
+  const { origin: asked, session }: ChangesWindowSearch = useSearch({ strict: false })
   const tasks = useTasks()
   const resources = useTaskResources(taskId)
   const task = tasks.data?.find(({ id }) => id === taskId)
@@ -60,6 +60,7 @@ export default function ChangesPage() {
     <ChangesReview
       taskId={taskId}
       origin={origin}
+      sessionId={session}
       worktrees={worktrees}
       presentation="window"
       onClose={() => host?.close?.()}

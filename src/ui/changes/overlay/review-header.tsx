@@ -23,6 +23,7 @@ import { RefreshButton, ToolbarIconButton } from '#ui/components/primitives/butt
 import { LineDelta } from '#ui/components/primitives/text/line-delta.tsx'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
+import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import type { DiffScope } from '#ui/foundation/helpers/diff-scope.ts'
 import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -92,6 +93,7 @@ export function ReviewHeader(props: ReviewHeaderProps) {
   const t = useTranslation()
   const { worktree, worktrees, line, scope, rows, shown, view, onView, isSplit, collapsed, incoming, frame } = props
   const { maximize } = frame
+  const isPhone = useCompactLayout()
   const [first] = shown
   const index = shown.length === 1 ? rows.indexOf(first!) : -1
   const saving = props.isSaving ? { disabled: true, title: t('changesOverlay.fileView.waitForSave') } : {}
@@ -102,54 +104,59 @@ export function ReviewHeader(props: ReviewHeaderProps) {
   const picked = scope.kind === 'commits' ? (scope.pick ? undefined : 'commits') : scope.kind
   return (
     <PaneToolbar className={styles.header}>
-      <ToolbarIconButton
-        icon={PanelLeft}
-        label={t(frame.treeShown ? 'changesOverlay.hidePanel' : 'changesOverlay.showPanel')}
-        aria-pressed={frame.treeShown}
-        {...(frame.treeWanted && !frame.treeShown && { tip: t('changesOverlay.treeTooNarrow') })}
-        shortcut="changes-toggle-sidebar"
-        onClick={frame.toggleTree}
-      />
-      {worktrees.length > 1 && (
-        <SimpleDropdownPicker
-          label={t('changesOverlay.worktreeLabel')}
-          items={worktrees.map(({ resourceId, branch, repoName }) => ({
-            value: resourceId,
-            name: branch ?? repoName,
-            description: repoName,
-          }))}
-          value={worktree.resourceId}
-          onValueChange={props.onWorktree}
-        >
-          <Button variant="ghost" size="xs" aria-label={t('changesOverlay.worktreeLabel')}>
-            {worktree.branch ?? worktree.repoName}
-            <ChevronDown aria-hidden />
-          </Button>
-        </SimpleDropdownPicker>
-      )}
-      {!incoming.view && (
-        <>
+      <span className={styles.where}>
+        {/* A phone has no room for the list beside the code. */}
+        {!isPhone && (
+          <ToolbarIconButton
+            icon={PanelLeft}
+            label={t(frame.treeShown ? 'changesOverlay.hidePanel' : 'changesOverlay.showPanel')}
+            aria-pressed={frame.treeShown}
+            {...(frame.treeWanted && !frame.treeShown && { tip: t('changesOverlay.treeTooNarrow') })}
+            shortcut="changes-toggle-sidebar"
+            onClick={frame.toggleTree}
+          />
+        )}
+        {worktrees.length > 1 && (
           <SimpleDropdownPicker
-            label={t('changesOverlay.scopeLabel')}
-            items={(['working', 'all', 'commits'] as const).map((kind) => ({
-              value: kind,
-              name: scopeLabel(t, wholeScopes[kind], line.commits),
+            label={t('changesOverlay.worktreeLabel')}
+            items={worktrees.map(({ resourceId, branch, repoName }) => ({
+              value: resourceId,
+              name: branch ?? repoName,
+              description: repoName,
             }))}
-            value={picked === 'working-run' ? undefined : picked}
-            onValueChange={(kind) => props.onScope(wholeScopes[kind])}
+            value={worktree.resourceId}
+            onValueChange={props.onWorktree}
           >
-            <Button variant="ghost" size="xs" aria-label={t('changesOverlay.scopeLabel')}>
-              {scopeLabel(t, scope, line.commits)}
+            <Button variant="ghost" size="xs" aria-label={t('changesOverlay.worktreeLabel')}>
+              {worktree.branch ?? worktree.repoName}
               <ChevronDown aria-hidden />
             </Button>
           </SimpleDropdownPicker>
-          {line.base?.sha && scope.kind === 'all' && (
-            <span className={styles.quiet}>{t('changesOverlay.fromBase', { branch: line.base.targetBranch })}</span>
-          )}
-        </>
-      )}
-      <IncomingChip incoming={incoming} />
-      <LineDelta additions={sum(({ additions }) => additions)} deletions={sum(({ deletions }) => deletions)} />
+        )}
+        {!incoming.view && (
+          <>
+            <SimpleDropdownPicker
+              label={t('changesOverlay.scopeLabel')}
+              items={(['working', 'all', 'commits'] as const).map((kind) => ({
+                value: kind,
+                name: scopeLabel(t, wholeScopes[kind], line.commits),
+              }))}
+              value={picked === 'working-run' ? undefined : picked}
+              onValueChange={(kind) => props.onScope(wholeScopes[kind])}
+            >
+              <Button variant="ghost" size="xs" aria-label={t('changesOverlay.scopeLabel')}>
+                {scopeLabel(t, scope, line.commits)}
+                <ChevronDown aria-hidden />
+              </Button>
+            </SimpleDropdownPicker>
+            {line.base?.sha && scope.kind === 'all' && (
+              <span className={styles.quiet}>{t('changesOverlay.fromBase', { branch: line.base.targetBranch })}</span>
+            )}
+          </>
+        )}
+        <IncomingChip incoming={incoming} />
+        <LineDelta additions={sum(({ additions }) => additions)} deletions={sum(({ deletions }) => deletions)} />
+      </span>
 
       <span className={styles.middle}>
         <ToolbarIconButton
@@ -182,44 +189,50 @@ export function ReviewHeader(props: ReviewHeaderProps) {
         />
       </span>
 
-      {props.sending}
-      {onView && (
-        <SegmentedControl
-          aria-label={t('changesOverlay.fileView.label')}
-          value={view}
-          options={[
-            { value: 'changes', label: t('changesOverlay.fileView.changes'), ...saving },
-            { value: 'file', label: t('changesOverlay.fileView.file'), ...saving },
-          ]}
-          onChange={onView}
-        />
-      )}
-      <ToolbarIconButton
-        icon={isAllCollapsed ? ChevronsUpDown : ChevronsDownUp}
-        label={t(isAllCollapsed ? 'changesOverlay.expandAll' : 'changesOverlay.collapseAll')}
-        disabled={shown.length === 0}
-        onClick={() => props.onCollapse(new Set(isAllCollapsed ? [] : shown.map(({ path }) => path)))}
-      />
-      <ToolbarIconButton
-        icon={isSplit ? Rows2 : Columns2}
-        label={t(isSplit ? 'changesViewer.unified' : 'changesViewer.split')}
-        onClick={() => props.onSplit(!isSplit)}
-      />
-      <WrapToggle wrap={props.wrap} onChange={props.onWrap} />
-      <RefreshButton label={t('changesOverlay.refresh')} onClick={props.onRefresh} />
-      {props.onPopOut && <OverlayPopOutButton onPopOut={props.onPopOut} />}
-      {maximize && (
+      <span className={styles.tools}>
+        {props.sending}
+        {onView && (
+          <SegmentedControl
+            aria-label={t('changesOverlay.fileView.label')}
+            value={view}
+            options={[
+              { value: 'changes', label: t('changesOverlay.fileView.changes'), ...saving },
+              { value: 'file', label: t('changesOverlay.fileView.file'), ...saving },
+            ]}
+            onChange={onView}
+          />
+        )}
         <ToolbarIconButton
-          icon={maximize.isOn ? Minimize2 : Maximize2}
-          label={t(maximize.isOn ? 'layout.restoreSize' : 'layout.maximize')}
-          onClick={maximize.toggle}
+          icon={isAllCollapsed ? ChevronsUpDown : ChevronsDownUp}
+          label={t(isAllCollapsed ? 'changesOverlay.expandAll' : 'changesOverlay.collapseAll')}
+          disabled={shown.length === 0}
+          onClick={() => props.onCollapse(new Set(isAllCollapsed ? [] : shown.map(({ path }) => path)))}
         />
-      )}
-      <ToolbarIconButton
-        icon={X}
-        label={t(props.isUnsaved ? 'changesOverlay.closeUnsaved' : 'common.close')}
-        onClick={frame.onClose}
-      />
+        {!isPhone && (
+          <ToolbarIconButton
+            icon={isSplit ? Rows2 : Columns2}
+            label={t(isSplit ? 'changesViewer.unified' : 'changesViewer.split')}
+            onClick={() => props.onSplit(!isSplit)}
+          />
+        )}
+        <WrapToggle wrap={props.wrap} onChange={props.onWrap} />
+        <RefreshButton label={t('changesOverlay.refresh')} onClick={props.onRefresh} />
+      </span>
+      <span className={styles.frame}>
+        {props.onPopOut && <OverlayPopOutButton onPopOut={props.onPopOut} />}
+        {maximize && !isPhone && (
+          <ToolbarIconButton
+            icon={maximize.isOn ? Minimize2 : Maximize2}
+            label={t(maximize.isOn ? 'layout.restoreSize' : 'layout.maximize')}
+            onClick={maximize.toggle}
+          />
+        )}
+        <ToolbarIconButton
+          icon={X}
+          label={t(props.isUnsaved ? 'changesOverlay.closeUnsaved' : 'common.close')}
+          onClick={frame.onClose}
+        />
+      </span>
     </PaneToolbar>
   )
 }

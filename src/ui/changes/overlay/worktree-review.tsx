@@ -20,6 +20,8 @@ import type { ChangesPanelMode } from '../panel/panel-state.ts'
 import { createPathFilter, untouchedSection } from '../tree/model/tree-rows.ts'
 import type { ChangedFilesTreeHandle } from '../tree/view/changed-files-tree.tsx'
 import { worktreeCommentHome } from '../review/comments/worktree-home.ts'
+import { useCommentDelivery } from '../review/comments/use-comment-delivery.ts'
+import { revealInList } from '../review/list/reveal-in-list.ts'
 import { ReviewMenu } from '../review/sending/review-menu.tsx'
 import { handleEscape } from './controller/escape.ts'
 import { useCommentOpening } from './controller/use-comment-opening.ts'
@@ -27,6 +29,7 @@ import { useReviewCommands } from './controller/use-review-commands.ts'
 import { useWorktreeView, type ViewRequest } from './controller/use-worktree-view.ts'
 import { IncomingPanel } from './incoming/incoming-panel.tsx'
 import { folderOfSelection, type Direction } from './navigation/change-blocks.ts'
+import type { ShownPlace } from './navigation/shown-line.ts'
 import styles from './overlay.module.css'
 import { ReviewHeader, type FrameControls, type ViewerView } from './review-header.tsx'
 import type { StackHandle } from './viewer/changes-stack.tsx'
@@ -101,13 +104,15 @@ export function WorktreeReview({
 
   const [collapsed, setCollapsed] = useState(noPaths)
   const [style, setStyle] = useChoiceSetting('diff.style', ['unified', 'split'], 'unified')
+  const isPhone = useCompactLayout()
+  const isSplit = style === 'split' && !isPhone
   const [wrap, setWrap] = useChoiceSetting('files.wrapLines', [true, false], false)
 
   const [chosenView, setChosenView] = useState<{
     request: ViewRequest
     view: ViewerView
     path: string
-    line: number | undefined
+    start: ShownPlace | undefined
   }>()
   const [only] = selected.selection.length === 1 ? selected.selection : []
   const wantedView = chosenView?.request === request ? chosenView.view : (origin.view ?? 'changes')
@@ -116,24 +121,36 @@ export function WorktreeReview({
 
   function changeView(next: ViewerView) {
     if (next === shownView || !only) return
-    const line = shownView === 'file' ? place.current?.line() : stack.current?.lineIn(only.path)
+    const start = shownView === 'file' ? place.current?.read() : stack.current?.placeIn(only.path)
     // What is being typed goes on in the other view.
     edits.carry(only.path)
     fileView.current?.carry()
-    setChosenView({ request, view: next, path: only.path, line })
+    setChosenView({ request, view: next, path: only.path, start })
   }
 
   const home = useMemo(() => worktreeCommentHome(taskId, worktree), [taskId, worktree])
-  const lineToShow =
-    chosenView?.request === request ? (chosenView.path === only?.path ? chosenView.line : undefined) : origin.line
+  const { target } = useCommentDelivery({ home })
+  const asked = useMemo(() => (origin.line === undefined ? undefined : { line: origin.line }), [origin])
+  const start =
+    chosenView?.request === request ? (chosenView.path === only?.path ? chosenView.start : undefined) : asked
 
+  function showComments() {
+    if (!frame.treeShown) frame.toggleTree()
+    onModeChange('comments')
+  }
   const { openComment, wantedComment } = useCommentOpening({
     taskId,
     worktree,
     request,
     status: line.status,
     listed: isListed ? keys : undefined,
+    edits,
+    leave,
     onRequest,
+    onFileGone(commentId) {
+      showComments()
+      revealInList(commentId)
+    },
   })
 
   /** Answers whether there is another file that way. */
@@ -196,9 +213,9 @@ export function WorktreeReview({
       treeVisible,
       treeMode: state?.treeMode ?? 'changed',
       view: shownView,
-      line: origin.line,
+      line: (place.current?.read() ?? start)?.line,
     })
-    const sessionId = stack.current?.targetSessionId()
+    const sessionId = target.kind === 'session' ? target.option.id : undefined
     leave(() => {
       onPopOut?.({ ...next, selection: [...next.selection] }, sessionId)
       onClose()
@@ -240,7 +257,7 @@ export function WorktreeReview({
 
   const offersPopOut = canPopOutOverlay({
     hostOffersPopOut: frame.onPopOut !== undefined,
-    isPhone: useCompactLayout(),
+    isPhone,
     presentation: frame.maximize ? 'overlay' : 'window',
     closeGuard: leave,
   })
@@ -270,7 +287,7 @@ export function WorktreeReview({
         onShowAll={() => select({ type: 'select-all', keys })}
         view={shownView}
         onView={only && !isUntouched ? changeView : undefined}
-        isSplit={style === 'split'}
+        isSplit={isSplit}
         onSplit={(split) => setStyle(split ? 'split' : 'unified')}
         wrap={wrap}
         onWrap={setWrap}
@@ -284,14 +301,7 @@ export function WorktreeReview({
         sending={
           // The list of comments has it too.
           !(frame.treeShown && mode === 'comments') && (
-            <ReviewMenu
-              home={home}
-              closeView={frame.onClose}
-              onOpenPanel={() => {
-                if (!frame.treeShown) frame.toggleTree()
-                onModeChange('comments')
-              }}
-            />
+            <ReviewMenu home={home} closeView={frame.onClose} onOpenPanel={showComments} />
           )
         }
         onPopOut={offersPopOut ? popOut : undefined}
@@ -352,9 +362,9 @@ export function WorktreeReview({
             view={view}
             shownView={shownView}
             only={only}
-            lineToShow={lineToShow}
+            start={start}
             place={place}
-            split={style === 'split'}
+            split={isSplit}
             wrap={wrap}
             edits={edits}
             conflicted={conflicted}

@@ -3,6 +3,7 @@ import { useEffect } from 'react'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { showSession, showTask } from '#ui/foundation/routes/show-task.ts'
+import { toPlace } from '#ui/foundation/routes/to-place.ts'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 
 /** Shows the task or session for which the desktop has brought this window to the front. */
@@ -10,8 +11,11 @@ function ShownTargetHost() {
   const router = useRouter()
   useEffect(
     () =>
-      getHostBridge()?.window?.onShowTarget?.(({ taskId, sessionId, ...waiting }) => {
-        if (sessionId) logFailure('showing a session', showSession(router, { ...waiting, taskId, sessionId }))
+      getHostBridge()?.window?.onShowTarget?.(({ taskId, sessionId, draft, ...waiting }) => {
+        if (taskId && draft) {
+          const page = { to: '/task-detail/$taskId', params: { taskId }, search: { draft } }
+          logFailure('showing a new session', toPlace(router, 'task', page))
+        } else if (sessionId) logFailure('showing a session', showSession(router, { ...waiting, taskId, sessionId }))
         else if (taskId) logFailure('showing a task', showTask(router, { ...waiting, taskId }))
       }),
     [router],

@@ -217,7 +217,9 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
       {dialogs}
       {additions.dialogs}
       {discard.dialog}
-      {changes.request && <TaskChangesOverlay canPopOut request={changes.request} onClose={changes.close} />}
+      {changes.request && (
+        <TaskChangesOverlay canPopOut request={changes.request} shownSession={shownSession} onClose={changes.close} />
+      )}
     </OpenInPageContext>
   )
 }

@@ -1,4 +1,5 @@
 import type { ComponentType, RefObject } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { FileLocation } from '#contract/requests/directories.ts'
 import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
@@ -42,6 +43,8 @@ export interface TaskChangesViewProps {
   taskId: string
   origin: DiffViewState
   worktrees: readonly WorktreeResource[]
+  /** The one on screen beside them. */
+  shownSession: Pick<SessionRecord, 'id' | 'worktreeId'> | undefined
   onClose: () => void
   /** They can go on in a window of their own, where there are windows. */
   canPopOut?: boolean

@@ -2,14 +2,17 @@ import { useEffect, useEffectEvent, useMemo } from 'react'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { WorkingTreeStatus } from '#common/git/status.ts'
 import type { ChangesWorktree } from '#ui/changes/data/changes-worktree.ts'
-import { openFilePreview } from '#ui/changes/files/preview/file-preview.ts'
+import type { EditController } from '#ui/changes/edits/edit-controller.ts'
+import type { UnsavedGuard } from '#ui/changes/edits/unsaved-edits.tsx'
 import { useTaskComments } from '#ui/changes/review/comments/comment-homes.ts'
 import { uncommittedPaths } from '#ui/changes/review/list/comment-counts.ts'
 import { changesViewOfComment } from '#ui/changes/review/list/comment-location.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import type { ViewRequest } from './use-worktree-view.ts'
+import { wholeFileOrigin } from './whole-file-origin.ts'
 
 interface CommentOpeningOptions {
   taskId: string | null
@@ -18,12 +21,18 @@ interface CommentOpeningOptions {
   status: WorkingTreeStatus | undefined
   /** The files of the scope that was asked for, once they are known. */
   listed: readonly FileKey[] | undefined
+  edits: EditController
+  leave: UnsavedGuard['leave']
   onRequest: (request: ViewRequest) => void
+  /** The comment's file is gone, so that only the list of comments has it. */
+  onFileGone: (commentId: string) => void
 }
 
 /** Leads to comments: to the scope that shows them, and there to their lines. */
-export function useCommentOpening({ taskId, worktree, request, status, listed, onRequest }: CommentOpeningOptions) {
-  const { origin, isPushed } = request
+export function useCommentOpening(options: CommentOpeningOptions) {
+  const { taskId, worktree, request, status, listed, edits, leave, onRequest, onFileGone } = options
+  const { app } = useBackendClient()
+  const { origin, isPushed, showsWhole = false } = request
   const { comments } = useTaskComments(taskId ?? '')
   const wantedId = origin.revealCommentId
   const wanted = comments.find(({ id }) => id === wantedId)
@@ -31,7 +40,13 @@ export function useCommentOpening({ taskId, worktree, request, status, listed, o
   function openComment(item: ReviewItem) {
     const facts = { head: status?.head, uncommitted: uncommittedPaths(status) }
     const view = changesViewOfComment(item, item.homeKey, facts)
-    onRequest({ origin: { ...view, revealCommentId: item.id }, isPushed: true })
+    const staysOpen = (path: string) =>
+      path === item.path && item.homeKey === worktree.resourceId && view.scope.kind !== 'commits'
+    const dropped = edits.editedItems().flatMap(({ path }) => (staysOpen(path) ? [] : [path]))
+    leave(() => {
+      edits.carry(item.path)
+      onRequest({ origin: { ...view, revealCommentId: item.id }, isPushed: true })
+    }, dropped)
   }
 
   // Whoever asks from elsewhere doesn't know which scope has it.
@@ -44,22 +59,35 @@ export function useCommentOpening({ taskId, worktree, request, status, listed, o
   }, [isUnplaced, wantedId])
 
   const isElsewhere =
-    isPushed && wanted !== undefined && listed !== undefined && !listed.some(({ path }) => path === wanted.path)
-  const openWholeFile = useEffectEvent(() => {
+    isPushed &&
+    !showsWhole &&
+    wanted !== undefined &&
+    listed !== undefined &&
+    !listed.some(({ path }) => path === wanted.path)
+  const openWholeFile = useEffectEvent((isGone: boolean) => {
     if (!wanted) return
-    const isRemoved = wanted.side === 'deletions'
+    const { id, path, side, startLine } = wanted
+    if (isGone) return onFileGone(id)
     toast.info({
       id: 'comment-whole-file',
       title: translate(
-        isRemoved ? 'changesOverlay.commentRevealWholeFileRemoved' : 'changesOverlay.commentRevealWholeFile',
+        side === 'deletions' ? 'changesOverlay.commentRevealWholeFileRemoved' : 'changesOverlay.commentRevealWholeFile',
       ),
     })
-    const { path, startLine: line } = wanted
-    openFilePreview({ path: `${worktree.path}/${path}`, line })
+    const whole = wholeFileOrigin(worktree.resourceId, path, startLine)
+    onRequest({ origin: { ...whole, revealCommentId: id }, isPushed: true, showsWhole: true })
   })
+  const wantedFile = isElsewhere ? `${worktree.path}/${wanted.path}` : undefined
   useEffect(() => {
-    if (isElsewhere) openWholeFile()
-  }, [isElsewhere, request])
+    if (wantedFile === undefined) return
+    let isCurrent = true
+    void app
+      .statPaths([wantedFile])
+      // The viewer says why a file can't be read.
+      .catch(() => [])
+      .then(([facts]) => isCurrent && openWholeFile(facts?.exists === false))
+    return () => void (isCurrent = false)
+  }, [app, wantedFile, request])
 
   const isShown = isPushed && !isElsewhere && wantedId !== undefined
   return {

@@ -23,6 +23,8 @@ export interface ViewRequest {
   origin: DiffViewState
   /** It comes from inside the overlay, whose layout stays as it is. */
   isPushed: boolean
+  /** The scope doesn't list the file of the comment that it leads to. */
+  showsWhole?: boolean
 }
 
 interface Progress {
@@ -67,6 +69,8 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
   const [progress] = useState(() => createPageValue<Progress>({}))
   const { applied, settled } = usePageValue(progress)
   useLayoutEffect(() => {
+    // Effects run again when the view was hidden for a moment, and the person may be elsewhere by now.
+    if (progress.read().applied === request) return
     changeState({ type: 'apply-origin', origin })
     progress.set({ applied: request, ...(origin.pinnedScope && { settled: request }) })
   }, [request, origin, changeState, progress])

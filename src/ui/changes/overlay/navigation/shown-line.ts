@@ -2,21 +2,28 @@ import type { CodeSelectionController } from '#ui/changes/code/selection/code-se
 import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
 import { findTopLine } from '#ui/changes/code/view/visible-lines.ts'
 
-/** The line of a file's present text that the person is at: that of the caret, or the first one in sight. */
-export function findShownLine(
+/** A line of a file's present text. `column`: the caret stands there, and the line isn't just the first one in sight. */
+export interface ShownPlace {
+  line: number
+  column?: number
+}
+
+/** Where the person is in a file. */
+export function findShownPlace(
   surface: SelectionSurface | undefined,
   itemId?: string,
   selection?: CodeSelectionController,
-): number | undefined {
+): ShownPlace | undefined {
   if (!surface?.scroller) return undefined
   const hosts = surface.hosts().filter((host) => itemId === undefined || host.itemId === itemId)
   for (const host of hosts) {
     const caret = surface.armedEditor(host.itemId)?.selection()
-    if (caret) return caret.end.line
+    if (caret) return caret.end
   }
   const selected = selection?.current()
-  if (selected && selected.doc.side !== 'old' && selected.doc.itemId === itemId) return selected.active.line
+  if (selected && selected.doc.side !== 'old' && selected.doc.itemId === itemId) return selected.active
   // Whoever is at the top has not gone anywhere yet.
   if (surface.scroller.scrollTop <= 0) return undefined
-  return findTopLine(surface.scroller, hosts, ({ doc }) => doc.side !== 'old')?.line
+  const top = findTopLine(surface.scroller, hosts, ({ doc }) => doc.side !== 'old')
+  return top && { line: top.line }
 }

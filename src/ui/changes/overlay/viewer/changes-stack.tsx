@@ -28,7 +28,7 @@ import {
 } from '#ui/changes/review/use-review-comment-controller.tsx'
 import type { CommentHome } from '#ui/session/transcript/requests/reviews/comment-home.ts'
 import type { Direction } from '../navigation/change-blocks.ts'
-import { findShownLine } from '../navigation/shown-line.ts'
+import { findShownPlace, type ShownPlace } from '../navigation/shown-line.ts'
 import { useChangeNavigation } from '../navigation/use-change-navigation.ts'
 import { FileHead } from './file-head.tsx'
 import { useReadingWindow } from './use-reading-window.ts'
@@ -46,9 +46,7 @@ export interface StackHandle extends Pick<ReviewCommentController, 'commentOnSel
   toggleEditing: () => void
   focus: () => void
   /** Where the person is in a file. */
-  lineIn: (path: string) => number | undefined
-  /** Whom comments go to. */
-  targetSessionId: () => string | undefined
+  placeIn: (path: string) => ShownPlace | undefined
 }
 
 export interface ChangesStackProps {
@@ -65,7 +63,7 @@ export interface ChangesStackProps {
   closeView: () => void
   wantedComment: { id: string } | undefined
   /** Of a single file, where the person was in another view of it. */
-  startLine: number | undefined
+  start: ShownPlace | undefined
   repoPath: string
   source: DiffSource
   section: string
@@ -94,7 +92,7 @@ export function ChangesStack({
   label,
   closeView,
   wantedComment,
-  startLine,
+  start,
   repoPath,
   source,
   section,
@@ -167,25 +165,27 @@ export function ChangesStack({
     step,
     toggleEditing,
     focus: () => surface?.root.focus({ preventScroll: true }),
-    lineIn: (path) => findShownLine(surface, path, selection),
-    targetSessionId() {
-      const { target } = review.threads.delivery
-      return target.kind === 'session' ? target.option.id : undefined
-    },
+    placeIn: (path) => findShownPlace(surface, path, selection),
   }))
 
   const [first] = rows
   const isFirstRead = first !== undefined && fileOf(first.path)?.phase === 'ready'
-  const isStartRead = startLine !== undefined && isFirstRead
+  const isStartRead = start !== undefined && isFirstRead
   useScrollMemory(surface, rows.length === 1 ? first!.path : viewKey, isFirstRead)
   const showStart = useEffectEvent(() => {
     const documents = first && surface?.documents(first.path)
-    if (documents?.kind !== 'diff' || startLine === undefined) return
-    // What is folded stays so: the nearest line among the changes is close enough.
-    const distance = (line: number) => Math.abs(line - startLine)
+    if (documents?.kind !== 'diff' || !start) return
+    const doc = { itemId: first!.path, side: 'new' } as const
+    if (start.column !== undefined) {
+      const caret = { line: start.line, column: start.column }
+      selection.set({ doc, anchor: caret, active: caret })
+      surface?.revealPosition(doc, caret, { align: 'center', focus: true })
+      return
+    }
+    // Of what was only in sight, the folded lines stay so: the nearest one among the changes is close enough.
+    const distance = (line: number) => Math.abs(line - start.line)
     const [line] = [...documents.new.heldLines()].toSorted((one, other) => distance(one) - distance(other))
     if (line === undefined) return
-    const doc = { itemId: first!.path, side: 'new' } as const
     surface?.revealPosition(doc, { line, column: 0 }, { align: 'center', focus: false })
   })
   useEffect(() => {

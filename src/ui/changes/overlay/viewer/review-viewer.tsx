@@ -18,7 +18,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useWorkingCopy } from '../controller/use-working-copy.ts'
 import type { WorktreeView } from '../controller/use-worktree-view.ts'
 import type { Direction } from '../navigation/change-blocks.ts'
-import { findShownLine } from '../navigation/shown-line.ts'
+import { findShownPlace, type ShownPlace } from '../navigation/shown-line.ts'
 import type { ViewerView } from '../review-header.tsx'
 import { ChangesStack, type StackHandle } from './changes-stack.tsx'
 import { FilePane } from './file-pane.tsx'
@@ -27,7 +27,7 @@ import styles from './viewer.module.css'
 
 /** What the view around a whole file asks of it. */
 export interface FilePlace {
-  line: () => number | undefined
+  read: () => ShownPlace | undefined
   /** Of a commit's file, leads to the one on disk and back. */
   toggleWorkingCopy: () => void
 }
@@ -42,7 +42,7 @@ interface ReviewViewerProps {
   /** The selected file, when it is one. */
   only: FileKey | undefined
   /** Of the one file, where the person asked to be or was in its other view. */
-  lineToShow: number | undefined
+  start: ShownPlace | undefined
   place: Ref<FilePlace>
   split: boolean
   wrap: boolean
@@ -81,11 +81,11 @@ export function ReviewViewer(props: ReviewViewerProps) {
   function showOnDisk() {
     if (!only) return
     const row = rows.find(({ path }) => path === only.path)
-    void workingCopy.show(only.path, row, findShownLine(fileSurface.current))
+    void workingCopy.show(only.path, row, findShownPlace(fileSurface.current)?.line)
   }
   const showCommitted = () => only && fileView.current?.leave(() => workingCopy.leave(only.path))
   useImperativeHandle(props.place, () => ({
-    line: () => findShownLine(fileSurface.current),
+    read: () => findShownPlace(fileSurface.current),
     toggleWorkingCopy() {
       if (scope.kind !== 'commits' || targetTip !== undefined) return
       if (onDisk === only?.path) showCommitted()
@@ -118,7 +118,7 @@ export function ReviewViewer(props: ReviewViewerProps) {
           revision={revision ?? null}
           isIncoming={targetTip !== undefined}
           since={sinceOf(view)}
-          line={onDisk === only.path ? workingCopy.shown?.line : props.lineToShow}
+          line={onDisk === only.path ? workingCopy.shown?.line : props.start?.line}
           wrap={props.wrap}
           edits={edits}
           onEditWorkingCopy={targetTip === undefined ? showOnDisk : undefined}
@@ -148,7 +148,7 @@ export function ReviewViewer(props: ReviewViewerProps) {
         })}
         closeView={props.closeView}
         wantedComment={props.wantedComment}
-        startLine={props.lineToShow}
+        start={props.start}
         repoPath={worktree.path}
         source={source}
         section={files.section}

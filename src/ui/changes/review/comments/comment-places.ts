@@ -21,28 +21,26 @@ export interface CommentPlaces {
 export function useCommentPlaces(closeView: (() => void) | undefined): CommentPlaces {
   const router = useRouter()
   return useMemo(() => {
-    /** A window that shows changes alone goes on doing so, where another one can show the task. */
-    const openElsewhere = (link: string): boolean => {
-      const protocol = getHostBridge()?.protocol
-      if (frameKindOf(location) !== 'overlay' || !protocol?.openLink) return false
-      logFailure('opening the session of a comment', protocol.openLink(link))
-      return true
-    }
-    const leaveView = () => {
-      if (frameKindOf(location) !== 'overlay') closeView?.()
+    async function show(taskId: string, search: { session: string } | { draft: string }) {
+      const page = { to: '/task-detail/$taskId', params: { taskId }, search }
+      if (frameKindOf(location) === 'overlay') {
+        // A window that shows changes alone goes on doing so, where another one shows the task.
+        const link = 'session' in search ? entityLink('session', search.session) : entityLink('task', taskId)
+        const { href } = router.buildLocation(page as never)
+        const taken = await getHostBridge()
+          ?.protocol?.openInWindowShowingTask?.(link, href)
+          .catch(() => false)
+        if (taken) return
+      } else closeView?.()
+      if ('session' in search) await showTask(router, { taskId, sessionId: search.session })
+      else await toPlace(router, 'task', page)
     }
     return {
-      openSession(taskId, sessionId) {
-        if (openElsewhere(entityLink('session', sessionId))) return
-        leaveView()
-        void showTask(router, { taskId, sessionId })
-      },
+      openSession: (taskId, sessionId) =>
+        logFailure('opening the session of a comment', show(taskId, { session: sessionId })),
       async startSessionWith(taskId, items) {
         await addToTaskDraft(taskId, items)
-        if (openElsewhere(entityLink('task', taskId))) return
-        leaveView()
-        const search = { draft: previewIdOf({ kind: 'draft', taskId }) }
-        await toPlace(router, 'task', { to: '/task-detail/$taskId', params: { taskId }, search })
+        await show(taskId, { draft: previewIdOf({ kind: 'draft', taskId }) })
       },
     }
   }, [router, closeView])

@@ -35,25 +35,31 @@ export interface CommentDelivery {
 
 export interface DeliveryOptions {
   home: CommentHome
-  /** The session on screen. */
-  shownSessionId?: string | undefined
   /** Closes what lies over the page, before the person is led elsewhere. */
   closeView?: (() => void) | undefined
 }
 
 /** The sessions that people chose, by home: all views of a place send to the same one. */
 const chosenSessions = createPageValue<ReadonlyMap<string, string>>(new Map())
+/** The sessions beside which people look at a place, by home. Comments go there unless another one was chosen. */
+const shownSessions = createPageValue<ReadonlyMap<string, string>>(new Map())
+
+/** `storeKey`: of a comment home; that of a worktree is its resource id. */
+export const noteShownSession = (storeKey: string, sessionId: string): void =>
+  shownSessions.set(new Map(shownSessions.read()).set(storeKey, sessionId))
+
 /** The comments that are on their way from this page. */
 const sending = new Set<string>()
 const noCandidates: readonly SessionCandidate[] = []
 
-export function useCommentDelivery({ home, shownSessionId, closeView }: DeliveryOptions): CommentDelivery {
+export function useCommentDelivery({ home, closeView }: DeliveryOptions): CommentDelivery {
   const client = useBackendClient()
   const queryClient = useQueryClient()
   const places = useCommentPlaces(closeView)
   const { taskId, worktreeId, storeKey, originSessionId } =
     home.kind === 'home' ? home : { taskId: '', worktreeId: '', storeKey: '', originSessionId: undefined }
   const chosenSessionId = usePageValue(chosenSessions).get(storeKey)
+  const shownSessionId = usePageValue(shownSessions).get(storeKey)
   const { data: sessions } = useTaskSessions(taskId || undefined)
   const { data: agents } = useQuery(agentsQuery(client))
 

@@ -35,6 +35,7 @@ import { groupComments, type CommentGroup } from './comment-groups.ts'
 import { locateComment } from './comment-location.ts'
 import styles from './comments-mode.module.css'
 import { InlineButton } from './inline-button.tsx'
+import { takeRevealed } from './reveal-in-list.ts'
 
 interface CommentsModeProps {
   taskId: string
@@ -190,7 +191,8 @@ function CommentRow({ item, threads, file, isGone, onOpen }: CommentRowProps) {
         <OptionalTooltip content={isGone ? t('changesOverlay.commentWorktreeGone') : undefined}>
           <button
             type="button"
-            data-comment-row=""
+            data-comment-row={id}
+            ref={(row) => takeRevealed(id, row)}
             aria-disabled={isGone || undefined}
             aria-expanded={isOpen}
             aria-label={t(unread ? 'changesOverlay.commentRowLabelUnread' : 'changesOverlay.commentRowLabel', {

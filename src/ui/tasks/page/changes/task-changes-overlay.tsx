@@ -1,9 +1,10 @@
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { changesViews } from '#ui/changes/changes-views.ts'
 import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
+import type { TaskChangesViewProps } from '#ui/tasks/resources/changes-views.ts'
 import type { ChangesRequest } from './use-task-changes.ts'
 
-interface TaskChangesOverlayProps {
+interface TaskChangesOverlayProps extends Pick<TaskChangesViewProps, 'shownSession'> {
   request: ChangesRequest
   onClose: () => void
   /** The changes can have a window of their own. */
@@ -11,7 +12,7 @@ interface TaskChangesOverlayProps {
 }
 
 /** The changes of a task over its page. Nothing for a task without worktrees. */
-export function TaskChangesOverlay({ request, onClose, canPopOut = false }: TaskChangesOverlayProps) {
+export function TaskChangesOverlay({ request, shownSession, onClose, canPopOut = false }: TaskChangesOverlayProps) {
   const { taskId, origin, onClosed } = request
   const { data: resources = [] } = useTaskResources(taskId)
   const worktrees = resources.filter(
@@ -24,6 +25,7 @@ export function TaskChangesOverlay({ request, onClose, canPopOut = false }: Task
       taskId={taskId}
       origin={origin}
       worktrees={worktrees}
+      shownSession={shownSession}
       canPopOut={canPopOut}
       onClose={() => {
         onClose()
