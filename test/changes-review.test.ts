@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
@@ -136,4 +136,61 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
   await page.getByRole('menuitem', { name: 'Undo update and push' }).click()
   await expect.poll(onRemote, { timeout: 120_000 }).toBe(pushed)
   expect(await git('rev-parse', 'HEAD')).toBe(pushed)
+}, 600_000)
+
+test('a review stands still while an agent writes, and a copy from it has the bytes of the file', async () => {
+  const names = Array.from({ length: 24 }, (_, index) => `src/file-${index + 10}.ts`)
+  // Mixed line endings: such a file is only read.
+  const long = Array.from({ length: 5000 }, (_, line) => `line ${line}${line % 7 === 0 ? '\r' : ''}\n`)
+  await using opened = await openTask({
+    'a-long.txt': long.join(''),
+    ...Object.fromEntries(names.map((name) => [name, linesOf('value').join('')])),
+  })
+  const { page, worktreePath, screenshot } = opened
+  const write = (name: string, lines: readonly string[]) => writeFileSync(join(worktreePath, name), lines.join(''))
+  const changed = (index: number) =>
+    linesOf('value').with(5, `export const early = ${index}\n`).with(50, `export const late = ${index}\n`)
+  write('a-long.txt', long.with(3000, 'changed 😀\r\n'))
+  for (const [index, name] of names.entries()) write(name, changed(index))
+
+  await opened.showTask()
+  await page.locator('[data-rail-row]').getByRole('button', { name: 'cart', exact: true }).click()
+  await page.locator('[data-item-path="a-long.txt"]').click()
+  const review = page.getByRole('dialog')
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await review.locator('[data-line]', { hasText: 'changed 😀' }).click()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+c')
+  const copied = () => page.evaluate(() => navigator.clipboard.readText())
+  await expect.poll(copied, { timeout: 60_000 }).toBe(readFileSync(join(worktreePath, 'a-long.txt'), 'utf8'))
+
+  // Among many files, one of them folded, and with half a comment.
+  await page.keyboard.press('Control+Shift+A')
+  await review.getByRole('button', { name: 'Collapse src/file-10.ts' }).click()
+  const line = (text: string) => review.locator('[data-line]', { hasText: text })
+  for (let step = 0; step < 40 && !(await line('late = 9').isVisible()); step++) {
+    await line('export').first().hover()
+    await page.mouse.wheel(0, 300)
+    await page.waitForTimeout(100)
+  }
+  await line('late = 9').hover()
+  await review.locator('[data-utility-button]').click()
+  const draft = review.locator('[data-review-draft]').getByRole('textbox')
+  await draft.fill('Half a sen')
+  await screenshot('half-written')
+
+  const top = async () => (await line('late = 9').boundingBox())?.y ?? NaN
+  const before = await top()
+  const drift: number[] = []
+  for (let count = 0; count < 30; count++) {
+    const index = (count * 7) % names.length
+    write(names[index]!, [...changed(index), ...Array.from({ length: count + 1 }, (_, at) => `// note ${at}\n`)])
+    await page.waitForTimeout(200)
+    drift.push(Math.abs((await top()) - before))
+  }
+  await expect.poll(() => review.getByText('+32').count(), { timeout: 60_000 }).toBeGreaterThan(0)
+  expect(Math.max(...drift, Math.abs((await top()) - before))).toBeLessThanOrEqual(1)
+  expect(await draft.inputValue()).toBe('Half a sen')
+  await page.mouse.wheel(0, -100_000)
+  await review.getByRole('button', { name: 'Expand src/file-10.ts' }).waitFor()
 }, 600_000)

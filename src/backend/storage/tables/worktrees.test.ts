@@ -39,6 +39,14 @@ test('a worktree stays known when it is gone, and remembers who made it', () => 
     expect([database.markWorktreeGone('w'), database.markWorktreeGone('w')]).toEqual([true, false]),
   )
   expect(announced).toEqual([['t']])
+  const rename = (branch: string, head: string) =>
+    database.transaction(() => database.upsertWorktree({ id: 'w', ...found, branch, head }))
+  rename('b', 'h')
+  announced.length = 0
+  rename('renamed', 'h')
+  rename('renamed', 'h2')
+  expect(announced).toEqual([['t']])
+  database.markWorktreeGone('w')
   expect([database.getTaskWorktreeEntries('t')[0]!.goneAt, database.countActiveWorktrees()]).toEqual([read().goneAt, 0])
   database.clearWorktreeGone('w')
   expect([read().goneAt, database.countActiveWorktrees()]).toEqual([null, 1])

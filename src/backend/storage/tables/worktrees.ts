@@ -88,7 +88,7 @@ export function createWorktreeStore(context: TableContext): WorktreeStore {
 
   watchTaskRows({
     table: 'worktrees',
-    watched: ['gone_at'],
+    watched: ['gone_at', 'branch'],
     taskIds: (row) => `SELECT task_id FROM main.task_worktrees WHERE worktree_id = ${row}.id`,
     updatesOnly: true,
   })

@@ -15,6 +15,8 @@ import {
 } from 'lucide-react'
 import type { ReactNode, RefCallback } from 'react'
 import type { DiffSummaryFile } from '#common/git/diffs.ts'
+import { shortenRevision } from '#common/git/revisions.ts'
+import { formatDate } from '#common/text/format-date.ts'
 import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
 import { SimpleDropdownPicker } from '#ui/components/menus/simple-dropdown-picker.tsx'
 import { OverlayPopOutButton } from '#ui/components/panes/overlay-pop-out.tsx'
@@ -32,6 +34,7 @@ import { scopeLabel } from '../branch-line/scope-texts.ts'
 import { WrapToggle } from '../code/view/wrap-toggle.tsx'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import type { WorktreeView } from './controller/use-worktree-view.ts'
+import type { IncomingView } from './incoming/use-incoming.ts'
 import styles from './overlay.module.css'
 
 /** What the overlay, or the window, offers around its contents. */
@@ -155,6 +158,7 @@ export function ReviewHeader(props: ReviewHeaderProps) {
           </>
         )}
         <IncomingChip incoming={incoming} />
+        {incoming.view && <ForkNote {...incoming.view} />}
         <LineDelta additions={sum(({ additions }) => additions)} deletions={sum(({ deletions }) => deletions)} />
       </span>
 
@@ -252,6 +256,24 @@ function IncomingChip({ incoming }: { incoming: WorktreeView['incoming'] }) {
           ? t('changesOverlay.incoming.chipActive', { count, target })
           : t('changesOverlay.incoming.chip', { count })}
       </Button>
+    </OptionalTooltip>
+  )
+}
+
+/** The target's new commits are compared by the place where the branch left it. */
+function ForkNote({ target, landed }: Pick<IncomingView, 'target' | 'landed'>) {
+  const t = useTranslation()
+  const sha = landed && shortenRevision(landed.mergeBaseSha)
+  const date = landed && landed.mergeBaseDate !== null && formatDate(landed.mergeBaseDate, null, t.locale)
+  const tip =
+    sha === undefined
+      ? t('changesOverlay.incoming.fromForkTipPending', { target })
+      : date
+        ? t('changesOverlay.incoming.fromForkTip', { target, date, sha })
+        : t('changesOverlay.incoming.fromForkTipNoDate', { target, sha })
+  return (
+    <OptionalTooltip content={tip}>
+      <span className={styles.quiet}>{t('changesOverlay.incoming.fromFork')}</span>
     </OptionalTooltip>
   )
 }

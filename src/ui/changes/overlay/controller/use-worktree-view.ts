@@ -11,9 +11,11 @@ import { listLayout } from '#ui/changes/panel/list-layout.ts'
 import { createPanelState, reducePanelState, type ChangesPanelAction } from '#ui/changes/panel/panel-state.ts'
 import { useChangesPanelState } from '#ui/changes/panel/panel-states.ts'
 import { comparePaths } from '#ui/changes/tree/model/path-order.ts'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { reconcileDiffScope } from '#ui/foundation/helpers/diff-scope.ts'
 import type { DiffViewState, FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 import { listSelectionReducer, type ListSelectionAction } from '#ui/foundation/helpers/list-selection.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { useIncoming, useIncomingChoice } from '../incoming/use-incoming.ts'
 import { useFileSelection } from './use-file-selection.ts'
@@ -138,11 +140,18 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
     shown,
     incoming: {
       ...incoming,
-      open: () => leave(() => choice.open(selected.selection)),
+      open: () =>
+        leave(() => {
+          choice.open(selected.selection)
+          const { target = '' } = incoming
+          const label = translate('changesOverlay.incoming.title', { target })
+          announceText(translate('changesOverlay.incoming.showing', { label }))
+        }),
       /** Answers whether it was open. */
       leave: (): boolean => {
         if (!choice.choice) return false
         choice.leave()
+        announceText(translate('changesOverlay.incoming.showingYours'))
         return true
       },
     },

@@ -97,8 +97,11 @@ export function IncomingPanel({ repoPath, incoming, selection, select, list, onL
       )}
       {landed && landed.groups.length > 0 && (
         <ul aria-label={t('changesOverlay.incoming.groupsLabel', { target })} className={styles.groups}>
+          <GroupRow isChosen={false} onChoose={onLeave}>
+            {t('changesOverlay.incoming.groupYours')}
+          </GroupRow>
           <GroupRow isChosen={choice.group === 'all'} onChoose={() => choose({ group: 'all' })}>
-            {t('changesOverlay.incoming.allNew')}
+            {t(allTexts[choice.filter])}
           </GroupRow>
           {landed.groups.map((each, index) => (
             <GroupRow
@@ -170,6 +173,12 @@ export function IncomingPanel({ repoPath, incoming, selection, select, list, onL
     </div>
   )
 }
+
+const allTexts = {
+  all: 'changesOverlay.incoming.allNew',
+  conflict: 'changesOverlay.incoming.allMayConflict',
+  overlap: 'changesOverlay.incoming.allOverlap',
+} as const
 
 /** Those that may be wanted, in the order of their urgency. */
 export function filterOptions(

@@ -47,6 +47,7 @@ export interface TaskComments {
   savedIds: ReadonlySet<string>
   isPending: boolean
   error: Error | null
+  retry: () => void
 }
 
 const noItems: readonly ReviewItem[] = []
@@ -58,12 +59,19 @@ export function useTaskComments(taskId: string): TaskComments {
     isPending,
     error,
     dataUpdatedAt,
+    refetch,
   } = useQuery(reviewItemsQuery(useBackendClient(), taskId))
   const { unsaved } = useSyncExternalStore(page.subscribe, page.read)
   return useMemo(() => {
     const savedIds = new Set(saved.map(({ id }) => id))
     const added = unsaved.filter((item) => item.taskId === taskId && !savedIds.has(item.id))
     const comments = [...saved, ...added].filter(({ kind }) => kind === 'comment')
-    return { comments, savedIds, isPending: isPending && taskId !== '', error: dataUpdatedAt === 0 ? error : null }
-  }, [saved, unsaved, taskId, isPending, error, dataUpdatedAt])
+    return {
+      comments,
+      savedIds,
+      isPending: isPending && taskId !== '',
+      error: dataUpdatedAt === 0 ? error : null,
+      retry: () => void refetch(),
+    }
+  }, [saved, unsaved, taskId, isPending, error, dataUpdatedAt, refetch])
 }

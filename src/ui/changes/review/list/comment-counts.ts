@@ -57,8 +57,14 @@ export function useFileComments({ taskId, worktree, scope, commits, status }: Fi
     const uncommitted = mixes && status ? uncommittedPaths(status) : undefined
     return {
       comments(path) {
-        const count = counts.get(path)?.length ?? 0
-        return { count, label: count === 0 ? '' : t('changesOverlay.commentCountTip', { count }) }
+        const open = counts.get(path) ?? []
+        const [count, unread] = [open.length, open.filter(unreadReply).length]
+        if (count === 0) return { count, label: '' }
+        const label =
+          unread > 0
+            ? t('changesOverlay.commentCountUnread', { count, unread })
+            : t('changesOverlay.commentCountTip', { count })
+        return { count, label }
       },
       notes: uncommitted && ((path) => (uncommitted.has(path) ? [t('changesOverlay.hasUncommittedChanges')] : [])),
     }

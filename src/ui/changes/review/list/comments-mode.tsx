@@ -51,7 +51,7 @@ export function CommentsMode({ taskId, worktree, worktrees, onOpenComment }: Com
   const t = useTranslation()
   const showTask = useShowTask()
   const [options] = useCommentViewOptions()
-  const { comments, isPending, error } = useTaskComments(taskId)
+  const { comments, isPending, error, retry } = useTaskComments(taskId)
   const noteLabelOf = useNoteLabels(comments)
   const groups = useMemo(() => groupComments(comments, options, worktrees), [comments, options, worktrees])
   const count = groups.reduce((sum, { items }) => sum + items.length, 0)
@@ -82,9 +82,12 @@ export function CommentsMode({ taskId, worktree, worktrees, onOpenComment }: Com
   if (isPending) return <LoadingStatus label={t('common.loading')} />
   if (error) {
     return (
-      <p role="alert" className={styles.empty}>
-        {error.message}
-      </p>
+      <div role="alert" className={styles.empty}>
+        <p>{error.message}</p>
+        <Button size="xs" onClick={retry}>
+          {t('changesOverlay.retry')}
+        </Button>
+      </div>
     )
   }
   return (

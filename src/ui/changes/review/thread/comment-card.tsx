@@ -1,6 +1,6 @@
 import { Check, ChevronDown, ChevronUp, Ellipsis, Pencil, RotateCcw, Trash2 } from 'lucide-react'
 import { useEffect, useRef, type KeyboardEvent } from 'react'
-import type { ReviewItem } from '#common/reviews/review-item.ts'
+import type { ReviewItem, ReviewReply } from '#common/reviews/review-item.ts'
 import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import {
   DropdownMenu,
@@ -51,6 +51,9 @@ export function CommentCard({ threads, item, placement }: CommentCardProps) {
   const status = commentStatus(item, delivery.candidates)
   const unread = unreadReply(item)
   const newest = newestAgentReply(item)
+  const isNew = ({ author, createdAt }: ReviewReply) =>
+    author === 'agent' && createdAt > (item.repliesSeenAt ?? -Infinity)
+  const newReplies = replies.filter(isNew).length
   // A resolved comment is one line, until the person opens it.
   const isOpen = useCardOpen(id) ?? (resolvedAt === null || unread !== undefined)
   const isEditing = useCommentText(`edit:${id}`) !== undefined
@@ -93,6 +96,13 @@ export function CommentCard({ threads, item, placement }: CommentCardProps) {
           </OptionalTooltip>
         )}
         {!isOpen && <span className={styles.excerpt}>{body}</span>}
+        {!isOpen && replies.length > 0 && (
+          <InlineTag>
+            {newReplies > 0
+              ? t('changesOverlay.newReplyCount', { count: newReplies })
+              : t('changesOverlay.replyCount', { count: replies.length })}
+          </InlineTag>
+        )}
         <span className={styles.tools}>
           {isSaved && (
             <IconButton
@@ -139,7 +149,7 @@ export function CommentCard({ threads, item, placement }: CommentCardProps) {
                 <ReplyRow
                   key={index}
                   reply={reply}
-                  unread={reply.author === 'agent' && reply.createdAt > (item.repliesSeenAt ?? -Infinity)}
+                  unread={isNew(reply)}
                   candidates={delivery.candidates}
                   ref={reply === newest ? readRow : undefined}
                 />
