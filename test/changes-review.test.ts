@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { startBrowser } from './kit/browser.ts'
 import { createRepository } from './kit/repositories.ts'
@@ -143,38 +143,44 @@ test('a review stands still while an agent writes, and a copy from it has the by
   // Mixed line endings: such a file is only read.
   const long = Array.from({ length: 5000 }, (_, line) => `line ${line}${line % 7 === 0 ? '\r' : ''}\n`)
   await using opened = await openTask({
-    'a-long.txt': long.join(''),
+    'long/mixed.txt': long.join(''),
     ...Object.fromEntries(names.map((name) => [name, linesOf('value').join('')])),
   })
   const { page, worktreePath, screenshot } = opened
   const write = (name: string, lines: readonly string[]) => writeFileSync(join(worktreePath, name), lines.join(''))
   const changed = (index: number) =>
     linesOf('value').with(5, `export const early = ${index}\n`).with(50, `export const late = ${index}\n`)
-  write('a-long.txt', long.with(3000, 'changed 😀\r\n'))
+  write('long/mixed.txt', long.with(3000, 'changed 😀\r\n'))
   for (const [index, name] of names.entries()) write(name, changed(index))
 
   await opened.showTask()
   await page.locator('[data-rail-row]').getByRole('button', { name: 'cart', exact: true }).click()
-  await page.locator('[data-item-path="a-long.txt"]').click()
+  await page.locator('[data-item-path="long/mixed.txt"]').click()
   const review = page.getByRole('dialog')
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await review.locator('[data-line]', { hasText: 'changed 😀' }).click()
   await page.keyboard.press('Control+a')
   await page.keyboard.press('Control+c')
   const copied = () => page.evaluate(() => navigator.clipboard.readText())
-  await expect.poll(copied, { timeout: 60_000 }).toBe(readFileSync(join(worktreePath, 'a-long.txt'), 'utf8'))
+  await expect.poll(copied, { timeout: 60_000 }).toBe(readFileSync(join(worktreePath, 'long/mixed.txt'), 'utf8'))
 
   // Among many files, one of them folded, and with half a comment.
   await page.keyboard.press('Control+Shift+A')
   await review.getByRole('button', { name: 'Collapse src/file-10.ts' }).click()
   const line = (text: string) => review.locator('[data-line]', { hasText: text })
-  for (let step = 0; step < 40 && !(await line('late = 9').isVisible()); step++) {
-    await line('export').first().hover()
+  await page.mouse.move(900, 500)
+  for (let step = 0; step < 60 && !(await line('late = 9').isVisible()); step++) {
     await page.mouse.wheel(0, 300)
     await page.waitForTimeout(100)
   }
-  await line('late = 9').hover()
-  await review.locator('[data-utility-button]').click()
+  // While the code is scrolled, nothing follows the pointer.
+  await vi.waitFor(
+    async () => {
+      await line('late = 9').hover({ position: { x: 60 + Math.random() * 9, y: 5 } })
+      await review.locator('[data-utility-button]').click({ timeout: 1000 })
+    },
+    { timeout: 60_000 },
+  )
   const draft = review.locator('[data-review-draft]').getByRole('textbox')
   await draft.fill('Half a sen')
   await screenshot('half-written')

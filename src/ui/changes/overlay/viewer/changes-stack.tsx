@@ -170,7 +170,7 @@ export function ChangesStack({
 
   const [first] = rows
   const isFirstRead = first !== undefined && fileOf(first.path)?.phase === 'ready'
-  const isStartRead = start !== undefined && isFirstRead
+  const isStartRead = start !== undefined && rows.length === 1 && isFirstRead
   useScrollMemory(surface, rows.length === 1 ? first!.path : viewKey, isFirstRead)
   const showStart = useEffectEvent(() => {
     const documents = first && surface?.documents(first.path)

@@ -2,12 +2,19 @@ import { useEffect, useState } from 'react'
 import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
 import { createScrollMemory, restoreScroll } from '#ui/changes/code/view/scroll-memory.ts'
 
-/** Whoever comes back to a file finds it where they left it. `shown` names the files that are shown. */
+/**
+ * Whoever comes back to a file finds it where they left it. `shown` names the files that are shown. `isRead`: there is
+ * something to scroll.
+ */
 export function useScrollMemory(surface: SelectionSurface | undefined, shown: string, isRead: boolean) {
   const [memory] = useState(createScrollMemory)
+  // A long list lets its first file go while the person is far below it, which is no new view when they come back up.
+  const [begun, setBegun] = useState<{ surface: SelectionSurface | undefined; shown: string }>()
+  const hasBegun = begun?.surface === surface && begun?.shown === shown
+  if (isRead && !hasBegun) setBegun({ surface, shown })
   useEffect(() => {
     const scroller = surface?.scroller
-    if (!scroller || !isRead) return
+    if (!scroller || !hasBegun) return
     let state = memory.restore(shown, scroller)
     let frame = 0
     const step = () => {
@@ -28,5 +35,5 @@ export function useScrollMemory(surface: SelectionSurface | undefined, shown: st
       scroller.removeEventListener('scroll', save)
       cancelAnimationFrame(frame)
     }
-  }, [memory, surface, shown, isRead])
+  }, [memory, surface, shown, hasBegun])
 }
