@@ -13,7 +13,7 @@ import { showTask } from './foundation/routes/show-task.ts'
 import { toPlace } from './foundation/routes/to-place.ts'
 import { collectSlots, type HostSlot } from './foundation/slots/slots.ts'
 import { createPageRouter } from './routes.tsx'
-import { noDashboardPanel } from './stand-ins.ts'
+import { dashboardPlaces } from './dashboard/page/dashboard-places.ts'
 import dashboardSearch from './dashboard/dashboard.search.ts'
 
 const quietClient = () =>
@@ -67,7 +67,7 @@ async function open(address: string, hosts: Record<string, HostSlot> = {}) {
       outsideApps: null,
       pages,
       slots,
-      dashboard: noDashboardPanel,
+      dashboard: dashboardPlaces,
     },
     createMemoryHistory({ initialEntries: [address] }),
   )

@@ -4,8 +4,6 @@
  */
 import type { WindowEntry } from '#common/attention/other-windows.ts'
 import type { ConnectSite } from './foundation/client/connect-site.ts'
-import { isCompactLayout } from './foundation/compact-layout.ts'
-import type { DashboardPlaces } from './foundation/routes/show-task.ts'
 import type { ReadAloudEngine } from './session/read-aloud/read-aloud-engine.ts'
 import type { VoiceActivity } from './shell/attention/voice-activity.ts'
 
@@ -17,18 +15,6 @@ export const noConnectSite: ConnectSite | undefined = undefined
 
 /** No window is bound to another machine yet. */
 export const noRemoteBinding = async (): Promise<undefined> => undefined
-
-/** The dashboard has no views and no panel, so every task opens on its own page. */
-export const noDashboardPanel: DashboardPlaces = {
-  readTaskFacts: () => ({
-    compact: isCompactLayout(),
-    taskIsListed: true,
-    openTarget: 'task-page',
-    showsTasksInPanel: false,
-  }),
-  showTaskInDashboardPanel: () => false,
-  openView: (router) => void router.navigate({ to: '/dashboard' }),
-}
 
 /** Nothing holds a send back. */
 export const noSendGate = () => null

@@ -3,7 +3,8 @@ import { RouterProvider } from '@tanstack/react-router'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { pages } from './pages.ts'
-import { noConnectSite, noDashboardPanel, noRemoteBinding } from './stand-ins.ts'
+import { dashboardPlaces } from './dashboard/page/dashboard-places.ts'
+import { noConnectSite, noRemoteBinding } from './stand-ins.ts'
 import { createPageQueryClient } from './foundation/cache/query-client.ts'
 import type { BackendClient } from './foundation/client/backend-client.ts'
 import { redirectToConnectSite } from './foundation/client/connect-site.ts'
@@ -64,7 +65,7 @@ export async function startPage({ element, appVersion }: StartPageOptions): Prom
     outsideApps: client.app,
     pages,
     slots,
-    dashboard: noDashboardPanel,
+    dashboard: dashboardPlaces,
   }
   const root = createRoot(element, { onCaughtError: captureError, onUncaughtError: captureError })
   root.render(

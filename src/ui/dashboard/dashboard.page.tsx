@@ -1,8 +1,11 @@
 import { useNavigate, useRouterState, useSearch } from '@tanstack/react-router'
 import { Suspense, useEffect, useMemo, useState } from 'react'
+import { useStoredWidth } from '#ui/components/panes/stored-width.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
+import { WidthSeparator } from '#ui/components/resize/width-separator.tsx'
 import { openAskOrvane } from '#ui/foundation/assistant-panel.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import type { SearchOf } from '#ui/foundation/routes/page-directory.ts'
@@ -15,13 +18,14 @@ import { useSeedStarterDashboardTabs } from '#ui/shell/frame/tabs/starter-tabs.t
 import { launcherComposition } from '#ui/tasks/composer/new-task/composition.ts'
 import { NewTaskComposer } from '#ui/tasks/composer/new-task/new-task-composer.tsx'
 import { usePreloadedTaskPage, useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
-import { useShownPreview } from '#ui/tasks/panes/preview-panes.ts'
-import { HomeLists, homeView } from './home/home-lists.tsx'
+import { HomeLists } from './home/home-lists.tsx'
 import { taskGroupings, type TaskGroupBy } from './model/grouping/task-sections.ts'
 import { taskSortModes, type TaskSortMode } from './model/task-order.ts'
 import type { DashboardSearch } from './page/dashboard-search.ts'
 import { ListToolbar } from './page/list-toolbar.tsx'
 import { useDashboardPage } from './page/use-dashboard-page.ts'
+import { useOpenPanels } from './page/use-open-panels.ts'
+import { focusRegionAttribute } from './panels/panel-focus.ts'
 import styles from './home/home.module.css'
 import { LooseSession } from './home/loose-session.tsx'
 
@@ -45,7 +49,13 @@ export default function DashboardPage() {
   return search?.session ? <ShownSession sessionId={search.session} /> : <Home search={search ?? {}} />
 }
 
-const TaskPreview = trackLazyResidency(() => import('#ui/tasks/panes/task-preview.tsx'), 'TaskPreview')
+const DashboardPreviewStrip = trackLazyResidency(
+  () => import('./preview/preview-strip.tsx'),
+  'DashboardPreviewStrip',
+)
+
+/** Of the list, while tasks are open beside it. */
+const listWidths = { minimumPx: 260, maximumPx: 720, defaultPx: 380 } as const
 
 const groupingOf = (name: string | undefined): TaskGroupBy => taskGroupings.find((each) => each === name) ?? 'inbox'
 const sortOf = (name: string | undefined): TaskSortMode => taskSortModes.find((each) => each === name) ?? 'updated'
@@ -59,9 +69,11 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   const startLaunch = useStartLaunch()
   usePreloadedTaskPage()
   const compact = useCompactLayout()
-  const preview = useShownPreview(homeView)
   const page = useDashboardPage(asked)
   const { search } = page
+  const panels = useOpenPanels(search)
+  const hasPanels = panels.open.length > 0
+  const listSize = useStoredWidth('dashboard.list-width', listWidths)
   const { 'agent-graph': AgentGraph } = useFlows()
   const agentGraph = useMemo(() => ({ name: t('dashboard.segment.agentGraph'), state: { view: 'graph' } }), [t])
   useSeedStarterDashboardTabs({ readEarlierStates, agentGraph })
@@ -72,7 +84,6 @@ function Home({ search: asked }: { search: DashboardSearch }) {
     sort: sortOf(search.sort),
     q: search.q ?? '',
   }
-  const target = preview?.target
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   if (search.view === 'graph' && AgentGraph) {
     return (
@@ -83,7 +94,14 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   }
   return (
     <div className={styles.home}>
-      <div ref={setScroller} className={styles.page} hidden={compact && target != null}>
+      <div
+        {...{ [focusRegionAttribute]: 'list' }}
+        ref={setScroller}
+        tabIndex={-1}
+        className={mergeClassNames(styles.page, hasPanels && styles.beside)}
+        style={hasPanels ? { width: listSize.width } : undefined}
+        hidden={hasPanels && (compact || panels.soloId !== null)}
+      >
         <div className={styles.column}>
           <VisuallyHidden asChild>
             <h1>{t('home.title')}</h1>
@@ -98,6 +116,8 @@ function Home({ search: asked }: { search: DashboardSearch }) {
           <HomeLists
             scroller={scroller}
             view={view}
+            openIds={panels.open}
+            onPreview={({ id }) => panels.toggle(id)}
             toolbar={
               <ListToolbar
                 view={view}
@@ -114,12 +134,20 @@ function Home({ search: asked }: { search: DashboardSearch }) {
           />
         </div>
       </div>
-      {target && (
-        <aside className={styles.preview} aria-label={t('taskPreview.resources')}>
+      {hasPanels && (
+        <>
+          {!compact && panels.soloId === null && (
+            <WidthSeparator
+              aria-label={t('dashboard.resizeListAndPreview')}
+              size={listSize}
+              bounds={listWidths}
+              className={styles.separator}
+            />
+          )}
           <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
-            <TaskPreview key={preview.itemId} pane={{ ...preview, target }} narrow={compact} />
+            <DashboardPreviewStrip panels={panels} compact={compact} />
           </Suspense>
-        </aside>
+        </>
       )}
     </div>
   )

@@ -29,7 +29,6 @@ import { useRepos } from '#ui/tasks/data/places.ts'
 import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
 import { useTasks } from '#ui/tasks/data/tasks.ts'
 import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
-import { openPreviewTarget, useShownPreview } from '#ui/tasks/panes/preview-panes.ts'
 import { DashboardTaskList } from '../lists/dashboard-task-list.tsx'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { readCellKey } from '../model/grouping/sections.ts'
@@ -45,9 +44,6 @@ const rowsAtOnce = 50
 const noRepositories: readonly RepoRecord[] = []
 const noGroups: readonly TaskGroup[] = []
 
-/** Names this list among those that preview their items. */
-export const homeView = 'home'
-
 /** Everything that a person can go on with. */
 export const HomeLists = (props: TasksProps) => (
   <div className={styles.lists}>
@@ -60,6 +56,10 @@ interface TasksProps {
   /** What scrolls the lists, once it is there. */
   scroller: HTMLElement | null
   view: TaskListView
+  /** The tasks that are open beside the list. */
+  openIds: readonly string[]
+  /** Opens a task there, or closes it. */
+  onPreview: (row: DashboardTaskRow) => void
   /** Chooses it. */
   toolbar: ReactNode
 }
@@ -68,7 +68,7 @@ const foldedAtFirst: ReadonlySet<string> = new Set<TaskBucket>(['earlier', 'on-h
 const noRows: readonly DashboardTaskRow[] = []
 
 /** All tasks, in groups. */
-function Tasks({ scroller, view, toolbar }: TasksProps) {
+function Tasks({ scroller, view, openIds, onPreview, toolbar }: TasksProps) {
   const { groupBy, layout, sort, q } = view
   const t = useTranslation()
   const now = useNow()
@@ -79,9 +79,7 @@ function Tasks({ scroller, view, toolbar }: TasksProps) {
   const { data: repositories = noRepositories } = useRepos()
   const { data: taskGroups = noGroups } = useTaskGroups()
   const runningPresence = useRunningPresence(rows)
-  const preview = useShownPreview(homeView)
-  const openId = preview?.target ? preview.itemId : undefined
-  const openIds = useMemo(() => new Set(openId === undefined ? [] : [openId]), [openId])
+  const openSet = useMemo(() => new Set(openIds), [openIds])
   const isBoard = layout === 'columns'
   const together = view.together && taskGroups.length > 0 && !showsArchived
   const folds = useStoredFlags(
@@ -156,11 +154,9 @@ function Tasks({ scroller, view, toolbar }: TasksProps) {
           scroller={scroller}
           folds={folds}
           hasHeaders={!showsArchived && (sections.length > 1 || groupBy !== 'inbox')}
-          openIds={openIds}
+          openIds={openSet}
           memoryKey={`home ${layout} ${showsArchived}`}
-          onPreview={({ id, title: name }) =>
-            openPreviewTarget({ viewKey: homeView, itemId: id }, { kind: 'resources' }, name)
-          }
+          onPreview={onPreview}
         />
       )}
     </section>

@@ -10,6 +10,7 @@ import {
 } from '../tabs/tab-state.ts'
 import { useDashboardTabs, useTabEdits } from '../tabs/use-dashboard-tabs.ts'
 import type { DashboardSearch } from './dashboard-search.ts'
+import { keepTabPanels, openItemsState, panelSearch, panelsFor } from './tab-panels.ts'
 
 export interface PageResolution {
   tab: DashboardView | undefined
@@ -32,13 +33,8 @@ export function resolveDashboardPage(
     search.viewId === undefined &&
     sameDashboardTabState(said, readDashboardTabState(tab.type, tab.state))
   if (isSettled) return { tab, isSettled, shownSearch: search }
-  const { item, items, pinned, session } = search
-  const open = {
-    ...(item && { item }),
-    ...(items && { items }),
-    ...(pinned && { pinned }),
-    ...(session && { session }),
-  }
+  const { session } = search
+  const open = session === undefined ? panelsFor(tab.id, search) : { session }
   return { tab, isSettled, shownSearch: { ...dashboardSearchFromTab(tab), ...open } }
 }
 
@@ -56,6 +52,12 @@ export function useDashboardPage(search: DashboardSearch) {
   useEffect(() => {
     if (key !== null) void navigate({ to: '/dashboard', search: JSON.parse(key) as DashboardSearch, replace: true })
   }, [key, navigate])
+
+  const tabId = tab?.id
+  const panels = isSettled ? JSON.stringify(panelSearch(openItemsState(shownSearch))) : null
+  useEffect(() => {
+    if (tabId !== undefined && panels !== null) keepTabPanels(tabId, JSON.parse(panels) as DashboardSearch)
+  }, [tabId, panels])
 
   return {
     tab,

@@ -7,6 +7,7 @@ import { useBackendClient, type BackendClient } from '#ui/foundation/client/back
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import { readTabPanels } from '../page/tab-panels.ts'
 import { createTabEdits, type TabEdits } from './tab-edits.ts'
 import { dashboardSearchFromTab } from './tab-state.ts'
 
@@ -78,7 +79,7 @@ export function useTabActions(tabs: readonly DashboardView[]): TabActions {
   function select(id: string): void {
     const tab = tabs.find((each) => each.id === id)
     store.flush()
-    void navigate({ to: '/dashboard', search: tab ? dashboardSearchFromTab(tab) : { tab: id } })
+    void navigate({ to: '/dashboard', search: tab ? { ...dashboardSearchFromTab(tab), ...readTabPanels(id) } : { tab: id } })
   }
   async function create(input: Parameters<typeof app.createDashboardView>[0]): Promise<void> {
     store.flush()

@@ -2,6 +2,7 @@ import { Suspense } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useFlows } from './flows.ts'
 import styles from './frame.module.css'
+import { DashboardSegmentButtons } from './tabs/segment-buttons.tsx'
 import { VerticalDashboardTabStrip } from './tabs/vertical-tab-strip.tsx'
 
 /** The dashboard's tabs, and below them what stands beside the page in a wide window. */
@@ -11,6 +12,7 @@ export function PhoneDrawerNav({ onNavigate }: { onNavigate: () => void }) {
   return (
     <nav aria-label={t('phone.drawer.nav')} className={styles.drawerNav}>
       <VerticalDashboardTabStrip onNavigate={onNavigate} />
+      <DashboardSegmentButtons tabStyle="plain" onNavigate={onNavigate} />
       <Suspense>{Contents && <Contents onNavigate={onNavigate} />}</Suspense>
     </nav>
   )

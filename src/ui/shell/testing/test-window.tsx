@@ -15,7 +15,7 @@ import { collectSlots, type HostSlot, type ProviderSlot, type TopBarSlot } from 
 // oxlint-disable-next-line no-restricted-imports -- the real routes are what is tested
 import { createPageRouter } from '#ui/routes.tsx'
 // oxlint-disable-next-line no-restricted-imports -- as the page's start passes it
-import { noDashboardPanel } from '#ui/stand-ins.ts'
+import { dashboardPlaces } from '#ui/dashboard/page/dashboard-places.ts'
 import { collectFlows, FlowsContext, type FlowProps } from '../frame/flows.ts'
 import '../theme/base.css'
 
@@ -78,7 +78,7 @@ export async function openTestWindow({
       hosts: asFiles(slots.hosts),
       providers: asFiles(slots.providers),
     }),
-    dashboard: noDashboardPanel,
+    dashboard: dashboardPlaces,
   } satisfies PageContext
   const router = createPageRouter(context, createMemoryHistory({ initialEntries: [address] }))
   const screen = await render(

@@ -12,7 +12,6 @@ export type PreviewTarget =
   /** All links; `linkKey` is the one that the person is led to. */
   | { kind: 'links'; linkKey?: string }
   | { kind: 'link'; linkKey: string }
-  | { kind: 'session'; sessionId: string }
   | { kind: 'changes'; worktreeId: string }
 
 export interface PreviewPaneRecord {
@@ -49,12 +48,11 @@ const lastShown = createStoredValue('previewPanes', (value) => (isRecord(value) 
 
 function parseTarget(value: unknown): PreviewTarget | undefined {
   if (!isRecord(value)) return undefined
-  const [resourceId, sessionId, linkKey] = [value.resourceId, value.sessionId, value.linkKey].map(textOf)
+  const [resourceId, linkKey] = [value.resourceId, value.linkKey].map(textOf)
   if (value.kind === 'resources') return { kind: 'resources' }
   if (value.kind === 'links') return { kind: 'links' }
   if (value.kind === 'resource' && resourceId) return { kind: 'resource', resourceId }
-  if (value.kind === 'link' && linkKey) return { kind: 'link', linkKey }
-  return value.kind === 'session' && sessionId ? { kind: 'session', sessionId } : undefined
+  return value.kind === 'link' && linkKey ? { kind: 'link', linkKey } : undefined
 }
 
 const emptyRecord = (place: PreviewPlace): PreviewPaneRecord => ({
@@ -77,8 +75,6 @@ const identityOf = (target: PreviewTarget): string => {
       return `resource:${target.resourceId}`
     case 'link':
       return `link:${target.linkKey}`
-    case 'session':
-      return `session:${target.sessionId}`
     case 'changes':
       return `changes:${target.worktreeId}`
     default:
@@ -144,14 +140,11 @@ export function closePreviewPane(place: PreviewPlace, options: PreviewCloseOptio
   if (next instanceof HTMLElement && next.isConnected) next.focus({ preventScroll: true })
 }
 
-/** The pane that a list shows: that of the item whose pane was opened last. */
-export function useShownPreview(viewKey: string): PreviewPaneRecord | undefined {
-  const own = [...usePageValue(records).values()].filter((record) => record.viewKey === viewKey)
-  const stored = lastShown.read()?.[viewKey]
-  const restored =
-    own.length === 0 && isRecord(stored) ? { itemId: textOf(stored.itemId), target: parseTarget(stored.target) } : {}
-  if (restored.itemId && restored.target) {
-    return { ...emptyRecord({ viewKey, itemId: restored.itemId }), target: restored.target }
-  }
-  return own.filter(({ target }) => target !== null).toSorted((one, other) => other.openStamp - one.openStamp)[0]
+/** What is shown of an item now; on a new page, what its list showed last. */
+export function useItemPreview(place: PreviewPlace): PreviewPaneRecord {
+  const record = usePageValue(records).get(keyOf(place))
+  if (record) return record
+  const stored = lastShown.read()?.[place.viewKey]
+  const target = isRecord(stored) && stored.itemId === place.itemId ? parseTarget(stored.target) : undefined
+  return { ...emptyRecord(place), ...(target && { target }) }
 }

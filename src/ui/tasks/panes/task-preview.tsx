@@ -1,4 +1,5 @@
 import { useId, useEffect } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { requestChanges } from '#ui/dashboard/page/open-changes-here.ts'
@@ -14,24 +15,23 @@ import { DetailEmptyState } from '#ui/tasks/resources/detail/detail-frame.tsx'
 import { LinksPane } from './bodies/links-pane.tsx'
 import { ResourcePane } from './bodies/resource-pane.tsx'
 import { ResourcesListPane } from './bodies/resources-list-pane.tsx'
-import { SessionPane } from './bodies/session-pane.tsx'
 import { TaskSummaryLine } from './chips/task-summary-line.tsx'
 import { focusIntoPane } from './focus-into-pane.ts'
 import { PreviewPaneRegion, PreviewCloseButton, type PaneControl } from './pane-controls.tsx'
 import styles from './panes.module.css'
-import { closePreviewPane, openPreviewTarget, type PreviewPaneRecord, type PreviewTarget } from './preview-panes.ts'
-import { PreviewActionsMenu } from './preview-actions.tsx'
+import { openPreviewTarget, type PreviewPaneRecord, type PreviewTarget } from './preview-panes.ts'
 import { TaskPromptBlock } from './task-prompt-block.tsx'
 import { TaskSessionList } from './task-session-list.tsx'
 
 interface TaskPreviewProps {
   pane: PreviewPaneRecord & { target: PreviewTarget }
-  /** The pane takes the place of its list. */
-  narrow: boolean
+  /** The person leaves the list of all that the task holds. */
+  onClose: () => void
+  onOpenSession: (session: SessionRecord) => void
 }
 
-/** What a task holds, beside the list in which the task stands. */
-export function TaskPreview({ pane, narrow }: TaskPreviewProps) {
+/** What a task holds, and each of these things by itself. */
+export function TaskPreview({ pane, onClose, onOpenSession }: TaskPreviewProps) {
   const t = useTranslation()
   const showTask = useShowTask()
   const { itemId: taskId, openStamp, target, reveal } = pane
@@ -46,16 +46,16 @@ export function TaskPreview({ pane, narrow }: TaskPreviewProps) {
   const isList = target.kind === 'resources'
   const close = () => {
     // What was opened from the list of resources leads back there.
-    if (isList) closePreviewPane(pane, { restoreFocus: true, name: task?.name })
+    if (isList) onClose()
     else openPreviewTarget(pane, { kind: 'resources' }, t('taskPreview.resources'))
   }
-  const control: PaneControl = { narrow: narrow || !isList, shortcutShown: true, onClose: close }
+  const control: PaneControl = { narrow: !isList, shortcutShown: true, onClose: close }
   const shared = { taskId, id, titleId, control }
   const open = (resource: TaskResourceRecord) =>
     openPreviewTarget(pane, { kind: 'resource', resourceId: resource.id }, resourceLabel(t, resource))
 
   const openChanges: OpenChanges = (origin) => {
-    showTask({ taskId })
+    showTask({ taskId, taskPageOnly: true })
     requestChanges({ taskId, origin })
   }
 
@@ -66,8 +66,7 @@ export function TaskPreview({ pane, narrow }: TaskPreviewProps) {
         return (
           <ResourcesListPane
             {...shared}
-            title={task?.name ?? t('taskPreview.resources')}
-            menu={<PreviewActionsMenu compact={false} onClose={close} onOpenFullView={() => showTask({ taskId })} />}
+            title={t('taskPreview.resources')}
             onAddResource={() => adding.open('kinds')}
             onOpen={open}
           >
@@ -79,18 +78,12 @@ export function TaskPreview({ pane, narrow }: TaskPreviewProps) {
             <TaskSessionList
               sessions={sessions}
               resources={resources}
-              onOpen={({ id: sessionId, label }) => openPreviewTarget(pane, { kind: 'session', sessionId }, label)}
+              onOpen={onOpenSession}
             />
           </ResourcesListPane>
         )
       case 'links':
         return <LinksPane {...shared} resources={resources} focusId={target.linkKey} revealRequest={reveal} />
-      case 'session': {
-        const session = sessions.find((each) => each.id === target.sessionId)
-        if (!session) return undefined
-        const onAdopted = (sessionId: string) => openPreviewTarget(pane, { kind: 'session', sessionId })
-        return <SessionPane {...shared} active session={session} onAdopted={onAdopted} />
-      }
       default: {
         const resource = resources.find((each) => isShownBy(each, target))
         return (

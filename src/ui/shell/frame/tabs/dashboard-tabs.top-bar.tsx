@@ -1,4 +1,5 @@
 import { Suspense, use } from 'react'
+import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import type { TopBarSlot } from '#ui/foundation/slots/slots.ts'
 import { useFlows } from '../flows.ts'
 import { ShedStage } from '../top-bar/shed.tsx'
@@ -8,7 +9,8 @@ import styles from './tabs.module.css'
 function DashboardTabRow() {
   const { 'dashboard-tab-strip': DashboardTabStrip } = useFlows()
   const tabStyle = use(DashboardTabsContext)?.tabStyle
-  if (!DashboardTabStrip || !tabStyle) return null
+  // On a phone the tabs stand in the drawer.
+  if (useCompactLayout() || !DashboardTabStrip || !tabStyle) return null
   return (
     <ShedStage value={0}>
       <div data-dashboard-tab-row data-tab-style={tabStyle} className={styles.row}>

@@ -3,6 +3,7 @@ import { ChartColumn, Zap } from 'lucide-react'
 import { createContext, use } from 'react'
 import { ToneDot } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useFlows } from '../flows.ts'
@@ -39,7 +40,13 @@ function useDashboardSegment(page: SegmentPage) {
   return { ...segment, label: t('dashboard.segment.automationsUnread'), attention }
 }
 
-function DashboardSegmentButton({ page, tabStyle }: { page: SegmentPage; tabStyle: TabStyle }) {
+interface SegmentButtonsProps {
+  tabStyle: TabStyle
+  /** The buttons stand in a drawer, which closes with a press. */
+  onNavigate?: () => void
+}
+
+function DashboardSegmentButton({ page, tabStyle, onNavigate }: SegmentButtonsProps & { page: SegmentPage }) {
   const router = useRouter()
   const { Icon, word, label, attention, current } = useDashboardSegment(page)
   if (!useFlows()[page]) return null
@@ -52,7 +59,10 @@ function DashboardSegmentButton({ page, tabStyle }: { page: SegmentPage; tabStyl
           aria-pressed={current}
           aria-label={label}
           className={styles.segment}
-          onClick={() => void router.navigate({ href: `/dashboard?seg=${page}` })}
+          onClick={() => {
+            void router.navigate({ href: `/dashboard?seg=${page}` })
+            onNavigate?.()
+          }}
         >
           <Icon aria-hidden />
           <span data-text={word} className={styles.word}>
@@ -72,10 +82,10 @@ function DashboardSegmentButton({ page, tabStyle }: { page: SegmentPage; tabStyl
   )
 }
 
-export const DashboardSegmentButtons = ({ tabStyle }: { tabStyle: TabStyle }) => (
-  <div className={styles.segments}>
-    <DashboardSegmentButton page="automations" tabStyle={tabStyle} />
-    <DashboardSegmentButton page="insights" tabStyle={tabStyle} />
-    {tabStyle === 'folder' && <span className={styles.spacer} />}
+export const DashboardSegmentButtons = (props: SegmentButtonsProps) => (
+  <div className={mergeClassNames(styles.segments, props.onNavigate && styles.listed)}>
+    <DashboardSegmentButton {...props} page="automations" />
+    <DashboardSegmentButton {...props} page="insights" />
+    {props.tabStyle === 'folder' && <span className={styles.spacer} />}
   </div>
 )

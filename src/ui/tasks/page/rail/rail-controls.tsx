@@ -1,12 +1,10 @@
 import { PanelLeft } from 'lucide-react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { ToolbarIconButton } from '#ui/components/primitives/button/icon-button.tsx'
-import { ResizeSeparator, useResizeSeparator } from '#ui/components/resize/resize-separator.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { displayPhase, type DisplayPhase } from '#ui/session/view/status/session-facts.ts'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
 import { SessionStatusDot } from './session-status-dot.tsx'
-import { clampRailWidth, railWidths } from './use-rail-width.ts'
 import { railId, railToggleId, type RailPeek } from './use-rail-visibility.ts'
 import styles from './rail.module.css'
 
@@ -51,39 +49,5 @@ export function RailToggleButton({ collapsed, peek: { peeking, handlers }, onTog
         </span>
       )}
     </span>
-  )
-}
-
-const stepPx = 16
-
-interface RailResizeHandleProps {
-  width: number
-  interactive: boolean
-  onResize: (px: number) => void
-  onResizeEnd: (px: number) => void
-}
-
-export function RailResizeHandle({ width, interactive, onResize, onResizeEnd }: RailResizeHandleProps) {
-  const t = useTranslation()
-  const handlers = useResizeSeparator({
-    axis: 'x',
-    getValue: () => width,
-    clamp: clampRailWidth,
-    step: stepPx,
-    onChange: onResize,
-    onCommit: onResizeEnd,
-  })
-  return (
-    <ResizeSeparator
-      aria-label={t('taskDetail.rail.resize')}
-      aria-valuenow={width}
-      aria-valuemin={railWidths.minimumPx}
-      aria-valuemax={railWidths.maximumPx}
-      tabIndex={interactive ? 0 : -1}
-      className={styles.handle}
-      style={interactive ? undefined : { pointerEvents: 'none' }}
-      onDoubleClick={() => onResizeEnd(railWidths.defaultPx)}
-      {...handlers}
-    />
   )
 }

@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useLayerHandler } from '#ui/components/primitives/layers/use-layer-handler.ts'
+import { WidthSeparator } from '#ui/components/resize/width-separator.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { RailResizeHandle } from './rail-controls.tsx'
 import { railId, type RailVisibility } from './use-rail-visibility.ts'
-import type { RailWidth } from './use-rail-width.ts'
+import { railWidths, type RailWidth } from './use-rail-width.ts'
 import styles from './rail.module.css'
 
 interface RailPanelProps {
@@ -28,11 +28,12 @@ export function RailPanel({ visibility, size, children }: RailPanelProps) {
       {...railPeek.handlers}
     >
       {children}
-      <RailResizeHandle
-        width={size.width}
+      <WidthSeparator
+        aria-label={t('taskDetail.rail.resize')}
+        size={size}
+        bounds={railWidths}
         interactive={!railFloating}
-        onResize={size.setWidth}
-        onResizeEnd={size.commitWidth}
+        className={styles.handle}
       />
     </nav>
   )

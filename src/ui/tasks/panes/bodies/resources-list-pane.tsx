@@ -18,7 +18,6 @@ import type { PaneProps } from './resource-pane.tsx'
 
 interface ResourcesListPaneProps extends PaneProps {
   title: string
-  menu: ReactNode
   onAddResource: () => void
   onOpen: (resource: TaskResourceRecord) => void
   /** Above the list. */
@@ -27,7 +26,7 @@ interface ResourcesListPaneProps extends PaneProps {
 
 /** Everything that a task holds. What is removed can be undone for a while. */
 export function ResourcesListPane(props: ResourcesListPaneProps) {
-  const { taskId, id, titleId, title, menu, control, onAddResource, onOpen, children } = props
+  const { taskId, id, titleId, title, control, onAddResource, onOpen, children } = props
   const { leading, trailing } = paneTitleParts(control)
   const t = useTranslation()
   const source = useResourceActionSource({ mode: 'task', taskId })
@@ -52,12 +51,7 @@ export function ResourcesListPane(props: ResourcesListPaneProps) {
               </Button>
             ),
             leading,
-            trailing: (
-              <>
-                {menu}
-                {trailing}
-              </>
-            ),
+            trailing,
           }}
         />
       </header>

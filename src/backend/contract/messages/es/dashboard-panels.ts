@@ -1,0 +1,11 @@
+import type { TranslationOf } from '../catalog.ts'
+import type { dashboardPanels as english } from '../en/dashboard-panels.ts'
+
+export const dashboardPanels: TranslationOf<typeof english> = {
+  'dashboard.panels.label': 'Tareas abiertas',
+  'dashboard.panels.moveLeft': 'Mover a la izquierda',
+  'dashboard.panels.moveRight': 'Mover a la derecha',
+  'dashboard.panels.pin': 'Fijar',
+  'dashboard.panels.sessions': 'Sesión {index} de {count}',
+  'dashboard.panels.switcher': 'Cambiar a',
+}

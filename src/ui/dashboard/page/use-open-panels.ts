@@ -1,0 +1,46 @@
+import { useNavigate } from '@tanstack/react-router'
+import { useMemo, useState } from 'react'
+import type { DashboardSearch } from './dashboard-search.ts'
+import { pressOpenItem, type OpenItemsState } from './open-items.ts'
+import { openItemsState, panelSearch } from './tab-panels.ts'
+
+/** The items beside the list, and what the person does with them. */
+export interface OpenPanels extends OpenItemsState {
+  /** The one that fills the view. */
+  soloId: string | null
+  /** Opens an item beside the others, or closes it. */
+  toggle: (id: string) => void
+  activate: (id: string) => void
+  togglePin: (id: string) => void
+  toggleSolo: (id: string) => void
+  move: (id: string, direction: -1 | 1) => void
+}
+
+export function useOpenPanels(search: DashboardSearch): OpenPanels {
+  const navigate = useNavigate()
+  const state = useMemo(() => openItemsState(search), [search])
+  const [solo, setSolo] = useState<string | null>(null)
+  const { open, pinned } = state
+  function change(next: OpenItemsState): void {
+    const { item: _item, items: _items, pinned: _pinned, ...others } = search
+    void navigate({ to: '/dashboard', search: { ...others, ...panelSearch(next) }, replace: true })
+  }
+  return {
+    ...state,
+    soloId: solo !== null && open.includes(solo) ? solo : null,
+    toggle(id) {
+      setSolo(null)
+      change(pressOpenItem(state, id, 'toggle', open))
+    },
+    activate: (id) => state.active !== id && change({ ...state, active: id }),
+    togglePin: (id) =>
+      change({ ...state, pinned: pinned.includes(id) ? pinned.filter((each) => each !== id) : [...pinned, id] }),
+    toggleSolo: (id) => setSolo(solo === id ? null : id),
+    move(id, direction) {
+      const place = open.indexOf(id)
+      const next = place + direction
+      if (place < 0 || next < 0 || next >= open.length) return
+      change({ ...state, open: open.toSpliced(place, 1).toSpliced(next, 0, id) })
+    },
+  }
+}

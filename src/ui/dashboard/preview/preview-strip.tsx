@@ -1,0 +1,166 @@
+import { useEffect, useRef, useState, useSyncExternalStore, type ReactNode } from 'react'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { HiddenScope } from '#ui/components/panes/hidden-scope.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { keepInView } from '#ui/foundation/helpers/scrolling.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { usePageCommand } from '#ui/tasks/page/commands/use-workspace-commands.ts'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
+import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.tsx'
+import { FileOverlayHost } from '#ui/tasks/resources/files/file-overlay.tsx'
+import type { OpenPanels } from '../page/use-open-panels.ts'
+import { focusPanel, listFocusRegions, panelIdAttribute } from '../panels/panel-focus.ts'
+import { PanelSwitcher } from '../panels/panel-switcher.tsx'
+import { DashboardPreviewColumn } from './preview-column.tsx'
+import { PreviewNearnessTracker } from './preview-nearness.ts'
+import styles from './preview.module.css'
+
+interface PreviewStripProps {
+  panels: OpenPanels
+  /** One column at a time, in the place of the list. */
+  compact: boolean
+}
+
+/** The tasks that are open beside the list, side by side. */
+export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
+  const t = useTranslation()
+  const strip = useRef<HTMLDivElement>(null)
+  const [nearness] = useState(() => new PreviewNearnessTracker())
+  const { data: tasks } = useTasks()
+  const launches = usePendingLaunches()
+  const { open, pinned, active, soloId } = panels
+  const aloneId = compact ? active : soloId
+
+  const openKey = open.join('\n')
+  useEffect(() => {
+    const root = strip.current
+    if (!root) return
+    const observer = new IntersectionObserver(
+      (entries) => {
+        for (const { target, isIntersecting } of entries) {
+          const id = target.getAttribute(panelIdAttribute)
+          if (id !== null && target.isConnected) nearness.report(id, isIntersecting)
+        }
+      },
+      { root, rootMargin: '0px 320px' },
+    )
+    for (const column of root.querySelectorAll(`[${panelIdAttribute}]`)) observer.observe(column)
+    return () => {
+      observer.disconnect()
+      nearness.cancelTimers()
+    }
+  }, [nearness, openKey])
+  useEffect(() => {
+    const column = strip.current?.querySelector(`[${panelIdAttribute}="${CSS.escape(active ?? '')}"]`)
+    return column && strip.current ? keepInView(column, strip.current, 'x') : undefined
+  }, [active, aloneId])
+
+  usePanelCommands(panels)
+  const tasksById = new Map(tasks?.map((task) => [task.id, task]))
+  const shown = open.flatMap((id): { id: string; name: string; task?: TaskSummary }[] => {
+    const task = tasksById.get(id)
+    if (task) return [{ id, name: task.name, task }]
+    const pending = launches.find(({ launch }) => launch.taskId === id)
+    return pending ? [{ id, name: pending.launch.taskName || t('sessions.action.newTask') }] : []
+  })
+  return (
+    <div ref={strip} role="group" aria-label={t('dashboard.panels.label')} className={styles.strip}>
+      {shown.map(({ id, name, task }) => (
+        <PreviewStripColumn
+          key={id}
+          id={id}
+          name={name}
+          nearness={nearness}
+          pinned={pinned.includes(id)}
+          active={active === id}
+          covered={aloneId !== null && aloneId !== id}
+          onActivate={() => panels.activate(id)}
+        >
+          {task ? (
+            <FileOverlayHost>
+              <DashboardPreviewColumn task={task} panels={panels} compact={compact} />
+            </FileOverlayHost>
+          ) : (
+            <PendingLaunchPane taskId={id} onLeave={() => panels.toggle(id)} />
+          )}
+        </PreviewStripColumn>
+      ))}
+      <PanelSwitcher panels={shown} open={open} active={active} onPick={panels.activate} />
+    </div>
+  )
+}
+
+interface PreviewStripColumnProps {
+  id: string
+  name: string
+  nearness: PreviewNearnessTracker
+  pinned: boolean
+  active: boolean
+  /** Another one has the whole view. */
+  covered: boolean
+  onActivate: () => void
+  children: ReactNode
+}
+
+function PreviewStripColumn(props: PreviewStripColumnProps) {
+  const { id, name, nearness, pinned, active, covered, onActivate, children } = props
+  const subscribe = (listener: () => void) => nearness.subscribe(id, listener)
+  const isHidden = useSyncExternalStore(subscribe, () => nearness.isHidden(id, pinned)) || covered
+  const isNear = useSyncExternalStore(subscribe, () => nearness.isNear(id)) && !covered
+  return (
+    <section
+      {...{ [panelIdAttribute]: id }}
+      aria-label={name}
+      tabIndex={-1}
+      hidden={covered}
+      data-active={active}
+      className={mergeClassNames(styles.column, !isNear && styles.far)}
+      onFocusCapture={onActivate}
+      onPointerDownCapture={onActivate}
+    >
+      <HiddenScope hidden={isHidden} reason="out-of-view" defersAttach allowsAutoFocus={pinned}>
+        {children}
+      </HiddenScope>
+    </section>
+  )
+}
+
+const panelNumbers = [1, 2, 3, 4, 5, 6, 7, 8, 9] as const
+
+function usePanelCommands(panels: OpenPanels): void {
+  const { open, active } = panels
+  const go = (id: string | undefined) => {
+    if (id === undefined) return
+    panels.activate(id)
+    focusPanel(id)
+  }
+  for (const number of panelNumbers) {
+    // oxlint-disable-next-line react-hooks/rules-of-hooks -- as many on every render
+    usePageCommand(`focus-panel-${number}`, () => go(open[number - 1]), open.length >= number)
+  }
+  const cycle = (direction: 1 | -1) => () => {
+    const regions = listFocusRegions()
+    const current = regions.findIndex((region) => region.contains(document.activeElement))
+    const from = current < 0 && direction < 0 ? 0 : current
+    const next = regions.at((from + direction) % regions.length)
+    const id = next?.getAttribute(panelIdAttribute)
+    if (id) go(id)
+    else next?.focus()
+  }
+  usePageCommand('region-cycle-next', cycle(1))
+  usePageCommand('region-cycle-prev', cycle(-1))
+  const act = (action: (id: string) => void) => () => active !== null && action(active)
+  usePageCommand('maximize-panel', act(panels.toggleSolo), active !== null)
+  usePageCommand(
+    'move-panel-left',
+    act((id) => panels.move(id, -1)),
+    open.indexOf(active ?? '') > 0,
+  )
+  usePageCommand(
+    'move-panel-right',
+    act((id) => panels.move(id, 1)),
+    active !== null && open.at(-1) !== active,
+  )
+  usePageCommand('close-tab', act(panels.toggle), active !== null)
+}
