@@ -1,8 +1,9 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { writeFiles } from '#test/kit/folders.ts'
-import { startModelEndpoint, type ModelCall } from '#test/kit/model-endpoint.ts'
+import { startModelEndpoint, type ModelAnswer, type ModelCall } from '#test/kit/model-endpoint.ts'
 import { openAgentsOnTasks } from './testing/agent-on-task.ts'
 
 vi.setConfig({ testTimeout: 300_000 })
@@ -58,17 +59,9 @@ test('an agent has its changes composed onto its branch and into a stack, and ta
   const { root, app, launch, approve } = await openAgentsOnTasks()
   const { record, text, place } = await launch('Shop')
   const path = place!.worktreePath!
-  const git = async (...args: string[]) => {
-    const { execFileSync } = await import('node:child_process')
-    return execFileSync('git', args, { cwd: path, encoding: 'utf8' }).trimEnd()
-  }
-  let isBroken = true
-  await using model = await startModelEndpoint((call) => {
-    if (!isBroken) return composeAnswer(call)
-    isBroken = false
-    return 'I would rather talk about it.'
-  })
-  onTestFinished(() => model[Symbol.asyncDispose]())
+  const git = async (...args: string[]) => execFileSync('git', args, { cwd: path, encoding: 'utf8' }).trimEnd()
+  const mishaps: ModelAnswer[] = ['I would rather talk about it.']
+  await using model = await startModelEndpoint((call) => mishaps.pop() ?? composeAnswer(call))
   root.db.setSetting('agents.compose', 'true')
   await expect(text('compose_run')).rejects.toThrow('No language model is set up.')
   await app.setSetting('agents.modelEndpoint', JSON.stringify(model.address))
@@ -118,8 +111,10 @@ test('an agent has its changes composed onto its branch and into a stack, and ta
   await outcomeOf('compose_undo', { undoId: stacked.undoId })
   expect(await git('for-each-ref', 'refs/heads/tidy', 'refs/heads/ground', 'refs/undo')).toBe('')
 
+  mishaps.push({ status: 400, body: { error: { message: "This model's maximum context length is 4096 tokens." } } })
   const planned = await record('compose_run', { planOnly: true, depth: 'quick' })
   expect(planned).toMatchObject({ branches: [{ commits: [{ files: ['.env'] }, { files: ['long'] }, {}] }] })
+  expect(JSON.stringify(model.calls.at(-1))).not.toContain('changed')
   const { applyPayload } = planned
   writeFiles(path, { new: 'newer\n' })
   expect(JSON.stringify(await approve(await record('compose_apply', { applyPayload })))).toContain(

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
-import { findCheckoutOf, mergeBaseOf, refreshCheckout, resolveRef } from '../engine/git-port.ts'
+import { currentBranchOf, findCheckoutOf, mergeBaseOf, refreshCheckout, resolveRef } from '../engine/git-port.ts'
 import { captureWorkspace, type WorkspaceCapture } from '../engine/workspace-capture.ts'
 import { buildPlanCommits, readTreeOfHunks, verifyComposed } from './build-commits.ts'
 import { branchTip, captureComposeChanges, type ComposeCapture, type ComposeSnapshot } from './capture.ts'
@@ -121,8 +121,14 @@ export async function resolveTarget(
     throw new ComposePreconditionError('Only uncommitted changes can be composed onto the branch that is checked out.')
   if (target.type === 'rewrite-range' && source.type === 'workdir')
     throw new ComposePreconditionError('Uncommitted changes replace no commits.')
+  if (target.type === 'branch') return target
+  if (source.type === 'workdir') {
+    if ((await currentBranchOf(git)) !== null) return { type: 'head' }
+    throw new ComposePreconditionError(
+      'No branch is checked out here, so nothing could hold the commits. Make one first.',
+    )
+  }
   if (target.type !== 'auto') return target
-  if (source.type === 'workdir') return { type: 'head' }
   if (source.type === 'commit-range')
     return { type: 'rewrite-range', branch: source.branch, rangeFrom: source.from, rangeTo: source.to }
   const { name: branch, mergeTarget } = source
@@ -203,12 +209,8 @@ async function prepareWrite(git: SyncGitPort, parts: WriteParts): Promise<Omit<P
     throw new ComposePreconditionError('Several branches can only be composed into new ones.')
   const newHeadSha = group.tipSha
   if (target.type === 'head') {
-    if (headBranch === null)
-      throw new ComposePreconditionError(
-        'No branch is checked out here, so nothing could hold the commits. Make one first.',
-      )
     return {
-      changes: [{ kind: 'branch', name: headBranch, previousSha: headSha, newSha: newHeadSha }],
+      changes: [{ kind: 'branch', name: headBranch!, previousSha: headSha, newSha: newHeadSha }],
       settle: () => adoptInIndex(git, headSha, newHeadSha),
     }
   }

@@ -91,7 +91,7 @@ export async function captureComposeChanges(git: SyncGitPort, source: ComposeSou
   }
 }
 
-async function readHead(git: SyncGitPort): Promise<string> {
+export async function readHead(git: SyncGitPort): Promise<string> {
   const sha = await readRef(git, 'HEAD')
   if (sha === null) throw new ComposePreconditionError('This branch has no commit yet. Make the first one with git.')
   return sha

@@ -3,7 +3,7 @@ import type { RepositoryHandle } from '#backend/repos/library/repository-handle.
 import { currentBranchOf, resolveRef } from '../engine/git-port.ts'
 import { resolveSyncTarget } from '../engine/sync-target.ts'
 import { findFirstCommit } from './apply-compose.ts'
-import { branchTip } from './capture.ts'
+import { branchTip, readHead } from './capture.ts'
 import { ComposePreconditionError } from './compose-errors.ts'
 import type { ComposeHunk } from './hunks.ts'
 import type { ComposeDepth } from './plan-compose.ts'
@@ -40,6 +40,7 @@ export async function findComposeSource(
   git: SyncGitPort,
   { source, from, withChanges }: ComposeWish,
 ): Promise<ComposeSource> {
+  await readHead(git)
   const isRange = from !== undefined || withChanges
   const name = source ?? (isRange ? await currentBranchOf(git) : null)
   if (name === null) {
