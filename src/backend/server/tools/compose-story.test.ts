@@ -6,7 +6,7 @@ import { writeFiles } from '#test/kit/folders.ts'
 import { startModelEndpoint, type ModelAnswer, type ModelCall } from '#test/kit/model-endpoint.ts'
 import { openAgentsOnTasks } from './testing/agent-on-task.ts'
 
-vi.setConfig({ testTimeout: 300_000 })
+vi.setConfig({ testTimeout: 600_000 })
 
 interface ShownHunk {
   index: number

@@ -78,11 +78,12 @@ export async function applyCompose({
   const { baseSha } = capture.snapshot
   for (const branch of branches) {
     signal?.throwIfAborted()
-    const { headSha, shaMap } = await buildPlanCommits(git, { baseSha, commits: branch.commits, hunks, signing })
+    const built = await buildPlanCommits(git, { baseSha, commits: branch.commits, hunks, signing })
+    const { headSha, shaMap } = built
     const own = new Set(branch.commits.flatMap(({ hunkIndices }) => hunkIndices))
     const isWhole = own.size === hunks.length
     const kept = hunks.filter(({ index }) => own.has(index))
-    await verifyComposed(git, headSha, isWhole ? finalTreeSha : await readTreeOfHunks(git, baseSha, kept, hunks))
+    verifyComposed(built, isWhole ? finalTreeSha : await readTreeOfHunks(git, baseSha, kept, hunks))
     for (const [id, sha] of shaMap) commitShas.set(id, sha)
     const partitions = partitionsOf(branch).map((partition) => ({
       ...partition,

@@ -4,7 +4,7 @@ import { createCommitFromTree, type CommitSigning } from './commits.ts'
 import { ComposeError } from './compose-errors.ts'
 import { identityKey, uniqueIdentities } from './hunk-authors.ts'
 import { createPatchSequence, type CommitIdentity, type ComposeHunk } from './hunks.ts'
-import { treeOf, withScratchIndex } from './trees.ts'
+import { withScratchIndex } from './trees.ts'
 
 export interface PlannedCommit {
   /** Unique within the plan. */
@@ -15,6 +15,8 @@ export interface PlannedCommit {
 
 export interface BuiltCommits {
   headSha: string
+  /** Of the last commit. */
+  treeSha: string
   /** By the plan's id. */
   shaMap: Map<string, string>
 }
@@ -33,6 +35,7 @@ export async function buildPlanCommits(
   const patches = createPatchSequence(hunks)
   const shaMap = new Map<string, string>()
   let parent = baseSha
+  let treeSha = baseSha
   await withScratchIndex(git, 'compose-idx', baseSha, async (index) => {
     for (const { id, message, hunkIndices } of commits) {
       const own = hunkIndices.map((hunkIndex) => {
@@ -47,15 +50,16 @@ export async function buildPlanCommits(
         const text = `git apply failed for commit '${subject}': ${errorMessage(err)}`
         throw new ComposeError('OPERATION_FAILED', text, err)
       })
+      treeSha = await index.writeTree()
       const { author, coAuthors } = attributeCommitAuthor(own)
-      parent = await createCommitFromTree(git, await index.writeTree(), [parent], withCoAuthors(message, coAuthors), {
+      parent = await createCommitFromTree(git, treeSha, [parent], withCoAuthors(message, coAuthors), {
         author,
         signing,
       })
       shaMap.set(id, parent)
     }
   })
-  return { headSha: parent, shaMap }
+  return { headSha: parent, treeSha, shaMap }
 }
 
 /** The author of most of the hunks; the others are co-authors. Changes that nobody committed yet have none. */
@@ -100,9 +104,8 @@ export const readTreeOfHunks = (
   })
 
 /** New commits must carry exactly the captured changes before any ref may move to them. */
-export async function verifyComposed(git: SyncGitPort, tipSha: string, expectedTree: string): Promise<void> {
-  const tree = await treeOf(git, tipSha)
-  if (tree !== (await treeOf(git, expectedTree)))
+export function verifyComposed({ treeSha }: BuiltCommits, expectedTree: string): void {
+  if (treeSha !== expectedTree)
     throw new ComposeError(
       'SAFETY_CHECK_FAILED',
       'Diff verification failed: the new commits do not add up to the captured changes',

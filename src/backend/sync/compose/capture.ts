@@ -125,9 +125,10 @@ async function readRange(git: SyncGitPort, baseSha: string, toSha: string): Prom
 async function collect(
   git: SyncGitPort,
   commits: CommitRecord[],
-  finalTreeSha: string,
+  final: string,
   snapshot: Omit<ComposeSnapshot, 'diffHash'>,
 ): Promise<ComposeCapture> {
+  const finalTreeSha = (await git.exec(['rev-parse', '--verify', `${final}^{tree}`])).trim()
   const diff = await diffTrees(git, snapshot.baseSha, finalTreeSha)
   return {
     hunks: await attributeHunks(git, parseDiffHunks(diff), commits),
@@ -183,7 +184,7 @@ export async function buildWorkdirTree(
     let finalTreeSha = headSha
     const addLayer = async (name: keyof typeof sourceHashes) => {
       const tree = await index.writeTree()
-      sourceHashes[name] = digest(await listTreeChanges(git, finalTreeSha, tree))
+      sourceHashes[name] = digest(tree === finalTreeSha ? '' : await listTreeChanges(git, finalTreeSha, tree))
       finalTreeSha = tree
     }
     if (includeStaged) await addLayer('staged')

@@ -76,13 +76,14 @@ test('commits made of single hunks add up to the captured tree, whatever the fil
   const commits = groups
     .toReversed()
     .map((group, at) => ({ id: `c${at}`, message: `Part ${at}`, hunkIndices: group.map(({ index }) => index) }))
-  const { headSha } = await buildPlanCommits(git, {
+  const built = await buildPlanCommits(git, {
     baseSha: snapshot.baseSha,
     commits,
     hunks,
     signing: { enabled: false },
   })
-  await verifyComposed(git, headSha, finalTreeSha)
+  verifyComposed(built, finalTreeSha)
+  const { headSha } = built
   expect(await repository.git('rev-parse', `${headSha}^{tree}`)).toBe(finalTreeSha)
   expect(await repository.git('rev-list', '--count', `HEAD..${headSha}`)).toBe(String(commits.length))
   expect(await repository.git('status', '--porcelain')).toBe(before)

@@ -71,9 +71,6 @@ export const diffTrees = (git: SyncGitPort, from: string, to: string): Promise<s
 export const listTreeChanges = (git: SyncGitPort, from: string, to: string): Promise<string> =>
   git.exec(['diff-tree', '-r', '-z', '--raw', '--no-renames', '--no-abbrev', from, to], { encoding: 'latin1' })
 
-export const treeOf = async (git: SyncGitPort, commit: string): Promise<string> =>
-  (await git.exec(['rev-parse', '--verify', `${commit}^{tree}`])).trim()
-
 /**
  * Makes the index fit a branch that moved. Files are not touched: what the new commit lacks shows as a change that is not
  * staged, and whatever else the person has staged stays so.
