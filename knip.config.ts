@@ -47,7 +47,6 @@ export const waiting = [
   'src/ui/session/view/cards/discard-import.tsx',
   // For commit composition, and for resolving conflicts.
   'src/backend/repos/facade/sync-ports.ts',
-  'src/backend/sync/ai/{model-port,model-session}.ts',
   // Of the providers, without a caller.
   'src/backend/providers/integrations/credentials/path-divergence.ts',
   'src/backend/foundation/utilities/observe-fetch.ts',
