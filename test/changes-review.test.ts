@@ -96,7 +96,7 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
   await expect.poll(isTyping, { timeout: 60_000 }).toBe(true)
   await page.keyboard.press('End')
   await page.keyboard.type(' + 1')
-  await review.getByText('Unsaved · cart.ts').waitFor()
+  await review.getByText('Unsaved', { exact: true }).first().waitFor()
   // Its lines are others than those on disk.
   await page.keyboard.press('Control+Shift+C')
   await page.getByText('Save or discard your edit to comment').first().waitFor()

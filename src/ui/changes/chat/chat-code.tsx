@@ -11,6 +11,8 @@ import { createPathProbe, type PathProbe, type ProbeResult } from './path-probe.
 
 /** Runs blocks of code as commands, in the folder of a session. */
 export interface SnippetRunner {
+  /** What runs them on the session's machine. */
+  shell: 'posix' | 'cmd'
   run: (command: string) => void
   stop: (runId: string) => void
   latestRun: (command: string) => SnippetRun | undefined
@@ -34,7 +36,7 @@ export function ChatCodeProvider({ sessionId, children }: { sessionId: string; c
   const folder = useSessionFacts(sessionId, ({ worktreePath }) => worktreePath)
   const isArchived = useSessionFacts(sessionId, ({ archived }) => archived !== undefined && archived !== false)
   const probe = useMemo(() => createPathProbe((paths) => app.statPaths(paths, folder)), [app, folder])
-  const snippetRunner = useSnippetRunner(sessionId, Boolean(folder) && !isArchived)
+  const snippetRunner = useSnippetRunner(sessionId, isArchived ? undefined : folder)
   const value = useMemo(
     (): ChatCode => ({ sessionId, probe, ...(snippetRunner && { snippetRunner }) }),
     [sessionId, probe, snippetRunner],
@@ -45,18 +47,23 @@ export function ChatCodeProvider({ sessionId, children }: { sessionId: string; c
 const reportFailure = (title: PlainMessageKey) => (err: unknown) =>
   toast.error({ title: translate(title), message: errorMessage(err), cause: err })
 
-function useSnippetRunner(sessionId: string, isAvailable: boolean): SnippetRunner | undefined {
+const isWindowsPath = (path: string) => /^(?:[a-z]:[\\/]|\\\\)/i.test(path)
+
+function useSnippetRunner(sessionId: string, folder: string | undefined): SnippetRunner | undefined {
   const { agent } = useBackendClient()
+  const isAvailable = Boolean(folder)
+  const shell = isWindowsPath(folder ?? '') ? 'cmd' : 'posix'
   const { data: runs } = useSessionSnippetRuns(sessionId, isAvailable)
   return useMemo(() => {
     if (!isAvailable || !runs) return undefined
     return {
+      shell,
       run: (command) =>
         void agent.runSessionSnippet(sessionId, command).catch(reportFailure('markdown.codeBlock.runFailed')),
       stop: (runId) => void agent.stopSessionSnippet(runId).catch(reportFailure('markdown.codeBlock.stopFailed')),
       latestRun: (command) => runs.findLast((run) => run.command === command),
     }
-  }, [agent, sessionId, isAvailable, runs])
+  }, [agent, sessionId, isAvailable, shell, runs])
 }
 
 /** What a path in a conversation names; nothing until it is known to be a file. */

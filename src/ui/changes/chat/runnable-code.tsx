@@ -6,7 +6,11 @@ import { printTerminalText } from '#ui/session/transcript/requests/tools/call-ou
 import { useChatCode } from './chat-code.tsx'
 import styles from './runnable-code.module.css'
 
-const shellLanguages = new Set(['sh', 'bash', 'zsh', 'shell', 'shellscript', 'console', 'shell-session'])
+/** The languages of code that a shell understands. */
+const shellLanguages = {
+  posix: new Set(['sh', 'bash', 'zsh', 'shell', 'shellscript', 'console', 'shell-session']),
+  cmd: new Set(['cmd', 'bat', 'batch', 'dos']),
+}
 
 /** In a session's transcript each line of a console begins with its prompt. */
 const withoutPrompts = (code: string, language: string) =>
@@ -21,7 +25,8 @@ const withoutPrompts = (code: string, language: string) =>
 export function RunnableCode({ code, language }: { code: string; language: string | undefined }) {
   const t = useTranslation()
   const runner = useChatCode()?.snippetRunner
-  const command = language && shellLanguages.has(language) ? withoutPrompts(code, language).trim() : ''
+  const isCommand = runner && language !== undefined && shellLanguages[runner.shell].has(language)
+  const command = isCommand ? withoutPrompts(code, language).trim() : ''
   if (!runner || command === '') return <CodeBlock code={code} language={language} />
   const run = runner.latestRun(command)
   const isRunning = run !== undefined && !run.end

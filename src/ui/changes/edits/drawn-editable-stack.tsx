@@ -11,7 +11,7 @@ import type { ViewerAnnotation, ViewerItem } from '../code/viewer-item.ts'
 import { matchesCombo } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { listen } from '#ui/foundation/helpers/dom-elements.ts'
 import type { EditController } from './edit-controller.ts'
-import { whyUneditable } from './editable-text.ts'
+import { startEditing, type EditRefusal } from './start-editing.ts'
 
 export interface EditableCodeStackProps extends Omit<
   CodeStackProps,
@@ -20,6 +20,8 @@ export interface EditableCodeStackProps extends Omit<
   edits: EditController
   /** The file that an edit of the item writes; nothing for an item that is only read. */
   editTarget: (item: ViewerItem) => string | undefined
+  /** Somebody wanted to type into a text that no editor can keep as it is. */
+  onRefused: (item: ViewerItem, reason: EditRefusal) => void
 }
 
 const interactive = 'a, button, input, select, textarea, label, summary, [role="button"], [contenteditable]'
@@ -34,7 +36,7 @@ function withWholeTexts(item: ViewerItem, texts: FullTexts): ViewerItem {
 }
 
 /** Code that is edited in place: a click into a line begins it. */
-export function DrawnEditableStack({ edits, editTarget, ...props }: EditableCodeStackProps) {
+export function DrawnEditableStack({ edits, editTarget, onRefused, ...props }: EditableCodeStackProps) {
   const { items, texts, selection, onSurface } = props
   const [surface, setSurface] = useState<SelectionSurface>()
   // Also what is typed while the page is being drawn anew counts before that reaches the screen.
@@ -66,12 +68,12 @@ export function DrawnEditableStack({ edits, editTarget, ...props }: EditableCode
     const item = hit && items.find(({ id }) => id === hit.doc.itemId)
     if (!hit || !item || edits.isArmed(item.id)) return
     const target = editTarget(item)
-    if (target === undefined || !(await texts.ensure(item))) return
-    const text = item.type === 'file' ? item.file.contents : texts.textsOf(item.fileDiff)?.newText
-    if (text !== undefined && whyUneditable(text, item.type === 'file')) return
-    selection.set(undefined)
+    if (target === undefined) return
     const { line, column: character } = hit.position
-    edits.arm(item.id, target, hit.doc.side === 'old' ? undefined : { line, character })
+    const place = hit.doc.side === 'old' ? undefined : { line, character }
+    const refusal = await startEditing({ item, target, place, texts, edits })
+    if (refusal) onRefused(item, refusal)
+    else if (edits.isArmed(item.id)) selection.set(undefined)
   })
   const save = useEffectEvent((event: KeyboardEvent) => {
     if (!matchesCombo(event, 'Mod+S')) return

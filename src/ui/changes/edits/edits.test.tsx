@@ -38,6 +38,7 @@ async function openEditor(kind: 'file' | 'diff') {
   let disk = textOf('2')
   const saves: WriteFileRequest[] = []
   const [onSaveFailed, onSetAside] = [vi.fn<(path: string, outcome: string) => void>(), vi.fn<(path: string) => void>()]
+  const onRefused = vi.fn<(item: ViewerItem, reason: string) => void>()
   const kept = createKeptEdits()
   const edits = createEditController({
     async save(request) {
@@ -85,6 +86,7 @@ async function openEditor(kind: 'file' | 'diff') {
             selection={selection}
             edits={edits}
             editTarget={({ id }) => id}
+            onRefused={onRefused}
             onSurface={(next) => void (surface = next)}
             onRendered={() => {}}
           />
@@ -114,7 +116,13 @@ async function openEditor(kind: 'file' | 'diff') {
     saves,
     onSaveFailed,
     onSetAside,
+    onRefused,
     shownText,
+    /** Clicks into a line. */
+    click: async (line: string) => {
+      await expect.poll(() => rowOf(line)).toBeTruthy()
+      await userEvent.click(rowOf(line)!)
+    },
     disk: () => disk,
     /** The disk changes, and the view has read it again. */
     write: (text: string) => {
@@ -218,6 +226,18 @@ test('an edit that is undone is none, and one whose file leaves the view can be 
   expect(await edits.saveItem(path)).toBe('refused')
   expect(disk()).toContain('agent')
 })
+
+test.each(['file', 'diff'] as const)(
+  'in a %s with both kinds of line ends nobody types, and whoever clicks into it hears why',
+  async (kind) => {
+    const { edits, write, click, onRefused, shownText } = await openEditor(kind)
+    write(textOf('2').replace('three\n', 'third\r\n'))
+    await expect.poll(() => shownText().some((line) => line.startsWith('third'))).toBe(true)
+    await click('four')
+    await expect.poll(() => onRefused.mock.lastCall?.[1]).toBe('other')
+    expect(edits.isArmed(path)).toBe(false)
+  },
+)
 
 test('the files that the person took away themselves take their edits along', async () => {
   const { edits, kept, type, close, onSetAside } = await openEditor('file')

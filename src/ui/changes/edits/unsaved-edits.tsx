@@ -15,25 +15,21 @@ import type { EditController } from './edit-controller.ts'
 import styles from './edits.module.css'
 import { useUnsavedEdits } from './use-edit-controller.ts'
 
-interface UnsavedEditsBarProps {
-  edits: EditController
-  /** Stands in the header of a single file: the code stays where it is when somebody begins to type. */
-  inHeader?: boolean
-}
-
-/** What has been typed and isn't on disk, with the way there and back; nothing without unsaved edits. */
-export function UnsavedEditsBar({ edits, inHeader = false }: UnsavedEditsBarProps) {
+/**
+ * What has been typed and isn't on disk, with the way there and back; nothing without unsaved edits. It stands in a view's
+ * header: the code stays where it is when somebody begins to type.
+ */
+export function UnsavedEditsBar({ edits }: { edits: EditController }) {
   const t = useTranslation()
   const unsaved = useUnsavedEdits(edits)
   if (unsaved.length === 0) return null
   const names = unsaved.map(({ path }) => baseName(path)).join(', ')
   return (
-    <div role="status" className={inHeader ? styles.inHeader : styles.bar}>
+    <div role="status" className={styles.inHeader}>
       <span aria-hidden className={styles.dot} />
-      <span className={styles.text}>
-        {t('changesOverlay.unsavedStatus')}
-        {!inHeader && ` · ${names}`}
-      </span>
+      <OptionalTooltip content={names}>
+        <span className={styles.text}>{t('changesOverlay.unsavedStatus')}</span>
+      </OptionalTooltip>
       <OptionalTooltip content={t('changesOverlay.unsavedDiscardTip')}>
         <Button variant="ghost" size="xs" onClick={() => void edits.finishAll('reject')}>
           {t('changesOverlay.unsavedDiscardButton')}

@@ -79,6 +79,8 @@ interface ReviewHeaderProps {
   placeText: string | undefined
   isUnsaved: boolean
   isSaving: boolean
+  /** Saves and discards what was typed. */
+  unsavedEdits: ReactNode
   incoming: WorktreeView['incoming']
   /** Sends the comments. */
   sending: ReactNode
@@ -194,6 +196,7 @@ export function ReviewHeader(props: ReviewHeaderProps) {
       </span>
 
       <span className={styles.tools}>
+        {props.unsavedEdits}
         {props.sending}
         {onView && (
           <SegmentedControl

@@ -297,6 +297,7 @@ export function WorktreeReview({
         placeText={placeText()}
         isUnsaved={unsaved.length > 0}
         isSaving={unsaved.some(({ isSaving }) => isSaving)}
+        unsavedEdits={<UnsavedEditsBar edits={edits} />}
         incoming={incoming}
         sending={
           // The list of comments has it too.
@@ -307,7 +308,6 @@ export function WorktreeReview({
         onPopOut={offersPopOut ? popOut : undefined}
         frame={frame}
       />
-      <UnsavedEditsBar edits={edits} />
       <div ref={root} tabIndex={-1} className={styles.body}>
         {/* Measured alone: the view's root has the focus where there is no list. */}
         <div ref={frame.measureBody} aria-hidden className={styles.measure} />

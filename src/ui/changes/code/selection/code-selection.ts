@@ -63,7 +63,8 @@ export function createCodeSelection(): CodeSelectionController {
   function paint() {
     const ranges: StaticRange[] = []
     const host = selection && attached?.surface.hosts().find(({ itemId }) => itemId === selection?.doc.itemId)
-    if (selection && host && comparePositions(selection.anchor, selection.active) !== 0) {
+    // Whoever edits the text has the editor's own selection there.
+    if (selection && host && !attached?.surface.armedEditor(host.itemId) && comparePositions(selection.anchor, selection.active) !== 0) {
       const { doc } = selection
       const { start, end } = orderSelection(selection)
       const model = modelOf(doc)

@@ -1,4 +1,4 @@
-import { i18n } from '@pierre/diffs'
+import { i18n, type FileDiffMetadata } from '@pierre/diffs'
 import { CodeView, useWorkerPool, type CodeViewHandle, type ControlledCodeViewProps } from '@pierre/diffs/react'
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -105,6 +105,7 @@ function Stack({
 }: CodeStackProps) {
   const t = useTranslation()
   const root = useRef<HTMLDivElement>(null)
+  usePrimedItems(items)
   const [handle, setHandle] = useState<CodeViewHandle<ViewerAnnotation, undefined> | null>(null)
   const viewer = handle?.getInstance()
   const [rows] = useState(() => new ListenerSet<void>())
@@ -254,6 +255,24 @@ function Stack({
       />
     </div>
   )
+}
+
+const primed = new WeakSet<FileDiffMetadata>()
+
+/** Long diffs get their colours from a worker, which begins before they are scrolled into sight. */
+function usePrimedItems(items: readonly ViewerItem[]): void {
+  const pool = useWorkerPool()
+  useEffect(() => {
+    if (!pool?.isInitialized()) return
+    for (const item of items) {
+      if (item.type !== 'diff' || item.collapsed) continue
+      const { fileDiff } = item
+      if (primed.has(fileDiff) || isPlaceholderDiff(fileDiff) || pool.shouldHighlightOnMainThread(fileDiff)) continue
+      primed.add(fileDiff)
+      // The view asks for them again when it draws the file, and tells what fails.
+      pool.primeDiffHighlightCache(fileDiff).catch(() => {})
+    }
+  }, [pool, items])
 }
 
 /** The items that lie in a stretch of the list, which may not be drawn. */

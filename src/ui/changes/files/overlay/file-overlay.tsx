@@ -78,7 +78,13 @@ export function FileOverlay({ request, origin, restoreFocus, onClose }: FileOver
   const isCompact = useCompactLayout()
   const openWindow = useOpenFileWindow()
   const name = baseName(path)
-  const openFile = (next: string) => leave(() => setShown({ path: next, source: 'menu' }))
+  /** The tree stays where the person found the file in it. */
+  function openFile(next: string) {
+    leave(() => {
+      setShown({ path: next, source: 'menu' })
+      setPicked({ path: next, folder })
+    })
+  }
 
   return (
     <FileReviewContext value={review}>

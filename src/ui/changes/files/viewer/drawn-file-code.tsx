@@ -127,6 +127,7 @@ export function DrawnFileCode({
           selection={selection}
           edits={edits}
           editTarget={() => (isFile ? editPath : undefined)}
+          onRefused={nothing}
           options={options}
           onSurface={(next) => {
             setSurface(next)

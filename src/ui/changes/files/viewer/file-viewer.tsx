@@ -145,7 +145,7 @@ function LocatedFile(props: LocatedFileProps) {
     location: document.location,
     toggles: (
       <>
-        <UnsavedEditsBar edits={edits} inHeader />
+        <UnsavedEditsBar edits={edits} />
         {showsText && readOnlyReason !== undefined && <ReadOnlyBadge reason={readOnlyReason} />}
         {document.text !== null && chooseMode && (
           <MarkdownViewToggle

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { artifactPreviewUrl } from '#ui/session/transcript/rows/content/artifact-preview.ts'
@@ -31,12 +31,11 @@ export function HtmlPreview({ path, name, request, onUnavailable }: HtmlPreviewP
 
   useEffect(() => {
     let isOver = false
-    app.openHtmlPreview(path).then(
-      (answer) => {
+    openPage(app, path).then(
+      (source) => {
         if (isOver) return
-        if (answer.status !== 'ok') return giveUp()
-        const source = artifactPreviewUrl(getHostBridge()?.bindingKind, answer.capability, answer.fileName)
-        setOpened({ attempt, address: source })
+        if (source === undefined) giveUp()
+        else setOpened({ attempt, address: source })
       },
       () => isOver || giveUp(),
     )
@@ -61,4 +60,14 @@ export function HtmlPreview({ path, name, request, onUnavailable }: HtmlPreviewP
       )}
     </section>
   )
+}
+
+/** Answers the address of the page; nothing when it can't be shown. */
+async function openPage(app: Pick<BackendClient['app'], 'openHtmlPreview'>, path: string): Promise<string | undefined> {
+  const answer = await app.openHtmlPreview(path)
+  if (answer.status !== 'ok') return undefined
+  const address = artifactPreviewUrl(getHostBridge()?.bindingKind, answer.capability, answer.fileName)
+  // A frame loads an error as it does a page. On the desktop the page has another origin, which can't be asked.
+  const isServed = !address.startsWith('/') || (await fetch(address, { method: 'HEAD' })).ok
+  return isServed ? address : undefined
 }

@@ -5,11 +5,13 @@ import {
   useEffectEvent,
   useImperativeHandle,
   useMemo,
+  useReducer,
   useState,
   type Ref,
 } from 'react'
 import type { DiffSource, DiffSummaryFile } from '#common/git/diffs.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { CodeFindBar } from '#ui/changes/code/find/find-bar.tsx'
 import { useCodeFind, useUnheldMatches } from '#ui/changes/code/find/use-code-find.ts'
@@ -17,7 +19,10 @@ import { createCodeSelection, topmostDocument } from '#ui/changes/code/selection
 import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
 import { EditableCodeStack } from '#ui/changes/edits/editable-code-stack.tsx'
+import { startEditing } from '#ui/changes/edits/start-editing.ts'
 import { useUnsavedEdits } from '#ui/changes/edits/use-edit-controller.ts'
+import { readOnlyReasonText } from '#ui/changes/files/pane/file-badges.tsx'
+import type { ReadOnlyReason } from '#ui/changes/files/pane/read-only-reason.ts'
 import type { ViewerItem } from '#ui/changes/code/viewer-item.ts'
 import type { ShownRevision } from '#ui/changes/review/anchors/place-comment.ts'
 import { CodeContextMenu } from '#ui/changes/review/code-context-menu.tsx'
@@ -31,6 +36,7 @@ import type { Direction } from '../navigation/change-blocks.ts'
 import { findShownPlace, type ShownPlace } from '../navigation/shown-line.ts'
 import { useChangeNavigation } from '../navigation/use-change-navigation.ts'
 import { FileHead } from './file-head.tsx'
+import { isLink } from './file-notes.ts'
 import { useReadingWindow } from './use-reading-window.ts'
 import { StackKeptEdits } from './stack-kept-edits.tsx'
 import { useUnreadSearch } from './use-unread-search.ts'
@@ -145,25 +151,46 @@ export function ChangesStack({
     selection,
     onEdge,
   })
-  const editTarget = ({ id }: ViewerItem) => (isEditable && fileOf(id)?.row.status !== 'deleted' ? id : undefined)
+  /** Of texts that no editor keeps as they are, as long as they don't change. */
+  const [refusals] = useState(() => new WeakMap<object, ReadOnlyReason>())
+  const [, countRefusal] = useReducer((count: number) => count + 1, 0)
+  function readOnlyReasonOf(path: string): ReadOnlyReason | undefined {
+    const diff = fileOf(path)?.diff
+    if (!isEditable || !diff) return undefined
+    return isLink(diff) ? 'symlink' : refusals.get(diff)
+  }
+  const editTarget = ({ id }: ViewerItem) => {
+    const file = fileOf(id)
+    return isEditable && file?.row.status !== 'deleted' && !isLink(file?.diff) ? id : undefined
+  }
+  function refuseEdit({ id: path }: ViewerItem, reason: ReadOnlyReason) {
+    const diff = fileOf(path)?.diff
+    if (diff) refusals.set(diff, reason)
+    countRefusal()
+    toast.info({ id: `read-only:${path}`, title: readOnlyReasonText(t, reason), message: path })
+  }
 
-  function toggleEditing() {
+  async function toggleEditing() {
     const doc = selection.current()?.doc ?? (surface && topmostDocument(surface))
     const item = items.find(({ id }) => id === (doc?.itemId ?? (items.length === 1 ? items[0]!.id : undefined)))
-    const target = item && editTarget(item)
-    if (!item || target === undefined) return
+    if (!item) return
     if (edits.isArmed(item.id)) return edits.disarm(item.id)
+    const target = editTarget(item)
+    const known = readOnlyReasonOf(item.id)
+    if (known) return refuseEdit(item, known)
+    if (target === undefined) return
     const selected = selection.current()
-    const place = selected?.doc.side === 'old' ? undefined : selected?.active
-    selection.set(undefined)
-    edits.arm(item.id, target, { line: place?.line ?? 1, character: place?.column ?? 0 })
+    const { line = 1, column: character = 0 } = (selected?.doc.side === 'old' ? undefined : selected?.active) ?? {}
+    const refusal = await startEditing({ item, target, place: { line, character }, texts, edits })
+    if (refusal) refuseEdit(item, refusal)
+    else selection.set(undefined)
   }
 
   useImperativeHandle(ref, () => ({
     commentOnSelection: review.commentOnSelection,
     handleEscape: review.handleEscape,
     step,
-    toggleEditing,
+    toggleEditing: () => void toggleEditing(),
     focus: () => surface?.root.focus({ preventScroll: true }),
     placeIn: (path) => findShownPlace(surface, path, selection),
   }))
@@ -224,6 +251,8 @@ export function ChangesStack({
               selection={selection}
               edits={edits}
               editTarget={editTarget}
+              // It was said once, and its head goes on to say it.
+              onRefused={(item, reason) => !readOnlyReasonOf(item.id) && refuseEdit(item, reason)}
               renderCustomHeader={({ id }) => {
                 const file = fileOf(id)
                 return (
@@ -233,6 +262,7 @@ export function ChangesStack({
                       isCollapsed={collapsed.has(id)}
                       isUnsaved={unsaved.some(({ itemId }) => itemId === id)}
                       isConflicted={conflicted.has(id)}
+                      readOnlyReason={readOnlyReasonOf(id)}
                       onToggle={() => onToggle(id)}
                       onRetry={retry}
                     />

@@ -6,7 +6,14 @@ import { LineDelta } from '#ui/components/primitives/text/line-delta.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { onHeaderClick } from '#ui/changes/code/view/visible-lines.ts'
 import { FilePath } from '#ui/changes/code/view/file-path.tsx'
-import { ConflictedMark, FailedReadMark, LoadingMark, UnsavedMark } from '#ui/changes/files/pane/file-badges.tsx'
+import {
+  ConflictedMark,
+  FailedReadMark,
+  LoadingMark,
+  ReadOnlyBadge,
+  UnsavedMark,
+} from '#ui/changes/files/pane/file-badges.tsx'
+import type { ReadOnlyReason } from '#ui/changes/files/pane/read-only-reason.ts'
 import { StatusGlyph } from '../navigation/status-glyph.tsx'
 import { describeFile } from './file-notes.ts'
 import styles from './viewer.module.css'
@@ -17,12 +24,15 @@ interface FileHeadProps {
   isCollapsed: boolean
   isUnsaved: boolean
   isConflicted: boolean
+  /** Why the file can't be edited here, as far as that is known. */
+  readOnlyReason: ReadOnlyReason | undefined
   onToggle: () => void
   onRetry: () => void
 }
 
 /** Stands above each file of the stack, and stays while its lines are scrolled. */
-export function FileHead({ file, isCollapsed, isUnsaved, isConflicted, onToggle, onRetry }: FileHeadProps) {
+export function FileHead(props: FileHeadProps) {
+  const { file, isCollapsed, isUnsaved, isConflicted, readOnlyReason, onToggle, onRetry } = props
   const t = useTranslation()
   const { row, phase, diff, contents } = file
   const { path, status } = row
@@ -49,6 +59,7 @@ export function FileHead({ file, isCollapsed, isUnsaved, isConflicted, onToggle,
       {row.oldPath !== undefined && row.oldPath !== path && <span className={styles.note}>← {row.oldPath}</span>}
       {notes.length > 0 && <span className={styles.note}>{notes.join(' · ')}</span>}
       <span className={styles.marks}>
+        {readOnlyReason && <ReadOnlyBadge reason={readOnlyReason} />}
         {isConflicted && <ConflictedMark />}
         {isUnsaved && <UnsavedMark />}
         {phase === 'loading' && <LoadingMark />}

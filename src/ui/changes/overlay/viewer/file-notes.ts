@@ -8,12 +8,15 @@ export const hasNoLines = ({ hunks, truncated }: ChangedFileDiff): boolean => hu
 const submoduleMode = '160000'
 const linkMode = '120000'
 
+export const isLink = (diff: Pick<ChangedFileDiff, 'mode' | 'oldMode'> | undefined): boolean =>
+  diff?.mode === linkMode || diff?.oldMode === linkMode
+
 /** What there is to say of a changed file beside its lines, or in place of them. */
 export function describeFile(t: Translator, diff: ChangedFileDiff, contents: FileContents | undefined): string[] {
   const { mode, oldMode, oldPath, status, truncated } = diff
   const notes: string[] = []
   if (mode === submoduleMode || oldMode === submoduleMode) notes.push(t('changesViewer.submodule'))
-  else if (mode === linkMode || oldMode === linkMode) notes.push(t('changesOverlay.symlinkStatus'))
+  else if (isLink(diff)) notes.push(t('changesOverlay.symlinkStatus'))
   if (mode && oldMode && mode !== oldMode && status !== 'added' && status !== 'deleted') {
     notes.push(t('changesViewer.modeChange', { from: oldMode, to: mode }))
   }

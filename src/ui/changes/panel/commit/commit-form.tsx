@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useRouter } from '@tanstack/react-router'
-import { useEffect, useRef, type KeyboardEvent } from 'react'
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import type { LastCommit, StatusAnswer } from '#common/git/status.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
@@ -69,6 +69,8 @@ export function CommitForm(props: CommitFormProps) {
     amends: amend !== null,
   })
   const subject = message.split('\n', 1)[0]!.length
+  /** Somebody pressed the keys for it all the same. */
+  const [refused, setRefused] = useState<string>()
 
   function chooseAmend(commit: LastCommit | null) {
     changeCommitDraft(resourceId, { amend: commit, failure: null })
@@ -117,7 +119,13 @@ export function CommitForm(props: CommitFormProps) {
     }
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.nativeEvent.isComposing) return
     event.preventDefault()
-    if (!event.repeat) void commit()
+    if (event.repeat) return
+    if (block && !commitInFlight) {
+      const reason = commitBlockText(t, block)
+      setRefused(reason)
+      announceText(reason)
+    }
+    void commit()
   }
 
   return (
@@ -168,7 +176,11 @@ export function CommitForm(props: CommitFormProps) {
         </p>
       )}
       <footer>
-        {block && !commitInFlight && <span className={styles.block}>{commitBlockText(t, block)}</span>}
+        {block && !commitInFlight && (
+          <span className={mergeClassNames(styles.block, refused === commitBlockText(t, block) && styles.refused)}>
+            {commitBlockText(t, block)}
+          </span>
+        )}
         {commitInFlight && <span className={styles.block}>{t('changesOverlay.committing')}</span>}
         {commitInFlight && (
           <Button size="sm" variant="ghost" onClick={() => void cancelCommit()}>

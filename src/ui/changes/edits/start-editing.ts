@@ -1,0 +1,35 @@
+import type { FullTexts } from '../code/patch/full-texts.ts'
+import type { ViewerItem } from '../code/viewer-item.ts'
+import { whyUneditable } from './editable-text.ts'
+import type { EditController, EditPlace } from './edit-controller.ts'
+
+/** Why nobody can type into a text, which only all of it tells. */
+export type EditRefusal = NonNullable<ReturnType<typeof whyUneditable>>
+
+interface EditStart {
+  item: ViewerItem
+  /** The file that the edit writes. */
+  target: string
+  place: EditPlace | undefined
+  texts: FullTexts
+  edits: EditController
+}
+
+/** Lets the person type into an item, or answers why not. Nothing happens while its whole text can't be read. */
+export async function startEditing({
+  item,
+  target,
+  place,
+  texts,
+  edits,
+}: EditStart): Promise<EditRefusal | undefined> {
+  if (!(await texts.ensure(item))) return undefined
+  const refusal = whyUneditable(wholeTextOf(item, texts), item.type === 'file')
+  if (!refusal) edits.arm(item.id, target, place)
+  return refusal
+}
+
+function wholeTextOf(item: ViewerItem, texts: FullTexts): string {
+  if (item.type === 'file') return item.file.contents
+  return texts.textsOf(item.fileDiff)?.newText ?? item.fileDiff.additionLines.join('')
+}
