@@ -52,6 +52,23 @@ test('files are staged, discarded, committed and resolved from the panel, and no
   }
   const question = page.getByRole('alertdialog')
 
+  // On a phone a touch of a row opens its file, and stages nothing.
+  const context = page.context()
+  const phone = await context.browser()!.newContext({
+    hasTouch: true,
+    isMobile: true,
+    viewport: { width: 390, height: 844 },
+    storageState: await context.storageState(),
+  })
+  const phonePage = await phone.newPage()
+  await phonePage.goto(page.url())
+  await phonePage.locator('[data-item-path="plain.txt"]').tap({ timeout: 120_000 })
+  const review = phonePage.getByRole('dialog')
+  await review.getByRole('button', { name: 'Close', exact: true }).tap({ timeout: 60_000 })
+  await review.waitFor({ state: 'detached' })
+  expect(await status()).toEqual([' M *', 'MM both.txt', ' M plain.txt', ' M src/a.txt'])
+  await phone.close()
+
   await choose('*', 'Stage file')
   await expect.poll(status).toEqual(['M  *', 'MM both.txt', ' M plain.txt', ' M src/a.txt'])
 
@@ -119,4 +136,4 @@ test('files are staged, discarded, committed and resolved from the panel, and no
   expect(await git('show', ':conflict.txt')).toBe('theirs')
   await page.emulateMedia({ colorScheme: 'dark' })
   await page.screenshot({ path: '.cache/screenshots/changes-panel-merge.png' })
-}, 360_000)
+}, 600_000)

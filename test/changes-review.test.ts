@@ -10,6 +10,9 @@ import { startServer } from './kit/server.ts'
 
 const linesOf = (name: string) => Array.from({ length: 60 }, (_, line) => `export const ${name}${line} = ${line}\n`)
 
+/** A change of all its lines is more than is drawn. */
+const longText = (word: string) => Array.from({ length: 40_000 }, (_, line) => `${word} line ${line} \n`).join('')
+
 /** A server with a task in one worktree, and a page that can show its changes. */
 async function openTask(files: Record<string, string>) {
   await using stack = new AsyncDisposableStack()
@@ -54,7 +57,11 @@ async function openTask(files: Record<string, string>) {
 }
 
 test('what an agent changed is discussed, mended, committed, brought up to date and pushed, all from the review', async () => {
-  await using opened = await openTask({ 'src/cart.ts': linesOf('item').join(''), 'README.md': '# Shop\n' })
+  await using opened = await openTask({
+    'src/cart.ts': linesOf('item').join(''),
+    'README.md': '# Shop\n',
+    'long.txt': longText('old'),
+  })
   const { page, requests, repository, remote, worktreePath, sessionId, taskId, screenshot } = opened
   const git = (...args: string[]) => repository.git('-C', worktreePath, ...args)
   const cart = () => readFileSync(join(worktreePath, 'src/cart.ts'), 'utf8').split('\n')
@@ -114,7 +121,29 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
   expect(await git('log', '-1', '--format=%s')).toBe('Count the total')
   await screenshot('committed')
 
-  await page.keyboard.press('Escape')
+  // What is typed into a file whose changes are too many to be drawn stays in the one view that has it.
+  writeFileSync(join(worktreePath, 'long.txt'), longText('new'))
+  await review.locator('[data-item-path="long.txt"]').click()
+  await review.getByText('Too large to compare here').waitFor()
+  const showView = (name: string) => review.getByText(name, { exact: true }).last().click()
+  await showView('File')
+  await review.locator('[data-line]', { hasText: 'new line 2 ' }).first().click()
+  await expect.poll(isTyping, { timeout: 60_000 }).toBe(true)
+  await page.keyboard.press('End')
+  await page.keyboard.type('of mine')
+  await review.getByText('Unsaved', { exact: true }).first().waitFor()
+  await showView('Changes')
+  await page.getByText('Unable to show your unsaved edit in Changes view').waitFor()
+  await review.getByText('new line 2 of mine').waitFor()
+  await expect.poll(isTyping, { timeout: 60_000 }).toBe(true)
+  await page.keyboard.press('Control+s')
+  await expect.poll(() => readFileSync(join(worktreePath, 'long.txt'), 'utf8')).toContain('new line 2 of mine')
+  await git('checkout', '--', 'long.txt')
+  await review.locator('[data-item-path="long.txt"]').waitFor({ state: 'detached' })
+
+  // A notice stays while the pointer is on it.
+  await page.mouse.move(0, 0)
+  await review.getByRole('button', { name: 'Close', exact: true }).click()
   await review.waitFor({ state: 'detached' })
   await git('push', '--quiet', '--set-upstream', 'origin', 'cart')
   const pushed = await git('rev-parse', 'HEAD')
@@ -136,7 +165,7 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
   await page.getByRole('menuitem', { name: 'Undo update and push' }).click()
   await expect.poll(onRemote, { timeout: 120_000 }).toBe(pushed)
   expect(await git('rev-parse', 'HEAD')).toBe(pushed)
-}, 600_000)
+}, 900_000)
 
 test('a review stands still while an agent writes, and a copy from it has the bytes of the file', async () => {
   const names = Array.from({ length: 24 }, (_, index) => `src/file-${index + 10}.ts`)

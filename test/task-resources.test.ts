@@ -87,14 +87,14 @@ test('a note is written, ticked and restored without losing a word, and a lost w
 
   await app.updateRepo(repoId, { trusted: false })
   await press('Trust')
-  await page.getByText('Last commit').waitFor()
+  await page.getByRole('button', { name: 'Commit…' }).waitFor()
 
   const { worktreePath } = worktrees[0]!
   rmSync(worktreePath, { recursive: true })
   await git.discoverWorktrees(repoPath, repoId)
   await press('Make worktree again')
   await expect.poll(() => existsSync(worktreePath)).toBe(true)
-  await page.getByText('Last commit').waitFor()
+  await page.getByRole('button', { name: 'Commit…' }).waitFor()
   await screenshot('worktree')
 
   await page.getByRole('button', { name: 'Plan' }).first().click({ button: 'right' })

@@ -101,6 +101,9 @@ interface HandedItem {
 /** A read that began before a save is over by then. */
 const settleMs = 1500
 
+/** One that is taken up again counts before its editor is there. */
+const isUnsaved = ({ isEdited, resumed }: ItemEdit) => isEdited || resumed !== undefined
+
 const contentOf = (item: ViewerItem): Content => (item.type === 'file' ? item.file : item.fileDiff)
 const withContent = (item: ViewerItem, content: Content): ViewerItem =>
   item.type === 'file' ? { ...item, file: content as FileContents } : { ...item, fileDiff: content as FileDiffMetadata }
@@ -120,7 +123,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
   function announce() {
     version++
     listed = [...edits]
-      .filter(([, { isEdited }]) => isEdited)
+      .filter(([, edit]) => isUnsaved(edit))
       .map(([itemId, { path, saves }]) => ({ itemId, path, isSaving: saves > 0 }))
     if (listed.length > 0) releaseHold ??= holdUnsavedWork()
     else {
@@ -179,6 +182,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
   function end(itemId: string, edit: ItemEdit, ending: NonNullable<ItemEdit['ending']>) {
     edit.ending = ending
     edit.isEdited = false
+    delete edit.resumed
     // An item that was never drawn has no editor that could report its end.
     if (!edit.editor) edits.delete(itemId)
     announce()
@@ -223,7 +227,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
     },
     disarm(itemId) {
       const edit = edits.get(itemId)
-      if (edit && !edit.isEdited && edit.saves === 0) end(itemId, edit, 'discarded')
+      if (edit && !isUnsaved(edit) && edit.saves === 0) end(itemId, edit, 'discarded')
     },
 
     async saveItem(itemId) {
@@ -231,7 +235,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
       return edit ? saveText(edit) : 'failed'
     },
     async finishAll(action, paths) {
-      const chosen = [...edits].filter(([, { path, isEdited }]) => isEdited && (!paths || paths.includes(path)))
+      const chosen = [...edits].filter(([, edit]) => isUnsaved(edit) && (!paths || paths.includes(edit.path)))
       return Promise.all(
         chosen.map(async ([itemId, edit]) => {
           const outcome = action === 'accept' ? await saveText(edit) : 'saved'
@@ -247,7 +251,15 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
       for (const [itemId, edit] of edits) if (paths.includes(edit.path)) end(itemId, edit, 'discarded')
     },
     carry(path) {
-      for (const edit of edits.values()) if (edit.path === path && edit.isEdited) edit.ending = 'carried'
+      for (const [itemId, edit] of edits) {
+        if (edit.path !== path) continue
+        if (edit.isEdited) edit.ending = 'carried'
+        else if (edit.resumed) {
+          kept.keep({ ...edit.resumed, isCarried: true })
+          edits.delete(itemId)
+          announce()
+        }
+      }
     },
     resume(itemId, keptEdit) {
       const edit = edits.get(itemId)

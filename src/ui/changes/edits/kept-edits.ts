@@ -20,6 +20,8 @@ export interface KeptEdits {
   keep: (edit: KeptEdit) => void
   /** Answers what it was. */
   take: (path: string) => KeptEdit | undefined
+  /** No view could go on with it, so it waits until somebody asks for it. */
+  setAside: (path: string) => void
   subscribe: (listener: () => void) => () => void
 }
 
@@ -45,6 +47,10 @@ export function createKeptEdits(): KeptEdits {
       const edit = find(path)
       if (edit) set(edits.filter((each) => each !== edit))
       return edit
+    },
+    setAside(path) {
+      const edit = find(path)
+      if (edit) set(edits.map((each) => (each === edit ? { ...edit, isCarried: false } : each)))
     },
     subscribe: changes.add,
   }

@@ -16,13 +16,7 @@ interface EditStart {
 }
 
 /** Lets the person type into an item, or answers why not. Nothing happens while its whole text can't be read. */
-export async function startEditing({
-  item,
-  target,
-  place,
-  texts,
-  edits,
-}: EditStart): Promise<EditRefusal | undefined> {
+export async function startEditing({ item, target, place, texts, edits }: EditStart): Promise<EditRefusal | undefined> {
   if (!(await texts.ensure(item))) return undefined
   const refusal = whyUneditable(wholeTextOf(item, texts), item.type === 'file')
   if (!refusal) edits.arm(item.id, target, place)

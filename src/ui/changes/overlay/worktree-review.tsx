@@ -7,11 +7,13 @@ import { canPopOutOverlay } from '#ui/components/panes/overlay-pop-out.tsx'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { buildChangesViewState } from '#ui/components/panes/changes-view-state.ts'
 import { treeWidthStore } from '#ui/components/panes/file-tree-state.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { scopeLabel } from '../branch-line/scope-texts.ts'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import { UnsavedEditsBar, useUnsavedGuard } from '../edits/unsaved-edits.tsx'
+import { keptEditsOf } from '../edits/kept-edits.ts'
 import { useEditController, useUnsavedEdits } from '../edits/use-edit-controller.ts'
 import type { FileViewerHandle } from '../files/viewer/file-viewer.tsx'
 import { ChangesSidebar } from '../panel/changes-sidebar.tsx'
@@ -57,6 +59,8 @@ interface WorktreeReviewProps {
 }
 
 const noPaths: ReadonlySet<string> = new Set()
+/** It covers the buttons that it speaks of. */
+const refusalShownMs = 6000
 
 /** The changes of one worktree: its list of files, and what is chosen there. Mount it anew for another worktree. */
 export function WorktreeReview({
@@ -122,10 +126,32 @@ export function WorktreeReview({
   function changeView(next: ViewerView) {
     if (next === shownView || !only) return
     const start = shownView === 'file' ? place.current?.read() : stack.current?.placeIn(only.path)
+    refusals.current = null
     // What is being typed goes on in the other view.
     edits.carry(only.path)
     fileView.current?.carry()
     setChosenView({ request, view: next, path: only.path, start })
+  }
+
+  /** The views that couldn't go on with the unsaved edit of a file. */
+  const refusals = useRef<{ path: string; views: ReadonlySet<ViewerView> }>(null)
+  function returnEdit(refusing: ViewerView, path: string) {
+    const before = refusals.current?.path === path ? refusals.current.views : new Set<ViewerView>()
+    const other = refusing === 'file' ? 'changes' : 'file'
+    if (before.has(other)) {
+      refusals.current = null
+      keptEditsOf(worktree.path).setAside(path)
+      toast.warning({ id: `edit-set-aside:${path}`, title: t('changesOverlay.editSetAside', { path }) })
+      return
+    }
+    refusals.current = { path, views: new Set(before).add(refusing) }
+    setChosenView((chosen) => ({ request, view: other, path, start: chosen?.start }))
+    toast.warning({
+      id: `edit-not-carried:${path}`,
+      title: t('changesOverlay.fileView.carryRefused', { view: t(`changesOverlay.fileView.${refusing}`) }),
+      message: t('changesOverlay.fileView.lockedUnsaved'),
+      duration: refusalShownMs,
+    })
   }
 
   const home = useMemo(() => worktreeCommentHome(taskId, worktree), [taskId, worktree])
@@ -371,6 +397,7 @@ export function WorktreeReview({
             collapsed={collapsed}
             onToggle={toggle}
             onEdge={stepFile}
+            onCarryRefused={returnEdit}
             closeView={frame.onClose}
             wantedComment={wantedComment}
           />

@@ -226,7 +226,6 @@ export const changesOverlay = {
   'changesOverlay.findUnreadTooSlow':
     'This pattern is too slow to search files not loaded yet. Only loaded files are searched.',
   'changesOverlay.findingSession': 'Finding a session for these comments',
-  'changesOverlay.folderLevel.cutOff': 'Showing the first {shownText} of {totalText} items in {name}.',
   'changesOverlay.folderLevel.cutOffUncounted': 'Showing the first {shownText} items in {name}.',
   'changesOverlay.folderLevel.empty': 'This folder is empty',
   'changesOverlay.folderLevel.failed': 'Unable to list this folder',
@@ -239,7 +238,6 @@ export const changesOverlay = {
   'changesOverlay.ignoredCapNote': 'Showing the first {shownText} ignored files. Open a folder to see the rest.',
   'changesOverlay.ignoredFileLabel': '{name}, ignored file',
   'changesOverlay.ignoredFolderLabel': '{name}, ignored folder',
-  'changesOverlay.ignoredFolderLabelFlat': '{path}, ignored folder. Show it in the tree to open it.',
   'changesOverlay.ignoredStatus': 'Ignored',
   'changesOverlay.incoming.allMayConflict': 'All conflicts',
   'changesOverlay.incoming.allNew': 'All new commits',
@@ -399,7 +397,6 @@ export const changesOverlay = {
   },
   'changesOverlay.stagedBadge': '{staged} of {total} staged',
   'changesOverlay.stagedMany': 'Staged {count} files',
-  'changesOverlay.stagedNote': 'Some of these changes are staged',
   'changesOverlay.stagedOfTotal': '{staged} of {total} files staged',
   'changesOverlay.stagedUncounted': {
     one: 'Staged the selected files, including all files in {path}',
@@ -423,7 +420,6 @@ export const changesOverlay = {
   'changesOverlay.stopEditingWorkingCopy': 'Stop editing working copy',
   'changesOverlay.subjectLength': '{count}/{limit}',
   'changesOverlay.subjectLengthTip': 'Keep the first line to {limit} characters or fewer so it fits in logs',
-  'changesOverlay.symlinkLabel': '{name}, symbolic link to {target}',
   'changesOverlay.symlinkStatus': 'Symbolic link',
   'changesOverlay.threadLabel': 'Comments on {place}',
   'changesOverlay.trashConfirm': 'Move to {bin}',

@@ -233,7 +233,6 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.findUnreadTooSlow':
     'Este patrón es demasiado lento para buscar en los archivos aún sin cargar. Solo se busca en los cargados.',
   'changesOverlay.findingSession': 'Buscando una sesión para estos comentarios',
-  'changesOverlay.folderLevel.cutOff': 'Se muestran los primeros {shownText} de {totalText} elementos de {name}.',
   'changesOverlay.folderLevel.cutOffUncounted': 'Se muestran los primeros {shownText} elementos de {name}.',
   'changesOverlay.folderLevel.empty': 'Esta carpeta está vacía',
   'changesOverlay.folderLevel.failed': 'No se ha podido leer esta carpeta',
@@ -247,7 +246,6 @@ export const changesOverlay: TranslationOf<typeof english> = {
     'Se muestran los primeros {shownText} archivos ignorados. Abre una carpeta para ver el resto.',
   'changesOverlay.ignoredFileLabel': '{name}, archivo ignorado',
   'changesOverlay.ignoredFolderLabel': '{name}, carpeta ignorada',
-  'changesOverlay.ignoredFolderLabelFlat': '{path}, carpeta ignorada. Muéstrala en el árbol para abrirla.',
   'changesOverlay.ignoredStatus': 'Ignorado',
   'changesOverlay.incoming.allMayConflict': 'Todos los conflictos',
   'changesOverlay.incoming.allNew': 'Todos los commits nuevos',
@@ -409,7 +407,6 @@ export const changesOverlay: TranslationOf<typeof english> = {
   },
   'changesOverlay.stagedBadge': '{staged} de {total} preparados',
   'changesOverlay.stagedMany': 'Se han preparado {count} archivos',
-  'changesOverlay.stagedNote': 'Algunos de estos cambios están preparados',
   'changesOverlay.stagedOfTotal': '{staged} de {total} archivos preparados',
   'changesOverlay.stagedUncounted': {
     one: 'Se han preparado los archivos seleccionados, incluidos todos los de {path}',
@@ -433,7 +430,6 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.stopEditingWorkingCopy': 'Dejar de editar la copia de trabajo',
   'changesOverlay.subjectLength': '{count}/{limit}',
   'changesOverlay.subjectLengthTip': 'Limita la primera línea a {limit} caracteres para que quepa en los registros',
-  'changesOverlay.symlinkLabel': '{name}, enlace simbólico a {target}',
   'changesOverlay.symlinkStatus': 'Enlace simbólico',
   'changesOverlay.threadLabel': 'Comentarios en {place}',
   'changesOverlay.trashConfirm': 'Mover a la {bin}',

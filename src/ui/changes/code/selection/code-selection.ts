@@ -64,7 +64,12 @@ export function createCodeSelection(): CodeSelectionController {
     const ranges: StaticRange[] = []
     const host = selection && attached?.surface.hosts().find(({ itemId }) => itemId === selection?.doc.itemId)
     // Whoever edits the text has the editor's own selection there.
-    if (selection && host && !attached?.surface.armedEditor(host.itemId) && comparePositions(selection.anchor, selection.active) !== 0) {
+    if (
+      selection &&
+      host &&
+      !attached?.surface.armedEditor(host.itemId) &&
+      comparePositions(selection.anchor, selection.active) !== 0
+    ) {
       const { doc } = selection
       const { start, end } = orderSelection(selection)
       const model = modelOf(doc)

@@ -1,4 +1,4 @@
-import { i18n, type FileDiffMetadata } from '@pierre/diffs'
+import { i18n } from '@pierre/diffs'
 import { CodeView, useWorkerPool, type CodeViewHandle, type ControlledCodeViewProps } from '@pierre/diffs/react'
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -17,6 +17,7 @@ import type { ViewerAnnotation, ViewerItem } from '../viewer-item.ts'
 import styles from './code-stack.module.css'
 import { createCodeSurface, type Viewer } from './code-surface.ts'
 import { diffPriming, type PrimeDiff } from './diff-priming.ts'
+import { useColouredItems } from './use-coloured-items.ts'
 import { followSidewaysWheel, followWheel } from './wheel.ts'
 
 type ViewProps = ControlledCodeViewProps<ViewerAnnotation, undefined>
@@ -105,7 +106,7 @@ function Stack({
 }: CodeStackProps) {
   const t = useTranslation()
   const root = useRef<HTMLDivElement>(null)
-  usePrimedItems(items)
+  const coloured = useColouredItems(items)
   const [handle, setHandle] = useState<CodeViewHandle<ViewerAnnotation, undefined> | null>(null)
   const viewer = handle?.getInstance()
   const [rows] = useState(() => new ListenerSet<void>())
@@ -249,30 +250,12 @@ function Stack({
       <CodeView<ViewerAnnotation>
         {...view}
         ref={setHandle}
-        items={items}
+        items={coloured}
         options={viewOptions}
         className={styles.scroller}
       />
     </div>
   )
-}
-
-const primed = new WeakSet<FileDiffMetadata>()
-
-/** Long diffs get their colours from a worker, which begins before they are scrolled into sight. */
-function usePrimedItems(items: readonly ViewerItem[]): void {
-  const pool = useWorkerPool()
-  useEffect(() => {
-    if (!pool?.isInitialized()) return
-    for (const item of items) {
-      if (item.type !== 'diff' || item.collapsed) continue
-      const { fileDiff } = item
-      if (primed.has(fileDiff) || isPlaceholderDiff(fileDiff) || pool.shouldHighlightOnMainThread(fileDiff)) continue
-      primed.add(fileDiff)
-      // The view asks for them again when it draws the file, and tells what fails.
-      pool.primeDiffHighlightCache(fileDiff).catch(() => {})
-    }
-  }, [pool, items])
 }
 
 /** The items that lie in a stretch of the list, which may not be drawn. */

@@ -6,9 +6,7 @@ import type { FileLocation } from '#contract/requests/directories.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { MarkdownViewToggle } from '#ui/changes/chat/markdown-view-toggle.tsx'
 import { WrapToggle } from '#ui/changes/code/view/wrap-toggle.tsx'
-import type { EditController } from '#ui/changes/edits/edit-controller.ts'
-import { keptEditsOf, useKeptEdits } from '#ui/changes/edits/kept-edits.ts'
-import { KeptEditBar } from '#ui/changes/edits/kept-edits-bar.tsx'
+import { KeptEditOfFile } from '#ui/changes/edits/kept-edit-of-file.tsx'
 import { UnsavedEditsBar, useUnsavedGuard } from '#ui/changes/edits/unsaved-edits.tsx'
 import { useEditController, useUnsavedEdits } from '#ui/changes/edits/use-edit-controller.ts'
 import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
@@ -69,6 +67,8 @@ export interface FileViewerProps {
   /** Rules that mark lines of this text. */
   gutterStylesOf?: (text: string) => string | undefined
   onSurface?: (surface: SelectionSurface | undefined) => void
+  /** What was typed in another view of the file can't go on here. */
+  onCarryRefused?: (() => void) | undefined
   ref?: Ref<FileViewerHandle>
 }
 
@@ -97,6 +97,7 @@ function LocatedFile(props: LocatedFileProps) {
     onEdited,
     gutterStylesOf,
     onSurface,
+    onCarryRefused,
     ref,
     document,
     disk,
@@ -164,7 +165,15 @@ function LocatedFile(props: LocatedFileProps) {
   return (
     <section className={styles.viewer}>
       {renderHeader ? renderHeader(controls) : <PaneHeader {...controls} path={path} />}
-      {root !== undefined && isEditable && <KeptEdits root={root} itemId={itemId} edits={edits} />}
+      {root !== undefined && (
+        <KeptEditOfFile
+          root={root}
+          path={itemId}
+          edits={edits}
+          isEditable={document.phase === 'locating' ? undefined : isEditable}
+          onCarryRefused={onCarryRefused}
+        />
+      )}
       {document.partial && showsText && (
         <PartialBar
           loadedBytes={document.loadedBytes}
@@ -262,29 +271,4 @@ function isSamePlace(path: string, root: string | undefined, relPath: string): b
   const tail = relPath.split('/')
   const asked = path.split(/[\\/]/)
   return root !== undefined && tail.every((part, index) => asked[asked.length - tail.length + index] === part)
-}
-
-/** Goes on with what was typed into a file, or offers to. */
-export function KeptEdits({ root, itemId, edits }: { root: string; itemId: string; edits: EditController }) {
-  const kept = keptEditsOf(root)
-  const edit = useKeptEdits(kept).find(({ path }) => path === itemId)
-  const resume = useEffectEvent(() => {
-    const taken = kept.take(itemId)
-    if (taken) edits.resume(itemId, taken)
-  })
-  const isCarried = edit?.isCarried === true
-  useEffect(() => {
-    if (isCarried) resume()
-  }, [isCarried])
-  if (!edit || isCarried) return null
-  return (
-    <KeptEditBar
-      edit={edit}
-      onResume={() => {
-        const taken = kept.take(itemId)
-        if (taken) edits.resume(itemId, taken)
-      }}
-      onDiscard={() => kept.take(itemId)}
-    />
-  )
 }

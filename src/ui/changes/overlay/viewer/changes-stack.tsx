@@ -41,7 +41,7 @@ import { useReadingWindow } from './use-reading-window.ts'
 import { StackKeptEdits } from './stack-kept-edits.tsx'
 import { useUnreadSearch } from './use-unread-search.ts'
 import { useScrollMemory } from './use-scroll-memory.ts'
-import { useStackFiles } from './use-stack-files.ts'
+import { isLineless, useStackFiles } from './use-stack-files.ts'
 import styles from './viewer.module.css'
 
 /** What the view around a stack asks of it. */
@@ -85,6 +85,8 @@ export interface ChangesStackProps {
   onToggle: (path: string) => void
   /** Shows the next file of the list, if there is one. */
   onEdge: (direction: Direction) => boolean
+  /** What was typed into the whole file can't go on among its changes. */
+  onCarryRefused: (path: string) => void
 }
 
 const startDelayMs = 100
@@ -111,6 +113,7 @@ export function ChangesStack({
   collapsed,
   onToggle,
   onEdge,
+  onCarryRefused,
 }: ChangesStackProps) {
   const t = useTranslation()
   const [selection] = useState(createCodeSelection)
@@ -162,6 +165,12 @@ export function ChangesStack({
   const editTarget = ({ id }: ViewerItem) => {
     const file = fileOf(id)
     return isEditable && file?.row.status !== 'deleted' && !isLink(file?.diff) ? id : undefined
+  }
+  function hasEditableLines(path: string): boolean | undefined {
+    const file = fileOf(path)
+    if (!isEditable || file?.phase === 'failed') return false
+    if (file?.phase !== 'ready') return undefined
+    return !isLineless(file) && file.row.status !== 'deleted' && !isLink(file.diff)
   }
   function refuseEdit({ id: path }: ViewerItem, reason: ReadOnlyReason) {
     const diff = fileOf(path)?.diff
@@ -237,7 +246,14 @@ export function ChangesStack({
     <div ref={controls.areaRef} className={styles.viewer}>
       <CodeFindBar controls={controls} notice={notice} />
       <NotShownNotice review={review} />
-      {isEditable && <StackKeptEdits repoPath={repoPath} paths={order} edits={edits} />}
+      <StackKeptEdits
+        repoPath={repoPath}
+        items={items}
+        edits={edits}
+        texts={texts}
+        hasEditableLines={hasEditableLines}
+        onCarryRefused={onCarryRefused}
+      />
       <Suspense fallback={<LoadingStatus label={t('changesWindow.loading')} />}>
         <div className={styles.stack}>
           <CodeContextMenu review={review} selection={selection} isEditable={isEditable}>

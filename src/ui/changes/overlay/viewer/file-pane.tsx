@@ -51,6 +51,7 @@ interface FilePaneProps {
   /** Goes back to the commit that the person came from. */
   onShowCommitted: (() => void) | undefined
   onSurface: (surface: SelectionSurface | undefined) => void
+  onCarryRefused: () => void
 }
 
 /** One file whole: the one on disk, or what a commit has. */
@@ -80,6 +81,7 @@ function WorkingCopy(props: Omit<FilePaneProps, 'revision'>) {
       line={line}
       gutterStylesOf={gutterStylesOf}
       onSurface={onSurface}
+      onCarryRefused={props.onCarryRefused}
       renderHeader={({ name, toggles, actions }) => (
         <PaneHeader
           path={path}

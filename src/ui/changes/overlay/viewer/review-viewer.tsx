@@ -51,6 +51,8 @@ interface ReviewViewerProps {
   collapsed: ReadonlySet<string>
   onToggle: (path: string) => void
   onEdge: (direction: Direction) => boolean
+  /** What was typed in one view of a file can't go on in the other. */
+  onCarryRefused: (refusing: ViewerView, path: string) => void
   closeView: () => void
   wantedComment: { id: string } | undefined
 }
@@ -124,6 +126,7 @@ export function ReviewViewer(props: ReviewViewerProps) {
           onEditWorkingCopy={targetTip === undefined ? showOnDisk : undefined}
           onShowCommitted={commit !== undefined && onDisk === only.path ? showCommitted : undefined}
           onSurface={(surface) => (fileSurface.current = surface)}
+          onCarryRefused={() => props.onCarryRefused('file', only.path)}
         />
       </FileReviewContext>
     )
@@ -161,6 +164,7 @@ export function ReviewViewer(props: ReviewViewerProps) {
         collapsed={props.collapsed}
         onToggle={props.onToggle}
         onEdge={props.onEdge}
+        onCarryRefused={(path) => props.onCarryRefused('changes', path)}
       />
     )
   }

@@ -187,15 +187,17 @@ export function CommitForm(props: CommitFormProps) {
             {t('changesOverlay.cancelCommit')}
           </Button>
         )}
-        <Button
-          size="sm"
-          variant="primary"
-          disabled={block !== null}
-          loading={commitInFlight}
-          onClick={() => void commit()}
-        >
-          {t(amend ? 'changesOverlay.amendCommit' : 'git.commit')}
-        </Button>
+        <OptionalTooltip content={!amend && t('changesOverlay.commitToBranch', { branch })}>
+          <Button
+            size="sm"
+            variant="primary"
+            disabled={block !== null}
+            loading={commitInFlight}
+            onClick={() => void commit()}
+          >
+            {t(amend ? 'changesOverlay.amendCommit' : 'git.commit')}
+          </Button>
+        </OptionalTooltip>
       </footer>
     </section>
   )

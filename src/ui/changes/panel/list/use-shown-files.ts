@@ -55,24 +55,36 @@ export function useShownFiles(worktreePath: string, files: ScopeFiles, status: S
   )
 
   /** Folders that were asked for together are told of together. */
-  const asked = useRef<readonly string[]>([])
+  const waiting = useRef<readonly string[]>([])
   useEffect(() => {
-    if (asked.current.length === 0 || asked.current.some((path) => pending.includes(path))) return
-    const answered = asked.current.filter((path) => loaded.has(path))
-    const refused = asked.current.filter((path) => failed.includes(path))
-    if (answered.length + refused.length < asked.current.length) return
-    asked.current = []
+    const asked = waiting.current
+    if (asked.length === 0 || asked.some((path) => pending.includes(path))) return
+    const answered = asked.filter((path) => loaded.has(path))
+    const refused = asked.filter((path) => failed.includes(path))
+    if (answered.length + refused.length < asked.length) return
+    waiting.current = []
     const number = (count: number) => count.toLocaleString(t.locale)
     const count = answered.reduce((sum, path) => sum + loaded.get(path)!.length, 0)
-    const named = t('changesOverlay.untrackedFolder.folders', {
-      count: answered.length,
-      countText: number(answered.length),
-    })
+    const shownFiles = { count, countText: number(count) }
+    const [only] = answered
+    const loadedText = () => {
+      if (only === undefined) return []
+      if (asked.length === 1) {
+        return [
+          t('changesOverlay.untrackedFolder.loaded', { ...shownFiles, name: nameOfPath(only).replace(/\/$/, '') }),
+        ]
+      }
+      const folders = { count: answered.length, countText: number(answered.length) }
+      return [
+        t('changesOverlay.untrackedHidden.loaded', {
+          ...shownFiles,
+          folders: t('changesOverlay.untrackedFolder.folders', folders),
+        }),
+      ]
+    }
     announceText(
       [
-        ...(answered.length > 0
-          ? [t('changesOverlay.untrackedHidden.loaded', { count, countText: number(count), folders: named })]
-          : []),
+        ...loadedText(),
         ...refused.map((path) =>
           t('changesOverlay.untrackedFolder.loadFailed', { folder: nameOfPath(path).replace(/\/$/, '') }),
         ),
@@ -85,7 +97,7 @@ export function useShownFiles(worktreePath: string, files: ScopeFiles, status: S
     folders,
     hide,
     show(paths) {
-      asked.current = paths
+      waiting.current = paths
       if (paths.some((path) => failed.includes(path))) retry()
       for (const path of paths) show(path)
     },

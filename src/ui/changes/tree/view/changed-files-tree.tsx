@@ -67,7 +67,6 @@ export interface ChangedFilesTreeProps {
   menuOf?: ((row: RowTarget) => readonly MenuSection[]) | undefined
   onVisibleFiles?: ((paths: readonly string[]) => void) | undefined
   onHoverFile?: ((path: string) => void) | undefined
-  litLevel?: number | undefined
   ref?: Ref<ChangedFilesTreeHandle>
 }
 
@@ -102,6 +101,7 @@ export function ChangedFilesTree(props: ChangedFilesTreeProps) {
     [isTree, tree, expansion, files, folders],
   )
   const selected = useMemo(() => new Set(selection.map(keyOfFile)), [selection])
+  const litFolder = (selection[0] && tree.nodes.get(selection[0].path)?.parent) ?? null
 
   const [menu, setMenu] = useState(noMenu)
   const [isKeyboard, setKeyboard] = useState(false)
@@ -357,7 +357,7 @@ export function ChangedFilesTree(props: ChangedFilesTreeProps) {
                   isSelected={target?.kind === 'file' && selected.has(keyOfFile(target.file.key))}
                   isTabStop={index === activeIndex}
                   summary={summaries.get(node.id)}
-                  litLevel={props.litLevel}
+                  litLevel={litLevelOf(row, litFolder)}
                   onShowFolder={showFolder}
                 />
               )
@@ -372,6 +372,15 @@ export function ChangedFilesTree(props: ChangedFilesTreeProps) {
 /** A folder whose files are hidden has nothing to open. */
 const isOpen = (node: DirectoryNode, { isExpanded }: FolderExpansion) =>
   node.untracked?.isShown !== false && isExpanded(node)
+
+/** The level of the folder that holds the selected file, for the rows in it. */
+function litLevelOf({ node, depth }: VisibleRow, litFolder: DirectoryNode | null): number | undefined {
+  let level = depth - 1
+  for (let folder = node.parent; litFolder && folder; folder = folder.parent, level--) {
+    if (folder === litFolder) return level
+  }
+  return undefined
+}
 
 /** All that a row shows, but for its place. */
 function renderKeyOf(
@@ -440,7 +449,7 @@ function useReveal({ tree, rows, isTree, expansion, onShowFolder, focusRow, scro
   /** A row that is there once the folders above it are open. */
   const landing = useRef<RevealOptions & { id: string }>(null)
 
-  function attempt(): boolean {
+  function attempt(isFirst = false): boolean {
     const request = pending.current
     if (!request) return false
     const plan = planReveal(tree, request.path, request.asked)
@@ -454,10 +463,13 @@ function useReveal({ tree, rows, isTree, expansion, onShowFolder, focusRow, scro
     })
     if (isTree && closed.length > 0) expansion.setExpanded(closed, true)
     if (plan.kind === 'hold') {
+      // Whoever waits sees at least the folder that the path is in.
+      if (plan.ask || isFirst) landing.current = { id: plan.folder, ...(request.scroll === false && { scroll: false }) }
       if (plan.ask) {
         request.asked.add(plan.folder)
         onShowFolder(plan.folder)
       }
+      land()
       return true
     }
     pending.current = null
@@ -485,7 +497,7 @@ function useReveal({ tree, rows, isTree, expansion, onShowFolder, focusRow, scro
 
   return (path: string, options: RevealOptions = {}) => {
     pending.current = { ...options, path, asked: new Set() }
-    return attempt()
+    return attempt(true)
   }
 }
 
