@@ -3,14 +3,14 @@ import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { currentBranchOf, findCheckoutOf, mergeBaseOf, refreshCheckout, resolveRef } from '../engine/git-port.ts'
 import { captureWorkspace, type WorkspaceCapture } from '../engine/workspace-capture.ts'
 import { buildPlanCommits, readTreeOfHunks, verifyComposed } from './build-commits.ts'
-import { branchTip, captureComposeChanges, type ComposeCapture, type ComposeSnapshot } from './capture.ts'
+import { branchTip, captureComposeChanges, layersOf, type ComposeCapture, type ComposeSnapshot } from './capture.ts'
 import type { CommitSigning } from './commits.ts'
 import { ComposeError, ComposeInputError, ComposePreconditionError } from './compose-errors.ts'
 import type { ComposeHunk } from './hunks.ts'
 import type { ComposedBranch, ComposePlan, ComposeSource, ComposeTarget, StackPartition } from './plan.ts'
 import { checkNewNames, listBranchNames, writeUndoably, type PreparedWrite, type RefChange } from './ref-changes.ts'
 import { reparentDescendants } from './reparent.ts'
-import { checkDrift, checkPartialApply, guardRewriteRange } from './safety.ts'
+import { checkDrift, checkNothingFollows, checkPartialApply, guardRewriteRange } from './safety.ts'
 import { adoptInIndex, diffTrees, plainApply } from './trees.ts'
 
 export interface ApplyComposeRequest {
@@ -61,6 +61,7 @@ export async function applyCompose({
 }: ApplyComposeRequest): Promise<AppliedComposition> {
   const target = await resolveTarget(git, source, wanted)
   if (hunkFilter || applyCommitIds) await checkPartialApply(git, source, target)
+  if (hunkFilter || applyCommitIds || layersOf(source)) await checkNothingFollows(git, target)
   await guardRewriteRange(git, source, target)
   const capture = await captureComposeChanges(git, source)
   checkDrift(source, snapshot, capture.snapshot)
@@ -202,7 +203,7 @@ interface WriteParts {
 }
 
 async function prepareWrite(git: SyncGitPort, parts: WriteParts): Promise<Omit<PreparedWrite, 'description'>> {
-  const { capture, target, groups, workspace, applied } = parts
+  const { target, groups, workspace } = parts
   const { headSha, headBranch } = workspace
   if (target.type === 'branch') return writeNewBranches(git, parts, target)
   const [group, ...others] = groups
@@ -218,10 +219,6 @@ async function prepareWrite(git: SyncGitPort, parts: WriteParts): Promise<Omit<P
   const changes = await reparentDescendants(git, await resolveRef(git, target.rangeTo), newHeadSha)
   if (!changes.some(({ kind, name }) => kind === 'branch' && name === target.branch))
     throw new ComposePreconditionError(`'${target.branch}' does not have the commits that are to be replaced.`)
-  if (applied.size < capture.hunks.length && changes.length > 1)
-    throw new ComposePreconditionError(
-      'Other branches or tags have the commits that are replaced, so all of the plan has to be applied.',
-    )
   const ofHead = changes.find(({ kind, name }) => kind === 'branch' && name === headBranch)
   return {
     changes,

@@ -166,6 +166,10 @@ test('rewritten commits take along what is built on them, and refuse what would 
   await repository.git('switch', '--quiet', 'above')
   await expect(apply({ type: 'auto' }, { applyCommitIds: ['b'] })).rejects.toThrow("HEAD to be at the source's tip")
 
+  await repository.git('switch', '--quiet', 'topic')
+  await expect(apply({ type: 'auto' }, { applyCommitIds: ['b'] })).rejects.toThrow('above, v1 have the commits')
+  await repository.git('switch', '--quiet', 'above')
+
   const tips = () => repository.git('rev-parse', 'topic', 'above', 'v1', 'main')
   const before = await tips()
   const { undoId } = await apply({ type: 'auto' })

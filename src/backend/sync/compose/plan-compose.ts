@@ -1,7 +1,7 @@
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import type { ModelUsage } from '../ai/model-session.ts'
 import { resolveTarget } from './apply-compose.ts'
-import { captureComposeChanges, type ComposeSnapshot } from './capture.ts'
+import { captureComposeChanges, layersOf, type ComposeSnapshot } from './capture.ts'
 import { ComposeError } from './compose-errors.ts'
 import type { Conventions } from './conventions.ts'
 import type { ComposeHunk } from './hunks.ts'
@@ -13,7 +13,7 @@ import { partition } from './model/partition.ts'
 import { addUsage, type ComposeSession, type StepOptions, type StepOutcome } from './model/run-step.ts'
 import type { ComposedBranch, ComposePlan, ComposeSource, ComposeTarget } from './plan.ts'
 import { checkNewNames, listBranchNames } from './ref-changes.ts'
-import { checkPartialApply, guardRewriteRange } from './safety.ts'
+import { checkNothingFollows, checkPartialApply, guardRewriteRange } from './safety.ts'
 
 /** `quick` only groups the changes; `full` analyses them first, and then orders the commits and builds stacks. */
 export const composeDepths = ['quick', 'full'] as const
@@ -55,6 +55,7 @@ export async function planCompose(request: ComposeRequest): Promise<PlannedCompo
   // What can't be applied is refused before the model sees any code.
   const target = await resolveTarget(git, source, request.target)
   if (hunkFilter) await checkPartialApply(git, source, target)
+  if (hunkFilter || layersOf(source)) await checkNothingFollows(git, target)
   await guardRewriteRange(git, source, target)
   const existingBranchNames = await listBranchNames(git)
   if (target.type === 'branch' && newBranchName !== undefined) checkNewNames([newBranchName], existingBranchNames)

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
+import { shortRefName } from '#backend/git/records/ref-names.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { currentBranchOf, mergeBaseOf, readRef, resolveRef } from '../engine/git-port.ts'
 import { shortSha } from '../engine/sync-error.ts'
@@ -22,6 +23,21 @@ export async function checkPartialApply(git: SyncGitPort, source: ComposeSource,
   if (head !== tip)
     throw new ComposePreconditionError(
       `Filtering and partial apply require HEAD to be at the source's tip (${shortSha(tip)}); HEAD is at ${shortSha(head)}.`,
+    )
+}
+
+/**
+ * Replaced commits whose files change take nothing else along: what is built on them would undo the change. That is so when a
+ * part is left out, and when uncommitted changes come in.
+ */
+export async function checkNothingFollows(git: SyncGitPort, target: ComposeTarget): Promise<void> {
+  if (target.type !== 'rewrite-range') return
+  const own = fullRefOf({ kind: 'branch', name: target.branch })
+  const holders = ['for-each-ref', '--format=%(refname)', `--contains=${target.rangeTo}`, 'refs/heads/', 'refs/tags/']
+  const others = splitLines(await git.exec(holders)).filter((ref) => ref !== own)
+  if (others.length > 0)
+    throw new ComposePreconditionError(
+      `${others.map(shortRefName).join(', ')} ${others.length > 1 ? 'have' : 'has'} the commits that are replaced, so they can only be regrouped as a whole, and without uncommitted changes.`,
     )
 }
 
