@@ -91,4 +91,22 @@ test('the first page shows what each task wants, and how far it is without anybo
     .poll(async () => (await app.listTaskStages()).find(({ taskId }) => taskId === task.id)?.stage, { timeout: 60_000 })
     .toBe('development')
   await tasks.getByRole('button', { name: /^Development/ }).waitFor()
+
+  // An agent is answered from its row. The other task is renamed, picked and archived by keyboard.
+  await tabs.getByRole('tab', { name: /^Tasks/ }).click()
+  await launch('Ask2')
+  await tasks.getByRole('group', { name: 'Answers for Ask2' }).getByRole('button', { name: 'Allow' }).click()
+  await tasks.getByRole('button', { name: /^Needs you/ }).waitFor({ state: 'detached' })
+  await tasks.getByRole('link', { name: /^Finish/ }).focus()
+  await page.keyboard.press('r')
+  await page.getByRole('textbox', { name: 'Task name' }).fill('Finished')
+  await page.keyboard.press('Enter')
+  const renamed = tasks.getByRole('link', { name: /^Finished/ })
+  await expect.poll(() => renamed.evaluate((link) => link === document.activeElement)).toBe(true)
+  await page.keyboard.press('x')
+  await page.getByRole('region', { name: '1 task picked' }).getByRole('button', { name: 'Archive…' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Archive', exact: true }).click()
+  await renamed.waitFor({ state: 'detached' })
+  // The focus has gone on to what is left.
+  await expect.poll(() => tasks.evaluate((region) => region.contains(document.activeElement))).toBe(true)
 }, 300_000)

@@ -49,10 +49,7 @@ export default function DashboardPage() {
   return search?.session ? <ShownSession sessionId={search.session} /> : <Home search={search ?? {}} />
 }
 
-const DashboardPreviewStrip = trackLazyResidency(
-  () => import('./preview/preview-strip.tsx'),
-  'DashboardPreviewStrip',
-)
+const DashboardPreviewStrip = trackLazyResidency(() => import('./preview/preview-strip.tsx'), 'DashboardPreviewStrip')
 
 /** Of the list, while tasks are open beside it. */
 const listWidths = { minimumPx: 260, maximumPx: 720, defaultPx: 380 } as const
@@ -118,6 +115,7 @@ function Home({ search: asked }: { search: DashboardSearch }) {
             view={view}
             openIds={panels.open}
             onPreview={({ id }) => panels.toggle(id)}
+            onClearQuery={() => page.change({ q: undefined })}
             toolbar={
               <ListToolbar
                 view={view}

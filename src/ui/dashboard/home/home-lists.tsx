@@ -30,6 +30,7 @@ import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
 import { useTasks } from '#ui/tasks/data/tasks.ts'
 import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
 import { DashboardTaskList } from '../lists/dashboard-task-list.tsx'
+import { DashboardEmptyState, LoadingRow } from '../lists/list-states.tsx'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { readCellKey } from '../model/grouping/sections.ts'
 import { groupTaskCells, groupTaskRows } from '../model/grouping/task-sections.ts'
@@ -62,19 +63,21 @@ interface TasksProps {
   onPreview: (row: DashboardTaskRow) => void
   /** Chooses it. */
   toolbar: ReactNode
+  onClearQuery: () => void
 }
 
 const foldedAtFirst: ReadonlySet<string> = new Set<TaskBucket>(['earlier', 'on-hold', 'later', 'done'])
 const noRows: readonly DashboardTaskRow[] = []
 
 /** All tasks, in groups. */
-function Tasks({ scroller, view, openIds, onPreview, toolbar }: TasksProps) {
+function Tasks({ scroller, view, openIds, onPreview, toolbar, onClearQuery }: TasksProps) {
   const { groupBy, layout, sort, q } = view
   const t = useTranslation()
   const now = useNow()
   const [showsArchived, setShowsArchived] = useState(false)
   const { data: tasks, error } = useTasks()
-  const rows = useDashboardRows() ?? noRows
+  const known = useDashboardRows()
+  const rows = known ?? noRows
   const launches = usePendingLaunches()
   const { data: repositories = noRepositories } = useRepos()
   const { data: taskGroups = noGroups } = useTaskGroups()
@@ -122,7 +125,7 @@ function Tasks({ scroller, view, openIds, onPreview, toolbar }: TasksProps) {
     taskGroups,
   ])
   if (error) return <p role="alert">{error.message}</p>
-  if (!tasks) return null
+  if (!tasks || !known) return <LoadingRow label={t('common.loading')} />
 
   const title = t(showsArchived ? 'home.archivedTasks' : 'home.tasks')
   return (
@@ -142,9 +145,13 @@ function Tasks({ scroller, view, openIds, onPreview, toolbar }: TasksProps) {
         )}
       </div>
       {sections.length === 0 ? (
-        <p className={styles.note}>
-          {t(q.trim() ? 'dashboard.toolbar.nothingFound' : showsArchived ? 'home.noArchivedTasks' : 'home.noTasks')}
-        </p>
+        <DashboardEmptyState
+          message={t(
+            q.trim() ? 'dashboard.toolbar.nothingFound' : showsArchived ? 'home.noArchivedTasks' : 'home.noTasks',
+          )}
+          queryActive
+          onClearFilters={q.trim() ? onClearQuery : undefined}
+        />
       ) : (
         <DashboardTaskList
           aria-label={title}

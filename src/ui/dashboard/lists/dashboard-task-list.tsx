@@ -106,6 +106,13 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
       pickRange: ({ id }) => picks.setRange(id),
       clearPicks: picks.clear,
       moveFocus: (steps) => list.current?.moveFocus(steps) ?? false,
+      previewNext(steps) {
+        const shown = listed.filter(({ pendingLaunch }) => !pendingLaunch)
+        const open = shown.findIndex(({ id }) => openIds.has(id))
+        const next = open < 0 ? undefined : shown[open + steps]
+        if (next) onPreview(next)
+        return next !== undefined
+      },
     },
     { zone, focused, targets, hasPicks: isPicking },
   )

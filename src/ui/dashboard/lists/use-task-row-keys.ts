@@ -16,6 +16,8 @@ export interface TaskRowActions {
   clearPicks: () => void
   /** Answers whether there was a row. */
   moveFocus: (steps: number) => boolean
+  /** Shows another task beside the list. Answers whether there is one. */
+  previewNext: (steps: number) => boolean
 }
 
 interface TaskRowKeysOptions {
@@ -52,5 +54,8 @@ export function useTaskRowKeys(
   useZoneCommand(bus, 'task-row-pick-range', onRow(actions.pickRange), options)
   useZoneCommand(bus, 'task-row-next', () => (actions.moveFocus(1) ? undefined : commandDeclined), options)
   useZoneCommand(bus, 'task-row-previous', () => (actions.moveFocus(-1) ? undefined : commandDeclined), options)
+  // They lead through what is shown beside the list, wherever the person works.
+  useZoneCommand(bus, 'list-next-item', () => (actions.previewNext(1) ? undefined : commandDeclined))
+  useZoneCommand(bus, 'list-prev-item', () => (actions.previewNext(-1) ? undefined : commandDeclined))
   useZoneCommand(bus, 'escape', actions.clearPicks, { ...options, enabled: hasPicks })
 }

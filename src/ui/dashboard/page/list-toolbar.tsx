@@ -12,6 +12,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useAppCommand } from '#ui/shell/commands/app-command.ts'
 import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
 import { taskGroupings, type TaskGroupBy } from '../model/grouping/task-sections.ts'
 import { taskSortModes, type TaskSortMode } from '../model/task-order.ts'
@@ -35,6 +36,9 @@ interface ListToolbarProps {
 export function ListToolbar({ view: { groupBy, layout, sort, together, q }, onChange }: ListToolbarProps) {
   const t = useTranslation()
   const { data: groups = [] } = useTaskGroups()
+  useAppCommand('dashboard-layout-list', () => onChange({ layout: 'rows' }))
+  useAppCommand('dashboard-layout-board', () => onChange({ layout: 'columns' }))
+  useAppCommand('toggle-your-groups', () => onChange({ together: !together }), { enabled: groups.length > 0 })
   return (
     <div className={styles.toolbar}>
       <Input

@@ -79,7 +79,10 @@ export function useTabActions(tabs: readonly DashboardView[]): TabActions {
   function select(id: string): void {
     const tab = tabs.find((each) => each.id === id)
     store.flush()
-    void navigate({ to: '/dashboard', search: tab ? { ...dashboardSearchFromTab(tab), ...readTabPanels(id) } : { tab: id } })
+    void navigate({
+      to: '/dashboard',
+      search: tab ? { ...dashboardSearchFromTab(tab), ...readTabPanels(id) } : { tab: id },
+    })
   }
   async function create(input: Parameters<typeof app.createDashboardView>[0]): Promise<void> {
     store.flush()

@@ -2,6 +2,7 @@ import { useNavigate, useParams, useSearch } from '@tanstack/react-router'
 import { useEffect } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { LaunchPageHeader } from '#ui/dashboard/lists/rows/launch-page-header.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -43,7 +44,14 @@ export default function TaskDetailPage() {
       </FileOverlayHost>
     )
   }
-  if (pending) return <PendingLaunchPane taskId={taskId} onLeave={goBack} />
+  if (pending) {
+    return (
+      <div className={styles.launching}>
+        <LaunchPageHeader launch={pending.launch} onBack={goBack} />
+        <PendingLaunchPane taskId={taskId} onLeave={goBack} />
+      </div>
+    )
+  }
   if (tasks) {
     return (
       <div className={styles.missing}>

@@ -9,9 +9,9 @@ import {
   type ReactNode,
   type Ref,
 } from 'react'
-import { usePersistedWidth, type PersistedWidth } from '#ui/components/panes/use-persisted-width.ts'
+import { useStoredWidth, type StoredWidth } from '#ui/components/panes/stored-width.ts'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
-import { ResizeSeparator, useResizeSeparator } from '#ui/components/resize/resize-separator.tsx'
+import { WidthSeparator } from '#ui/components/resize/width-separator.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { DashboardSection } from '#ui/dashboard/model/grouping/sections.ts'
 import type { TaskGroupBy } from '#ui/dashboard/model/grouping/task-sections.ts'
@@ -59,15 +59,14 @@ interface Column {
   count: number
 }
 
-const leastColumnPx = 200
-const defaultColumnPx = 288
+const columnBounds = { minimumPx: 200, maximumPx: 640, defaultPx: 288 }
 
 export function TaskBoard(props: TaskBoardProps) {
   const { ref, sections, folds, labelOf, lease, renderCard, heightOf, onFocusRow } = props
   const lists = useRef(new Map<string, VirtualListHandle>())
   const activeKey = useRef<string>(undefined)
   const [board, setBoard] = useState<HTMLElement | null>(null)
-  const width = usePersistedWidth('board-column', leastColumnPx)
+  const width = useStoredWidth('board-column', columnBounds)
   useRememberedScroll(board, [props.memoryKey, 'columns'], 'x')
   const hasLanes = sections.some(({ outer }) => outer)
   const layout = useMemo(() => boardFromRows(sections), [sections])
@@ -139,7 +138,7 @@ export function TaskBoard(props: TaskBoardProps) {
     role: 'group',
     'aria-label': props['aria-label'],
     className: hasLanes ? styles.lanes : styles.board,
-    style: { '--board-column-width': `${width.px ?? defaultColumnPx}px` } as CSSProperties,
+    style: { '--board-column-width': `${width.width}px` } as CSSProperties,
   }
   if (!hasLanes) {
     return (
@@ -224,7 +223,7 @@ interface BoardColumnHeadProps {
   label: string
   isFolded: boolean
   onToggle: () => void
-  width: PersistedWidth
+  width: StoredWidth
   children: ReactNode
 }
 
@@ -232,15 +231,6 @@ interface BoardColumnHeadProps {
 function BoardColumnHead({ column, groupBy, label, isFolded, onToggle, width, children }: BoardColumnHeadProps) {
   const t = useTranslation()
   const { bucketKey, count } = column
-  const current = () => width.px ?? defaultColumnPx
-  const separator = useResizeSeparator({
-    axis: 'x',
-    getValue: current,
-    clamp: (px) => Math.max(leastColumnPx, Math.min(px, 640)),
-    onChange: width.preview,
-    onCommit: width.commit,
-    step: (isShiftHeld) => (isShiftHeld ? 64 : 16),
-  })
   if (isFolded) {
     return (
       <div data-column-rail={bucketKey} className={styles.rail}>
@@ -270,12 +260,11 @@ function BoardColumnHead({ column, groupBy, label, isFolded, onToggle, width, ch
       >
         {children}
       </GroupHeader>
-      <ResizeSeparator
+      <WidthSeparator
         aria-label={t('dashboard.column.resize', { label })}
-        aria-valuenow={current()}
+        size={width}
+        bounds={columnBounds}
         className={styles.resize}
-        onDoubleClick={width.reset}
-        {...separator}
       />
     </div>
   )
