@@ -114,7 +114,9 @@ function Home({ search: asked }: { search: DashboardSearch }) {
             scroller={scroller}
             view={view}
             openIds={panels.open}
+            activeId={panels.active}
             onPreview={({ id }) => panels.toggle(id)}
+            onStep={({ id }) => panels.replaceActive(id)}
             onClearQuery={() => page.change({ q: undefined })}
             toolbar={
               <ListToolbar

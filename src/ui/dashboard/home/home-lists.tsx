@@ -61,6 +61,10 @@ interface TasksProps {
   openIds: readonly string[]
   /** Opens a task there, or closes it. */
   onPreview: (row: DashboardTaskRow) => void
+  /** The one of them in which the person works. */
+  activeId: string | null
+  /** Shows a task in its place. */
+  onStep: (row: DashboardTaskRow) => void
   /** Chooses it. */
   toolbar: ReactNode
   onClearQuery: () => void
@@ -70,7 +74,7 @@ const foldedAtFirst: ReadonlySet<string> = new Set<TaskBucket>(['earlier', 'on-h
 const noRows: readonly DashboardTaskRow[] = []
 
 /** All tasks, in groups. */
-function Tasks({ scroller, view, openIds, onPreview, toolbar, onClearQuery }: TasksProps) {
+function Tasks({ scroller, view, openIds, activeId, onPreview, onStep, toolbar, onClearQuery }: TasksProps) {
   const { groupBy, layout, sort, q } = view
   const t = useTranslation()
   const now = useNow()
@@ -162,6 +166,8 @@ function Tasks({ scroller, view, openIds, onPreview, toolbar, onClearQuery }: Ta
           folds={folds}
           hasHeaders={!showsArchived && (sections.length > 1 || groupBy !== 'inbox')}
           openIds={openSet}
+          activeId={activeId}
+          onStep={onStep}
           memoryKey={`home ${layout} ${showsArchived}`}
           onPreview={onPreview}
         />

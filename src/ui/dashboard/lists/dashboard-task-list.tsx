@@ -44,6 +44,10 @@ export interface DashboardTaskListProps {
   /** The tasks that are shown beside the list. */
   openIds: ReadonlySet<string>
   onPreview: (row: DashboardTaskRow) => void
+  /** The one of them in which the person works. */
+  activeId: string | null
+  /** Shows a task in its place. */
+  onStep: (row: DashboardTaskRow) => void
   /** Under which the list's place is remembered while the page is open. */
   memoryKey: string
 }
@@ -108,9 +112,9 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
       moveFocus: (steps) => list.current?.moveFocus(steps) ?? false,
       previewNext(steps) {
         const shown = listed.filter(({ pendingLaunch }) => !pendingLaunch)
-        const open = shown.findIndex(({ id }) => openIds.has(id))
-        const next = open < 0 ? undefined : shown[open + steps]
-        if (next) onPreview(next)
+        const active = shown.findIndex(({ id }) => id === props.activeId)
+        const next = active < 0 ? undefined : shown[active + steps]
+        if (next) props.onStep(next)
         return next !== undefined
       },
     },

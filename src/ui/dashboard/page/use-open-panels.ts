@@ -1,7 +1,7 @@
 import { useNavigate } from '@tanstack/react-router'
 import { useMemo, useState } from 'react'
 import type { DashboardSearch } from './dashboard-search.ts'
-import { pressOpenItem, type OpenItemsState } from './open-items.ts'
+import { pressOpenItem, showOpenItem, type OpenItemsState } from './open-items.ts'
 import { openItemsState, panelSearch } from './tab-panels.ts'
 
 /** The items beside the list, and what the person does with them. */
@@ -10,6 +10,8 @@ export interface OpenPanels extends OpenItemsState {
   soloId: string | null
   /** Opens an item beside the others, or closes it. */
   toggle: (id: string) => void
+  /** Shows an item in place of the one that the person works in. */
+  replaceActive: (id: string) => void
   activate: (id: string) => void
   togglePin: (id: string) => void
   toggleSolo: (id: string) => void
@@ -32,6 +34,7 @@ export function useOpenPanels(search: DashboardSearch): OpenPanels {
       setSolo(null)
       change(pressOpenItem(state, id, 'toggle', open))
     },
+    replaceActive: (id) => change(showOpenItem(state, id, state.active ?? undefined)),
     activate: (id) => state.active !== id && change({ ...state, active: id }),
     togglePin: (id) =>
       change({ ...state, pinned: pinned.includes(id) ? pinned.filter((each) => each !== id) : [...pinned, id] }),

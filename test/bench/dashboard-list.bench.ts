@@ -1,0 +1,156 @@
+import { chromium, type Browser, type Page } from 'playwright-core'
+import type { BackendRoot } from '#backend/server/backend-root.ts'
+import { startBackendServer } from '#backend/server/http/http-server.ts'
+import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
+import { findBrowser } from '#platform/chromium/find-browser.ts'
+import { groupTaskRows } from '#ui/dashboard/model/grouping/task-sections.ts'
+import { taskRowComparator } from '#ui/dashboard/model/task-order.ts'
+import { createTaskRowWriter } from '#ui/dashboard/model/task-rows.ts'
+import { pagesFolder } from '#server/built-files.ts'
+import { prepareDist } from '../../scripts/build/prepare.ts'
+import { createRepository } from '../kit/repositories.ts'
+import { openServedPage } from '../kit/served-page.ts'
+import type { Bench } from './bench.ts'
+import { inTurns, openProfile } from './many-tasks.ts'
+
+const rounds = 40
+const framesPerRound = 60
+const pixelsPerFrame = 90
+const sessionCount = 200
+const sessionOf = (task: number) => `session-${task}`
+
+/** However many tasks there are, the dashboard's list moves and follows as if there were few. */
+const bench: Bench = async () => {
+  const executablePath = findBrowser()
+  if (!executablePath) throw new Error('This benchmark needs a browser.')
+  await prepareDist()
+  using repository = await createRepository()
+  await using many = openProfile(2000, repository.path)
+  await using few = openProfile(50, repository.path)
+  // Frames come as fast as they are drawn, not as the screen shows them.
+  const args = ['--disable-frame-rate-limit', '--disable-gpu-vsync']
+  const browser = await chromium.launch({ executablePath, args })
+  const lists = [await openList(browser, many.root, 2000), await openList(browser, few.root, 50)] as const
+  try {
+    const plainPage = await browser.newPage()
+    using served = await openServedPage(plainPage, lists[0], 'plain-list')
+    await served.open({})
+    await plainPage.waitForSelector('[data-scroller]')
+    return [
+      {
+        what: 'grouping and sorting 2,000 tasks, against sorting them by name',
+        ...(await timeGrouping(many.root)),
+        unit: 'ms',
+        wanted: { atMost: 5 },
+      },
+      {
+        what: 'a frame while scrolling 2,000 tasks, against lines of plain text',
+        ...(await inTurns(rounds, {
+          ours: () => scroll(lists[0].page),
+          yardstick: () => scroll(plainPage),
+        })),
+        unit: 'ms',
+        wanted: { atMost: 2 },
+      },
+      {
+        what: "a session's change to its row's pixels, 2,000 tasks against 50",
+        ...(await inTurns(rounds, {
+          ours: (round) => lists[0].change(round),
+          yardstick: (round) => lists[1].change(round),
+        })),
+        unit: 'ms',
+        wanted: { atMost: 3 },
+      },
+    ]
+  } finally {
+    await browser.close()
+    for (const list of lists) await list.close()
+  }
+}
+
+export default bench
+
+function timeGrouping({ db }: BackendRoot) {
+  const now = Date.now()
+  const none = new Map<never, never>()
+  const rows = createTaskRowWriter()({
+    tasks: db.listTasks(),
+    sessionsByTaskId: none,
+    inputs: {
+      correlations: none,
+      taskIssueCorrelations: none,
+      taskPrCorrelations: none,
+      taskPrLinkCheckouts: none,
+      worktreeGit: none,
+      issuesResolvingByTaskId: new Set(),
+      prsResolvingByTaskId: new Set(),
+    },
+    stages: [],
+    repoNames: none,
+    context: { blockedTerminalTaskIds: new Set() },
+    now,
+  })
+  return inTurns(rounds, {
+    ours: async () => groupTaskRows(rows, 'inbox', 'updated', taskRowComparator('updated')),
+    yardstick: async () => rows.toSorted((one, other) => one.title.localeCompare(other.title)),
+  })
+}
+
+/** Down the list, a step with each frame, and back to the top. */
+const scroll = (page: Page) =>
+  page.evaluate(
+    async ([frames, step]) => {
+      const list = document.querySelector('[data-scroller], ul:has(> [data-index])')!
+      let scroller = list
+      while (getComputedStyle(scroller).overflowY !== 'auto') scroller = scroller.parentElement!
+      for (let frame = 0; frame < frames; frame++) {
+        scroller.scrollTop += step
+        await new Promise(requestAnimationFrame)
+      }
+      scroller.scrollTop = 0
+    },
+    [framesPerRound, pixelsPerFrame] as const,
+  )
+
+/** The first tasks have a session. One task's changes from read to unread and back, which moves its row. */
+async function openList(browser: Browser, root: BackendRoot, taskCount: number) {
+  const at = new Date().toISOString()
+  root.db.transaction(() => {
+    for (let task = 0; task < Math.min(taskCount, sessionCount); task++) {
+      const session = { id: sessionOf(task), adapterId: 'agent', taskId: `task-${task}`, label: `Session ${task}` }
+      root.db.saveSessionMetadata({ ...session, createdAt: at, lastActiveAt: at })
+    }
+  })
+  const server = await startBackendServer({ root, pagesFolder, port: 0, version: {} })
+  const origin = `http://127.0.0.1:${server.port}`
+  const page = await browser.newPage()
+  let painted = () => {}
+  await page.exposeFunction('notePaint', () => painted())
+  const { token } = issueRemoteSessionToken(root.db, { role: 'owner' })
+  await page.goto(`${origin}/?token=${token}`)
+  await page.waitForSelector('[data-slot=top-bar]')
+  await page.goto(`${origin}/#/dashboard`)
+  await page.waitForSelector('[data-stage-card]')
+  await page.evaluate(() => {
+    const { notePaint } = window as unknown as { notePaint: () => void }
+    const isUnread = () => document.querySelector('[data-stage-card="task-7"] [data-tone=unread]') !== null
+    let wasUnread = isUnread()
+    new MutationObserver(() => {
+      if (isUnread() === wasUnread) return
+      wasUnread = !wasUnread
+      requestAnimationFrame(() => setTimeout(notePaint))
+    }).observe(document.querySelector('main')!, { subtree: true, childList: true, attributes: true })
+  })
+  return {
+    origin,
+    page,
+    async change(round: number) {
+      const { promise, resolve } = Promise.withResolvers<void>()
+      painted = resolve
+      if (round % 2 === 0) root.agent.markSessionUnread(sessionOf(7))
+      else root.agent.markSessionRead(sessionOf(7))
+      await promise
+    },
+    close: () => server.close(),
+  }
+}
