@@ -53,7 +53,7 @@ test.skipIf(skipReason).each(['password', 'keyboard-interactive'] as const)(
     await executor.copyToRemote(source, "it's here")
     expect(readFileSync(join(host.home, "it's here"), 'utf8')).toBe(readFileSync(source, 'utf8'))
     await expect(executor.copyToRemote(source, 'no/such/folder')).rejects.toThrow('ssh copy exited with code')
-    expect(host.signIns()).toEqual({ accepted: 1, failed: 0 })
+    await expect.poll(() => host.signIns()).toEqual({ accepted: 1, failed: 0 })
 
     await master.cleanup()
     expect((await executor.execFile('true', [])).exitCode).toBe(255)
@@ -103,7 +103,7 @@ test.skipIf(skipReason)('a stored password that is wrong is sent once, whoever t
   for (const _attempt of [1, 2]) {
     await expect(startMasterConnection(host.config, askpass, undefined)).rejects.toThrow('SSH_AUTH_NEEDED')
   }
-  expect(host.signIns()).toEqual({ accepted: 0, failed: 1 })
+  await expect.poll(() => host.signIns()).toEqual({ accepted: 0, failed: 1 })
   await askpass.cleanup()
 })
 
@@ -114,7 +114,7 @@ test.skipIf(skipReason)('what the person typed last is not sent again, though th
   const askpass = await askWith(host, person, memory)
   await expect(startMasterConnection(host.config, askpass, undefined)).rejects.toThrow('exited with code 255')
   const master = await startMasterConnection(host.config, askpass, undefined)
-  expect(host.signIns()).toEqual({ accepted: 1, failed: 1 })
+  await expect.poll(() => host.signIns()).toEqual({ accepted: 1, failed: 1 })
   await Promise.all([master.cleanup(), askpass.cleanup()])
 })
 
@@ -123,9 +123,26 @@ test.skipIf(skipReason)('who dismisses the question ends the sign-in, and sends 
   const askpass = await askWith(host, createPerson())
   const start = startMasterConnection(host.config, askpass, undefined)
   await expect(start).rejects.toThrow('the sign-in was cancelled')
-  expect(host.signIns()).toEqual({ accepted: 0, failed: 0 })
+  await expect.poll(() => host.signIns()).toEqual({ accepted: 0, failed: 0 })
   await expect.poll(() => host.listClients()).toEqual([])
   await askpass.cleanup()
+})
+
+test.skipIf(skipReason)('what several clients ask at once, the person answers once', async () => {
+  await using host = await openHost()
+  for (const [answers, exitCode] of [
+    [[], 255],
+    [[host.password], 0],
+  ] as const) {
+    const person = createPerson(...answers)
+    const askpass = await askWith(host, person)
+    const executor = new SshCommandExecutor(host.config, askpass)
+    const runs = await Promise.all([1, 2, 3].map(() => executor.execFile('true', [])))
+    expect(runs.map((run) => run.exitCode === 0)).toEqual(runs.map(() => exitCode === 0))
+    expect(person.asked).toHaveLength(1)
+    await askpass.cleanup()
+  }
+  await expect.poll(() => host.signIns()).toEqual({ accepted: 3, failed: 0 })
 })
 
 test.skipIf(skipReason)('an abort takes the question back, and leaves no process', async () => {
@@ -164,7 +181,7 @@ test.skipIf(skipReason)('a host with another key than the known one is not spoke
   expect(exitCode).toBe(255)
   const explained = explainSshFailure(stderr, askpass, host.config)
   expect(explained).toMatch(/^The host key of Test host has changed to SHA256:\S+\. .*confirm it in the settings/)
-  expect(host.signIns()).toEqual({ accepted: 0, failed: 0 })
+  await expect.poll(() => host.signIns()).toEqual({ accepted: 0, failed: 0 })
   await askpass.cleanup()
 })
 

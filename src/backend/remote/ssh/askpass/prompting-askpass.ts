@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
+import { createKeyedQueue, type KeyedQueue } from '#common/async/keyed-queue.ts'
 import type { AskpassRequest } from '#common/remote/askpass-wire.ts'
 import { SshPasswordChangeError, SshPromptTimeoutError, SshSignInEndedError } from '../ssh-errors.ts'
-import { createAborts, createKnownAnswers, passphraseKeyOf, type AnswererOptions } from './answerers.ts'
+import { createAborts, createKnownAnswers, type AnswererOptions } from './answerers.ts'
 import type { AskpassHandle } from './askpass-handle.ts'
 import { classifySshPrompt, type SshPromptClass } from './classify-prompt.ts'
-import type { CredentialMemory, SshPromptAnswer, SshPrompter, SshPromptRequest } from './credentials.ts'
+import type { CredentialMemory, SshPrompter, SshPromptRequest } from './credentials.ts'
 import { openRelaySession, type AskpassAnswer } from './relay-session.ts'
 
 export interface PromptingOptions extends AnswererOptions {
@@ -13,20 +14,63 @@ export interface PromptingOptions extends AnswererOptions {
   connectionName: string
 }
 
+interface Turns {
+  queue: KeyedQueue
+  dismissed: number
+}
+
+/** What several clients ask at once, the person is asked once. */
+const turnsOf = new WeakMap<CredentialMemory, Turns>()
+
+type Question = SshPromptClass & { kind: SshPromptRequest['kind'] }
+
 /** Answers what is known, and asks the person for the rest, one question after the other. */
 export async function promptingAskpass(options: PromptingOptions): Promise<AskpassHandle | undefined> {
   const { prompter, memory, connectionName, storedPassword, sessionPassphrases } = options
   const { abort, abortReason } = createAborts()
   const known = createKnownAnswers(options)
+  const turns = turnsOf.getOrInsertComputed(memory, () => ({ queue: createKeyedQueue(), dismissed: 0 }))
   const watchers = new Set<() => void>()
   let openPrompts = 0
   let askedUser = false
 
+  const countPrompts = (change: 1 | -1) => {
+    openPrompts += change
+    for (const tell of watchers) tell()
+  }
+
+  /** `recall` answers what is known; `take` remembers what the person says. */
+  async function askUnlessKnown(
+    question: Question,
+    { prompt }: AskpassRequest,
+    signal: AbortSignal,
+    recall: () => Promise<string | undefined>,
+    take: (value: string, remember: boolean) => void,
+  ): Promise<AskpassAnswer> {
+    const answer = await recall()
+    if (answer !== undefined) return answer
+    const { dismissed } = turns
+    countPrompts(1)
+    try {
+      return await turns.queue.run('', async () => {
+        if (signal.aborted) return undefined
+        // Whoever dismissed one question doesn't want the next.
+        const isOver = abortReason() !== undefined || turns.dismissed !== dismissed
+        if (isOver || !prompter.isOpen()) return abort(new SshSignInEndedError())
+        return (await recall()) ?? ask(question, prompt, signal, take)
+      })
+    } finally {
+      countPrompts(-1)
+    }
+  }
+
   async function ask(
-    { kind, origin, account, keyPath }: SshPromptClass & { kind: SshPromptRequest['kind'] },
+    { kind, origin, account, keyPath }: Question,
     text: string,
     signal: AbortSignal,
-  ): Promise<SshPromptAnswer> {
+    take: (value: string, remember: boolean) => void,
+  ): Promise<AskpassAnswer> {
+    askedUser = true
     const request: SshPromptRequest = {
       id: randomUUID(),
       kind,
@@ -36,46 +80,28 @@ export async function promptingAskpass(options: PromptingOptions): Promise<Askpa
       ...(account && { account }),
       ...(keyPath && { keyPath }),
     }
-    const count = (change: 1 | -1) => {
-      openPrompts += change
-      for (const tell of watchers) tell()
-    }
-    askedUser = true
-    count(1)
-    try {
-      return await prompter.ask(request, signal)
-    } finally {
-      count(-1)
-    }
-  }
-
-  /** The person's own answer, or what is to become of the question without one. */
-  async function askFor(
-    asked: SshPromptClass & { kind: SshPromptRequest['kind'] },
-    { prompt }: AskpassRequest,
-    signal: AbortSignal,
-    take: (value: string, remember: boolean) => void,
-  ): Promise<AskpassAnswer> {
-    if (!prompter.isOpen()) return abort(new SshSignInEndedError())
-    const reply = await ask(asked, prompt, signal)
+    const reply = await prompter.ask(request, signal)
     // The client that asked is gone, so its question was taken back, and nobody dismissed it.
     if (signal.aborted) return undefined
-    if (reply.type === 'cancel') return abort(new SshSignInEndedError('the sign-in was cancelled'))
-    if (reply.type === 'expired') return abort(new SshPromptTimeoutError())
+    if (reply.type === 'submit') {
+      memory.typedAnswers += 1
+      take(reply.value, reply.remember)
+      return reply.value
+    }
     if (reply.type === 'skip-key') {
-      if (asked.keyPath) memory.skippedKeys.add(asked.keyPath)
+      if (keyPath) memory.skippedKeys.add(keyPath)
       return undefined
     }
-    memory.typedAnswers += 1
-    take(reply.value, reply.remember)
-    return reply.value
+    turns.dismissed += 1
+    return abort(
+      reply.type === 'expired' ? new SshPromptTimeoutError() : new SshSignInEndedError('the sign-in was cancelled'),
+    )
   }
 
   async function answer(request: AskpassRequest, signal: AbortSignal): Promise<AskpassAnswer> {
     const { prompt, hint, spawn } = request
     const asked = classifySshPrompt(prompt, hint)
     const { kind } = asked
-    const keyPath = passphraseKeyOf(asked)
     switch (kind) {
       case 'presence':
       case 'confirm':
@@ -83,35 +109,37 @@ export async function promptingAskpass(options: PromptingOptions): Promise<Askpa
         return undefined
       case 'password-change':
         return abort(new SshPasswordChangeError())
-      case 'passphrase':
-        if (keyPath) {
-          if (memory.skippedKeys.has(keyPath)) return undefined
-          known.rejectPassphrase(keyPath, spawn)
-          const passphrase = known.passphrase(keyPath, spawn)
-          if (passphrase !== undefined) return passphrase
-        }
-        return askFor({ ...asked, kind }, request, signal, (value, remember) => {
-          if (!keyPath) return
+      case 'passphrase': {
+        const { keyPath } = asked
+        if (!keyPath) break
+        if (memory.skippedKeys.has(keyPath)) return undefined
+        known.rejectPassphrase(keyPath, spawn)
+        const recall = async () => known.passphrase(keyPath, spawn)
+        return askUnlessKnown({ ...asked, kind }, request, signal, recall, (value, remember) => {
           known.notePassphrase(value, keyPath, spawn)
           memory.passphrases.set(keyPath, value)
           if (remember) sessionPassphrases?.set(keyPath, value)
         })
+      }
       case 'password': {
         known.rejectPassword(spawn)
-        const isOwn = await known.isOwnAccount(asked)
-        const password = isOwn === true ? await known.password(asked, spawn) : undefined
-        if (password && password !== 'unknown') return password.value
-        return askFor({ ...asked, kind }, request, signal, (value) => {
+        const isOwn = (await known.isOwnAccount(asked)) === true
+        const recall = async () => {
+          const password = isOwn ? await known.password(asked, spawn) : undefined
+          return typeof password === 'object' ? password.value : undefined
+        }
+        return askUnlessKnown({ ...asked, kind }, request, signal, recall, (value) => {
           // That of a host on the way there is good for this client alone.
-          if (isOwn !== true) return
+          if (!isOwn) return
           known.notePassword(value, spawn)
           memory.password = value
         })
       }
-      default:
-        if (kind === 'otp') memory.askedOneTimeCode = true
-        return askFor({ ...asked, kind }, request, signal, () => {})
+      case 'otp':
+        memory.askedOneTimeCode = true
     }
+    const recallNothing = async () => undefined
+    return askUnlessKnown({ ...asked, kind }, request, signal, recallNothing, () => {})
   }
 
   const session = await openRelaySession(answer)

@@ -85,7 +85,7 @@ test.skipIf(skipReason)(
     await master.cleanup()
     await unattended.ensureMaster(undefined)
     expect(person.asked).toHaveLength(1)
-    expect(host.signIns()).toEqual({ accepted: 3, failed: 0 })
+    await expect.poll(() => host.signIns()).toEqual({ accepted: 3, failed: 0 })
 
     await Promise.all([...leases, joined, unattended].map((use) => use.release()))
     expect(retargeted.at(-1)).toEqual(['f', third.localPort, undefined])
@@ -110,7 +110,7 @@ test.skipIf(skipReason)('a window that closes while the person is asked ends the
   await asked.promise
   await Promise.all([lease.release(), expect(master).rejects.toThrow('The connection to the host was closed')])
   await expect.poll(() => host.listClients()).toEqual([])
-  expect(host.signIns()).toEqual({ accepted: 0, failed: 0 })
+  await expect.poll(() => host.signIns()).toEqual({ accepted: 0, failed: 0 })
 })
 
 const probe: Probe = {
@@ -129,7 +129,7 @@ test.skipIf(skipReason)('one connection answers a probe and then carries the tun
   expect(await way.answer).toEqual({ output: `HOME=${home}`, exitCode: 4 })
   const tunnel = await way.serve(undefined)
   expect(await fetch(`http://127.0.0.1:${tunnel.localPort}`).then(({ status }) => status)).toBe(200)
-  expect(host.signIns()).toEqual({ accepted: 1, failed: 0 })
+  await expect.poll(() => host.signIns()).toEqual({ accepted: 1, failed: 0 })
   expect(tunnel.isDead()).toBe(false)
   await host.drop()
   await expect.poll(() => tunnel.isDead()).toBe(true)
