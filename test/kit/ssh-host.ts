@@ -134,10 +134,10 @@ export async function startSshHost({
 
   /** Each connection has a process of its own, which leaves the group of the server. */
   async function drop() {
-    const rows = await readProcessTable()
+    const connections = (await readProcessTable()).filter(({ args }) => /^\S*sshd\b/.test(args))
     const family = new Set([server.pid])
-    for (const { pid, ppid, args } of rows.toSorted((one, other) => one.pid - other.pid))
-      if (family.has(ppid) && args.startsWith('sshd')) family.add(pid)
+    // A set also hands out what is added meanwhile.
+    for (const parent of family) for (const { pid, ppid } of connections) if (ppid === parent) family.add(pid)
     earlierOutput += server.output
     await server.kill()
     for (const pid of family) {
