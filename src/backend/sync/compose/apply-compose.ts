@@ -283,7 +283,8 @@ async function prepareRemoval(
     )
   })
   return async () => {
-    await git.exec([...takeBack, '-'], { stdin })
+    // A locked index fails before any file changes.
     await adoptInIndex(git, composedTree, baseSha)
+    await git.exec([...takeBack, '-'], { stdin })
   }
 }

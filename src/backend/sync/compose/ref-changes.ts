@@ -1,3 +1,4 @@
+import { errorMessage } from '#common/text/error-message.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
 import {
@@ -117,17 +118,17 @@ export async function writeUndoably(
   await store.save(manifest)
   try {
     await writeRefs(git, changes)
-    try {
-      await settle()
-    } catch (err) {
-      await writeRefs(git, changes.map(reversed))
-      throw err
-    }
   } catch (err) {
-    // Kept when the refs could not be put back: then it still helps.
-    const isBack = await hasNoneOf(git, changes)
-    if (isBack) await store.delete(manifest.id).catch(() => {})
+    if (await hasNoneOf(git, changes)) await store.delete(manifest.id).catch(() => {})
     throw err
+  }
+  try {
+    await settle()
+  } catch (err) {
+    await writeRefs(git, changes.map(reversed))
+    // Files may have changed by now, and the way back holds them as they were.
+    const text = `${errorMessage(err)} The branches are where they were. Should a file lack something, undo ${manifest.id} with force.`
+    throw new ComposeError('OPERATION_FAILED', text, err)
   }
   return manifest.id
 }
