@@ -22,7 +22,8 @@ export interface ChangesReviewProps {
   worktrees: readonly ChangesWorktree[]
   /** Over the page, or alone in a window. */
   presentation: 'overlay' | 'window'
-  onClose: () => void
+  /** Absent where the page can't close itself. */
+  onClose: (() => void) | undefined
   onPopOut?: ((origin: DiffViewState, sessionId?: string) => void) | undefined
   restoreFocus?: () => void
 }
@@ -58,7 +59,10 @@ export function ChangesReview({
   const { maximized, setMaximized } = layout
   const worktree = worktrees.find(({ resourceId }) => resourceId === request.origin.worktreeResourceId) ?? worktrees[0]!
 
-  const close = () => (review.current ? review.current.leave(onClose) : onClose())
+  const close = () => {
+    if (onClose && review.current) review.current.leave(onClose)
+    else onClose?.()
+  }
   const isOverlay = presentation === 'overlay'
   const contents = (
     <WorktreeReview
@@ -80,6 +84,7 @@ export function ChangesReview({
         maximize: isOverlay ? { isOn: maximized, toggle: () => setMaximized(!maximized) } : undefined,
         onPopOut,
         onClose: close,
+        isClosable: onClose !== undefined,
       }}
     />
   )

@@ -63,7 +63,7 @@ export default function ChangesPage() {
       sessionId={session}
       worktrees={worktrees}
       presentation="window"
-      onClose={() => host?.close?.()}
+      onClose={host?.close && (() => host.close?.())}
     />
   )
 }

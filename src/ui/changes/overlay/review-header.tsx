@@ -48,6 +48,8 @@ export interface FrameControls {
   maximize: { isOn: boolean; toggle: () => void } | undefined
   onPopOut: ((origin: DiffViewState, sessionId?: string) => void) | undefined
   onClose: () => void
+  /** A page in a browser's tab is closed by the browser. */
+  isClosable: boolean
 }
 
 /** What the person sees of the selected files. */
@@ -234,11 +236,13 @@ export function ReviewHeader(props: ReviewHeaderProps) {
             onClick={maximize.toggle}
           />
         )}
-        <ToolbarIconButton
-          icon={X}
-          label={t(props.isUnsaved ? 'changesOverlay.closeUnsaved' : 'common.close')}
-          onClick={frame.onClose}
-        />
+        {frame.isClosable && (
+          <ToolbarIconButton
+            icon={X}
+            label={t(props.isUnsaved ? 'changesOverlay.closeUnsaved' : 'common.close')}
+            onClick={frame.onClose}
+          />
+        )}
       </span>
     </PaneToolbar>
   )
