@@ -101,7 +101,7 @@ export function useCommentDelivery({ home, closeView }: DeliveryOptions): Commen
           toast.info({ id: 'comments-sending', title: translate('changesOverlay.commentsAlreadySending') })
           return
         }
-        if (target.kind === 'start') return places.startSessionWith(taskId, items)
+        if (target.kind === 'start') return places.startSessionWith(taskId, items).catch(tellSendFailure)
         if (target.kind !== 'session') return
         for (const { id } of items) sending.add(id)
         try {
@@ -128,6 +128,13 @@ export function tellSaveFailure(error: unknown, lostText?: string): void {
     ...(lostText !== undefined && { showCopy: true, copyPayload: lostText, duration: Infinity }),
   })
 }
+
+const tellSendFailure = (err: unknown): void =>
+  void toast.error({
+    id: 'comments-send-failed',
+    title: translate('changesOverlay.sendCommentsFailed', { reason: errorMessage(err) }),
+    cause: err,
+  })
 
 /** A prompt of comments alone. Answers whether it was sent; when it wasn't, the person knows. */
 async function sendComments(
@@ -158,11 +165,7 @@ async function sendComments(
     return true
   } catch (err) {
     if (!isDefiniteRefusal(err) && (await hasArrived().catch(() => false))) return true
-    toast.error({
-      id: 'comments-send-failed',
-      title: translate('changesOverlay.sendCommentsFailed', { reason: errorMessage(err) }),
-      cause: err,
-    })
+    tellSendFailure(err)
     return false
   } finally {
     release()

@@ -97,8 +97,9 @@ export function useCommentWrites(home: CommentHome, delivery: CommentDelivery): 
         updatedAt: now,
       })
       commentHomes.discardDraft(storeKey)
+      let saved: ReviewItem
       try {
-        const saved = await app.createReviewItem(input).catch(async (err: unknown) => {
+        saved = await app.createReviewItem(input).catch(async (err: unknown) => {
           // The answer was lost, and the comment may be there all the same.
           const found = isDefiniteRefusal(err) ? [] : await app.listReviewItems(taskId)
           const stored = found.find(({ id }) => id === input.id)
@@ -107,8 +108,6 @@ export function useCommentWrites(home: CommentHome, delivery: CommentDelivery): 
         })
         await replace(saved)
         commentHomes.withdraw(input.id)
-        if (mode === 'send') await delivery.sendNow([saved])
-        else if (attachTo) delivery.announceQueued(attachTo)
       } catch (err) {
         commentHomes.withdraw(input.id)
         // What the person began meanwhile stays: then they get these words from the notice.
@@ -118,7 +117,10 @@ export function useCommentWrites(home: CommentHome, delivery: CommentDelivery): 
           commentTexts.set(`draft:${storeKey}`, body)
         }
         tellSaveFailure(err, isFree ? undefined : body)
+        return
       }
+      if (mode === 'send') await delivery.sendNow([saved])
+      else if (attachTo) delivery.announceQueued(attachTo)
     }
 
     return {
