@@ -214,7 +214,8 @@ test('a review stands still while an agent writes, and a copy from it has the by
   await draft.fill('Half a sen')
   await screenshot('half-written')
 
-  const top = async () => (await line('late = 9').boundingBox())?.y ?? NaN
+  // A line that is drawn anew right then has no place.
+  const top = () => vi.waitFor(async () => (await line('late = 9').boundingBox())!.y)
   const before = await top()
   const drift: number[] = []
   for (let count = 0; count < 30; count++) {
