@@ -27,7 +27,7 @@ describe.skipIf(noWindows)('links from outside', { timeout: 300_000 }, () => {
     openLink('orvane://settings/appearance.mode')
     const first = windows.main()!
     expect(shell.windows()).toEqual([first])
-    await see(first, 'location.hash').toBe('#/settings/appearance#appearance.mode')
+    await see(first, 'location.hash').toBe('#/settings/appearance#setting-appearance.mode')
 
     const second = windows.open()
     await interfaceOf(second)
