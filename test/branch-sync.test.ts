@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { writeFiles } from './kit/folders.ts'
+import { startModelEndpoint } from './kit/model-endpoint.ts'
 import { cloneRepository, createRepository, type TestRepository } from './kit/repositories.ts'
 import { openTerminalPages, type TerminalPages } from './kit/terminal-pages.ts'
 
@@ -134,4 +135,66 @@ test('conflicts are named before and after a try, and git leads on from there', 
   await page.getByRole('menuitem', { name: 'Merge target' }).press('ArrowRight')
   await page.getByRole('combobox', { name: 'Find a branch' }).waitFor()
   await picture('target')
+}, 240_000)
+
+test('a model decides the conflicts of three commits, and the person checks and applies what it made', async () => {
+  const cart = (...lines: string[]) =>
+    ['export function total(items: Item[]) {', ...lines, '  return sum', '}', ''].join('\n')
+  const [tax, discount] = ['  sum *= 1 + taxRate', '  sum -= discountOf(items)']
+  const answers = Promise.withResolvers<void>()
+  await using model = await startModelEndpoint(async ({ messages }) => {
+    const system = messages[0]!.content ?? ''
+    if (system.includes('You summarize'))
+      return 'The total now has both the tax and the discount. Look at old.ts, whose changes were dropped with it.'
+    if (system.includes('one thing only'))
+      return '{"path": "src/money.ts", "confidence": 0.8, "description": "It says what is in it."}'
+    await answers.promise
+    return JSON.stringify({
+      description: 'Takes the discount off before the tax.',
+      confidence: 0.92,
+      resolutions: [
+        { markerIndex: 0, strategy: 'merged', content: `${discount}\n${tax}`, reason: 'Tax is due on what is paid.' },
+      ],
+    })
+  })
+  await pages.requests.app.setSetting('agents.modelEndpoint', JSON.stringify(model.address))
+  await pages.requests.app.setSetting('agents.modelId', JSON.stringify('small'))
+  using repository = await createRepository({
+    'src/cart.ts': cart('  let sum = add(items)'),
+    'src/old.ts': 'export const old = 1\n',
+    'src/util.ts': 'export const euro = 100\n',
+  })
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  await repository.commit({ 'src/cart.ts': cart('  let sum = add(items)', discount) }, 'Take discounts off')
+  await repository.commit({ 'src/old.ts': 'export const old = 2\n' }, 'Raise the old price')
+  await repository.git('mv', 'src/util.ts', 'src/money.ts')
+  await repository.commit({}, 'Call it money')
+  await repository.git('switch', '--quiet', 'main')
+  await repository.git('mv', 'src/util.ts', 'src/currency.ts')
+  await repository.git('rm', '--quiet', 'src/old.ts')
+  await repository.commit({ 'src/cart.ts': cart('  let sum = add(items)', tax) }, 'Add the tax')
+  await repository.addRemote()
+  await repository.git('switch', '--quiet', 'topic')
+  await using shown = await openArea(repository, 'model')
+  const { page, picture, press } = shown
+
+  await press('Review conflicts')
+  await page.getByRole('checkbox', { name: 'Let the model resolve conflicts' }).waitFor()
+  await picture('offer')
+  await press('Prepare update')
+  await page.getByText('The update stopped at “Take discounts off”').waitFor()
+  await picture('resolving')
+  answers.resolve()
+  await page.getByText('3 conflicting files were resolved').waitFor()
+  await picture('prepared')
+  await page.getByRole('button', { name: 'src/cart.ts' }).click()
+  await page.getByText('Tax is due on what is paid.').waitFor()
+  await page.getByRole('button', { name: 'src/old.ts' }).click()
+  await picture('reviewed')
+  await press('Compare both sides')
+  await picture('compared')
+  await press('Apply')
+  await page.getByText('topic has everything from').waitFor()
+  expect(readFileSync(join(repository.path, 'src/cart.ts'), 'utf8')).toBe(cart('  let sum = add(items)', discount, tax))
+  expect(await repository.git('ls-files')).toBe('src/cart.ts\nsrc/money.ts')
 }, 240_000)

@@ -135,3 +135,13 @@ export function useSyncStatus(
     enabled: enabled && Boolean(repoPath),
   })
 }
+
+/** Whether a language model answers. Its settings can change in another window. */
+export function useModelStatus() {
+  const { app } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.modelStatus(),
+    queryFn: ({ signal }) => withAbortSignal(app, { signal }).getModelStatus(),
+    refetchOnMount: 'always',
+  })
+}

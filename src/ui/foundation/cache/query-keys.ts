@@ -212,6 +212,7 @@ export const queryKeys = {
   syncStatus: family<[repoPath: string, branch: Id]>('syncStatus'),
   syncStatusRoot: family<[repoPath?: string]>('syncStatus'),
   syncBaseCandidates: family<[repoPath: string]>('syncBaseCandidates'),
+  modelStatus: family<[]>('modelStatus'),
   syncUndoPushRetry: family<[repoPath: string, branch: string]>('syncUndoPushRetry'),
 
   // Files

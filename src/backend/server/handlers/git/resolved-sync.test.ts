@@ -1,3 +1,5 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { SyncRunRequest } from '#common/git/branch-sync.ts'
 import type { Files } from '#test/kit/folders.ts'
@@ -88,4 +90,72 @@ test('a rebase that stops three times ends prepared, and the reviewer sees what 
   expect(await repository.git('ls-files')).toBe('cart.ts\nhelpers.ts')
   expect(await repository.git('show', 'topic:cart.ts')).toBe(`const a = 1\n${both.join('\n')}`)
   expect(await repository.git('log', '--format=%s', 'main..')).toBe('Cart')
+})
+
+/** Both branches give the same files other texts. */
+async function changeBoth({ repository }: Awaited<ReturnType<typeof openConflict>>, topic: Files, main: Files) {
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  await repository.commit(topic, 'Topic')
+  await repository.git('switch', '--quiet', 'main')
+  await repository.commit(main, 'Main')
+  await repository.git('switch', '--quiet', 'topic')
+}
+
+test('a merge that loses a function still in use is mended, and a worse fix is thrown away', async () => {
+  const lib = (rate: number) => `export const rate = ${rate}\nexport const total = (n: number) => n * rate + ${rate}\n`
+  const edit = (line: number, anchor: string, content: string) =>
+    JSON.stringify({ edits: [{ kind: 'replace', startLine: line, endLine: line, anchor, content }] })
+  const opened = await openConflict(
+    { 'lib.ts': lib(1), 'app.ts': "import { total } from './lib.ts'\ntotal(1)\n", 'notes.txt': 'a\r\n' },
+    (purpose, call, at) => {
+      if (purpose === 'repair')
+        return [
+          edit(1, 'export const rate = 2', 'export const ( {'),
+          edit(2, 'export const rate = 3', 'export const total = (n: number) => n * rate'),
+        ][at]!
+      if (purpose !== 'text') return ''
+      const isNotes = call.messages.at(-1)!.content!.endsWith('"notes.txt".')
+      return decide(isNotes ? 'b\nc\n' : 'export const rate = 2\nexport const rate = 3')
+    },
+  )
+  const { repository, path, run, sync, counts, lines } = opened
+  await changeBoth(opened, { 'lib.ts': lib(2), 'notes.txt': 'b\r\n' }, { 'lib.ts': lib(3), 'notes.txt': 'c\r\n' })
+
+  const answer = await run({ type: 'merge' })
+  const mended = 'export const rate = 2\nexport const total = (n: number) => n * rate'
+  expect(answer).toMatchObject({
+    status: 'prepared',
+    resolutions: [
+      { file: 'lib.ts', method: 'ai', confidence: 75, hunks: [{ startLine: 1, blockLength: 7, result: mended }] },
+      { file: 'notes.txt', hunks: [{ result: 'b\r\nc\r' }] },
+    ],
+  })
+  expect(counts.repair).toBe(2)
+  expect(JSON.stringify(lines)).toContain('left the file with more findings than before')
+  await sync.apply(path)
+  expect(await repository.git('show', 'topic:lib.ts')).toBe(mended)
+  expect(readFileSync(join(path, 'notes.txt'), 'utf8')).toBe('b\r\nc\r\n')
+})
+
+test('what is no text that both sides can share is left, and says why', async () => {
+  const opened = await openConflict({ 'latin.txt': 'a\n', 'image.png': 'a\0', 'doc.md': 'a\n' }, () => '')
+  const { repository, path, run, counts } = opened
+  await changeBoth(
+    opened,
+    { 'latin.txt': Buffer.from('caf\xe9\n', 'latin1'), 'image.png': 'b\0', 'doc.md': '<<<<<<< x\n' },
+    { 'latin.txt': Buffer.from('th\xe9\n', 'latin1'), 'image.png': 'c\0', 'doc.md': 'c\n' },
+  )
+  expect(await run()).toMatchObject({
+    status: 'failed',
+    unresolvedFiles: expect.arrayContaining([
+      { file: 'latin.txt', reason: 'unmergeable' },
+      { file: 'image.png', reason: 'unmergeable' },
+      { file: 'doc.md', reason: 'unreadable' },
+    ]),
+  })
+  expect(counts).toEqual({})
+  expect([
+    await repository.git('status', '--porcelain'),
+    existsSync(join(path, '.git/sync-tools-worktrees/topic')),
+  ]).toEqual(['', false])
 })

@@ -43,7 +43,8 @@ function validateJson(file: string, text: string): Diagnostic[] {
   const errors: ParseError[] = []
   const isLenient = allowsComments(file)
   parse(text.replace(/^\uFEFF/, ' '), errors, { disallowComments: !isLenient, allowTrailingComma: isLenient })
-  return errors.map(({ error, offset }) => ({
+  // One mistake makes many more behind it.
+  return errors.slice(0, 1).map(({ error, offset }) => ({
     category: 'invalid-json',
     severity: 'error',
     file,

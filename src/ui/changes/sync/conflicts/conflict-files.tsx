@@ -9,7 +9,10 @@ import { markedLinesOf } from './marked-lines.ts'
 import styles from './conflicts.module.css'
 
 interface ConflictFileListProps {
-  files: readonly Pick<ConflictPreviewFile, 'file' | 'regions'>[]
+  files: readonly (Pick<ConflictPreviewFile, 'file' | 'regions'> & {
+    /** Why it was left. */
+    note?: string | undefined
+  })[]
   pending: boolean
   selected: string | null
   onSelect: (file: string) => void
@@ -21,7 +24,7 @@ export function ConflictFileList({ files, pending, selected, onSelect }: Conflic
   if (pending) return <LoadingStatus label={t('sync.conflictPreviewPending')} />
   return (
     <ul className={styles.files}>
-      {files.map(({ file, regions }) => (
+      {files.map(({ file, regions, note }) => (
         <li key={file}>
           <button
             type="button"
@@ -37,6 +40,7 @@ export function ConflictFileList({ files, pending, selected, onSelect }: Conflic
               <span className={styles.count}>{t('sync.conflictRegions', { count: regions.length })}</span>
             )}
           </button>
+          {note && <p className={styles.note}>{note}</p>}
         </li>
       ))}
     </ul>

@@ -1,4 +1,4 @@
-import { CircleCheck, CircleHelp, CircleX, LoaderCircle } from 'lucide-react'
+import { CircleCheck, CircleHelp, CircleX, LoaderCircle, TriangleAlert } from 'lucide-react'
 import { useId, useState } from 'react'
 import type { ResolvedHunk, SyncProgressEvent, SyncResolution } from '#common/git/branch-sync.ts'
 import { abbreviatedShaLength } from '#common/git/revisions.ts'
@@ -7,6 +7,7 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { spinning } from '#ui/components/primitives/status/spinner.tsx'
 import { CollapsibleGroup } from '#ui/components/surfaces/groups.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { BranchUpdate } from '../update/use-branch-update.tsx'
 import { buildResolutionTimeline, type ResolvedFile } from '../conflicts/resolution-timeline.ts'
 import { CodeLines, CollapsibleFrame, SideView } from './code-lines.tsx'
 import { hunkSources, type HunkSource } from './hunk-placement.ts'
@@ -16,31 +17,55 @@ import styles from './resolutions.module.css'
 interface ResolvedConflictsProps {
   path: string
   base: string
-  resolutions: readonly SyncResolution[]
+  update: Pick<BranchUpdate, 'operation' | 'resolutions' | 'summary'>
 }
 
 /** How the conflicts of a prepared update were decided, for the person to check. */
-export const ResolvedConflicts = ({ path, base, resolutions }: ResolvedConflictsProps) =>
-  resolutions.map((resolution, index) => (
-    // One file can conflict with several commits.
-    <CollapsibleGroup key={index} label={resolution.file} summary={<Confidence {...resolution} />}>
-      {resolution.reviewHint && <p className={styles.hint}>{resolution.reviewHint}</p>}
-      <ResolvedFileHunks path={path} base={base} resolution={resolution} />
-    </CollapsibleGroup>
-  ))
+export function ResolvedConflicts({ path, base, update }: ResolvedConflictsProps) {
+  const t = useTranslation()
+  const { operation, resolutions, summary } = update
+  if (resolutions.length === 0) return null
+  const [own, target] = [t('sync.oursLabel'), t('sync.theirsLabel', { base })]
+  // A rebase puts the branch's commits onto the target, so that is "ours" to git.
+  const sides = operation === 'rebase' ? { ours: target, theirs: own } : { ours: own, theirs: target }
+  return (
+    <section className={styles.resolved}>
+      <h4 className={styles.heading}>{t('sync.update.ai.resolved', { count: resolutions.length })}</h4>
+      {summary?.prose && <p className={styles.hint}>{summary.prose}</p>}
+      {summary?.verdict === 'unchecked' && <p className={styles.hint}>{t('sync.update.ai.unchecked')}</p>}
+      {resolutions.map((resolution, index) => (
+        // One file can conflict with several commits.
+        <CollapsibleGroup key={index} label={resolution.file} summary={<Confidence {...resolution} />}>
+          {resolution.reasoning && <p className={styles.hint}>{resolution.reasoning}</p>}
+          {resolution.reviewHint && (
+            <p className={styles.warning}>
+              <TriangleAlert aria-hidden className={iconClass('sm')} />
+              <span>{resolution.reviewHint}</span>
+            </p>
+          )}
+          <ResolvedFileHunks path={path} sides={sides} resolution={resolution} />
+        </CollapsibleGroup>
+      ))}
+    </section>
+  )
+}
 
 function Confidence({ method, confidence }: Pick<SyncResolution, 'method' | 'confidence'>) {
   const t = useTranslation()
-  return method === 'skipped' ? t('sync.update.ai.skipped') : t('sync.update.ai.confidence', { confidence })
+  if (method === 'skipped') return t('sync.update.ai.skipped')
+  const sureness = t('sync.update.ai.confidence', { confidence })
+  return method === 'deleted' ? `${t('sync.update.ai.deleted')} · ${sureness}` : sureness
 }
+
+type SideNames = Record<'ours' | 'theirs', string>
 
 interface ResolvedFileHunksProps {
   path: string
-  base: string
+  sides: SideNames
   resolution: SyncResolution
 }
 
-function ResolvedFileHunks({ path, base, resolution }: ResolvedFileHunksProps) {
+function ResolvedFileHunks({ path, sides, resolution }: ResolvedFileHunksProps) {
   const { file, hunks = [], versions } = resolution
   const final = useFileAtCommit(path, versions?.result)
   const sources = final.kind === 'text' ? hunkSources(final.text, hunks) : []
@@ -48,7 +73,7 @@ function ResolvedFileHunks({ path, base, resolution }: ResolvedFileHunksProps) {
     <HunkView
       key={index}
       file={versions?.result?.path ?? file}
-      base={base}
+      names={sides}
       hunk={hunk}
       place={{ index: index + 1, total: hunks.length }}
       source={sources[index]}
@@ -60,7 +85,7 @@ const contextLines = 3
 
 interface HunkViewProps {
   file: string
-  base: string
+  names: SideNames
   hunk: ResolvedHunk
   place: { index: number; total: number }
   /** Without one, the hunk stands alone. */
@@ -68,7 +93,7 @@ interface HunkViewProps {
 }
 
 /** One conflict: what took its place, with the lines around it, or what each side had. */
-function HunkView({ file, base, hunk, place, source }: HunkViewProps) {
+function HunkView({ file, names, hunk, place, source }: HunkViewProps) {
   const t = useTranslation()
   const titleId = useId()
   const [showsSides, setShowsSides] = useState(false)
@@ -77,9 +102,9 @@ function HunkView({ file, base, hunk, place, source }: HunkViewProps) {
   const above = source?.lines.slice(Math.max(source.first - 1, start - 1 - contextLines), start - 1) ?? []
   const below = source?.lines.slice(end - 1, Math.min(source.last, end - 1 + contextLines)) ?? []
   const sides = [
-    { tone: 'ours', name: t('sync.oursLabel'), text: hunk.ours },
+    { tone: 'ours', name: names.ours, text: hunk.ours },
     { tone: 'base', name: t('git.commonAncestor'), text: hunk.base },
-    { tone: 'theirs', name: t('sync.theirsLabel', { base }), text: hunk.theirs },
+    { tone: 'theirs', name: names.theirs, text: hunk.theirs },
   ] as const
   return (
     <div role="group" aria-labelledby={titleId}>

@@ -44,13 +44,26 @@ export function UpdateConflicts({ path, base, update, answer }: UpdateConflictsP
       .filter(({ file }) => !previewed.some((shown) => shown.file === file))
       .map(({ file }) => ({ file, regions: [] })),
   ]
+  // Without a model, each of them just conflicts.
+  const wasAssisted = update.progress.some((event) => event.type === 'resolution-complete')
+  const reasons = new Map(
+    wasAssisted
+      ? unresolvedFiles.map((left) => [
+          left.file,
+          left.reason === 'unresolved' ? left.detail : t(`sync.update.ai.left.${left.reason}`),
+        ])
+      : [],
+  )
   const regions = files.find(({ file }) => file === selected)?.regions ?? []
   return (
     <div className={styles.conflicts}>
       <p>{t(answer ? 'sync.update.conflicted' : 'sync.update.willConflict', { base })}</p>
+      {answer === null && update.hasModel && update.ai && (
+        <p className={styles.hint}>{t('sync.update.ai.willResolve')}</p>
+      )}
       {stoppedAt && <p className={styles.hint}>{t('sync.update.stoppedAt', { commit: stoppedAt })}</p>}
       <ConflictFileList
-        files={files}
+        files={files.map((each) => ({ ...each, note: reasons.get(each.file) }))}
         pending={preview.isLoading}
         selected={selected}
         onSelect={(file) => select(file === selected ? null : file)}

@@ -17,6 +17,8 @@ export interface UpdateState {
   /** The view keeps it, whatever an earlier update went by. */
   baseFixed: boolean
   pushAfterUpdate: boolean
+  /** A model decides conflicts, where one is set up. */
+  ai: boolean
   /** Until its result is what the back end says too. */
   lastRun: SyncRunAnswer | null
   adopted: SyncStatus | null
@@ -31,6 +33,7 @@ export type UpdateEvent =
   | { type: 'base'; base: string | null }
   | { type: 'operation'; operation: SyncOperation }
   | { type: 'push-after-update'; pushAfterUpdate: boolean }
+  | { type: 'ai'; ai: boolean }
   | { type: 'undo-push'; undoPush: UndoPush | null }
 
 export const initialUpdateState = (operation: SyncOperation): UpdateState => ({
@@ -40,6 +43,7 @@ export const initialUpdateState = (operation: SyncOperation): UpdateState => ({
   base: null,
   baseFixed: false,
   pushAfterUpdate: false,
+  ai: true,
   lastRun: null,
   adopted: null,
   undoPush: null,
@@ -86,6 +90,8 @@ export function updateReducer(state: UpdateState, event: UpdateEvent): UpdateSta
       return { ...state, operation: event.operation, ...resetOutcome(state) }
     case 'push-after-update':
       return { ...state, pushAfterUpdate: event.pushAfterUpdate }
+    case 'ai':
+      return { ...state, ai: event.ai }
     case 'undo-push':
       return { ...state, undoPush: event.undoPush }
   }
@@ -115,5 +121,6 @@ function adopt(state: UpdateState, status: SyncStatus, defaultBase: string | nul
     operation,
     base: keepsBase ? state.base : target === defaultBase ? null : target,
     pushAfterUpdate: status.pushAfterUpdate ?? state.pushAfterUpdate,
+    ai: status.ai ?? state.ai,
   }
 }

@@ -167,7 +167,7 @@ function UpdateBody({ path, branch, update }: { path: string; branch: string; up
         <>
           {status?.targetStale && <Notice>{t('sync.update.stale', { base })}</Notice>}
           <PreparedChanges path={path} status={status} />
-          <ResolvedConflicts path={path} base={base} resolutions={update.resolutions} />
+          <ResolvedConflicts path={path} base={base} update={update} />
         </>
       )
     case 'applied':
@@ -196,7 +196,7 @@ const Notice = ({ children }: { children: ReactNode }) => (
 /** What an update would bring, before anything is done. */
 function Outlook({ path, branch, update }: { path: string; branch: string; update: BranchUpdate }) {
   const t = useTranslation()
-  const { shownBase, base: chosen, published, pushAfterUpdate, choosePushAfterUpdate } = update
+  const { shownBase, base: chosen, published, pushAfterUpdate, choosePushAfterUpdate, hasModel, ai, chooseAi } = update
   const { data: detection, isLoading, error } = useSyncDetect(path, chosen)
   if (shownBase === null) return <p className={styles.hint}>{t('sync.update.chooseBase')}</p>
   if (isLoading) return <LoadingStatus label={t('sync.update.comparing', { base: shownBase })} />
@@ -210,16 +210,33 @@ function Outlook({ path, branch, update }: { path: string; branch: string; updat
           : t('sync.update.behind', { count: behind, branch, base: shownBase })}
       </p>
       {conflicts && <UpdateConflicts path={path} base={shownBase} update={update} answer={null} />}
+      {hasModel && (
+        <Option checked={ai} onChange={chooseAi}>
+          {t('sync.update.ai.option')}
+        </Option>
+      )}
       {published && (
-        // oxlint-disable-next-line jsx-a11y/label-has-associated-control -- the checkbox stands in it
-        <label className={styles.option}>
-          <Checkbox checked={pushAfterUpdate} onCheckedChange={(checked) => choosePushAfterUpdate(checked === true)} />
+        <Option checked={pushAfterUpdate} onChange={choosePushAfterUpdate}>
           {t('sync.update.pushAfterwards')}
-        </label>
+        </Option>
       )}
     </>
   )
 }
+
+interface OptionProps {
+  checked: boolean
+  onChange: (checked: boolean) => void
+  children: ReactNode
+}
+
+const Option = ({ checked, onChange, children }: OptionProps) => (
+  // oxlint-disable-next-line jsx-a11y/label-has-associated-control -- the checkbox stands in it
+  <label className={styles.option}>
+    <Checkbox checked={checked} onCheckedChange={(next) => onChange(next === true)} />
+    {children}
+  </label>
+)
 
 interface UpdateFooterProps extends Pick<UpdateViewProps, 'onClose'> {
   update: BranchUpdate

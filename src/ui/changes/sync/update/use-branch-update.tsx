@@ -5,6 +5,7 @@ import type {
   SyncProgressEvent,
   SyncResolution,
   SyncRunAnswer,
+  SyncRunSummary,
   SyncStatus,
 } from '#common/git/branch-sync.ts'
 import type { PushLease } from '#common/git/network.ts'
@@ -17,7 +18,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useGitPublishTarget } from '#ui/changes/data/git-reads.ts'
 import { useSyncRun } from '#ui/changes/data/git-writes.ts'
 import { useKeyedPageValue } from '#ui/changes/data/keyed-page-value.ts'
-import { useSyncStatus, type BranchComparison } from '#ui/changes/data/sync-reads.ts'
+import { useModelStatus, useSyncStatus, type BranchComparison } from '#ui/changes/data/sync-reads.ts'
 import { useUndoPushRetry } from '#ui/changes/data/undo-push.ts'
 import { useWorktreeStatus } from '#ui/changes/data/worktree-git-state.ts'
 import type { WorktreePush } from '../push/use-worktree-push.tsx'
@@ -66,8 +67,11 @@ export interface BranchUpdate extends UpdateState {
   plan: ActionPlan | undefined
   published: boolean
   canPush: boolean
+  /** A model can decide conflicts. */
+  hasModel: boolean
   /** How the conflicts of the prepared result were decided. */
   resolutions: readonly SyncResolution[]
+  summary: SyncRunSummary | undefined
   /** What the run under way, or the last one, met. */
   progress: readonly SyncProgressEvent[]
   /** Somebody else works on the branch, such as another window. */
@@ -79,6 +83,7 @@ export interface BranchUpdate extends UpdateState {
   pickBase: (ref: string) => void
   chooseOperation: (operation: SyncOperation) => void
   choosePushAfterUpdate: (push: boolean) => void
+  chooseAi: (ai: boolean) => void
 }
 
 /** Brings a branch up to date, and takes that back: everything that a person does with it, one thing at a time. */
@@ -88,6 +93,7 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
   const client = useBackendClient()
   const queryClient = useQueryClient()
   const { data: status } = useSyncStatus(path, branch)
+  const hasModel = useModelStatus().data?.configured === true
   const workingTree = useWorktreeStatus(path)
   const { data: publishTarget } = useGitPublishTarget(path)
   const { mutateAsync: runSync } = useSyncRun(path)
@@ -172,7 +178,8 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
         push,
         publishedTo: base === publishedTo ? null : publishedTo,
       })
-      const answer = await runSync({ type: state.operation, target: base, ...(push && { push }) })
+      const ai = state.ai && hasModel
+      const answer = await runSync({ type: state.operation, target: base, ...(ai && { ai }), ...(push && { push }) })
       keepRun({ answer, head: localSha })
       dispatch({ type: 'run-ended', answer })
       announceText(t(`sync.update.announce.${outcomeOf(answer)}`, { base }))
@@ -245,13 +252,16 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
     })
   }
 
+  const preparedRun = keptRun && keptRun.answer.resultSha === status?.resultSha ? keptRun.answer : undefined
   return {
     ...state,
     shownBase,
     status,
+    hasModel,
     published,
     canPush,
-    resolutions: keptRun && keptRun.answer.resultSha === status?.resultSha ? keptRun.answer.resolutions : [],
+    resolutions: preparedRun?.resolutions ?? [],
+    summary: preparedRun?.summary,
     progress,
     isLocked: isFree && status?.locked === true,
     plan: planUpdateActions(state.view, {
@@ -274,6 +284,7 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
     perform,
     pickBase: (ref) => dispatch({ type: 'base', base: ref === defaultBase ? null : ref }),
     chooseOperation: (operation) => dispatch({ type: 'operation', operation }),
+    chooseAi: (ai) => dispatch({ type: 'ai', ai }),
     choosePushAfterUpdate: (pushAfterUpdate) => dispatch({ type: 'push-after-update', pushAfterUpdate }),
   }
 }
