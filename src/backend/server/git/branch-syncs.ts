@@ -59,5 +59,13 @@ export const createSyncServiceForTools =
   (branchSyncs: BranchSyncs): GitEngines['createSyncService'] =>
   (path) => {
     const service = branchSyncs.open(path)
-    return { ...service, run: (request) => service.run({ ...request, ai: true, caller: unattendedCaller }) }
+    return {
+      ...service,
+      async run(request) {
+        const result = await service.run({ ...request, ai: true, caller: unattendedCaller })
+        // The lines themselves would fill the agent's context; it can read them in the result.
+        const resolutions = result.resolutions.map(({ hunks: _, versions: __, ...resolution }) => resolution)
+        return { ...result, resolutions }
+      },
+    }
   }

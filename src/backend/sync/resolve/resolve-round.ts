@@ -20,7 +20,7 @@ import {
 } from './conflicts/conflict.ts'
 import { resolveDeleteModify } from './conflicts/delete-modify.ts'
 import { readFileConflict } from './conflicts/read-conflict.ts'
-import { chooseRenameSurvivor, detectRenameRename, type RenameConflict } from './conflicts/rename-conflict.ts'
+import { chooseRenameSurvivor, findRenameConflicts, type RenameConflict } from './conflicts/rename-conflict.ts'
 import { settledEntryResolution } from './conflicts/settled-entries.ts'
 import type { ResolutionBudget } from './fix/budget.ts'
 import { listUnmergedEntries } from './model/git-reads.ts'
@@ -144,8 +144,9 @@ async function decideFiles(files: readonly string[], context: ConflictContext, p
   const errors: ResolutionFailure[] = []
   const skipped: SkippedFile[] = []
   const conflicts = new Map<string, FileConflict>()
-  const rename = detectRenameRename(entries.filter(({ path }) => files.includes(path)))
-  const renamed = rename ? [rename.basePath, rename.oursPath, rename.theirsPath] : []
+  const renames = await findRenameConflicts(entries, context, { git, signal })
+  const namesOf = ({ basePath, oursPath, theirsPath }: RenameConflict) => [basePath, oursPath, theirsPath]
+  const renamed = new Set(renames.flatMap(namesOf))
 
   const skip = (filePath: string, reason: string) => {
     skipped.push({ filePath, reason })
@@ -189,7 +190,7 @@ async function decideFiles(files: readonly string[], context: ConflictContext, p
       confidence,
       description = 'Both sides renamed the file.',
     } = await chooseRenameSurvivor(decided, context, parts)
-    const retiredPaths = renamed.filter((other) => other !== path)
+    const retiredPaths = namesOf(decided).filter((other) => other !== path)
     const { conflict, rawContent } = await readFileConflict(path, { git, signal }, 'both-modified')
     const settled = { filePath: path, content: '', strategy: 'mechanical', chunks: [] } as const
     // Git writes its markers into both files when their lines collided too.
@@ -219,10 +220,8 @@ async function decideFiles(files: readonly string[], context: ConflictContext, p
     emitProgress({ type: 'resolution-complete', file, method, confidence: Math.round(confidence * 100) })
   }
 
-  const single = files
-    .filter((path) => !renamed.includes(path))
-    .map((path) => () => decide(path, () => decidePath(path)))
-  const work = rename ? [() => decide(rename.basePath, () => decideRename(rename)), ...single] : single
+  const single = files.filter((path) => !renamed.has(path)).map((path) => () => decide(path, () => decidePath(path)))
+  const work = [...renames.map((rename) => () => decide(rename.basePath, () => decideRename(rename))), ...single]
   const outcomes = await mapSettledWithConcurrency(work, filesAtOnce, (start) => start())
   for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason
   // As git lists them, whichever was decided first.

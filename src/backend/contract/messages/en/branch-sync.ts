@@ -63,6 +63,7 @@ export const branchSync = {
   'sync.update.ai.left.no-markers': 'Git marked no lines in it, so nobody can tell what collides.',
   'sync.update.ai.left.unmergeable': 'It is no text that could be merged.',
   'sync.update.ai.left.unreadable': 'Its conflicts can’t be told from its own lines.',
+  'sync.update.ai.look': 'Needs a look',
   'sync.update.ai.option': 'Let the model resolve conflicts',
   'sync.update.ai.resolved': {
     one: '{count} conflicting file was resolved',

@@ -63,6 +63,7 @@ export const branchSync: TranslationOf<typeof english> = {
   'sync.update.ai.left.no-markers': 'Git no marcó líneas en él, así que no se sabe qué choca.',
   'sync.update.ai.left.unmergeable': 'No es un texto que se pueda combinar.',
   'sync.update.ai.left.unreadable': 'Sus conflictos no se distinguen de sus propias líneas.',
+  'sync.update.ai.look': 'Hay que revisarlo',
   'sync.update.ai.option': 'Dejar que el modelo resuelva los conflictos',
   'sync.update.ai.resolved': {
     one: 'Se resolvió {count} archivo en conflicto',

@@ -1,8 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { SyncRunRequest } from '#common/git/branch-sync.ts'
-import type { Files } from '#test/kit/folders.ts'
+import { writeFiles, type Files } from '#test/kit/folders.ts'
 import { startModelEndpoint, type ModelAnswer, type ModelCall } from '#test/kit/model-endpoint.ts'
 import { openGitPage } from './testing/git-page.ts'
 
@@ -50,10 +50,11 @@ test('a rebase that stops three times ends prepared, and the reviewer sees what 
     decide(both.join('\n')),
   ]
   const { repository, path, run, sync, model, record, counts } = await openConflict(
-    { 'cart.ts': 'const a = 1\n', 'old.ts': 'old\n', 'util.ts': 'export const util = 1\n' },
-    (purpose, _call, at) => {
+    { 'cart.ts': 'const a = 1\n', 'old.ts': 'old\n', 'util.ts': 'export const util = 1\n', 'x.md': 'x\n' },
+    (purpose, { messages }, at) => {
       if (purpose === 'text') return answers[at]!
-      if (purpose === 'rename') return at === 0 ? '["helpers.ts"]' : '{"path": "helpers.ts", "confidence": 0.8}'
+      const [, path] = /<candidate side="ours"[^>]*>([^<]+)/.exec(messages[1]!.content!) ?? []
+      if (purpose === 'rename') return at === 0 ? '["helpers.ts"]' : JSON.stringify({ path, confidence: 0.8 })
       return 'Three files were resolved.'
     },
   )
@@ -61,9 +62,11 @@ test('a rebase that stops three times ends prepared, and the reviewer sees what 
   await repository.commit({ 'cart.ts': `const a = 1\n${lines('topic').join('\n')}\n` }, 'Cart')
   await repository.commit({ 'old.ts': 'old\nnew\n' }, 'Old')
   await repository.git('mv', 'util.ts', 'tools.ts')
+  await repository.git('mv', 'x.md', 'z.md')
   const move = await repository.commit({}, 'Move')
   await repository.git('switch', '--quiet', 'main')
   await repository.git('mv', 'util.ts', 'helpers.ts')
+  await repository.git('mv', 'x.md', 'y.md')
   await repository.git('rm', '--quiet', 'old.ts')
   await repository.commit({ 'cart.ts': `const a = 1\n${lines('main').join('\n')}\n` }, 'Main')
   await repository.git('switch', '--quiet', 'topic')
@@ -71,23 +74,25 @@ test('a rebase that stops three times ends prepared, and the reviewer sees what 
 
   const answer = await run()
   expect(answer).toMatchObject({ status: 'prepared' })
-  expect(counts).toEqual({ text: 4, rename: 2, summary: 1 })
+  expect(counts).toEqual({ text: 4, rename: 3, summary: 1 })
   expect(model.calls.map(({ messages }) => messages.at(-1)!.content).join('\n')).toContain('conflict marker')
   expect(answer).toMatchObject({
     resolutions: [
       { file: 'cart.ts', method: 'merged', confidence: 90, hunks: [{ startLine: 2, result: both.join('\n') }] },
       { file: 'old.ts', method: 'deleted', reviewHint: expect.stringContaining('were dropped with it') },
       { file: 'helpers.ts', confidence: 80, commit: { sha: move } },
+      { file: 'y.md' },
     ],
     summary: { verdict: 'needs-review', prose: 'Three files were resolved.' },
   })
   expect(progress.map((event) => event.type)).toEqual([
-    ...Array(3).fill(['conflict-stop', 'resolution-start', 'resolution-complete']).flat(),
+    ...Array(2).fill(['conflict-stop', 'resolution-start', 'resolution-complete']).flat(),
+    ...['conflict-stop', 'resolution-start', 'resolution-start', 'resolution-complete', 'resolution-complete'],
     'operation-complete',
   ])
   expect(await repository.git('status', '--porcelain')).toBe('')
   await sync.apply(path, 'topic', answer.resultSha)
-  expect(await repository.git('ls-files')).toBe('cart.ts\nhelpers.ts')
+  expect(await repository.git('ls-files')).toBe('cart.ts\nhelpers.ts\ny.md')
   expect(await repository.git('show', 'topic:cart.ts')).toBe(`const a = 1\n${both.join('\n')}`)
   expect(await repository.git('log', '--format=%s', 'main..')).toBe('Cart')
 })
@@ -158,4 +163,44 @@ test('what is no text that both sides can share is left, and says why', async ()
     await repository.git('status', '--porcelain'),
     existsSync(join(path, '.git/sync-tools-worktrees/topic')),
   ]).toEqual(['', false])
+})
+
+test('a model that refuses, talks or hangs costs the person nothing, and the next run works', async () => {
+  const answers: ModelAnswer[] = [
+    { status: 401, body: { error: { message: 'No such key' } } },
+    ...Array<string>(5).fill('I would keep both.'),
+    { hang: true },
+    decide('b\nc'),
+  ]
+  const opened = await openConflict({ a: 'a\n' }, (purpose, _call, at) =>
+    purpose === 'text' ? answers[at]! : { hang: true },
+  )
+  const { repository, path, run, sync, counts, record } = opened
+  await changeBoth(opened, { a: 'b\n' }, { a: 'c\n' })
+  writeFiles(path, { mine: 'new' })
+  const facts = () => Promise.all([repository.git('show-ref', '--heads'), repository.git('status', '--porcelain')])
+  const before = await facts()
+  const detailOf = async () => {
+    const { status, unresolvedFiles: [left] = [] } = await run()
+    return [status, left?.reason === 'unresolved' && left.detail]
+  }
+  expect(await detailOf()).toEqual(['failed', 'The model endpoint refused the request: No such key'])
+  expect(await detailOf()).toEqual(['failed', expect.stringContaining('gave no answer that holds')])
+  const stopped = run()
+  await vi.waitFor(() => expect(counts.text).toBe(7), 60_000)
+  await sync.stop(path)
+  expect(await stopped).toMatchObject({ status: 'stopped' })
+  expect(await facts()).toEqual(before)
+
+  // Only the words about the result are missing; a stop there still drops it.
+  const progress = record('sync-progress')
+  const last = run()
+  await vi.waitFor(() => expect(counts.summary).toBe(1), 60_000)
+  expect(progress.map(({ type }) => type)).toContain('resolution-complete')
+  await sync.stop(path)
+  expect([await last, await sync.status(path), await facts()]).toMatchObject([
+    { status: 'stopped' },
+    { state: 'idle' },
+    before,
+  ])
 })

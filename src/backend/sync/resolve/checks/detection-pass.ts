@@ -34,9 +34,10 @@ export async function runDetectionPass(
   skipped: readonly { filePath: string }[],
   moreExcluded: readonly string[],
   budget: ResolutionBudget,
-  options: DetectionOptions,
+  given: DetectionOptions,
 ): Promise<DetectionResult> {
-  const { validator, config, onProgress, signal } = options
+  const { validator, config, onProgress, signal } = given
+  const options = { ...given, git: rememberReads(given.git) }
   if (signal?.aborted)
     return { findings: [], checks: { referenceIntegrity: 'errored', structural: 'errored', validator: 'errored' } }
   const excludePaths = new Set([
@@ -75,4 +76,17 @@ export async function runDetectionPass(
   const result = await detect()
   const own = resolutions.flatMap(({ findings = [] }) => findings)
   return { ...result, findings: mergeFindings([...result.findings, ...own]) }
+}
+
+/** The sides stay as they are while the checks run, and each round compares with them again. */
+function rememberReads(git: ConflictGitPort): ConflictGitPort {
+  const answers = new Map<string, Promise<string>>()
+  return {
+    ...git,
+    exec(args, options) {
+      if (args[0] !== 'cat-file' && args[0] !== 'diff') return git.exec(args, options)
+      const key = JSON.stringify([args, options?.stdin])
+      return answers.getOrInsertComputed(key, () => git.exec(args, options))
+    },
+  }
 }

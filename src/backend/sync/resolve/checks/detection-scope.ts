@@ -1,8 +1,8 @@
 import { isCancellation } from '#common/async/cancellation.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
-import type { ConflictContext, ConflictGitPort, FileResolution, SideRevisions } from '../conflicts/conflict.ts'
+import type { ConflictContext, ConflictGitPort, FileResolution, Side, SideRevisions } from '../conflicts/conflict.ts'
 import { plainDiff } from '../conflicts/side-versions.ts'
-import { readFileAtRef } from '../model/git-reads.ts'
+import { readTexts } from '../model/read-texts.ts'
 
 const defaultMaxFiles = 400
 const readsAtOnce = 8
@@ -47,21 +47,22 @@ export async function buildDetectionScope(
   const inScope = candidates.slice(0, maxScopeFiles)
   const decided = new Map(resolutions.map((resolution) => [resolution.filePath, resolution]))
 
-  const orNothing = (read: Promise<string>) =>
-    read.catch((err: unknown) => {
+  const nameOf = (side: Side, path: string) => `${refs[side]}:${path}`
+  const names = inScope.flatMap((path) => [nameOf('ours', path), nameOf('theirs', path)])
+  const texts = await readTexts(git, names, signal)
+  const readWorkingFile = (path: string) =>
+    git.readFile(path, signal).catch((err: unknown) => {
       if (isCancellation(err) || signal?.aborted) throw err
       return undefined
     })
   const readPath = async (path: string) => {
-    const [ours, theirs] = await Promise.all(
-      [refs.ours, refs.theirs].map((ref) => orNothing(readFileAtRef(git, ref, path, { fullContent: true, signal }))),
-    )
+    const [ours, theirs] = [texts.get(nameOf('ours', path)), texts.get(nameOf('theirs', path))]
     const resolution = decided.get(path)
     if (resolution && carriesText(resolution)) return { path, ours, theirs, result: resolution.content }
     if (resolution?.strategy === 'deleted') return { path, ours, theirs }
     const { strategy } = resolution ?? {}
     const sideTaken = strategy === 'take-ours' ? ours : strategy === 'take-theirs' ? theirs : undefined
-    return { path, ours, theirs, result: sideTaken ?? (await orNothing(git.readFile(path, signal))) }
+    return { path, ours, theirs, result: sideTaken ?? (await readWorkingFile(path)) }
   }
   const scope: DetectionScope = {
     ours: new Map(),
@@ -74,10 +75,10 @@ export async function buildDetectionScope(
   }
   for (const outcome of await mapSettledWithConcurrency(inScope, readsAtOnce, readPath)) {
     if (outcome.status === 'rejected') throw outcome.reason
-    const { path, ...texts } = outcome.value
-    if (texts.ours !== undefined || texts.theirs !== undefined) scope.readable++
+    const { path, ...versions } = outcome.value
+    if (versions.ours !== undefined || versions.theirs !== undefined) scope.readable++
     for (const version of ['ours', 'theirs', 'result'] as const) {
-      const text = texts[version]
+      const text = versions[version]
       if (text !== undefined) scope[version].set(path, text)
     }
   }

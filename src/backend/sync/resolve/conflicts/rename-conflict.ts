@@ -5,7 +5,8 @@ import type { ModelMessage, ToolModelSession } from '#backend/sync/ai/model-sess
 import { element, dataGuard, fileGuidanceBlock, intentElements, selectFileGuidance } from '../model/data-tags.ts'
 import { callModelWithRetries } from '../model/model-calls.ts'
 import { readConfidence, readJsonAnswer } from '../model/read-json-answer.ts'
-import type { ConflictContext, FileGuidance, ReportProgress, ResolverConfig } from './conflict.ts'
+import type { ConflictContext, ConflictGitPort, FileGuidance, ReportProgress, ResolverConfig } from './conflict.ts'
+import { plainDiff } from './side-versions.ts'
 
 /** Both sides gave one file a new name, each another one. */
 export interface RenameConflict {
@@ -38,6 +39,42 @@ export function detectRenameRename(
   if (basePath === undefined || otherBases.length > 0 || !ours || !theirs || destinationCount > 2) return undefined
   if (ours.mode !== theirs.mode || ours.mode === submoduleMode) return undefined
   return { basePath, oursPath: ours.path, theirsPath: theirs.path, mode: ours.mode }
+}
+
+/** All of a stop. Where there are several, the history of each side tells which names belong together. */
+export async function findRenameConflicts(
+  entries: readonly UnmergedEntry[],
+  { operation, refs }: Pick<ConflictContext, 'operation' | 'refs'>,
+  { git, signal }: { git: ConflictGitPort; signal: AbortSignal | undefined },
+): Promise<RenameConflict[]> {
+  const bases = entries.filter(({ reason }) => reason === 'both-deleted')
+  // A rebase merges one commit's own change.
+  const before = refs && (operation === 'merge' ? refs.base : `${refs.theirs}^`)
+  if (bases.length < 2 || !before) return [detectRenameRename(entries) ?? []].flat()
+  const [ours, theirs] = [
+    await readRenames(git, before, refs.ours, signal),
+    await readRenames(git, before, refs.theirs, signal),
+  ]
+  return bases.flatMap(({ path }) => {
+    const names = [path, ours.get(path), theirs.get(path)]
+    return detectRenameRename(entries.filter((entry) => names.includes(entry.path))) ?? []
+  })
+}
+
+async function readRenames(
+  git: ConflictGitPort,
+  from: string,
+  to: string,
+  signal: AbortSignal | undefined,
+): Promise<Map<string, string>> {
+  const args = [...plainDiff, '--name-status', '--find-renames', '--diff-filter=R', '-z', from, to, '--']
+  // For each: how alike they are, the old name, the new one.
+  const fields = (await git.exec(args, { signal })).split('\0')
+  return new Map(
+    fields.flatMap((_, at): [string, string][] =>
+      at % 3 === 0 && fields[at + 2] ? [[fields[at + 1]!, fields[at + 2]!]] : [],
+    ),
+  )
 }
 
 export interface RenameChoice {

@@ -18,9 +18,8 @@ export type EditResult = { opIndex: number } & (
 
 const lastLineOf = (edit: AnchoredEdit): number => (edit.kind === 'insert' ? edit.startLine : edit.endLine)
 
-export const checkAnchoredEdit = (text: string, edit: AnchoredEdit): EditCheck => checkLines(text.split('\n'), edit)
-
-function checkLines(lines: readonly string[], edit: AnchoredEdit): EditCheck {
+export function checkAnchoredEdit(text: string, edit: AnchoredEdit): EditCheck {
+  const lines = text.split('\n')
   const { startLine, anchor } = edit
   const endLine = lastLineOf(edit)
   if (startLine < 1 || startLine > endLine || endLine > lines.length) return { valid: false, reason: 'out-of-bounds' }
@@ -37,7 +36,7 @@ export function applyAnchoredEdits(
   edits: readonly AnchoredEdit[],
 ): { content: string; edits: AnchoredEdit[]; results: EditResult[] } {
   const lines = text.split('\n')
-  const checks = edits.map((edit) => checkLines(lines, edit))
+  const checks = edits.map((edit) => checkAnchoredEdit(text, edit))
   const isSound = (index: number) => checks[index]!.valid
   const results = edits.map((edit, opIndex): EditResult => {
     const check = checks[opIndex]!

@@ -8,7 +8,7 @@ import type { SideRevisions } from '../conflicts/conflict.ts'
 /** Where the versions of a conflicting file stand, also when a side has renamed it. */
 
 type Versions = NonNullable<SyncResolution['versions']>
-type RevisionReader = Pick<RepositoryHandle['revision'], 'getTreeEntryForRevision' | 'getTreeForRevision'>
+type RevisionReader = Pick<RepositoryHandle['revision'], 'getTreeForRevision'>
 
 interface VersionRevisions extends Partial<SideRevisions> {
   operation: SyncOperation
@@ -45,6 +45,7 @@ export async function locateVersions(
   signal: AbortSignal | undefined,
 ): Promise<Map<string, FileVersion>> {
   const found = new Map<string, FileVersion>()
+  const present = await readObjects(revisionReader, sha, [...expectedObjects.keys()], signal)
   let byObject: Map<string, GitTreeEntry[]> | undefined
   for (const [path, oid] of expectedObjects) {
     throwIfCancelled(signal)
@@ -52,7 +53,7 @@ export async function locateVersions(
       found.set(path, { sha })
       continue
     }
-    if ((await revisionReader.getTreeEntryForRevision(path, sha))?.oid === oid) {
+    if (present.get(path) === oid) {
       found.set(path, { sha, path })
       continue
     }
@@ -64,6 +65,17 @@ export async function locateVersions(
     if (only && others.length === 0) found.set(path, { sha, path: only.path })
   }
   return found
+}
+
+async function readObjects(
+  revisionReader: RevisionReader,
+  sha: string,
+  paths: readonly string[],
+  signal?: AbortSignal,
+): Promise<Map<string, string>> {
+  if (paths.length === 0) return new Map()
+  const entries = await revisionReader.getTreeForRevision(sha, { paths: [...paths] }, signal)
+  return new Map(entries.map(({ path, oid }) => [path, oid]))
 }
 
 /** What became of one stop. */
@@ -93,10 +105,11 @@ export async function attachResultVersions(
   for (const { head, dropped, resolutions } of roundRecords) {
     const sha = head && (dropped ? head : next.get(head))
     if (!sha) continue
+    const files = resolutions.map(({ file }) => file)
+    const present = await readObjects(revisionReader, sha, files)
     for (const resolution of resolutions) {
       const { file } = resolution
-      const entry = await revisionReader.getTreeEntryForRevision(file, sha)
-      resolution.versions = { ...resolution.versions, result: entry ? { sha, path: file } : { sha } }
+      resolution.versions = { ...resolution.versions, result: present.has(file) ? { sha, path: file } : { sha } }
     }
   }
 }

@@ -25,7 +25,8 @@ export function ResolvedConflicts({ path, base, update }: ResolvedConflictsProps
   const t = useTranslation()
   const { operation, resolutions, summary } = update
   if (resolutions.length === 0) return null
-  const [own, target] = [t('sync.oursLabel'), t('sync.theirsLabel', { base })]
+  const own: SideLook = { name: t('sync.oursLabel'), tone: 'ours' }
+  const target: SideLook = { name: t('sync.theirsLabel', { base }), tone: 'theirs' }
   // A rebase puts the branch's commits onto the target, so that is "ours" to git.
   const sides = operation === 'rebase' ? { ours: target, theirs: own } : { ours: own, theirs: target }
   return (
@@ -50,18 +51,28 @@ export function ResolvedConflicts({ path, base, update }: ResolvedConflictsProps
   )
 }
 
-function Confidence({ method, confidence }: Pick<SyncResolution, 'method' | 'confidence'>) {
+function Confidence({ method, confidence, reviewHint }: SyncResolution) {
   const t = useTranslation()
   if (method === 'skipped') return t('sync.update.ai.skipped')
   const sureness = t('sync.update.ai.confidence', { confidence })
-  return method === 'deleted' ? `${t('sync.update.ai.deleted')} · ${sureness}` : sureness
+  return (
+    <>
+      {method === 'deleted' ? `${t('sync.update.ai.deleted')} · ${sureness}` : sureness}
+      {reviewHint && <TriangleAlert aria-label={t('sync.update.ai.look')} className={iconClass('sm', styles.look)} />}
+    </>
+  )
 }
 
-type SideNames = Record<'ours' | 'theirs', string>
+interface SideLook {
+  name: string
+  tone: 'ours' | 'theirs'
+}
+
+type SideLooks = Record<'ours' | 'theirs', SideLook>
 
 interface ResolvedFileHunksProps {
   path: string
-  sides: SideNames
+  sides: SideLooks
   resolution: SyncResolution
 }
 
@@ -73,7 +84,7 @@ function ResolvedFileHunks({ path, sides, resolution }: ResolvedFileHunksProps) 
     <HunkView
       key={index}
       file={versions?.result?.path ?? file}
-      names={sides}
+      looks={sides}
       hunk={hunk}
       place={{ index: index + 1, total: hunks.length }}
       source={sources[index]}
@@ -85,7 +96,7 @@ const contextLines = 3
 
 interface HunkViewProps {
   file: string
-  names: SideNames
+  looks: SideLooks
   hunk: ResolvedHunk
   place: { index: number; total: number }
   /** Without one, the hunk stands alone. */
@@ -93,7 +104,7 @@ interface HunkViewProps {
 }
 
 /** One conflict: what took its place, with the lines around it, or what each side had. */
-function HunkView({ file, names, hunk, place, source }: HunkViewProps) {
+function HunkView({ file, looks, hunk, place, source }: HunkViewProps) {
   const t = useTranslation()
   const titleId = useId()
   const [showsSides, setShowsSides] = useState(false)
@@ -102,9 +113,9 @@ function HunkView({ file, names, hunk, place, source }: HunkViewProps) {
   const above = source?.lines.slice(Math.max(source.first - 1, start - 1 - contextLines), start - 1) ?? []
   const below = source?.lines.slice(end - 1, Math.min(source.last, end - 1 + contextLines)) ?? []
   const sides = [
-    { tone: 'ours', name: names.ours, text: hunk.ours },
+    { ...looks.ours, text: hunk.ours },
     { tone: 'base', name: t('git.commonAncestor'), text: hunk.base },
-    { tone: 'theirs', name: names.theirs, text: hunk.theirs },
+    { ...looks.theirs, text: hunk.theirs },
   ] as const
   return (
     <div role="group" aria-labelledby={titleId}>
@@ -138,7 +149,7 @@ function HunkView({ file, names, hunk, place, source }: HunkViewProps) {
               path={file}
               text={hunk.result}
               startLine={start}
-              tone={hunk.choice === 'merged' ? undefined : hunk.choice}
+              tone={hunk.choice === 'merged' ? undefined : looks[hunk.choice].tone}
             />
             {below.length > 0 && <CodeLines dimmed path={file} text={below.join('\n')} startLine={end} />}
           </>
