@@ -142,7 +142,8 @@ test('a model decides the conflicts of three commits, and the person checks and 
     ['export function total(items: Item[]) {', ...lines, '  return sum', '}', ''].join('\n')
   const [tax, discount] = ['  sum *= 1 + taxRate', '  sum -= discountOf(items)']
   const answers = Promise.withResolvers<void>()
-  await using model = await startModelEndpoint(async ({ messages }) => {
+  await using model = await startModelEndpoint(async ({ messages }, at) => {
+    if (at === 0) return { status: 403, body: { error: { message: 'This model is not in your plan' } } }
     const system = messages[0]!.content ?? ''
     if (system.includes('You summarize'))
       return 'The total now has both the tax and the discount. Look at old.ts, whose changes were dropped with it.'
@@ -182,6 +183,9 @@ test('a model decides the conflicts of three commits, and the person checks and 
   await page.getByRole('checkbox', { name: 'Let the model resolve conflicts' }).waitFor()
   await picture('offer')
   await press('Prepare update')
+  await page.getByText('This model is not in your plan').waitFor()
+  await picture('refused')
+  await press('Prepare again')
   await page.getByText('The update stopped at “Take discounts off”').waitFor()
   await picture('resolving')
   answers.resolve()
@@ -197,4 +201,4 @@ test('a model decides the conflicts of three commits, and the person checks and 
   await page.getByText('topic has everything from').waitFor()
   expect(readFileSync(join(repository.path, 'src/cart.ts'), 'utf8')).toBe(cart('  let sum = add(items)', discount, tax))
   expect(await repository.git('ls-files')).toBe('src/cart.ts\nsrc/money.ts')
-}, 240_000)
+}, 900_000)

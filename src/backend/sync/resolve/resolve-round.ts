@@ -1,8 +1,5 @@
-import { isCancellation, toError } from '#common/async/cancellation.ts'
-import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
+import { isCancellation } from '#common/async/cancellation.ts'
 import type { SyncProgressEvent, SyncResolution } from '#common/git/branch-sync.ts'
-import type { GitConflictFile } from '#backend/git/parsers/tree-entries.ts'
-import type { UnmergedEntry } from '#backend/repos/facade/sync-ports.ts'
 import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
 import type { ConflictAnswer, ConflictRound, UnresolvedPath } from '../engine/conflict-rounds.ts'
 import { checkFileBracketBalance, findUnbalancedChunks } from './checks/brackets.ts'
@@ -18,16 +15,12 @@ import {
   type Finding,
   type ResolutionFailure,
 } from './conflicts/conflict.ts'
-import { resolveDeleteModify } from './conflicts/delete-modify.ts'
-import { readFileConflict } from './conflicts/read-conflict.ts'
-import { chooseRenameSurvivor, findRenameConflicts, type RenameConflict } from './conflicts/rename-conflict.ts'
-import { settledEntryResolution } from './conflicts/settled-entries.ts'
+import { decideFiles } from './decide-files.ts'
 import type { ResolutionBudget } from './fix/budget.ts'
 import { listUnmergedEntries } from './model/git-reads.ts'
-import { resolveFileOrFallback } from './resolve-or-fallback.ts'
 import { conflictVersions, type RoundRecord } from './review/file-versions.ts'
 import { reviewFixedHunks, reviewHunks } from './review/review-hunks.ts'
-import type { ResolutionOutput, SkippedFile } from './review/run-summary.ts'
+import type { ResolutionOutput } from './review/run-summary.ts'
 
 export interface RoundParts extends DetectionOptions {
   /** The worktree that has stopped. */
@@ -42,11 +35,6 @@ export interface RoundOutcome {
   output: ResolutionOutput
   record: RoundRecord
 }
-
-/** Each file is a conversation of its own, and many endpoints answer few at a time. */
-const filesAtOnce = 3
-const plainModes = ['100644', '100755', null]
-const submoduleMode = '160000'
 
 /** Decides every path of one stop. Nothing is written unless all of them are decided. */
 export async function resolveRound(round: ConflictRound, parts: RoundParts): Promise<RoundOutcome> {
@@ -131,101 +119,4 @@ function toSyncResolution(
     ...(hints.length > 0 && { reviewHint: hints.join('\n') }),
     ...(hunks && { hunks }),
   }
-}
-
-interface DecisionParts extends RoundParts {
-  entries: readonly UnmergedEntry[]
-  conflictEntries: readonly GitConflictFile[]
-}
-
-async function decideFiles(files: readonly string[], context: ConflictContext, parts: DecisionParts) {
-  const { entries, conflictEntries, git, emitProgress, signal } = parts
-  const resolutions: FileResolution[] = []
-  const errors: ResolutionFailure[] = []
-  const skipped: SkippedFile[] = []
-  const conflicts = new Map<string, FileConflict>()
-  const renames = await findRenameConflicts(entries, context, { git, signal })
-  const namesOf = ({ basePath, oursPath, theirsPath }: RenameConflict) => [basePath, oursPath, theirsPath]
-  const renamed = new Set(renames.flatMap(namesOf))
-
-  const skip = (filePath: string, reason: string) => {
-    skipped.push({ filePath, reason })
-    return undefined
-  }
-
-  async function decideText(path: string, reason: string): Promise<FileResolution | undefined> {
-    const { conflict, rawContent } = await readFileConflict(path, { git, signal }, reason)
-    // A byte of another encoding would not come back as it was.
-    if (/[\0\uFFFD]/.test(rawContent)) return skip(path, 'unmergeable')
-    if (conflict) {
-      conflicts.set(path, conflict)
-      return resolveFileOrFallback(conflict, context, parts, errors)
-    }
-    const { current, incoming } = conflictEntries.find((entry) => entry.path === path) ?? {}
-    // Without markers the file may have but one side's lines.
-    return current && current.oid === incoming?.oid
-      ? settledEntryResolution(path, { kind: 'mechanical' }, false)
-      : skip(path, 'no-markers')
-  }
-
-  async function decidePath(path: string): Promise<FileResolution | undefined> {
-    const entry = entries.find((candidate) => candidate.path === path)
-    if (!entry) return settledEntryResolution(path, { kind: 'mechanical' }, false)
-    const { reason, stages } = entry
-    const modes = Object.values(stages)
-    if (modes.includes(submoduleMode)) return skip(path, 'unmergeable')
-    if (reason === 'deleted-by-us' || reason === 'deleted-by-them') {
-      const { conflict } = await readFileConflict(path, { git, signal }, reason)
-      return resolveDeleteModify(conflict!, context, { git, signal })
-    }
-    if (reason === 'both-deleted') return settledEntryResolution(path, { kind: 'removed' }, false)
-    const isText =
-      (reason === 'both-modified' || reason === 'both-added') && modes.every((mode) => plainModes.includes(mode))
-    return isText ? decideText(path, reason) : skip(path, 'unmergeable')
-  }
-
-  async function decideRename(decided: RenameConflict): Promise<FileResolution | undefined> {
-    const {
-      path,
-      confidence,
-      description = 'Both sides renamed the file.',
-    } = await chooseRenameSurvivor(decided, context, parts)
-    const retiredPaths = namesOf(decided).filter((other) => other !== path)
-    const { conflict, rawContent } = await readFileConflict(path, { git, signal }, 'both-modified')
-    const settled = { filePath: path, content: '', strategy: 'mechanical', chunks: [] } as const
-    // Git writes its markers into both files when their lines collided too.
-    if (!conflict) return { ...settled, chunks: [], confidence, description, retiredPaths }
-    if (/[\0\uFFFD]/.test(rawContent)) return skip(path, 'unmergeable')
-    conflicts.set(path, conflict)
-    const resolution = await resolveFileOrFallback(conflict, context, parts, errors)
-    return (
-      resolution && {
-        ...resolution,
-        confidence: Math.min(confidence, resolution.confidence),
-        description: `${description} ${resolution.description}`,
-        retiredPaths,
-      }
-    )
-  }
-
-  async function decide(file: string, work: () => Promise<FileResolution | undefined>): Promise<void> {
-    emitProgress({ type: 'resolution-start', file })
-    const resolution = await work().catch((err: unknown) => {
-      if (isCancellation(err) || signal?.aborted) throw err
-      errors.push({ filePath: file, error: toError(err), reason: 'unknown' })
-      return undefined
-    })
-    if (resolution) resolutions.push(resolution)
-    const { strategy: method = 'skipped', confidence = 0 } = resolution ?? {}
-    emitProgress({ type: 'resolution-complete', file, method, confidence: Math.round(confidence * 100) })
-  }
-
-  const single = files.filter((path) => !renamed.has(path)).map((path) => () => decide(path, () => decidePath(path)))
-  const work = [...renames.map((rename) => () => decide(rename.basePath, () => decideRename(rename))), ...single]
-  const outcomes = await mapSettledWithConcurrency(work, filesAtOnce, (start) => start())
-  for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason
-  // As git lists them, whichever was decided first.
-  const order = (path: string) => files.indexOf(path)
-  resolutions.sort((a, b) => order(a.filePath) - order(b.filePath))
-  return { resolutions, errors, skipped, conflicts }
 }

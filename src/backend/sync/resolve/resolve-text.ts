@@ -72,7 +72,7 @@ export async function resolveTextConflict(
         const resolution = buildFileResolution(conflict, chunks, facts)
         const isLast = answers === maxAnswers - 1
         const doubts = isLast ? [] : findDoubts(resolution, conflict, sides).filter((doubt) => !raised.has(doubt))
-        problems = [...issuesOf(findResidualMarkers(conflict.filePath, resolution.content)), ...doubts]
+        problems = [...issuesOf(findResidualMarkers(resolution.content)), ...doubts]
         if (problems.length === 0) return resolution
         for (const doubt of doubts) raised.add(doubt)
       }

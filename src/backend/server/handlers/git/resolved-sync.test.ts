@@ -87,7 +87,9 @@ test('a rebase that stops three times ends prepared, and the reviewer sees what 
   })
   expect(progress.map((event) => event.type)).toEqual([
     ...Array(2).fill(['conflict-stop', 'resolution-start', 'resolution-complete']).flat(),
-    ...['conflict-stop', 'resolution-start', 'resolution-start', 'resolution-complete', 'resolution-complete'],
+    'conflict-stop',
+    ...Array(2).fill('resolution-start'),
+    ...Array(2).fill('resolution-complete'),
     'operation-complete',
   ])
   expect(await repository.git('status', '--porcelain')).toBe('')
@@ -203,4 +205,20 @@ test('a model that refuses, talks or hangs costs the person nothing, and the nex
     { state: 'idle' },
     before,
   ])
+})
+
+test('a commit of which nothing is left is dropped, and the reviewer is led to where it would be', async () => {
+  const opened = await openConflict({ a: 'a\n' }, () => JSON.stringify({ fileStrategy: 'ours', confidence: 0.5 }))
+  const { repository, path, run, sync } = opened
+  await changeBoth(opened, { a: 'b\n' }, { a: 'c\n' })
+  await repository.commit({ kept: '' }, 'Kept')
+  const main = await repository.git('rev-parse', 'main')
+  expect(await run()).toMatchObject({
+    status: 'prepared',
+    confidence: 50,
+    resolutions: [{ method: 'take-ours', versions: { result: { sha: main, path: 'a' } } }],
+    summary: { verdict: 'needs-review', needsReview: [{ file: 'a', reason: 'Only 50% sure.' }] },
+  })
+  await sync.apply(path)
+  expect(await repository.git('log', '--format=%s', 'main..')).toBe('Kept')
 })

@@ -49,7 +49,7 @@ function findMarkerLines(content: string, { ours, base, theirs }: ConflictMarker
     .map((line) => line.trim())
 }
 
-export function findResidualMarkers(_filePath: string, content: string): CheckResult {
+export function findResidualMarkers(content: string): CheckResult {
   const found: number[] = []
   let isInside = false
   for (const [index, line] of content.split('\n').entries()) {

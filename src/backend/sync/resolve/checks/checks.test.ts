@@ -8,9 +8,9 @@ import { findDuplicatedBlocks, findMissingAdditions, missingAdditionFeedback, pa
 import { subtractBaseline } from './subtract-baseline.ts'
 
 test('markers that are left are named by their lines, and an underlined heading is none', () => {
-  expect(findResidualMarkers('a', 'Title\n=======\n')).toEqual({ valid: true })
+  expect(findResidualMarkers('Title\n=======\n')).toEqual({ valid: true })
   const text = ['', '', '', '<<<<<<< a', '', '=======', '', '', '>>>>>>> b', '======='].join('\n')
-  expect(findResidualMarkers('a', text)).toMatchObject({
+  expect(findResidualMarkers(text)).toMatchObject({
     issues: [{ message: 'Residual conflict markers found at line(s) 4, 6, 9.' }],
   })
 })

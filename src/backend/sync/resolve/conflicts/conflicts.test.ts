@@ -7,7 +7,7 @@ import { detectRenameRename, parseRenameChoice } from './rename-conflict.ts'
 
 const block = (ours: string, theirs: string) => `<<<<<<< ours\n${ours}\n=======\n${theirs}\n>>>>>>> theirs`
 
-test.each<{ name: string; text: string; sides?: SideTexts; expected: object | string }>([
+test.each<{ name: string; text: string; sides?: SideTexts; expected: object }>([
   {
     name: 'the lines around a block stop at its neighbours',
     text: `a\n${block('1', '2')}\nb\n${block('3', '4')}\n`,
@@ -27,10 +27,13 @@ test.each<{ name: string; text: string; sides?: SideTexts; expected: object | st
     sides: { ours: 'Title\r\n=======\r\n', theirs: 'Name\n=======\n' },
     expected: [{ ours: 'Title\n=======', theirs: 'Name\n=======' }],
   },
-  { name: 'a block without an end', text: 'a\n<<<<<<< x\n=======', expected: 'The conflict at line 2 has no end.' },
 ])('$name', ({ text, sides, expected }) => {
-  if (typeof expected === 'string') expect(() => parseConflictMarkers(text, sides)).toThrow(expected)
-  else expect(parseConflictMarkers(text, sides)).toMatchObject(expected)
+  expect(parseConflictMarkers(text, sides)).toMatchObject(expected)
+})
+
+test('a block that is not whole is refused', () => {
+  expect(() => parseConflictMarkers('a\n<<<<<<< x\n=======')).toThrow('The conflict at line 2 has no end.')
+  expect(() => parseConflictMarkers('<<<<<<< x\n>>>>>>> y')).toThrow('has no line between its two sides')
 })
 
 const conflictOf = (rawContent: string): FileConflict => ({
@@ -91,16 +94,16 @@ test('only two names for one file of one kind leave a name to choose', () => {
   expect(others.map(detectRenameRename)).toEqual([undefined, undefined, undefined, undefined])
 })
 
-test.each([
-  ['Here: {"path": "b", "confidence": 1, "description": " "}.', { path: 'b', confidence: 1 }],
-  [
-    '```json\n{"path": "c", "confidence": 0.5, "description": " x "}\n```',
-    { path: 'c', confidence: 0.5, description: 'x' },
-  ],
-  ['[{"path": "b"}]', 'Model response must be a JSON object.'],
-  ['{"path": "a", "confidence": 1}', 'Field "path" must be exactly one of: "b", "c".'],
-  ['{"path": "b", "confidence": 2}', 'Field "confidence"'],
-])('the choice of a name in %j', (text, expected) => {
-  if (typeof expected === 'string') expect(() => parseRenameChoice(text, ['b', 'c'])).toThrow(expected)
-  else expect(parseRenameChoice(text, ['b', 'c'])).toEqual(expected)
+test('the choice of a name is one of the two, whatever stands around it', () => {
+  const parse = (text: string) => parseRenameChoice(text, ['b', 'c'])
+  expect(parse('Here: {"path": "b", "confidence": 1, "description": " "}.')).toEqual({ path: 'b', confidence: 1 })
+  expect(parse('```json\n{"path": "c", "confidence": 0.5, "description": " x "}\n```')).toMatchObject({
+    description: 'x',
+  })
+  const refused = {
+    '[{"path": "b"}]': 'Model response must be a JSON object.',
+    '{"path": "a", "confidence": 1}': 'Field "path" must be exactly one of: "b", "c".',
+    '{"path": "b", "confidence": 2}': 'Field "confidence"',
+  }
+  for (const [text, message] of Object.entries(refused)) expect(() => parse(text)).toThrow(message)
 })

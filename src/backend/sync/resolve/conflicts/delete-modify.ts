@@ -34,8 +34,10 @@ export async function resolveDeleteModify(
   const size = stats ? ` (+${stats.insertions} −${stats.deletions} lines)` : ''
   const deletion = await findDeletingCommit(filePath, deletedBy, context, { git, signal })
 
-  const verb = deletion.kind === 'found' ? 'removed' : 'does not have'
-  const description = `Deleted: the ${deleting} ${verb} the file; the ${other}'s changes to it${size} were dropped.`
+  const description =
+    deletion.kind === 'found'
+      ? `Deleted: the ${deleting} removed the file; the ${other}'s changes to it${size} were dropped.`
+      : `Deleted: the ${deleting} does not have the file; the ${other}'s changes to it${size} were dropped.`
   const sentence = {
     found: `The ${deleting} removed this file in ${deletion.commit}; the ${other}'s changes to it${size} were dropped with it.`,
     none: `The ${deleting} does not have this file and no commit on it removed the file, so the file comes from a line merged into the ${other}; the ${other}'s changes to it${size} were dropped.`,

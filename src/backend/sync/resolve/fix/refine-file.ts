@@ -31,7 +31,7 @@ export async function refineFileForFindings(
     onProgress({ type: 'refine:discarded', filePath, reason, ...counts })
     return resolution
   }
-  if (!findResidualMarkers(filePath, content).valid) return discard('Cross-file fix introduced conflict markers.')
+  if (!findResidualMarkers(content).valid) return discard('Cross-file fix introduced conflict markers.')
   const after = await checkResolvedFile(filePath, sides, content, context)
   const counts = { before: findingsOf(before).length, after: findingsOf(after).length }
   if (isWorse(before, after)) return discard('Cross-file fix left the file with more findings than before.', counts)

@@ -72,5 +72,6 @@ test('every grammar reads its language, and finds what is wrong', async () => {
   }
   for (const analysis of (await analyze(files)).values()) expect(analysis.syntaxErrors).toEqual([])
   const broken = Object.fromEntries(Object.entries(files).map(([path, text]) => [path, `${text}\n<<<<<<< ((( {`]))
-  for (const [path, { syntaxErrors }] of await analyze(broken)) expect(syntaxErrors, path).not.toEqual([])
+  const missed = [...(await analyze(broken))].filter(([, { syntaxErrors }]) => syntaxErrors.length === 0)
+  expect(missed).toEqual([])
 })

@@ -33,23 +33,31 @@ export function ResolvedConflicts({ path, base, update }: ResolvedConflictsProps
     <section className={styles.resolved}>
       <h4 className={styles.heading}>{t('sync.update.ai.resolved', { count: resolutions.length })}</h4>
       {summary?.prose && <p className={styles.hint}>{summary.prose}</p>}
+      {/* A merge can break files that had no conflict. */}
+      {summary?.needsReview
+        .filter(({ file }) => !resolutions.some((resolution) => resolution.file === file))
+        .map(({ file, reason }) => (
+          <Warning key={`${file} ${reason}`}>{`${file}: ${reason}`}</Warning>
+        ))}
       {summary?.verdict === 'unchecked' && <p className={styles.hint}>{t('sync.update.ai.unchecked')}</p>}
       {resolutions.map((resolution, index) => (
         // One file can conflict with several commits.
         <CollapsibleGroup key={index} label={resolution.file} summary={<Confidence {...resolution} />}>
           {resolution.reasoning && <p className={styles.hint}>{resolution.reasoning}</p>}
-          {resolution.reviewHint && (
-            <p className={styles.warning}>
-              <TriangleAlert aria-hidden className={iconClass('sm')} />
-              <span>{resolution.reviewHint}</span>
-            </p>
-          )}
+          {resolution.reviewHint && <Warning>{resolution.reviewHint}</Warning>}
           <ResolvedFileHunks path={path} sides={sides} resolution={resolution} />
         </CollapsibleGroup>
       ))}
     </section>
   )
 }
+
+const Warning = ({ children }: { children: string }) => (
+  <p className={styles.warning}>
+    <TriangleAlert aria-hidden className={iconClass('sm')} />
+    <span>{children}</span>
+  </p>
+)
 
 function Confidence({ method, confidence, reviewHint }: SyncResolution) {
   const t = useTranslation()
