@@ -212,6 +212,7 @@ test('a commit of which nothing is left is dropped, and the reviewer is led to w
   const { repository, path, run, sync } = opened
   await changeBoth(opened, { a: 'b\n' }, { a: 'c\n' })
   await repository.commit({ kept: '' }, 'Kept')
+  await repository.git('config', 'rerere.enabled', 'true')
   const main = await repository.git('rev-parse', 'main')
   expect(await run()).toMatchObject({
     status: 'prepared',
@@ -221,4 +222,6 @@ test('a commit of which nothing is left is dropped, and the reviewer is led to w
   })
   await sync.apply(path)
   expect(await repository.git('log', '--format=%s', 'main..')).toBe('Kept')
+  // What the model decided is not the person's habit.
+  expect(existsSync(join(path, '.git/rr-cache'))).toBe(false)
 })

@@ -48,34 +48,35 @@ export async function runDetectionPass(
   const checkOptions = { ...options, excludePaths, maxScopeFiles: config.maxDetectionScopeFiles }
 
   async function detect(): Promise<DetectionResult> {
-    if (config.fix) {
-      try {
-        return await runFixPass(resolutions, context, { ...options, budget, excludePaths })
-      } catch (err) {
-        if (isCancellation(err) || signal?.aborted) throw err
-        onProgress({ type: 'fix:failed', reason: errorMessage(err) })
-        const { findings, scope } = await runPostMergeChecks(resolutions, context, checkOptions)
-        const validatorStatus = validator ? 'errored' : 'skipped-no-validator'
-        const checks = { referenceIntegrity: 'errored', structural: 'errored', validator: validatorStatus } as const
-        return { findings, checks, scope }
+    if (!config.fix) {
+      const detection = await runPostMergeChecks(resolutions, context, checkOptions)
+      const scope = await buildDetectionScope(resolutions, context, checkOptions)
+      return joinSetValidation(detection, await validateResolvedSet(resolutions, scope, options))
+    }
+    try {
+      return await runFixPass(resolutions, context, { ...options, budget, excludePaths })
+    } catch (err) {
+      if (isCancellation(err) || signal?.aborted) throw err
+      onProgress({ type: 'fix:failed', reason: errorMessage(err) })
+      const { findings, scope } = await runPostMergeChecks(resolutions, context, checkOptions)
+      const validatorStatus = validator ? 'errored' : 'skipped-no-validator'
+      return {
+        findings,
+        checks: { referenceIntegrity: 'errored', structural: 'errored', validator: validatorStatus },
+        scope,
       }
     }
-    const detection = await runPostMergeChecks(resolutions, context, checkOptions)
-    const scope = await buildDetectionScope(resolutions, context, checkOptions)
-    const textFindings = resolutions
-      .filter(carriesText)
-      .flatMap(({ filePath, content }) =>
-        findTextIssues(filePath, content, { ours: scope?.ours.get(filePath), theirs: scope?.theirs.get(filePath) }),
-      )
-    return joinSetValidation(
-      { ...detection, findings: [...detection.findings, ...textFindings] },
-      await validateResolvedSet(resolutions, scope, options),
-    )
   }
 
   const result = await detect()
+  const scope = await buildDetectionScope(resolutions, context, checkOptions)
+  const textFindings = resolutions
+    .filter(carriesText)
+    .flatMap(({ filePath, content }) =>
+      findTextIssues(filePath, content, { ours: scope?.ours.get(filePath), theirs: scope?.theirs.get(filePath) }),
+    )
   const own = resolutions.flatMap(({ findings = [] }) => findings)
-  return { ...result, findings: mergeFindings([...result.findings, ...own]) }
+  return { ...result, findings: mergeFindings([...result.findings, ...textFindings, ...own]) }
 }
 
 /** The sides stay as they are while the checks run, and each round compares with them again. */
