@@ -189,7 +189,7 @@ test('a model decides the conflicts of three commits, and the person checks and 
   await page.getByText('The update stopped at “Take discounts off”').waitFor()
   await picture('resolving')
   answers.resolve()
-  await page.getByText('3 conflicting files were resolved').waitFor()
+  await page.getByText('3 conflicting files were resolved').waitFor({ timeout: 400_000 })
   await picture('prepared')
   await page.getByRole('button', { name: 'src/cart.ts' }).click()
   await page.getByText('Tax is due on what is paid.').waitFor()

@@ -65,14 +65,16 @@ export async function resolveRound(round: ConflictRound, parts: RoundParts): Pro
     }
   }
 
-  const detection = await runDetectionPass(resolutions, context, errors, skipped, [], parts.budget, parts)
+  const [detection, versions] = await Promise.all([
+    runDetectionPass(resolutions, context, errors, skipped, [], parts.budget, parts),
+    conflictVersions(repository, conflictEntries, { operation, ...refs }, signal),
+  ])
   const brackets = resolutions.flatMap(({ filePath, content, chunks }) => {
     const conflict = conflicts.get(filePath)
     const mismatches = conflict && findUnbalancedChunks(chunks, conflict)
     return (conflict && checkFileBracketBalance(conflict, content, operation, mismatches!)) ?? []
   })
   detection.findings.push(...brackets)
-  const versions = await conflictVersions(repository, conflictEntries, { operation, ...refs }, signal)
   await applyResolutionsToIndex(resolutions, { git, signal })
   const stored = resolutions.map((resolution) => ({
     ...toSyncResolution(resolution, conflicts.get(resolution.filePath), detection.findings),

@@ -48,9 +48,11 @@ test('a rebase that stops three times ends prepared, and the reviewer sees what 
     decide(`<<<<<<< ours\n${both.join('\n')}`),
     decide(lines('topic').join('\n')),
     decide(both.join('\n')),
+    decide('main\ntopic'),
   ]
+  const note = (end: string) => `a\nb\nc\nd\n${end}\n`
   const { repository, path, run, sync, model, record, counts } = await openConflict(
-    { 'cart.ts': 'const a = 1\n', 'old.ts': 'old\n', 'util.ts': 'export const util = 1\n', 'x.md': 'x\n' },
+    { 'cart.ts': 'const a = 1\n', 'old.ts': 'old\n', 'util.ts': 'export const util = 1\n', 'x.md': note('x') },
     (purpose, { messages }, at) => {
       if (purpose === 'text') return answers[at]!
       const [, path] = /<candidate side="ours"[^>]*>([^<]+)/.exec(messages[1]!.content!) ?? []
@@ -63,25 +65,25 @@ test('a rebase that stops three times ends prepared, and the reviewer sees what 
   await repository.commit({ 'old.ts': 'old\nnew\n' }, 'Old')
   await repository.git('mv', 'util.ts', 'tools.ts')
   await repository.git('mv', 'x.md', 'z.md')
-  const move = await repository.commit({}, 'Move')
+  const move = await repository.commit({ 'z.md': note('topic') }, 'Move')
   await repository.git('switch', '--quiet', 'main')
   await repository.git('mv', 'util.ts', 'helpers.ts')
   await repository.git('mv', 'x.md', 'y.md')
   await repository.git('rm', '--quiet', 'old.ts')
-  await repository.commit({ 'cart.ts': `const a = 1\n${lines('main').join('\n')}\n` }, 'Main')
+  await repository.commit({ 'cart.ts': `const a = 1\n${lines('main').join('\n')}\n`, 'y.md': note('main') }, 'Main')
   await repository.git('switch', '--quiet', 'topic')
   const progress = record('sync-progress')
 
   const answer = await run()
   expect(answer).toMatchObject({ status: 'prepared' })
-  expect(counts).toEqual({ text: 4, rename: 3, summary: 1 })
+  expect(counts).toEqual({ text: 5, rename: 3, summary: 1 })
   expect(model.calls.map(({ messages }) => messages.at(-1)!.content).join('\n')).toContain('conflict marker')
   expect(answer).toMatchObject({
     resolutions: [
       { file: 'cart.ts', method: 'merged', confidence: 90, hunks: [{ startLine: 2, result: both.join('\n') }] },
       { file: 'old.ts', method: 'deleted', reviewHint: expect.stringContaining('were dropped with it') },
       { file: 'helpers.ts', confidence: 80, commit: { sha: move } },
-      { file: 'y.md' },
+      { file: 'y.md', confidence: 80, hunks: [{ startLine: 5, result: 'main\ntopic' }] },
     ],
     summary: { verdict: 'needs-review', prose: 'Three files were resolved.' },
   })
@@ -96,7 +98,8 @@ test('a rebase that stops three times ends prepared, and the reviewer sees what 
   await sync.apply(path, 'topic', answer.resultSha)
   expect(await repository.git('ls-files')).toBe('cart.ts\nhelpers.ts\ny.md')
   expect(await repository.git('show', 'topic:cart.ts')).toBe(`const a = 1\n${both.join('\n')}`)
-  expect(await repository.git('log', '--format=%s', 'main..')).toBe('Cart')
+  expect(await repository.git('show', 'topic:y.md')).toBe(note('main\ntopic').trimEnd())
+  expect(await repository.git('log', '--format=%s', 'main..')).toBe('Move\nCart')
 })
 
 /** Both branches give the same files other texts. */

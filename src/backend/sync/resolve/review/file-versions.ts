@@ -28,12 +28,13 @@ export async function conflictVersions(
     ['ours', ours, 'current'],
     ['theirs', theirs, 'incoming'],
   ] as const
-  for (const [side, sha, stage] of stages) {
-    if (!sha) continue
+  const locate = async ([side, sha, stage]: (typeof stages)[number]) => {
+    if (!sha) return
     const expected = new Map(conflictEntries.map((entry) => [entry.path, entry[stage]?.oid]))
     for (const [path, version] of await locateVersions(revision, sha, expected, signal))
       versions.get(path)![side] = version
   }
+  await Promise.all(stages.map(locate))
   return versions
 }
 
