@@ -66,7 +66,8 @@ export const focusState = ({ focus }: ShowOptions) => focus === 'leave' && { sta
 export function decideForRouter(router: AnyRouter, request: ShowTaskRequest): ShowTaskDecision {
   return decideShowTask(request, {
     ...contextOf(router).dashboard.readTaskFacts(router, request.taskId),
-    location: router.latestLocation,
+    // Settings over the page hide it: to show something there, the window leaves them.
+    location: router.latestLocation.maskedLocation ?? router.latestLocation,
     taskPagePathname: `/task-detail/${encodeURIComponent(request.taskId)}`,
   })
 }

@@ -6,6 +6,7 @@ import {
   type Place,
   type PlaceHistory,
 } from './place-history.ts'
+import { openSettingsPlace } from './settings-place.ts'
 
 declare module '@tanstack/react-router' {
   interface HistoryState {
@@ -44,7 +45,8 @@ export async function toPlace(
   { exactSearch = false } = {},
 ): Promise<void> {
   const history = histories.get(router)
-  if (history && place !== 'settings') {
+  if (history && place === 'settings') return openSettingsPlace(router, navigation)
+  if (history) {
     const { pathname: path, searchStr: search } = router.buildLocation(navigation as never)
     const hasState = navigation.state !== undefined
     const decision = decidePlaceNavigation(place, { history, path, search, exactSearch, hasState })

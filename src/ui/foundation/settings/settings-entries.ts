@@ -3,11 +3,14 @@ import type { SettingsCatalogEntry } from '#contract/settings/definitions.ts'
 import type { PageDirectory } from '../routes/page-directory.ts'
 import type { PlaceNavigation } from '../routes/to-place.ts'
 import { findSettingsSection, type SettingsSectionPlace } from './settings-registry.ts'
+import { unreadSettings } from './unread-settings.ts'
 
 type SettingsPages = Pick<PageDirectory, 'settings'>
 
 export const settingsEntriesForChannel = (adapters: readonly NamedAdapter[]): SettingsCatalogEntry[] =>
-  listSettings({ adapterIds: adapters.map(({ id }) => id), production: true })
+  listSettings({ adapterIds: adapters.map(({ id }) => id), production: true }).filter(
+    ({ id }) => !unreadSettings.has(id),
+  )
 
 /** The id of the element around a setting's control. A section's is the section's own id. */
 export const settingAnchorId = (settingId: string): string => `setting-${settingId}`

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { settingsTextStyles } from '#ui/components/settings/setting-field.tsx'
 import { settingAnchorId } from '#ui/foundation/settings/settings-entries.ts'
+import { unreadSettings } from '#ui/foundation/settings/unread-settings.ts'
 import styles from './frame.module.css'
 
 interface SettingAnchorProps {
@@ -11,12 +12,13 @@ interface SettingAnchorProps {
   className?: string
 }
 
-/** Around the control of a setting: where links to that setting land. */
-export const SettingAnchor = ({ settingId, children, className }: SettingAnchorProps) => (
-  <div id={settingAnchorId(settingId)} className={mergeClassNames(styles.anchor, className)}>
-    {children}
-  </div>
-)
+/** Around the control of a setting: where links to that setting land. One that nothing follows yet isn't drawn. */
+export const SettingAnchor = ({ settingId, children, className }: SettingAnchorProps) =>
+  unreadSettings.has(settingId) ? null : (
+    <div id={settingAnchorId(settingId)} className={mergeClassNames(styles.anchor, className)}>
+      {children}
+    </div>
+  )
 
 interface SettingsFieldGroupProps {
   label: string

@@ -3,6 +3,7 @@ import { Suspense, useEffect } from 'react'
 import { openAskOrvane, toggleAskOrvane, useAssistantPanel } from '#ui/foundation/assistant-panel.ts'
 import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
+import { openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { useFlows } from '#ui/shell/frame/flows.ts'
 import { guarded, useAppCommand } from './app-command.ts'
@@ -16,7 +17,7 @@ function AppCommands() {
   useAppCommand('new-task', guarded(openLauncher), { enabled: pages.has('launcher') })
 
   const settings = useSettingsToggle()
-  const goTo = (href: string) => () => void router.navigate({ href })
+  const goTo = (href: string) => () => void openSettingsPlace(router, { href })
   useEffect(() => followPlaceBeforeSettings(router), [router])
   useAppCommand('open-settings', settings.toggle, { enabled: settings.isAvailable })
   useAppCommand('clean-up-worktrees', goTo('/settings/repositories?view=worktrees'), {

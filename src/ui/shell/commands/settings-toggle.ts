@@ -1,6 +1,7 @@
 import { useRouter, useRouterState, type AnyRouter } from '@tanstack/react-router'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { settingsPageIds } from '#ui/foundation/routes/page-names.ts'
+import { findSettingsPlace, leaveSettingsPlace, openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { windowKindOfHash } from '#ui/foundation/routes/window-kind.ts'
 
 const isInSettings = (path: string) => windowKindOfHash(path) === 'settings'
@@ -18,10 +19,15 @@ export function followPlaceBeforeSettings(router: AnyRouter): () => void {
 export function useSettingsToggle() {
   const router = useRouter()
   const pages = usePages()
-  const isShown = useRouterState({ select: ({ location }) => isInSettings(location.pathname) })
+  const isPage = useRouterState({ select: ({ location }) => isInSettings(location.pathname) })
+  const isOverPage = useRouterState({ select: ({ location }) => findSettingsPlace(location) !== undefined })
   return {
     isAvailable: settingsPageIds.some((id) => pages.has(`settings-${id}`)),
-    isShown,
-    toggle: () => void router.navigate({ href: isShown ? (placesBefore.get(router) ?? '/dashboard') : '/settings' }),
+    isShown: isPage || isOverPage,
+    toggle: () => {
+      if (isOverPage) leaveSettingsPlace(router)
+      else if (isPage) void router.navigate({ href: placesBefore.get(router) ?? '/dashboard' })
+      else void openSettingsPlace(router, { href: '/settings' })
+    },
   }
 }

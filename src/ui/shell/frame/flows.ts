@@ -2,6 +2,7 @@ import { createContext, use, type ComponentType } from 'react'
 import type { PendingReconnect } from '#contract/desktop-channels/host-bridge.ts'
 import type { ConnectionPrompt } from '#contract/desktop-channels/page-prompts.ts'
 import type { DirectoryPickerProps } from '#ui/components/directory-picker/picker-opener.ts'
+import type { SettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { filesByName } from '#ui/foundation/slots/found-files.ts'
 import { trackLazyResidency, type LazyModule } from '#ui/foundation/start/lazy-module.tsx'
 
@@ -43,6 +44,8 @@ export interface FlowProps {
   'pending-reconnect': { pending: PendingReconnect; onLeave: () => void }
   /** What stands beside the page in a wide window. */
   'phone-drawer': { onNavigate: () => void }
+  /** Over the page that the window shows, which stays as it is. */
+  'settings-overlay': { openAt: SettingsPlace }
   'ssh-prompt': { request: ConnectionPrompt; onReply: (reply: unknown) => void; onExpired: () => void }
 }
 

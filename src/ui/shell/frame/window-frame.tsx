@@ -8,6 +8,7 @@ import { CrashBoundary } from './crash-boundary.tsx'
 import { renderCrashFallback } from './crash-fallback.tsx'
 import { DashboardKeepAlive } from './dashboard-keep-alive.tsx'
 import styles from './frame.module.css'
+import { SettingsCover } from './settings-cover.tsx'
 import { TopBar } from './top-bar/top-bar.tsx'
 
 /** What stands around the page, by the window's kind. */
@@ -16,11 +17,13 @@ export function WindowFrame() {
   return (
     <div data-app-shell tabIndex={-1} className={mergeClassNames('app-viewport-shell', styles.frame)}>
       {kind === 'main' && <TopBar />}
-      <main className={styles.page}>
-        {kind === 'main' && <DashboardKeepAlive />}
-        <PlaceCrashBoundary>
-          <Suspense>{kind === 'launcher' ? <NamedPage name="launcher" /> : <Outlet />}</Suspense>
-        </PlaceCrashBoundary>
+      <main className={mergeClassNames(styles.page, styles.main)}>
+        <SettingsCover enabled={kind === 'main'}>
+          {kind === 'main' && <DashboardKeepAlive />}
+          <PlaceCrashBoundary>
+            <Suspense>{kind === 'launcher' ? <NamedPage name="launcher" /> : <Outlet />}</Suspense>
+          </PlaceCrashBoundary>
+        </SettingsCover>
       </main>
     </div>
   )

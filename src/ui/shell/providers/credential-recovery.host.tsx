@@ -3,6 +3,7 @@ import { useRouter } from '@tanstack/react-router'
 import { useEffect } from 'react'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
+import { openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { watchCredentialRecovery } from './credential-recovery.ts'
 
@@ -12,7 +13,7 @@ function CredentialRecovery() {
   const router = useRouter()
   const hasPage = usePages().has('settings-integrations')
   useEffect(() => {
-    const open = () => void router.navigate({ href: '/settings/integrations' })
+    const open = () => void openSettingsPlace(router, { href: '/settings/integrations' })
     return watchCredentialRecovery(client, queryClient, hasPage ? open : null)
   }, [client, queryClient, router, hasPage])
   return null

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react'
+import { createContext, use, useEffect, useEffectEvent } from 'react'
 import type { CommandBus, CommandHandler } from './command-bus.ts'
 import type { KeyboardZoneRef } from './zones.ts'
 
@@ -10,6 +10,9 @@ export interface ZoneCommandOptions {
   enabled?: boolean
 }
 
+/** True around what lies covered: none of its commands run. */
+export const CommandsPausedContext = createContext(false)
+
 /** Handles a command while the component is there: `useZoneCommand(useCommandBus(), 'chat-search', openSearch, { zone })`. */
 export function useZoneCommand(
   bus: CommandBus | null | undefined,
@@ -18,8 +21,9 @@ export function useZoneCommand(
   { zone, fallbackWhenNoZone = false, innermostOnly = false, enabled = true }: ZoneCommandOptions = {},
 ): void {
   const handle = useEffectEvent(handler)
+  const isActive = !use(CommandsPausedContext) && enabled
   useEffect(() => {
-    if (!bus || !enabled || zone === null) return
+    if (!bus || !isActive || zone === null) return
     return bus.on(commandId, (press) => handle(press), { ...(zone && { zone }), fallbackWhenNoZone, innermostOnly })
-  }, [bus, commandId, zone, fallbackWhenNoZone, innermostOnly, enabled])
+  }, [bus, commandId, zone, fallbackWhenNoZone, innermostOnly, isActive])
 }

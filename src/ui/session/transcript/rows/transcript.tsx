@@ -9,6 +9,7 @@ import { createScrollControls, ScrollTargetContext } from './list/scroll-target.
 import { TranscriptList, type TranscriptListProps } from './list/transcript-list.tsx'
 import type { OpenStates } from './open-states.ts'
 import { rowComponents } from './row-components.ts'
+import { useReadingPreferences } from './list/reading-preferences.ts'
 import { ScrollControlsContext } from './scroll-controls.ts'
 import { OpenStateScope, type OpenStateScopeProps } from './section-open-state.tsx'
 import { createPreviewStore, PreviewStoreContext } from './streaming-preview.ts'
@@ -124,6 +125,7 @@ export function Transcript({
   )
   const sessionPages = useSessionPages(sessionId, baseSeq)
   const isLive = anchored === null && !pageControls
+  const { followsAnswer, remembersPosition } = useReadingPreferences()
   const edges = useMemo(() => {
     const above = (
       <>
@@ -151,7 +153,13 @@ export function Transcript({
             <ListEdgesContext value={edges}>
               <div className={styles.transcript}>
                 <OpenStateScope {...targets} store={openStates}>
-                  <TranscriptList key={listKey} {...list} entries={entries} followsEnd={isLive} anchorKey={anchorKey} />
+                  <TranscriptList
+                    key={listKey}
+                    {...list}
+                    entries={entries}
+                    followsEnd={isLive && followsAnswer}
+                    {...(remembersPosition ? { anchorKey } : { positionMemory: undefined })}
+                  />
                 </OpenStateScope>
                 <ScrollToBottomButton />
               </div>

@@ -11,6 +11,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { settingAnchorId } from '#ui/foundation/settings/settings-entries.ts'
 import { GalleryDialog } from '../gallery/gallery-dialog.tsx'
 import { builtInFamilies, reuseThemeFamilies, separateTakenThemes } from '../list/theme-families.ts'
 import type { PageThemeFamily } from '../list/theme-families.ts'
@@ -57,10 +58,9 @@ export function ThemeSettings() {
   const yours = drawTiles(families, 'yours')
 
   return (
-    <div className={styles.page}>
+    <>
       <div className={styles.column}>
-        <h1>{t('settings.theme.appearance')}</h1>
-        <section>
+        <section id={settingAnchorId('appearance.mode')}>
           <RadioGroup layout="row" aria-label={t('settings.theme.appearance')}>
             {themeModes.map((mode) => (
               <RadioOption
@@ -74,15 +74,17 @@ export function ThemeSettings() {
           </RadioGroup>
           <p className={styles.help}>{t(`settings.theme.modeHelp.${values.appearance}`)}</p>
         </section>
-        <section aria-labelledby={`${id}-built-in`}>
-          <h2 id={`${id}-built-in`}>{t('settings.theme.builtIn')}</h2>
-          <ul className={styles.tiles}>{drawTiles(builtInFamilies, 'built-in')}</ul>
+        <section id={settingAnchorId('appearance.dark-theme')} aria-labelledby={`${id}-built-in`}>
+          <h4 id={`${id}-built-in`}>{t('settings.theme.builtIn')}</h4>
+          <ul id={settingAnchorId('appearance.light-theme')} className={styles.tiles}>
+            {drawTiles(builtInFamilies, 'built-in')}
+          </ul>
         </section>
         <section aria-labelledby={`${id}-yours`}>
           <header>
-            <h2 id={`${id}-yours`} ref={yoursHeading} tabIndex={-1}>
+            <h4 id={`${id}-yours`} ref={yoursHeading} tabIndex={-1}>
               {t('settings.theme.yours')}
-            </h2>
+            </h4>
             <RescanButton />
             <ThemeFolderButton />
           </header>
@@ -131,7 +133,7 @@ export function ThemeSettings() {
         />
       )}
       {installer.dialog}
-    </div>
+    </>
   )
 }
 

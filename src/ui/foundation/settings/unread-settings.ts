@@ -1,0 +1,25 @@
+/**
+ * Settings that nothing follows yet, as the screens that will are still to be built. No page, search or link offers them.
+ * Who builds the reader takes its setting off this list.
+ */
+export const unreadSettings: ReadonlySet<string> = new Set([
+  // The tab strip and the lists of the dashboard.
+  'appearance.tab-style',
+  'appearance.tab-placement',
+  'appearance.rail-icon-size',
+  'appearance.tab-counts',
+  'appearance.mute-quiet-titles',
+  'tasks.new-task-panel',
+  'tasks.open-target',
+  'tasks.preview-auto-open',
+  // The docked assistant.
+  'ask-orvane.close-on-outside',
+  // The mascot.
+  'appearance.seasonal-touches',
+  // Sessions that end with the application.
+  'general.keep-agents-running',
+  'agents.updates-restart-notice',
+  // Windows of other machines, and dictation.
+  'remote.always-desktop-ui',
+  'voice.dictation-language',
+])

@@ -1,0 +1,13 @@
+import type { SettingValueType } from '#contract/settings/definitions.ts'
+import { validateSettingValue } from '#contract/settings/validate.ts'
+
+/** As it is edited in a field. */
+export const formatSettingValue = (value: unknown): string =>
+  value === undefined || value === null ? '' : typeof value === 'string' ? value : JSON.stringify(value)
+
+/** The typed text as a value of that type, or nothing when it is none. */
+export function parseSettingDraft(type: SettingValueType, draft: string): { value: unknown } | null {
+  const text = draft.trim()
+  const value = type.kind === 'number' ? (text ? Number(text) : undefined) : type.kind === 'path' ? text || null : text
+  return value !== undefined && validateSettingValue(type, value) === null ? { value } : null
+}

@@ -1,0 +1,93 @@
+import { useId, useState, type KeyboardEvent } from 'react'
+import type { SettingDefinition } from '#contract/settings/definitions.ts'
+import { settings, type SettingId } from '#contract/settings/values.ts'
+import { Input } from '#ui/components/inputs/text-inputs.tsx'
+import { SettingField } from '#ui/components/settings/setting-field.tsx'
+import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { SettingAnchor } from './setting-anchor.tsx'
+import { formatSettingValue, parseSettingDraft } from './setting-draft.ts'
+
+/** A text of its own while somebody types, which `commit` gets when they leave the field or press Enter. Escape takes it back. */
+export function useDraftField(text: string, commit: (draft: string) => void) {
+  const [draft, setDraft] = useState<string | null>(null)
+  const finish = () => {
+    if (draft !== null && draft !== text) commit(draft)
+    setDraft(null)
+  }
+  return {
+    value: draft ?? text,
+    onChange: (event: { target: { value: string } }) => setDraft(event.target.value),
+    onBlur: finish,
+    onKeyDown(event: KeyboardEvent) {
+      if (event.nativeEvent.isComposing) return
+      if (event.key === 'Enter') finish()
+      if (event.key !== 'Escape' || draft === null) return
+      event.stopPropagation()
+      setDraft(null)
+    },
+  }
+}
+
+interface SettingTextInputProps {
+  id: string
+  setting: Pick<SettingDefinition, 'key' | 'type' | 'defaultValue'>
+  placeholder?: string | undefined
+  labelledBy?: string
+  /** An empty field brings the default back, where there is nothing else that it could mean. */
+  clearsWhenEmpty?: boolean
+}
+
+/** Edits a number, a text or a path as it is stored. What isn't accepted is never written. */
+export function SettingTextInput({
+  id,
+  setting: { key, type, defaultValue },
+  placeholder,
+  labelledBy,
+  clearsWhenEmpty = false,
+}: SettingTextInputProps) {
+  const { value: stored } = useSettingWithLocal(key)
+  const { mutate: store } = useSetSetting()
+  const { mutate: clear } = useClearSetting()
+  const text = formatSettingValue(stored ?? defaultValue)
+  const draft = useDraftField(text, (typed) => {
+    if (clearsWhenEmpty && typed.trim() === '') return clear(key)
+    const parsed = parseSettingDraft(type, typed)
+    if (parsed && formatSettingValue(parsed.value) !== text) store({ key, value: JSON.stringify(parsed.value) })
+  })
+  return (
+    <Input
+      {...draft}
+      id={id}
+      size="sm"
+      spellCheck={false}
+      autoComplete="off"
+      placeholder={placeholder}
+      aria-labelledby={labelledBy}
+      {...(type.kind === 'number' && { type: 'number', min: type.min, max: type.max, step: type.step ?? 'any' })}
+    />
+  )
+}
+
+type TextSettingId = {
+  [Id in SettingId]: (typeof settings)[Id]['type'] extends { kind: 'number' | 'string' | 'path' } ? Id : never
+}[SettingId]
+
+/** A number, text or path of the catalogue, with its texts and its anchor. */
+export function SettingText({ settingId, placeholder }: { settingId: TextSettingId; placeholder?: string }) {
+  const t = useTranslation()
+  const id = useId()
+  const setting: Omit<SettingDefinition, 'kind' | 'id'> = settings[settingId]
+  return (
+    <SettingAnchor settingId={settingId}>
+      <SettingField
+        label={t(setting.labelKey)}
+        htmlFor={id}
+        help={setting.descriptionKey && t(setting.descriptionKey)}
+        settingKey={setting.key}
+      >
+        <SettingTextInput id={id} setting={setting} placeholder={placeholder} clearsWhenEmpty />
+      </SettingField>
+    </SettingAnchor>
+  )
+}

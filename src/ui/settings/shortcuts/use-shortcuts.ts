@@ -1,0 +1,67 @@
+import { useMemo, useState } from 'react'
+import { hotkeyOverridesKey, isHotkeyOverrides, type HotkeyOverrides } from '#contract/hotkeys/overrides.ts'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
+import { listShortcutRows, type ShortcutRow } from '#ui/components/primitives/hotkeys/bindings.ts'
+import { useHotkeyManager } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
+import { isDesktopPage } from '#ui/components/primitives/hotkeys/host-commands.ts'
+import { isMacPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { changeShortcut, takeShortcut, type ShortcutClash } from './shortcut-changes.ts'
+
+/** A change that needs combinations of other commands, until the person has decided. */
+export interface ShortcutConflict {
+  kind: 'record' | 'reset'
+  command: ShortcutRow
+  combos: readonly string[]
+  clashes: readonly ShortcutClash[]
+}
+
+const noOverrides: HotkeyOverrides = {}
+
+export function useShortcuts() {
+  const t = useTranslation()
+  const isMac = isMacPlatform()
+  const { value, loaded } = useSettingWithLocal(hotkeyOverridesKey)
+  const { mutate } = useSetSetting()
+  const overrides = isHotkeyOverrides(value) ? value : noOverrides
+  const manager = useHotkeyManager()
+  const rows = useMemo(() => {
+    const isDevelopment = getHostBridge()?.devInstance !== undefined
+    const isDesktop = isDesktopPage()
+    return listShortcutRows({ isMac, isDesktop, isDevelopment }).filter(({ id, group, defaults, layer }) => {
+      if (layer === 'main') return isDesktop
+      // Commands of the whole window that this build, or this person's services, don't have.
+      return group !== 'general' || defaults.length > 0 || manager?.isEligible(id)
+    })
+  }, [isMac, manager])
+  const [conflict, setConflict] = useState<ShortcutConflict | null>(null)
+  const state = { rows, overrides, isMac }
+
+  const save = (next: HotkeyOverrides, kind: ShortcutConflict['kind'], command: ShortcutRow) => {
+    setConflict(null)
+    mutate({ key: hotkeyOverridesKey, value: JSON.stringify(next) })
+    announceText(t(`settings.shortcuts.announce.${kind}`, { label: t(command.label) }))
+  }
+  const change = (kind: ShortcutConflict['kind'], command: ShortcutRow, combos: readonly string[]) => {
+    const outcome = changeShortcut(command, combos, state)
+    if ('clashes' in outcome) setConflict({ kind, command, combos, clashes: outcome.clashes })
+    else save(outcome.overrides, kind, command)
+  }
+  return {
+    rows,
+    overrides,
+    isMac,
+    /** Until the stored combinations are known, a change would take their place. */
+    isReady: loaded,
+    record: (command: ShortcutRow, combo: string) => change('record', command, [combo]),
+    reset: (command: ShortcutRow) => change('reset', command, command.defaults),
+    conflict,
+    resolve: ({ kind, command, combos, clashes }: ShortcutConflict) =>
+      save(takeShortcut(command, combos, clashes, state), kind, command),
+    cancel: () => setConflict(null),
+  }
+}
+
+export type Shortcuts = ReturnType<typeof useShortcuts>

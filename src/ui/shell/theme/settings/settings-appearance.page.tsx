@@ -1,1 +1,0 @@
-export { ThemeSettings as default } from './theme-settings.tsx'
