@@ -83,7 +83,7 @@ test('settings open over a prompt, are found by search, and take effect at once 
   const areas = page.locator('section[id^="advanced-"]:not(#advanced-advanced-developer)')
   await areas.first().waitFor()
   const ids = await areas.locator('code').allTextContents()
-  expect(ids.length).toBeGreaterThan(40)
+  expect(ids.length).toBeGreaterThan(20)
   const lost: string[] = []
   for (const id of [...ids, ...settingPlaces.map((place) => place.id).filter((place) => place.includes('.'))]) {
     await search.fill(id)

@@ -9,6 +9,8 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { SettingsSearch } from '../search/settings-search.tsx'
 import { useRevealSettingAnchor } from '../search/use-reveal-setting-anchor.ts'
 import { useSettingsAnchorScroll } from '../search/use-settings-anchor-scroll.ts'
+import { CrashBoundary } from '#ui/shell/frame/crash-boundary.tsx'
+import { renderCrashFallback } from '#ui/shell/frame/crash-fallback.tsx'
 import styles from './frame.module.css'
 import { SettingsNavigation } from './navigation.tsx'
 import { SettingsPageHeader } from './page-header.tsx'
@@ -79,7 +81,9 @@ export function SettingsLayout() {
             )}
             <SubpageContext value={placement}>
               {page && <SettingsPageHeader page={page} showTitle subpage={subpage} introSlot={setIntroSlot} />}
-              <Outlet />
+              <CrashBoundary resetKey={location.pathname} fallback={renderCrashFallback}>
+                <Outlet />
+              </CrashBoundary>
             </SubpageContext>
           </div>
         </div>

@@ -95,6 +95,8 @@ function createOverlayRouter(
     routeTree,
     context,
     history,
+    // The layout has a boundary around each page, and the window one around all of it.
+    disableGlobalCatchBoundary: true,
     defaultNotFoundComponent: () => <Navigate to={'/settings' as string} replace />,
   } as never)
 }
