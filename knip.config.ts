@@ -156,9 +156,10 @@ export const waiting = [
   'src/ui/foundation/helpers/{changes-prefetch,dom-elements,text-segments}.ts',
   // For the guided onboarding.
   'src/ui/foundation/helpers/onboarding.ts',
-  // For the settings pages, references in texts, and the links that the desktop hands to a window.
-  'src/ui/shell/routes/settings-routes.tsx',
-  'src/ui/foundation/settings/settings-entries.ts',
+  // For the settings pages of agents, tasks, actions and repositories.
+  'src/ui/settings/general/{agent-controls,task-controls}.tsx',
+  'src/ui/settings/frame/subpage.tsx',
+  'src/ui/settings/search/reveal-requests.ts',
   // For screens.
   'src/ui/components/inputs/{align-overlay,header-icon-slot}.ts',
   'src/ui/components/menus/{context-menu,dropdown-menu,picker}.tsx',
@@ -247,7 +248,7 @@ const programs = [
   ...Object.values(entries).map((file) => `src/${file}`),
   'src/ui/{start.tsx,public/*.js}',
   // Found by their names: see `pages.ts`, `slots.ts` and `event-slots.ts`.
-  'src/ui/**/*.{page.tsx,search.ts,top-bar.tsx,host.tsx,provider.tsx,flow.tsx,events.ts}',
+  'src/ui/**/*.{page.tsx,search.ts,top-bar.tsx,host.tsx,provider.tsx,flow.tsx,events.ts,sections.ts}',
   'src/bridge/host/host-script.ts',
   'scripts/{run.js,commands/*.ts,build/*.ts}',
   // `vite.config.ts` puts it in the place of a library.

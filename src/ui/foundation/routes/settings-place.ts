@@ -32,7 +32,7 @@ export function findSettingsPlace({ maskedLocation }: ParsedLocation): SettingsP
 export async function openSettingsPlace(
   router: AnyRouter,
   navigation: PlaceNavigation | { href: string; state?: HistoryState },
-  { replace = false } = {},
+  { replace = false, ignoreBlocker = false } = {},
 ): Promise<void> {
   const { latestLocation } = router
   const isPage = windowKindOfHash(latestLocation.pathname) === 'settings'
@@ -40,7 +40,7 @@ export async function openSettingsPlace(
   const isOpening = !findSettingsPlace(latestLocation)
   const mask = 'href' in navigation ? { ...toNavigation(navigation.href), state: navigation.state } : navigation
   const settingsAbove = router.buildLocation(mask as never).href
-  await router.navigate({ ...pageBeneath, state: { settingsAbove }, replace, mask } as never)
+  await router.navigate({ ...pageBeneath, state: { settingsAbove }, replace, ignoreBlocker, mask } as never)
   if (isOpening && !replace) entriesBeneath.set(router, router.history.location.state.__TSR_index - 1)
 }
 
@@ -58,5 +58,14 @@ export function leaveSettingsPlace(router: AnyRouter): void {
   const now = router.history.location.state.__TSR_index
   // After a reload, nobody knows where that was.
   if (before !== undefined && now > before) router.history.go(before - now)
-  else void router.navigate({ ...pageBeneath, state: {}, replace: true } as never)
+  else void router.navigate({ ...pageBeneath, state: {}, replace: true, ignoreBlocker: true } as never)
+}
+
+/** For a page beneath that notes in its address what it shows: the settings stay over it. */
+export function changePageBeneath(router: AnyRouter, search: object): void {
+  const place = findSettingsPlace(router.latestLocation)
+  if (!place) return
+  const mask = { ...toNavigation(place.href), state: place.state }
+  const state = { settingsAbove: place.href }
+  void router.navigate({ ...pageBeneath, search, state, replace: true, ignoreBlocker: true, mask } as never)
 }

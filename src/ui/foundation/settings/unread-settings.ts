@@ -3,12 +3,11 @@
  * Who builds the reader takes its setting off this list.
  */
 export const unreadSettings: ReadonlySet<string> = new Set([
-  // The tab strip and the lists of the dashboard.
+  // The tab strip and the panel of the dashboard.
   'appearance.tab-style',
   'appearance.tab-placement',
   'appearance.rail-icon-size',
   'appearance.tab-counts',
-  'appearance.mute-quiet-titles',
   'tasks.new-task-panel',
   'tasks.open-target',
   'tasks.preview-auto-open',

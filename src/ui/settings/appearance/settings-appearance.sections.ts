@@ -5,11 +5,7 @@ export default {
   sections: [
     { id: 'appearance', titleKey: 'settings.section.theme' },
     { id: 'code', titleKey: 'settings.section.code' },
-    {
-      id: 'dashboard-tabs',
-      titleKey: 'settings.section.dashboardTabs',
-      isAvailable: () => !unreadSettings.has('appearance.tab-style'),
-    },
+    { id: 'dashboard-tabs', titleKey: 'settings.section.dashboardTabs' },
     {
       id: 'orv',
       titleKey: 'settings.section.mascot',

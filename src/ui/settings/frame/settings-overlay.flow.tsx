@@ -1,9 +1,14 @@
-import { useBlocker, useRouter } from '@tanstack/react-router'
+import { useBlocker, useRouter, type ShouldBlockFn } from '@tanstack/react-router'
 import { useCallback, useRef } from 'react'
 import { KeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
 import { layerDeclined } from '#ui/components/primitives/layers/layer-stack.ts'
 import { useLayerHandler } from '#ui/components/primitives/layers/use-layer-handler.ts'
-import { leaveSettingsPlace, openSettingsPlace, type SettingsPlace } from '#ui/foundation/routes/settings-place.ts'
+import {
+  changePageBeneath,
+  leaveSettingsPlace,
+  openSettingsPlace,
+  type SettingsPlace,
+} from '#ui/foundation/routes/settings-place.ts'
 import { SettingsOverlay } from './settings-overlay.tsx'
 import { shownGuard } from './unsaved-guard.ts'
 
@@ -11,20 +16,32 @@ import { shownGuard } from './unsaved-guard.ts'
 export default function WindowSettings({ openAt }: { openAt: SettingsPlace }) {
   const router = useRouter()
   const element = useRef<HTMLDivElement>(null)
-  const leave = useCallback(() => leaveSettingsPlace(router), [router])
+  const leave = useCallback(() => {
+    const go = () => leaveSettingsPlace(router)
+    const guard = shownGuard.read()
+    if (guard) guard.request(go)
+    else go()
+  }, [router])
   useLayerHandler((request) => (request === 'escape' ? leave() : layerDeclined), element)
 
-  // What the person does elsewhere in the window must not take edits away either.
-  const shouldBlockFn = useCallback(() => {
-    const guard = shownGuard.read()
-    if (!guard?.isDirty()) return false
-    return new Promise<boolean>((resolve) =>
-      guard.request(
-        () => resolve(false),
-        () => resolve(true),
-      ),
-    )
-  }, [])
+  const shouldBlockFn = useCallback<ShouldBlockFn>(
+    ({ action, current, next }) => {
+      if (action === 'REPLACE' && next.pathname === current.pathname) {
+        changePageBeneath(router, next.search as object)
+        return true
+      }
+      // What the person does elsewhere in the window must not take edits away.
+      const guard = shownGuard.read()
+      if (!guard?.isDirty()) return false
+      return new Promise<boolean>((resolve) =>
+        guard.request(
+          () => resolve(false),
+          () => resolve(true),
+        ),
+      )
+    },
+    [router],
+  )
   useBlocker({ shouldBlockFn, enableBeforeUnload: false })
 
   return (
@@ -35,7 +52,7 @@ export default function WindowSettings({ openAt }: { openAt: SettingsPlace }) {
           exits={{
             leave,
             goTo: (href) => void router.navigate({ href }),
-            follow: (place, replace) => void openSettingsPlace(router, place, { replace }),
+            follow: (place, replace) => void openSettingsPlace(router, place, { replace, ignoreBlocker: true }),
           }}
         />
       </div>

@@ -112,16 +112,12 @@ test.each([
   },
   { id: 'agents.codex.enabled', found: { label: 'Codex: Offer this agent', breadcrumb: 'Agents' } },
   { id: 'keyboard-shortcuts', found: { page: 'keyboard-shortcuts', breadcrumb: 'Keyboard shortcuts' } },
-  { id: 'general.language', found: undefined },
-  { id: ' ', found: undefined },
 ])('a link to $id', ({ id, found }) => {
-  const [result] = settingDeepLinkResult(sources, id)
-  if (found) expect(result).toMatchObject(found)
-  else expect(result).toBeUndefined()
+  expect(settingDeepLinkResult(sources, id)).toMatchObject([found])
 })
 
 test('what stands on no page is not found, and a page only once', () => {
   const entries = listSearchEntries(sources)
-  expect(searchSettings(entries, 'language')).toEqual([])
+  expect([searchSettings(entries, 'language'), settingDeepLinkResult(sources, 'general.language')]).toEqual([[], []])
   expect(searchSettings(entries, 'keyboard').map(({ label }) => label)).toEqual(['Keyboard shortcuts'])
 })

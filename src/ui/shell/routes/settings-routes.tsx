@@ -44,20 +44,6 @@ export function buildSettingsPageRoutes<Parent extends AnyRoute>(parent: Parent,
   return settings.addChildren([index, ...children])
 }
 
-/** The addresses of the settings without their pages, for a window whose own frame draws the settings. */
-export function buildSettingsPathRoutes<Parent extends AnyRoute>(
-  parent: Parent,
-  guard: () => void | Promise<void>,
-  pages: PageDirectory,
-) {
-  const settings = createRoute({ getParentRoute: () => parent, path: '/settings', beforeLoad: guard })
-  const getParentRoute = () => settings
-  return settings.addChildren([
-    createRoute({ getParentRoute, path: '/' }),
-    ...settingsPageIds.map((id) => createRoute({ getParentRoute, path: id, validateSearch: searchOf(id, pages) })),
-  ])
-}
-
 const searchOf =
   (id: SettingsPageId, pages: PageDirectory) =>
   (raw: JsonRecord): object =>
