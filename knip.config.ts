@@ -93,7 +93,7 @@ export const waiting = [
   'src/common/records/{connection-target,speech-model,workspace-target}.ts',
   // For the desktop and its settings.
   'src/backend/contract/voice-models/kokoro.ts',
-  'src/main/native/{element-box,ssh-prompt-reply,wsl-path}.ts',
+  'src/main/native/{ssh-prompt-reply,wsl-path}.ts',
   'src/platform/headless/headless-shell.ts',
   // For the server on other machines, the windows that show it, and the settings of hosts.
   'src/common/remote/{connect-progress,server-files,window-connection-state}.ts',
@@ -187,8 +187,6 @@ export const waiting = [
   'src/ui/session/data/{missing-place,quoted-block,roster}.ts',
   'src/ui/session/data/vitals/{fetch-and-validate,vitals-states}.ts',
   'src/ui/session/resume/card-section.tsx',
-  // For comments on a page of the embedded browser.
-  'src/ui/session/panes/browser-comment.ts',
   'src/ui/session/composer/dictation/{dictation-placeholder,engine-offers,plan-command}.ts',
   'src/ui/session/composer/dictation/mic-status.tsx',
   'src/ui/session/composer/session-draft-composer.tsx',

@@ -1,5 +1,5 @@
 import type { Viewport } from '#common/browser/operations.ts'
-import type { PageAnswer, PageFrame, PageInput, PageMove, PageSize, PageState } from '#common/browser/pages.ts'
+import type { PageAnswer, PageFrame, PageInput, PageMove, PageSize, PageState, PickedElement } from '#common/browser/pages.ts'
 
 /**
  * The browser of the browser pane. It shows strangers' pages, so it is a process of its own with a profile of its own,
@@ -62,6 +62,8 @@ export interface GuestView {
   frameTaken(): void
   readSelection(): Promise<string>
   answer(answer: PageAnswer): void
+  /** The element that the person clicks next. Fails when the signal ends it. */
+  pick(signal: AbortSignal): Promise<PickedElement>
   close(): void
 }
 

@@ -172,6 +172,8 @@ export function exposeHost(bridge: BridgeSide): void {
             takeFrame: call('native:agent-browser:take-frame')!,
             input: call('native:agent-browser:input')!,
             answer: call('native:agent-browser:answer')!,
+            pick: call('native:agent-browser:pick')!,
+            stopPicking: call('native:agent-browser:stop-picking')!,
             readSelection: call('native:agent-browser:read-selection')!,
             onPageChanged: hear(windowEvents.agentPageChanged)!,
             onPageClosed: hear(windowEvents.agentPageClosed)!,

@@ -78,3 +78,24 @@ export interface PageSize {
   width: number
   height: number
 }
+
+/** What a person has pointed at in a page. All of it comes from that page. */
+export interface PageElement {
+  url: string
+  selector: string
+  /** The page's own components around it, the outermost first. */
+  components: readonly string[]
+  /** Where it stands in the page's source. */
+  source: string | null
+  text: string
+  name: string
+  displayName: string
+}
+
+export interface PickedElement {
+  element: PageElement
+  /** In the size of the frames. Null for what has no place. */
+  box: { x: number; y: number; width: number; height: number } | null
+  /** A PNG in base64. */
+  picture: string | null
+}

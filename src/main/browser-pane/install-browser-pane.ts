@@ -10,6 +10,7 @@ interface HeldTab {
   owner: Page
   /** While the person sees the page. */
   view?: Promise<GuestView> | undefined
+  picking?: AbortController | undefined
 }
 
 /** Gives each window the tabs of its browser pane. */
@@ -58,6 +59,7 @@ export function installBrowserPane({ shell, offer }: Pick<DesktopContext, 'shell
   }
 
   const closeView = (tab: HeldTab) => {
+    tab.picking?.abort()
     tab.view?.then((view) => view.close()).catch(() => {})
     tab.view = undefined
   }
@@ -100,6 +102,24 @@ export function installBrowserPane({ shell, offer }: Pick<DesktopContext, 'shell
       (await find(owner, id)?.tab.view)?.input(parsePageInput(input)),
     'native:agent-browser:answer': async (owner, id, answer) =>
       (await find(owner, id)?.tab.view)?.answer(parsePageAnswer(answer)),
+    'native:agent-browser:pick': async (owner, tabId) => {
+      const found = find(owner, tabId)
+      const view = await found?.tab.view
+      if (!found || !view) return undefined
+      const { id, tab } = found
+      tab.picking?.abort()
+      const picking = (tab.picking = new AbortController())
+      host.setWaiting(id, true)
+      try {
+        return await view.pick(picking.signal)
+      } catch (err) {
+        if (picking.signal.aborted) return undefined
+        throw err
+      } finally {
+        if (tab.picking === picking) host.setWaiting(id, false)
+      }
+    },
+    'native:agent-browser:stop-picking': (owner, id) => find(owner, id)?.tab.picking?.abort(),
     'native:agent-browser:read-selection': async (owner, id) =>
       (await find(owner, id)?.tab.view)?.readSelection() ?? '',
   })

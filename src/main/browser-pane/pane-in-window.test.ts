@@ -66,8 +66,11 @@ describe.skipIf(noWindows)(`the browser pane of a window${noWindows ? ` (skipped
       await page.getByText('You said: Hello').waitFor()
 
       // As the agent was given it.
-      const { params } = await waitUntil(() => agent.received('session/new')[0], { what: 'the session' })
-      const tools = await connectMcpClient((params.mcpServers as McpServer[])[0]!)
+      const server = await waitUntil(
+        () => agent.received('session/new').flatMap(({ params }) => params.mcpServers as McpServer[])[0],
+        { what: 'the tools of the session' },
+      )
+      const tools = await connectMcpClient(server)
       async function call(name: string, fields: object = {}) {
         const answer = await tools.callTool({ name, arguments: { ...fields } }, undefined, patiently)
         return (answer.content as { text: string }[]).map(({ text }) => text).join('\n')
@@ -99,6 +102,15 @@ describe.skipIf(noWindows)(`the browser pane of a window${noWindows ? ` (skipped
       await canvas.click({ position: { x: 100, y: 250 } })
       await pane.getByRole('combobox', { name: 'Choices' }).selectOption('Large')
       await expect.poll(read, patiently).toContain('Size Large')
+
+      await pane.getByRole('button', { name: 'Comment on an element' }).click()
+      await canvas.click({ position: { x: 100, y: 50 } })
+      await pane.getByRole('textbox', { name: 'What should be different here?' }).fill('Make it green')
+      await pane.getByRole('button', { name: 'Send to the agent' }).click()
+      const prompts = () => JSON.stringify(agent.received('session/prompt').at(-1)?.params)
+      await expect
+        .poll(prompts, patiently)
+        .toMatch(/comment on `button “Buy”` .*Make it green.*screenshot: .*element\.png/)
 
       expect(await call('browser_open', { url: localOrigin, newTab: true })).toContain('did not load')
       await tools.close()

@@ -4,6 +4,7 @@ import type { PageChoice, PageFrame, PageInput, PageSize } from '#common/browser
 import type { GuestView } from '../guest-browser.ts'
 import type { Browser } from './browser.ts'
 import type { DevtoolsSession } from './devtools.ts'
+import { pickElement } from './element-picker.ts'
 
 const ignore = () => {}
 /** A page that hangs gets its clicks when it goes on. */
@@ -85,15 +86,14 @@ export async function openGuestView(
   /** Inputs reach the page in their order, also when one of them waits for a look at the page. */
   let inputs = Promise.resolve()
   let list: string | undefined
+  let isPicking = false
 
   async function pass(input: PageInput): Promise<void> {
-    if (input.type === 'mousePressed' && input.button === 'left') {
+    if (input.type === 'mousePressed' && input.button === 'left' && !isPicking) {
       const found = await waitWithTimeout(findList(session, input.x / pageScale, input.y / pageScale), lookMs)
       list = found?.objectId
       if (found) {
-        const { x, y, width, height } = found.choice.box
-        const box = { x: x * pageScale, y: y * pageScale, width: width * pageScale, height: height * pageScale }
-        return onChoice({ ...found.choice, box })
+        return onChoice({ ...found.choice, box: scaleBox(found.choice.box, pageScale) })
       }
     }
     // The press did not reach the page either.
@@ -114,6 +114,16 @@ export async function openGuestView(
   return {
     resize: size.fit,
     input: (input) => void (inputs = inputs.then(() => pass(input)).catch(ignore)),
+    async pick(signal) {
+      isPicking = true
+      try {
+        const picked = await pickElement(session, signal)
+        const { box } = picked
+        return { ...picked, box: box && scaleBox(box, pageScale) }
+      } finally {
+        isPicking = false
+      }
+    },
     choose(index) {
       onChoice(null)
       if (list && index !== null) chooseInList(session, list, index).catch(ignore)
@@ -132,6 +142,13 @@ export async function openGuestView(
     close: () => void browser.session.send('Target.detachFromTarget', { sessionId }).catch(ignore),
   }
 }
+
+const scaleBox = ({ x, y, width, height }: PageChoice['box'], scale: number) => ({
+  x: x * scale,
+  y: y * scale,
+  width: width * scale,
+  height: height * scale,
+})
 
 /** What a press at this place would open, if that is a list. Runs in the page. */
 function listAt(x: number, y: number) {

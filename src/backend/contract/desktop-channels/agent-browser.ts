@@ -1,4 +1,4 @@
-import type { PageAnswer, PageFrame, PageInput, PageMove, PageSize, PageState } from '#common/browser/pages.ts'
+import type { PageAnswer, PageFrame, PageInput, PageMove, PageSize, PageState, PickedElement } from '#common/browser/pages.ts'
 
 type Hear<Told> = (listener: (told: Told) => void) => () => void
 
@@ -23,6 +23,9 @@ export interface HostAgentBrowser {
   input(id: string, input: PageInput): Promise<void>
   /** What the page asks in its state. */
   answer(id: string, answer: PageAnswer): Promise<void>
+  /** The element that the person clicks next; nothing when picking is over without one. Agents wait meanwhile. */
+  pick(id: string): Promise<PickedElement | undefined>
+  stopPicking(id: string): Promise<void>
   /** The text that is selected in the page. */
   readSelection(id: string): Promise<string>
   onPageChanged: Hear<ToldPage>

@@ -97,6 +97,8 @@ const nativeChannels = {
   'native:agent-browser:take-frame': { access: 'local-only' },
   'native:agent-browser:input': { access: 'local-only' },
   'native:agent-browser:answer': { access: 'local-only' },
+  'native:agent-browser:pick': { access: 'local-only' },
+  'native:agent-browser:stop-picking': { access: 'local-only' },
   'native:agent-browser:read-selection': { access: 'local-only' },
 } as const satisfies DesktopChannelTable
 

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { useEffect, useRef } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { HostAgentBrowser } from '#contract/desktop-channels/agent-browser.ts'
 import type { BackendEventPayloads } from '#contract/events.ts'
 import { agentSessionsQuery } from '#ui/foundation/cache/roster-query.ts'
@@ -7,7 +7,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useCallerEvents } from '#ui/foundation/events/use-caller-events.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
-import { reportBrowserTabs } from './host-reports.ts'
+import { useBrowserHostReports } from './host-reports.ts'
 import { followPages } from './live-pages.ts'
 import { closeSessionBrowserTabs } from './tabs.ts'
 
@@ -20,15 +20,13 @@ const noEmbeddedBrowser = {
 /** Answers what agents ask of this window's embedded browser. No request waits in vain. */
 function useBrowserRequestAnswers(host: HostAgentBrowser | undefined): void {
   const { app } = useBackendClient()
+  // Whoever tells of its tabs is asked from then on.
+  const [isListening, setListening] = useState(false)
+  useBrowserHostReports(isListening && host !== undefined)
   useCallerEvents<BackendEventPayloads['browser-request']>(
     (events, listener) => {
-      const stopListening = events.onBrowserRequest(listener)
-      // Whoever tells of its tabs is asked from then on.
-      const stopReporting = host && reportBrowserTabs((report) => app.reportBrowserHost(report))
-      return () => {
-        stopReporting?.()
-        stopListening()
-      }
+      setListening(true)
+      return events.onBrowserRequest(listener)
     },
     async ({ requestId, ...call }) => {
       const answer = host

@@ -45,6 +45,8 @@ async function openWindow(run: HostAgentBrowser['run'] = async () => undefined) 
     takeFrame: nothing,
     input: nothing,
     answer: nothing,
+    pick: async () => undefined,
+    stopPicking: nothing,
     readSelection: async () => '',
     onPageChanged: changed.on,
     onPageClosed: closed.on,

@@ -1,4 +1,6 @@
+import { useEffect } from 'react'
 import type { BrowserHostReport } from '#common/browser/operations.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { browserTabStore } from './tabs.ts'
 
 /** Several tabs often change together. */
@@ -7,8 +9,13 @@ const delayMs = 150
 const listTabs = (): BrowserHostReport['tabs'] =>
   browserTabStore.read().tabs.map(({ tabId, sessionId }) => ({ tabId, sessionId }))
 
-/** Tells the back end which tabs this window has, and when the person was last here. Answers how to stop. */
-export function reportBrowserTabs(send: (report: BrowserHostReport) => Promise<unknown>): () => void {
+/** While active, the back end knows which tabs this window has, and when the person was last here. */
+export function useBrowserHostReports(isActive: boolean): void {
+  const { app } = useBackendClient()
+  useEffect(() => (isActive ? reportTabs((report) => app.reportBrowserHost(report)) : undefined), [app, isActive])
+}
+
+function reportTabs(send: (report: BrowserHostReport) => Promise<unknown>): () => void {
   // A window that only opened in the background can show pages as well, if no other can.
   let focusedAt = document.hasFocus() ? Date.now() : 0
   let lastTabs = ''

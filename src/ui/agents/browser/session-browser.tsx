@@ -1,3 +1,4 @@
+import type { SessionRecord } from '#common/session/record.ts'
 import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
@@ -12,8 +13,8 @@ export function useSessionBrowser(sessionId: string): { isShown: boolean; toggle
   return { isShown, toggle: () => setBrowserPaneOpen(sessionId, !isShown) }
 }
 
-export const SessionBrowser = ({ sessionId }: { sessionId: string }) => (
+export const SessionBrowser = ({ session }: { session: SessionRecord }) => (
   <ResidencyFallback fallback={null}>
-    <BrowserPane sessionId={sessionId} onHide={() => setBrowserPaneOpen(sessionId, false)} />
+    <BrowserPane session={session} onHide={() => setBrowserPaneOpen(session.id, false)} />
   </ResidencyFallback>
 )

@@ -1,5 +1,5 @@
 import type { BrowserOperation, BrowserTab, Viewport } from '#common/browser/operations.ts'
-import type { PageState } from '#common/browser/pages.ts'
+import type { PageState, PickedElement } from '#common/browser/pages.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 
@@ -14,6 +14,12 @@ export interface AgentBrowserTab extends PageState {
   emulated: Viewport | null
 }
 
+/** What the person writes to the agent about a part of a page. */
+export interface BrowserComment extends PickedElement {
+  tabId: string
+  text: string
+}
+
 interface BrowserTabs {
   /** In the order in which they were made. */
   tabs: readonly AgentBrowserTab[]
@@ -21,11 +27,22 @@ interface BrowserTabs {
   currentBySession: ReadonlyMap<string, string>
   /** What an agent does in a tab now. */
   busy: ReadonlyMap<string, { kind: BrowserOperation['kind'] }>
+  /** Where the person is about to point at an element. */
+  picking: ReadonlySet<string>
   /** The sessions whose browser pane is open. */
   paneOpen: ReadonlySet<string>
+  /** One per session, until it is sent or given up. */
+  comments: ReadonlyMap<string, BrowserComment>
 }
 
-const noTabs: BrowserTabs = { tabs: [], currentBySession: new Map(), busy: new Map(), paneOpen: new Set() }
+const noTabs: BrowserTabs = {
+  tabs: [],
+  currentBySession: new Map(),
+  busy: new Map(),
+  picking: new Set(),
+  paneOpen: new Set(),
+  comments: new Map(),
+}
 
 /** One per window, and only in its memory. Replaced as a whole by each change. */
 export const browserTabStore = createPageValue(noTabs)
@@ -82,11 +99,22 @@ export function selectBrowserTab({ sessionId, tabId }: Pick<AgentBrowserTab, 'se
   change({ currentBySession: new Map(browserTabStore.read().currentBySession).set(sessionId, tabId) })
 }
 
-export function setBrowserPaneOpen(sessionId: string, isOpen: boolean): void {
-  const paneOpen = new Set(browserTabStore.read().paneOpen)
-  if (isOpen) paneOpen.add(sessionId)
-  else paneOpen.delete(sessionId)
-  change({ paneOpen })
+function withMember(set: ReadonlySet<string>, member: string, isIn: boolean): ReadonlySet<string> {
+  const next = new Set(set)
+  if (isIn) next.add(member)
+  else next.delete(member)
+  return next
+}
+
+export const setBrowserPaneOpen = (sessionId: string, isOpen: boolean): void =>
+  change({ paneOpen: withMember(browserTabStore.read().paneOpen, sessionId, isOpen) })
+
+export const setPicking = (tabId: string, isPicking: boolean): void =>
+  change({ picking: withMember(browserTabStore.read().picking, tabId, isPicking) })
+
+export function writeBrowserComment(sessionId: string, comment: BrowserComment | null): void {
+  const { comments } = browserTabStore.read()
+  change({ comments: comment ? new Map(comments).set(sessionId, comment) : without(comments, [sessionId]) })
 }
 
 /** Answers what ends it. An agent's second operation on the tab, which the driver refuses, changes nothing here. */
@@ -99,7 +127,7 @@ export function markBusy(tabId: string, kind: BrowserOperation['kind']): () => v
 
 /** Closes its page as well. False when there is no such tab. */
 export function closeBrowserTab(tabId: string): boolean {
-  const { tabs, currentBySession, busy } = browserTabStore.read()
+  const { tabs, currentBySession, busy, picking, comments } = browserTabStore.read()
   const closed = findBrowserTab(tabId)
   if (!closed) return false
   const { sessionId } = closed
@@ -109,6 +137,9 @@ export function closeBrowserTab(tabId: string): boolean {
   change({
     tabs: rest,
     busy: without(busy, [tabId]),
+    picking: withMember(picking, tabId, false),
+    // What it was about can't be seen any more.
+    ...(comments.get(sessionId)?.tabId === tabId && { comments: without(comments, [sessionId]) }),
     ...(wasCurrent && {
       currentBySession: next
         ? new Map(currentBySession).set(sessionId, next.tabId)
@@ -121,17 +152,17 @@ export function closeBrowserTab(tabId: string): boolean {
 
 /** For a session that goes away. */
 export function closeSessionBrowserTabs(sessionId: string): void {
-  const { tabs, currentBySession, busy, paneOpen } = browserTabStore.read()
+  const { tabs, currentBySession, busy, picking, paneOpen, comments } = browserTabStore.read()
   const closed = tabs.filter((tab) => tab.sessionId === sessionId)
+  const closedIds = new Set(closed.map(({ tabId }) => tabId))
   if (closed.length === 0 && !paneOpen.has(sessionId)) return
   change({
     tabs: tabs.filter((tab) => tab.sessionId !== sessionId),
     currentBySession: without(currentBySession, [sessionId]),
-    busy: without(
-      busy,
-      closed.map(({ tabId }) => tabId),
-    ),
-    paneOpen: new Set([...paneOpen].filter((id) => id !== sessionId)),
+    busy: without(busy, closedIds),
+    picking: picking.difference(closedIds),
+    paneOpen: withMember(paneOpen, sessionId, false),
+    comments: without(comments, [sessionId]),
   })
   closed.forEach(detachPage)
 }

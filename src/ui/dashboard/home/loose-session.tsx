@@ -52,7 +52,7 @@ export function LooseSession({ session }: { session: SessionRecord }) {
             </>
           }
         />
-        <SessionSides sides={{ browser: browser?.isShown && <SessionBrowser sessionId={session.id} /> }}>
+        <SessionSides sides={{ browser: browser?.isShown && <SessionBrowser session={session} /> }}>
           <SessionViewHost
             session={session}
             active

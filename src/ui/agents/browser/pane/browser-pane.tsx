@@ -3,6 +3,7 @@ import { useMemo, useState } from 'react'
 import type { HostAgentBrowser } from '#contract/desktop-channels/agent-browser.ts'
 import type { PageMove } from '#common/browser/pages.ts'
 import { parsePageUrl } from '#common/browser/parse-operation.ts'
+import type { SessionRecord } from '#common/session/record.ts'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
@@ -14,6 +15,9 @@ import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { TabDefinition } from '#ui/session/workspace/strips/tab-definition.ts'
 import { TabStrip } from '#ui/session/workspace/strips/tab-strip.tsx'
+import { takesPrompts } from '#ui/session/view/cards/facts-of-session.ts'
+import { CommentCard } from '../comments/comment-card.tsx'
+import { PickButton } from '../comments/pick-button.tsx'
 import { attachEmbeddedPage, openBrowserTab } from '../live-pages.ts'
 import { browserTabStore, closeBrowserTab, selectBrowserTab, type AgentBrowserTab } from '../tabs.ts'
 import { PageView } from './page-view.tsx'
@@ -23,19 +27,20 @@ import styles from './browser-pane.module.css'
 const ignore = () => {}
 
 /** The pages that a session's agent and the person look at together. */
-export function BrowserPane({ sessionId, onHide }: { sessionId: string; onHide: () => void }) {
+export function BrowserPane(props: BrowserPaneProps) {
   const host = getHostBridge()?.agentBrowser
-  return host && <SessionTabs host={host} sessionId={sessionId} onHide={onHide} />
+  return host && <SessionTabs host={host} {...props} />
 }
 
-interface SessionTabsProps {
-  host: HostAgentBrowser
-  sessionId: string
+interface BrowserPaneProps {
+  session: SessionRecord
   onHide: () => void
 }
 
-function SessionTabs({ host, sessionId, onHide }: SessionTabsProps) {
+function SessionTabs({ host, session, onHide }: BrowserPaneProps & { host: HostAgentBrowser }) {
   const t = useTranslation()
+  const { id: sessionId } = session
+  const mayComment = takesPrompts(session)
   const { tabs, currentBySession } = usePageValue(browserTabStore)
   /** The tab whose address the person is about to write. */
   const [newTabId, setNewTabId] = useState<string>()
@@ -52,9 +57,9 @@ function SessionTabs({ host, sessionId, onHide }: SessionTabsProps) {
       (JSON.parse(names) as [string, string][]).map(([id, name]): TabDefinition => ({
         id,
         name,
-        content: <TabView host={host} tabId={id} isNew={id === newTabId} />,
+        content: <TabView host={host} tabId={id} isNew={id === newTabId} mayComment={mayComment} />,
       })),
-    [names, host, newTabId],
+    [names, host, newTabId, mayComment],
   )
   const hide = (
     <IconButton size="xs" label={t('browser.pane.hide')} onClick={onHide}>
@@ -98,13 +103,16 @@ interface TabViewProps {
   host: HostAgentBrowser
   tabId: string
   isNew: boolean
+  /** The agent can be told something now. */
+  mayComment: boolean
 }
 
-function TabView({ host, tabId, isNew }: TabViewProps) {
+function TabView({ host, tabId, isNew, mayComment }: TabViewProps) {
   const t = useTranslation()
-  const { tabs, busy } = usePageValue(browserTabStore)
+  const { tabs, busy, comments } = usePageValue(browserTabStore)
   const tab = tabs.find((each) => each.tabId === tabId)
   if (!tab) return null
+  const comment = comments.get(tab.sessionId)
   const go = (move: PageMove) => void host.go(tabId, move).catch(ignore)
   const reload = () => (tab.attached ? go({ action: 'reload' }) : void attachEmbeddedPage(host, tabId).catch(ignore))
   return (
@@ -138,6 +146,7 @@ function TabView({ host, tabId, isNew }: TabViewProps) {
         )}
         {busy.has(tabId) && <AgentMark />}
         {tab.loading && <Spinner size="sm" />}
+        {mayComment && <PickButton host={host} tab={tab} />}
       </PaneToolbar>
       {tab.isLost || tab.crashed ? (
         <div className={styles.message}>
@@ -152,7 +161,9 @@ function TabView({ host, tabId, isNew }: TabViewProps) {
             label={nameOf(tab) || t('browser.tab.new')}
             dialog={tab.dialog}
             choice={tab.choice}
-          />
+          >
+            {comment?.tabId === tabId && <CommentCard sessionId={tab.sessionId} comment={comment} />}
+          </PageView>
         )
       )}
     </div>

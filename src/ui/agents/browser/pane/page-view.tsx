@@ -1,4 +1,12 @@
-import { useEffect, useEffectEvent, useRef, type KeyboardEvent, type MouseEvent, type WheelEvent } from 'react'
+import {
+  useEffect,
+  useEffectEvent,
+  useRef,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  type WheelEvent,
+} from 'react'
 import type { HostAgentBrowser } from '#contract/desktop-channels/agent-browser.ts'
 import type { PageAnswer, PageChoice, PageDialog, PageFrame, PageInput } from '#common/browser/pages.ts'
 import { copyTextToClipboard } from '#ui/components/primitives/clipboard/clipboard.ts'
@@ -13,6 +21,8 @@ interface PageViewProps {
   label: string
   dialog: PageDialog | null
   choice: PageChoice | null
+  /** Lies over the page. */
+  children: ReactNode
 }
 
 const buttons = ['left', 'middle', 'right', 'back', 'forward'] as const
@@ -20,7 +30,7 @@ const buttons = ['left', 'middle', 'right', 'back', 'forward'] as const
 const ignore = () => {}
 
 /** The page of a tab, drawn as its browser paints it. What the person does here happens there. */
-export function PageView({ host, tabId, label, dialog, choice }: PageViewProps) {
+export function PageView({ host, tabId, label, dialog, choice, children }: PageViewProps) {
   const box = useRef<HTMLDivElement>(null)
   const canvas = useRef<HTMLCanvasElement>(null)
   const keyboard = useRef<HTMLTextAreaElement>(null)
@@ -196,6 +206,7 @@ export function PageView({ host, tabId, label, dialog, choice }: PageViewProps) 
         }}
       />
       {dialog && <PageDialogCard asked={dialog} onAnswer={answer} />}
+      {children}
     </div>
   )
 }

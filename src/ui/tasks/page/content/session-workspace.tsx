@@ -46,7 +46,7 @@ export function SessionWorkspace(props: SessionWorkspaceProps) {
         <SessionSides
           sides={{
             graph: showsGraph && <AgentGraphPane sessionId={id} onHide={() => setShowsGraph(false)} />,
-            browser: browser?.isShown && <SessionBrowser sessionId={id} />,
+            browser: browser?.isShown && <SessionBrowser session={session} />,
           }}
         >
           {session.archived && session.strategy === 'terminal' ? (

@@ -1,15 +1,4 @@
-/** What a person has pointed at in a page of the embedded browser. All of it comes from that page. */
-export interface BrowserElement {
-  url: string
-  selector: string
-  /** The page's own components around it, the outermost first. */
-  components: readonly string[]
-  /** Where it stands in the page's source. */
-  source: string | null
-  text: string
-  name: string
-  displayName: string
-}
+import type { PageElement } from '#common/browser/pages.ts'
 
 const maxTextLength = 120
 
@@ -19,7 +8,7 @@ const cut = (text: string) => Array.from(text).slice(0, maxTextLength).join('')
 
 /** What the agent gets to read, so it is English. */
 export function formatBrowserCommentPrompt(
-  element: BrowserElement,
+  element: PageElement,
   comment: string,
   screenshotPath: string | null,
 ): string {

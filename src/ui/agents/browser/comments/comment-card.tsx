@@ -1,0 +1,75 @@
+import { useMutation } from '@tanstack/react-query'
+import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useSendPrompt } from '#ui/session/view/actions/prompts.ts'
+import { writeBrowserComment, type BrowserComment } from '../tabs.ts'
+import { formatBrowserCommentPrompt } from './browser-comment.ts'
+import styles from '../pane/browser-pane.module.css'
+
+/** The agent reads the picture from the disk. Without one, the words still tell what is meant. */
+async function storePicture(agent: BackendClient['agent'], sessionId: string, picture: string): Promise<string | null> {
+  const bytes = Uint8Array.fromBase64(picture).buffer
+  const target = { kind: 'session', sessionId } as const
+  const file = { target, name: 'element.png', mimeType: 'image/png', bytes }
+  return agent.uploadAttachment(file).then(
+    ({ path }) => path,
+    () => null,
+  )
+}
+
+/** Says something about an element of the page, which the agent gets as a prompt. */
+export function CommentCard({ sessionId, comment }: { sessionId: string; comment: BrowserComment }) {
+  const t = useTranslation()
+  const { agent } = useBackendClient()
+  const { mutateAsync: sendPrompt } = useSendPrompt()
+  const { element, box, picture, text } = comment
+  const send = useMutation({
+    async mutationFn() {
+      const path = picture && (await storePicture(agent, sessionId, picture))
+      const prompt = formatBrowserCommentPrompt(element, text, path)
+      await sendPrompt({ sessionId, prompt, promptId: crypto.randomUUID() })
+    },
+    onSuccess: () => writeBrowserComment(sessionId, null),
+    onError: ({ message }) => toast.error({ title: t('browser.comment.failed'), message }),
+  })
+  const isReady = text.trim() !== ''
+  return (
+    <form
+      aria-label={t('browser.comment.title')}
+      className={styles.dialog}
+      // Below what it is about, as far as there is room.
+      style={
+        box
+          ? { insetBlockStart: `max(0px, min(var(--page-scale) * ${box.y + box.height + 8}px, 100% - 12rem))` }
+          : undefined
+      }
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (isReady) send.mutate()
+      }}
+      onKeyDown={(event) => {
+        if (event.key === 'Escape') writeBrowserComment(sessionId, null)
+        if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) event.currentTarget.requestSubmit()
+      }}
+    >
+      <p>{element.displayName}</p>
+      <TextArea
+        autoFocus
+        aria-label={t('browser.comment.label')}
+        placeholder={t('browser.comment.label')}
+        disabled={send.isPending}
+        value={text}
+        onChange={(event) => writeBrowserComment(sessionId, { ...comment, text: event.target.value })}
+      />
+      <div>
+        <Button onClick={() => writeBrowserComment(sessionId, null)}>{t('common.cancel')}</Button>
+        <Button type="submit" variant="primary" disabled={!isReady} loading={send.isPending}>
+          {t('browser.comment.send')}
+        </Button>
+      </div>
+    </form>
+  )
+}
