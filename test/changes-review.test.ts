@@ -173,9 +173,10 @@ test('a review stands still while an agent writes, and a copy from it has the by
   const long = Array.from({ length: 5000 }, (_, line) => `line ${line}${line % 7 === 0 ? '\r' : ''}\n`)
   await using opened = await openTask({
     'long/mixed.txt': long.join(''),
+    'README.md': '# Shop\n',
     ...Object.fromEntries(names.map((name) => [name, linesOf('value').join('')])),
   })
-  const { page, worktreePath, screenshot } = opened
+  const { page, requests, taskId, worktreePath, screenshot } = opened
   const write = (name: string, lines: readonly string[]) => writeFileSync(join(worktreePath, name), lines.join(''))
   const changed = (index: number) =>
     linesOf('value').with(5, `export const early = ${index}\n`).with(50, `export const late = ${index}\n`)
@@ -229,4 +230,23 @@ test('a review stands still while an agent writes, and a copy from it has the by
   expect(await draft.inputValue()).toBe('Half a sen')
   await page.mouse.wheel(0, -100_000)
   await review.getByRole('button', { name: 'Expand src/file-10.ts' }).waitFor()
+
+  // Comments lead to files without changes too, and those on files that are gone open in their list.
+  const [worktree] = (await requests.app.listTaskResources(taskId)).filter(({ kind }) => kind === 'worktree')
+  for (const [id, path] of Object.entries({ plain: 'README.md', gone: 'gone.md' })) {
+    await requests.app.createReviewItem({
+      ...{ id, taskId, kind: 'comment', homeKey: worktree!.id, worktreeId: '', root: worktreePath, path },
+      ...{ side: 'additions', startLine: 1, endLine: 1, quoted: ['# Shop'], scope: 'working' },
+      ...{ body: `On the ${id} one`, originSessionId: null },
+    })
+  }
+  await review.getByRole('radio', { name: /comment/i }).click()
+  await review.locator('[data-comment-row="plain"]').click()
+  await review.locator('[data-review-comment="plain"]').getByText('On the plain one').waitFor()
+  await review.locator('[data-comment-row="gone"]').click()
+  await review.locator('[data-review-comment="gone"]').getByText('On the gone one').waitFor()
+
+  await page.setViewportSize({ width: 390, height: 800 })
+  await review.getByRole('button', { name: 'Close', exact: true }).click()
+  await review.waitFor({ state: 'detached' })
 }, 600_000)
