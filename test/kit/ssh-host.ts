@@ -132,21 +132,22 @@ export async function startSshHost({
   let server = await startServer()
   let earlierOutput = ''
 
-  /** Each connection has a process of its own, which leaves the group of the server. */
+  /**
+   * Each connection has processes of its own, which leave the server's group, and may be starting the next. So all are
+   * halted before any is killed.
+   */
   async function drop() {
-    const connections = (await readProcessTable()).filter(({ args }) => /^\S*sshd\b/.test(args))
     const family = new Set([server.pid])
-    // A set also hands out what is added meanwhile.
-    for (const parent of family) for (const { pid, ppid } of connections) if (ppid === parent) family.add(pid)
-    earlierOutput += server.output
-    await server.kill()
-    for (const pid of family) {
-      try {
-        process.kill(pid, 'SIGKILL')
-      } catch {
-        // It ended with its connection.
-      }
+    for (let known = 0; known < family.size;) {
+      known = family.size
+      for (const pid of family) signal(pid, 'SIGSTOP')
+      const connections = (await readProcessTable()).filter(({ args }) => /^\S*sshd\b/.test(args))
+      // A set also hands out what is added meanwhile.
+      for (const parent of family) for (const { pid, ppid } of connections) if (ppid === parent) family.add(pid)
     }
+    earlierOutput += server.output
+    for (const pid of family) signal(pid, 'SIGKILL')
+    await server.kill()
   }
 
   const write = (name: string, content: string | Uint8Array, mode = 0o600) => {
@@ -206,5 +207,13 @@ export async function startSshHost({
       endProcessesNaming(folder.path)
       folder.remove()
     },
+  }
+}
+
+function signal(pid: number, name: NodeJS.Signals): void {
+  try {
+    process.kill(pid, name)
+  } catch {
+    // It ended with its connection.
   }
 }
