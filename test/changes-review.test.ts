@@ -121,11 +121,23 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
   expect(await git('log', '-1', '--format=%s')).toBe('Count the total')
   await screenshot('committed')
 
+  // A commit's file is read whole, down to its last line.
+  await review.locator('[data-line-row]', { hasText: 'Count the total' }).click()
+  await review.locator('[data-item-path="src/cart.ts"]').click()
+  const showView = (name: string) => review.getByRole('toolbar').getByText(name, { exact: true }).click()
+  await showView('File')
+  await review.getByText('As of').waitFor()
+  await review.locator('[data-line="3"]').hover()
+  await page.mouse.wheel(0, 5000)
+  const lastLineTop = async () => (await review.locator('[data-line="60"]').boundingBox())?.y
+  await expect.poll(lastLineTop).toBeLessThan(800)
+  await showView('Changes')
+  await review.getByText('All changes', { exact: true }).first().click()
+
   // What is typed into a file whose changes are too many to be drawn stays in the one view that has it.
   writeFileSync(join(worktreePath, 'long.txt'), longText('new'))
   await review.locator('[data-item-path="long.txt"]').click()
   await review.getByText('Too large to compare here').waitFor()
-  const showView = (name: string) => review.getByText(name, { exact: true }).last().click()
   await showView('File')
   await review.locator('[data-line]', { hasText: 'new line 2 ' }).first().click()
   await expect.poll(isTyping, { timeout: 60_000 }).toBe(true)

@@ -14,7 +14,7 @@ import {
   UnsavedMark,
 } from '#ui/changes/files/pane/file-badges.tsx'
 import type { ReadOnlyReason } from '#ui/changes/files/pane/read-only-reason.ts'
-import { StatusGlyph } from '../navigation/status-glyph.tsx'
+import { StatusGlyph } from '#ui/changes/tree/view/status-glyph.tsx'
 import { describeFile } from './file-notes.ts'
 import styles from './viewer.module.css'
 import { isLineless, type StackFile } from './use-stack-files.ts'

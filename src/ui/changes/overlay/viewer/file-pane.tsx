@@ -164,7 +164,7 @@ function CommittedFile(props: FilePaneProps & { revision: string }) {
       />
       <div
         ref={body}
-        className={styles.stack}
+        className={styles.whole}
         onKeyDown={({ key, ctrlKey, metaKey, altKey, target }) => {
           const isTyped = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey
           if (isTyped && onEditWorkingCopy && !(target instanceof HTMLInputElement)) setHinting(true)

@@ -91,3 +91,14 @@ test('a file in a folder that is not listed yet is revealed once it is there', a
   expect(handle.current!.revealPath('new/deep/x.ts', { focus: true })).toBe(true)
   await expect.poll(focused).toBe('new/deep/x.ts')
 })
+
+test('rows stay below each other when the window becomes as narrow as a phone', async () => {
+  await page.viewport(900, 600)
+  await render(<List paths={['a.ts', 'b.ts']} handle={{ current: null }} />)
+  const edges = () => ['a.ts', 'b.ts'].map((name) => row(name).element().getBoundingClientRect())
+  await expect.element(row('b.ts')).toBeInTheDocument()
+  const { height } = edges()[0]!
+  await page.viewport(400, 600)
+  await expect.poll(() => edges()[0]!.height).toBeGreaterThan(height)
+  await expect.poll(() => edges()[1]!.top - edges()[0]!.bottom).toBe(0)
+})

@@ -130,6 +130,8 @@ export function ChangedFilesTree(props: ChangedFilesTreeProps) {
       return [...drawn, activeIndex].sort((one, other) => one - other)
     },
   })
+  // It keeps the heights that it has asked for once.
+  useLayoutEffect(() => virtualizer.measure(), [virtualizer, heightPx])
   const items = virtualizer.getVirtualItems()
 
   const targetAt = (index: number): RowTarget | undefined => {

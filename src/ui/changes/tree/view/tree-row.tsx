@@ -1,7 +1,5 @@
 import { ChevronRight, Folder, MessageSquare } from 'lucide-react'
 import { memo, useState, type CSSProperties, type MouseEvent, type ReactNode } from 'react'
-import type { ChangedFileStatus } from '#common/git/diffs.ts'
-import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
@@ -15,6 +13,7 @@ import { FileGlyph } from '#ui/shell/marks/file-icons/file-glyph.tsx'
 import type { UntrackedFolderRecord, VisibleRow } from '../model/build-tree.ts'
 import type { FolderSummary } from '../model/folder-summaries.ts'
 import { nameOfPath } from '../model/path-order.ts'
+import { StatusGlyph, statusTextKeys } from './status-glyph.tsx'
 import styles from './tree.module.css'
 import type { CommentCount, RowParts, RowTarget, TreeFile } from './tree-file.ts'
 
@@ -33,15 +32,6 @@ export interface TreeRowProps {
   /** The level of folders whose line is always drawn. */
   litLevel: number | undefined
   onShowFolder: (path: string) => void
-}
-
-const statusMarks: Readonly<Record<ChangedFileStatus, { letter: string; textKey: PlainMessageKey }>> = {
-  added: { letter: 'A', textKey: 'changedFiles.status.added' },
-  modified: { letter: 'M', textKey: 'changedFiles.status.modified' },
-  deleted: { letter: 'D', textKey: 'changedFiles.status.deleted' },
-  renamed: { letter: 'R', textKey: 'changedFiles.status.renamed' },
-  copied: { letter: 'C', textKey: 'changedFiles.status.copied' },
-  'type-changed': { letter: 'T', textKey: 'changedFiles.status.typeChanged' },
 }
 
 /** Drawn anew only when it would look different. */
@@ -187,12 +177,7 @@ function RowEnd({ target, parts, summary, row: { node, expanded }, onShowFolder 
             <VisuallyHidden>{t('changesOverlay.rowConflicted')}</VisuallyHidden>
           </span>
         ) : (
-          status && (
-            <span className={styles.status} data-status={status}>
-              <span aria-hidden>{statusMarks[status].letter}</span>
-              <VisuallyHidden>{t(statusMarks[status].textKey)}</VisuallyHidden>
-            </span>
-          )
+          status && <StatusGlyph status={status} />
         )}
       </span>
     )
@@ -319,7 +304,7 @@ function IndentGuides({ depth, litLevel }: { depth: number; litLevel: number | u
 }
 
 const describeFile = ({ status, oldPath, isConflicted, isSymlink, tone }: TreeFile, t: Translator) => [
-  ...(isConflicted ? [t('changesOverlay.rowConflicted')] : status ? [t(statusMarks[status].textKey)] : []),
+  ...(isConflicted ? [t('changesOverlay.rowConflicted')] : status ? [t(statusTextKeys[status])] : []),
   ...(oldPath === undefined ? [] : [t('changedFiles.movedFrom', { path: oldPath })]),
   ...(isSymlink ? [t('changesOverlay.symlinkStatus')] : []),
   ...(tone === 'muted' ? [t('changesOverlay.ignoredStatus')] : []),
