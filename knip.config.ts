@@ -22,8 +22,6 @@ export const waiting = [
   // For a view of the commit graph, and of a repository's health.
   'src/backend/git/providers/graph/{object-statistics,rows,set-interner}.ts',
   'src/backend/git/providers/maintenance/structure-probes.ts',
-  // For the code blocks of a chat, which run as commands.
-  'src/ui/tasks/data/snippet-runs.ts',
   // For the clean-up view.
   'src/common/git/batch-update.ts',
   // For onboarding, whose setup panel the top bar and the settings open.
@@ -110,7 +108,7 @@ export const waiting = [
   'src/common/text/{natural-order,template-tokens}.ts',
   // For the dashboard's worktrees, and for code that is only read.
   'src/ui/changes/{data,edits}/*.ts',
-  'src/ui/changes/code/view/{code-stack.tsx,held-items.ts,visible-lines.ts}',
+  'src/ui/changes/code/view/{code-stack.tsx,visible-lines.ts}',
   // For the task pages and their panes.
   'src/ui/session/workspace/external/{continue-external.tsx,use-available-list-height.ts}',
   'src/ui/session/workspace/launch/{launch-seed,starting-agent}.ts',
