@@ -62,8 +62,24 @@ test('the first page shows what each task wants, and how far it is without anybo
   await page.getByRole('searchbox', { name: 'Find a task' }).fill('fin')
   await tasks.getByRole('link', { name: /Ask/ }).waitFor({ state: 'detached' })
 
-  // Two tasks stand beside the list, and each is answered there.
+  // One task waits until the other one is done, by the menu of its row.
   await page.getByRole('searchbox', { name: 'Find a task' }).fill('')
+  await tasks.getByRole('link', { name: /Ask/ }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Progress' }).click()
+  await page.getByRole('menuitem', { name: 'On hold' }).click()
+  await page.getByRole('menuitem', { name: 'Until another task is done' }).click()
+  await page.getByRole('searchbox', { name: 'Find a task' }).last().fill('fin')
+  await page.screenshot({ path: '.cache/screenshots/dashboard-hold.png' })
+  await page.getByRole('menuitem', { name: 'Finish' }).click()
+  await expect
+    .poll(async () => (await app.listTasks()).find(({ name }) => name === 'Ask')?.hold?.wake)
+    .toEqual({ on: 'task-done', taskId: task.id })
+  await tasks.getByRole('button', { name: /^On hold/ }).click()
+  await tasks.getByRole('link', { name: /Ask/ }).focus()
+  await page.keyboard.press('h')
+  await expect.poll(async () => (await app.listTasks()).find(({ name }) => name === 'Ask')?.hold ?? null).toBe(null)
+
+  // Two tasks stand beside the list, and each is answered there.
   await page.getByRole('button', { name: 'Preview Ask' }).click()
   await page.getByRole('button', { name: 'Preview Finish' }).click()
   const [asks, finished] = ['Ask', 'Finish'].map((name) => page.getByRole('region', { name, exact: true }))

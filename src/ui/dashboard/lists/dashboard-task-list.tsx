@@ -12,10 +12,12 @@ import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { useUpdateTask } from '#ui/tasks/data/tasks.ts'
 import { taskSectionLabel } from '../model/grouping/section-labels.ts'
+import { openRowMenu, TaskListMenu, type MenuLanding } from '../menus/task-list-menu.tsx'
 import type { DashboardSection } from '../model/grouping/sections.ts'
 import type { TaskGroupBy } from '../model/grouping/task-sections.ts'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
 import type { StoredFlags } from '../panels/stored-flags.ts'
+import { useSendTaskStages } from '../stages/use-send-task-stage.ts'
 import { columnFoldKey, TaskBoard } from './board/task-board.tsx'
 import styles from './dashboard-task-list.module.css'
 import { CleanupStartButton, GroupHeader } from './group-header.tsx'
@@ -68,6 +70,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
   const [lease] = useState(createKeyboardLease)
   const focusedId = useRef<string>(undefined)
   const [renamedId, setRenamedId] = useState<string>()
+  const [menuPart, setMenuPart] = useState<MenuLanding | null>(null)
 
   const { isCollapsed } = folds
   const listRows = listRowsOf(sections, { isCollapsed, openIds, hasHeaders })
@@ -84,6 +87,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
   const picked = listed.filter(({ id }) => picks.ids.has(id))
   const isPicking = picks.ids.size > 0 || picks.sectionKey !== null
 
+  const sendStages = useSendTaskStages()
   const actions = useTaskActions(() => list.current?.restoreFocus())
   const focused = () => (focusedId.current === undefined ? undefined : rowsById.get(focusedId.current))
   const targets = () => {
@@ -109,6 +113,13 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
       pick: ({ id }) => picks.set(id, !picks.ids.has(id)),
       pickRange: ({ id }) => picks.setRange(id),
       clearPicks: picks.clear,
+      showMenu({ id }, part) {
+        setMenuPart(part)
+        // The menu is drawn with its landing by the time it opens.
+        requestAnimationFrame(() => openRowMenu(id))
+      },
+      hold: ({ task }) =>
+        void sendStages([{ request: { taskId: task.id, stage: task.hold ? null : 'on-hold' }, title: task.name }]),
       moveFocus: (steps) => list.current?.moveFocus(steps) ?? false,
       previewNext(steps) {
         const shown = listed.filter(({ pendingLaunch }) => !pendingLaunch)
@@ -214,44 +225,64 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
   const areArchived = picked.length > 0 && picked.every(({ task }) => task.status === 'archived')
   return (
     <KeyboardZone zone={zone}>
-      {isBoard ? (
-        <TaskBoard
-          {...shared}
-          sections={sections}
-          groupBy={groupBy}
-          folds={folds}
-          labelOf={labelOf}
-          renderCard={renderItem}
-          headerActions={cleanupButton}
-          heightOf={cardHeight}
-        />
-      ) : (
-        <DashboardVirtualList
-          {...shared}
-          rows={rows}
-          scroller={scroller}
-          heightOf={isCompact ? compactHeight : wideHeight}
-          renderRow={(row, isTabStop) =>
-            row.kind === 'item' ? (
-              renderItem(row, isTabStop)
-            ) : (
-              <GroupHeader
-                groupKey={row.groupKey}
-                groupBy={sectionsByKey.get(row.groupKey)?.outer ? null : groupBy}
-                label={labelOf(row.groupKey)}
-                count={countOf(row.groupKey)}
-                collapsed={row.collapsed}
-                isTabStop={isTabStop}
-                onToggle={() => folds.toggle(row.groupKey)}
-              >
-                {cleanupButton(row.groupKey, isTabStop)}
-              </GroupHeader>
-            )
-          }
-          onToggle={folds.toggle}
-          isListedElsewhere={nowhere}
-        />
-      )}
+      <TaskListMenu
+        targetsOf={(id) => {
+          const row = rowsById.get(id)
+          if (!row || row.pendingLaunch) return []
+          return picks.ids.has(id) ? picked : [row]
+        }}
+        landing={menuPart}
+        onClose={() => setMenuPart(null)}
+        actions={{
+          open,
+          preview: onPreview,
+          rename: ({ id }) => setRenamedId(id),
+          star: actions.toggleStar,
+          toggleRead: actions.toggleRead,
+          archive: (some) => actions.archive(some, picks.clear),
+          restore: actions.restore,
+          remove: (some) => actions.remove(some, picks.clear),
+        }}
+      >
+        {isBoard ? (
+          <TaskBoard
+            {...shared}
+            sections={sections}
+            groupBy={groupBy}
+            folds={folds}
+            labelOf={labelOf}
+            renderCard={renderItem}
+            headerActions={cleanupButton}
+            heightOf={cardHeight}
+          />
+        ) : (
+          <DashboardVirtualList
+            {...shared}
+            rows={rows}
+            scroller={scroller}
+            heightOf={isCompact ? compactHeight : wideHeight}
+            renderRow={(row, isTabStop) =>
+              row.kind === 'item' ? (
+                renderItem(row, isTabStop)
+              ) : (
+                <GroupHeader
+                  groupKey={row.groupKey}
+                  groupBy={sectionsByKey.get(row.groupKey)?.outer ? null : groupBy}
+                  label={labelOf(row.groupKey)}
+                  count={countOf(row.groupKey)}
+                  collapsed={row.collapsed}
+                  isTabStop={isTabStop}
+                  onToggle={() => folds.toggle(row.groupKey)}
+                >
+                  {cleanupButton(row.groupKey, isTabStop)}
+                </GroupHeader>
+              )
+            }
+            onToggle={folds.toggle}
+            isListedElsewhere={nowhere}
+          />
+        )}
+      </TaskListMenu>
       {isPicking && (
         <div className={styles.bar}>
           <BatchBar

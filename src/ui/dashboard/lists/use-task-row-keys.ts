@@ -2,6 +2,7 @@ import { commandDeclined } from '#ui/components/primitives/hotkeys/command-bus.t
 import { useCommandBus } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { useZoneCommand } from '#ui/components/primitives/hotkeys/use-zone-command.ts'
 import type { KeyboardZoneRef } from '#ui/components/primitives/hotkeys/zones.ts'
+import type { MenuLanding } from '../menus/task-list-menu.tsx'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
 
 export interface TaskRowActions {
@@ -14,6 +15,10 @@ export interface TaskRowActions {
   pick: (row: DashboardTaskRow) => void
   pickRange: (row: DashboardTaskRow) => void
   clearPicks: () => void
+  /** Opens the row's menu, perhaps with one of its parts. */
+  showMenu: (row: DashboardTaskRow, part: MenuLanding | null) => void
+  /** Sets a task aside, or takes it up again. */
+  hold: (row: DashboardTaskRow) => void
   /** Answers whether there was a row. */
   moveFocus: (steps: number) => boolean
   /** Shows another task beside the list. Answers whether there is one. */
@@ -52,6 +57,11 @@ export function useTaskRowKeys(
   useZoneCommand(bus, 'task-row-open', onRow(actions.open), options)
   useZoneCommand(bus, 'task-row-pick', onRow(actions.pick), options)
   useZoneCommand(bus, 'task-row-pick-range', onRow(actions.pickRange), options)
+  const showMenu = (part: MenuLanding | null) => onRow((row) => actions.showMenu(row, part))
+  useZoneCommand(bus, 'task-row-menu', showMenu(null), options)
+  useZoneCommand(bus, 'task-row-progress', showMenu('progress'), options)
+  useZoneCommand(bus, 'task-row-group', showMenu('group'), options)
+  useZoneCommand(bus, 'task-row-hold', onRow(actions.hold), options)
   useZoneCommand(bus, 'task-row-next', () => (actions.moveFocus(1) ? undefined : commandDeclined), options)
   useZoneCommand(bus, 'task-row-previous', () => (actions.moveFocus(-1) ? undefined : commandDeclined), options)
   // They lead through what is shown beside the list, wherever the person works.

@@ -34,7 +34,6 @@ export const taskPage = {
   'taskDetail.header.name': 'Task name',
   'taskDetail.header.rename': 'Rename task',
   'taskDetail.header.stage': 'Stage',
-  'taskDetail.header.stageAutomatic': 'Follow the work',
   'taskDetail.header.star': 'Star task',
   'taskDetail.header.unstar': 'Remove star',
   'taskDetail.phone.bucket.archived': 'Archived',

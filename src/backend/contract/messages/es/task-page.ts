@@ -34,7 +34,6 @@ export const taskPage: TranslationOf<typeof english> = {
   'taskDetail.header.name': 'Nombre de la tarea',
   'taskDetail.header.rename': 'Cambiar el nombre de la tarea',
   'taskDetail.header.stage': 'Etapa',
-  'taskDetail.header.stageAutomatic': 'Según el trabajo',
   'taskDetail.header.star': 'Destacar la tarea',
   'taskDetail.header.unstar': 'Dejar de destacar',
   'taskDetail.phone.bucket.archived': 'Archivadas',

@@ -1,27 +1,20 @@
 import { ChevronDown } from 'lucide-react'
-import { taskStages, type TaskStage } from '#common/records/task-stage.ts'
-import { effectiveStage } from '#common/tasks/completion/effective-stage.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuRadioGroup,
-  DropdownMenuRadioItem,
-  DropdownMenuSeparator,
-  DropdownMenuTrigger,
-} from '#ui/components/menus/dropdown-menu.tsx'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { StageGlyph } from '#ui/dashboard/stages/stage-glyph.tsx'
+import { StageItems } from '#ui/dashboard/stages/stage-items.tsx'
+import { stageStateOf } from '#ui/dashboard/stages/stage-request.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useSetTaskStage, useTaskStages } from '#ui/tasks/data/task-stages.ts'
+import { useTaskStages } from '#ui/tasks/data/task-stages.ts'
+import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 
 /** How far the task is, as the work shows it or somebody has said. */
-export function StagePicker({ task: { id: taskId, hold } }: { task: TaskSummary }) {
+export function StagePicker({ task }: { task: TaskSummary }) {
   const t = useTranslation()
   const { data: stages } = useTaskStages()
-  const { mutate: setStage } = useSetTaskStage()
-  const record = stages?.find((each) => each.taskId === taskId)
-  const shown: TaskStage = hold?.kind ?? effectiveStage(record) ?? 'exploration'
+  const record = stages?.find(({ taskId }) => taskId === task.id)
+  const shown = task.hold?.kind ?? stageStateOf(task, record).effective
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
@@ -30,32 +23,13 @@ export function StagePicker({ task: { id: taskId, hold } }: { task: TaskSummary 
           size="sm"
           aria-label={`${t('taskDetail.header.stage')}: ${t(`approvals.stage.${shown}`)}`}
         >
+          <StageGlyph stage={shown} />
           {t(`approvals.stage.${shown}`)}
           <ChevronDown aria-hidden />
         </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end">
-        <DropdownMenuRadioGroup
-          value={shown}
-          onValueChange={(value) => {
-            const stage = taskStages.find((each) => each === value)
-            if (stage && stage !== shown) setStage({ taskId, stage })
-          }}
-        >
-          {taskStages.map((stage) => (
-            <DropdownMenuRadioItem key={stage} value={stage}>
-              {t(`approvals.stage.${stage}`)}
-            </DropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
-        {(record?.explicit || hold) && (
-          <>
-            <DropdownMenuSeparator />
-            <DropdownMenuItem onSelect={() => setStage({ taskId, stage: null })}>
-              {t('taskDetail.header.stageAutomatic')}
-            </DropdownMenuItem>
-          </>
-        )}
+        <StageItems task={task} parts={dropdownMenuParts} />
       </DropdownMenuContent>
     </DropdownMenu>
   )

@@ -1,0 +1,92 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useCallback } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { TaskStage } from '#common/records/task-stage.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useStopSession } from '#ui/session/view/actions/lifecycle.ts'
+import { liveWorkOf } from '#ui/session/view/status/session-facts.ts'
+import { confirmStopAgents } from '#ui/shell/hosts/stop-agents.host.tsx'
+import { useSetTaskStage } from '#ui/tasks/data/task-stages.ts'
+import { holdUntilText } from '../model/attention-reasons.ts'
+import { stageRequestFor, type StageRequest, type StageState } from './stage-request.ts'
+
+const noLabels: ReadonlyMap<string, string> = new Map()
+
+export function stageAnnouncement(
+  { stage, wake }: StageRequest,
+  title: string,
+  tasks: readonly TaskSummary[],
+  t: Translator,
+): string {
+  if (stage === null) return t('dashboard.stage.announceAutomatic', { title })
+  if (stage === 'on-hold' && wake === null) return t('dashboard.holdUntil.announceCleared', { title })
+  if (stage !== 'on-hold' || !wake) {
+    return t('dashboard.stage.announceSet', { title, stage: t(`approvals.stage.${stage}`) })
+  }
+  const tasksById = new Map(tasks.map((task) => [task.id, task]))
+  const { sentence } = holdUntilText(wake, { pullRequestLabels: noLabels, tasksById, now: Date.now() }, t)
+  return t('dashboard.holdUntil.announce', { title, sentence })
+}
+
+export interface SentStage {
+  request: StageRequest
+  title: string
+}
+
+/** Changes how far tasks are. Agents still at work on what is kept for later are stopped, once the person agrees. */
+export function useSendTaskStages(): (changes: readonly SentStage[]) => Promise<boolean> {
+  const t = useTranslation()
+  const queryClient = useQueryClient()
+  const { mutateAsync: setStage } = useSetTaskStage()
+  const { mutateAsync: stop } = useStopSession()
+  return useCallback(
+    async (changes) => {
+      const forLater = new Set(changes.flatMap(({ request }) => (request.stage === 'later' ? [request.taskId] : [])))
+      const sessions = queryClient.getQueryData<readonly SessionRecord[]>(queryKeys.agentSessions()) ?? []
+      const atWork = sessions.filter((session) => forLater.has(session.taskId ?? '') && liveWorkOf(session) !== null)
+      if (atWork.length > 0 && !(await confirmStopAgents({ kind: 'stop', count: atWork.length }))) return false
+      const outcomes = await Promise.allSettled([
+        ...atWork.map(({ id }) => stop({ sessionId: id })),
+        ...changes.map(({ request }) => setStage(request)),
+      ])
+      const isDone = outcomes.every(({ status }) => status === 'fulfilled')
+      const [first] = changes
+      // Whatever failed has been told by then.
+      if (isDone && first && changes.length === 1) {
+        const tasks = queryClient.getQueryData<readonly TaskSummary[]>(queryKeys.tasks()) ?? []
+        announceText(stageAnnouncement(first.request, first.title, tasks, t))
+      }
+      return isDone
+    },
+    [t, queryClient, setStage, stop],
+  )
+}
+
+/** For several tasks at once. What is done isn't set aside. */
+export function useApplyStageToSelection(): (selection: readonly StageState[], stage: TaskStage | null) => void {
+  const t = useTranslation()
+  const send = useSendTaskStages()
+  return (selection, stage) => {
+    const isAside = stage === 'on-hold' || stage === 'later'
+    const changes = selection
+      .filter(({ effective }) => !isAside || effective !== 'done')
+      .flatMap((state) => {
+        const request = stageRequestFor(state, stage)
+        return request ? [{ request, title: state.task.name }] : []
+      })
+    const { length: count } = changes
+    if (count === 0) return
+    void send(changes).then((isDone) => {
+      if (!isDone || count === 1) return
+      announceText(
+        stage === null
+          ? t('dashboard.selection.progressAnnounceAutomatic', { count })
+          : t('dashboard.selection.progressAnnounce', { count, stage: t(`approvals.stage.${stage}`) }),
+      )
+    })
+  }
+}
