@@ -75,11 +75,7 @@ export function TaskPreview({ pane, onClose, onOpenSession }: TaskPreviewProps) 
               resources={resources}
               onOpenLinks={() => openPreviewTarget(pane, { kind: 'links' }, t('taskPreview.links'))}
             />
-            <TaskSessionList
-              sessions={sessions}
-              resources={resources}
-              onOpen={onOpenSession}
-            />
+            <TaskSessionList sessions={sessions} resources={resources} onOpen={onOpenSession} />
           </ResourcesListPane>
         )
       case 'links':
