@@ -28,7 +28,9 @@ export interface SshHost extends AsyncDisposable {
   readonly hostKeys: string
   /** With it, ssh takes this folder for the person's home, in place of the real one. */
   readonly clientHome: string
-  readonly clientEnv: { LD_PRELOAD: string; NSS_WRAPPER_PASSWD: string; NSS_WRAPPER_GROUP: string }
+  readonly clientEnv: Readonly<
+    Record<'LD_PRELOAD' | 'NSS_WRAPPER_PASSWD' | 'NSS_WRAPPER_GROUP' | 'XDG_RUNTIME_DIR', string>
+  >
   /** How often somebody signed in so far, and how often with something wrong. */
   signIns(): { accepted: number; failed: number }
   /** A file of the account's, by its name in the home folder. */
@@ -189,6 +191,8 @@ export async function startSshHost({
       LD_PRELOAD: 'libnss_wrapper.so',
       NSS_WRAPPER_PASSWD: at('client-passwd'),
       NSS_WRAPPER_GROUP: at('group'),
+      // Its sockets go with the host.
+      XDG_RUNTIME_DIR: clientHome,
     },
     signIns: () => ({ accepted: count(/^Accepted /gm), failed: count(/^Failed (?!none)/gm) }),
     write,

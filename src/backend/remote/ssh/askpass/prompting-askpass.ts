@@ -76,7 +76,8 @@ export async function promptingAskpass(options: PromptingOptions): Promise<Askpa
       kind,
       connectionName,
       origin,
-      ...(kind === 'other' && { text }),
+      // The account in front is ssh's own.
+      ...(kind === 'other' && { text: text.replace(/^\([^()]*\) /, '') }),
       ...(account && { account }),
       ...(keyPath && { keyPath }),
     }
