@@ -143,7 +143,7 @@ export const waiting = [
   'src/ui/components/inputs/text-insertion.ts',
   'src/ui/components/primitives/{button/row-action-button,popover/manage-footer}.tsx',
   'src/ui/components/primitives/text/{login-identity,or-divider}.tsx',
-  'src/ui/components/save-status/{save-indicator.tsx,use-save-status.ts}',
+  'src/ui/components/save-status/use-save-status.ts',
   'src/ui/components/surfaces/outline-card.tsx',
   // For the task page and its composers.
   'src/ui/foundation/drafts/draft-tabs.ts',
@@ -164,7 +164,6 @@ export const waiting = [
   'src/ui/components/primitives/badges/badge.tsx',
   'src/ui/components/primitives/button/icon-button.tsx',
   'src/ui/components/primitives/dialog/{dialog,palette-dialog}.tsx',
-  'src/ui/components/primitives/hotkeys/bindings.ts',
   'src/ui/components/primitives/icons/glyphs.tsx',
   'src/ui/components/primitives/layers/anchored-layer.tsx',
   'src/ui/components/primitives/layers/{cover-marks,focusable}.ts',
@@ -173,10 +172,9 @@ export const waiting = [
   'src/ui/components/primitives/text/stacked-label.tsx',
   'src/ui/components/primitives/toolbar/batch-bar.tsx',
   'src/ui/components/primitives/tooltip/tooltip.tsx',
-  'src/ui/components/surfaces/{cards,check-mark,groups}.tsx',
+  'src/ui/components/surfaces/{cards,check-mark}.tsx',
   'src/ui/foundation/cache/account-options.ts',
   'src/ui/foundation/providers/{connections,warnings}.ts',
-  'src/ui/foundation/settings/locale.tsx',
   'src/ui/foundation/start/first-reads.ts',
   'src/ui/session/data/adapter-queries.ts',
   // For the task pages, their menus and panes.

@@ -70,6 +70,11 @@ test('settings open over a prompt, are found by search, and take effect at once 
   await page.keyboard.press('Alt+Shift+S')
   await page.waitForURL((url) => url.hash.startsWith('#/settings/'))
 
+  await openSettings(page, 'Chat and terminal')
+  await page.getByText('Wide', { exact: true }).click()
+  const readWidth = () => getComputedStyle(document.documentElement).getPropertyValue('--conversation-max-width')
+  await expect.poll(() => page.evaluate(readWidth)).toBe('64rem')
+
   // Back steps through the settings, and out of them.
   await openSettings(page, 'Notifications')
   await openSettings(page, 'Advanced')

@@ -20,7 +20,7 @@ export const settingsPreferences = {
   'settings.section.transcript': 'Conversations',
   'settings.section.terminal': 'Terminals',
   'settings.font.default': 'Default',
-  'settings.diffStyle.hint': 'Applies to changes in reviews and chats.',
+  'settings.diffStyle.hint': 'Applies when you review changes.',
   'settings.dashboardTabs.placement.row': 'In a row',
   'settings.dashboardTabs.placement.side': 'At the side',
   'settings.dashboardTabs.style.folder': 'Folders',

@@ -21,7 +21,7 @@ export const settingsPreferences: TranslationOf<typeof english> = {
   'settings.section.transcript': 'Conversaciones',
   'settings.section.terminal': 'Terminales',
   'settings.font.default': 'Predeterminada',
-  'settings.diffStyle.hint': 'Se aplica a los cambios en revisiones y chats.',
+  'settings.diffStyle.hint': 'Se aplica cuando revisas cambios.',
   'settings.dashboardTabs.placement.row': 'En fila',
   'settings.dashboardTabs.placement.side': 'A un lado',
   'settings.dashboardTabs.style.folder': 'Carpetas',
