@@ -2,6 +2,7 @@ import { chromium, type Browser, type Page } from 'playwright-core'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import { startBackendServer } from '#backend/server/http/http-server.ts'
 import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { groupTaskRows } from '#ui/dashboard/model/grouping/task-sections.ts'
 import { taskRowComparator } from '#ui/dashboard/model/task-order.ts'
@@ -9,6 +10,7 @@ import { createTaskRowWriter } from '#ui/dashboard/model/task-rows.ts'
 import { pagesFolder } from '#server/built-files.ts'
 import { prepareDist } from '../../scripts/build/prepare.ts'
 import { createRepository } from '../kit/repositories.ts'
+import { pageClient } from '../kit/requests.ts'
 import { openServedPage } from '../kit/served-page.ts'
 import type { Bench } from './bench.ts'
 import { inTurns, openProfile } from './many-tasks.ts'
@@ -39,7 +41,7 @@ const bench: Bench = async () => {
     return [
       {
         what: 'grouping and sorting 2,000 tasks, against sorting them by name',
-        ...(await timeGrouping(many.root)),
+        ...(await timeGrouping(await lists[0].app.listTasks())),
         unit: 'ms',
         wanted: { atMost: 5 },
       },
@@ -70,11 +72,11 @@ const bench: Bench = async () => {
 
 export default bench
 
-function timeGrouping({ db }: BackendRoot) {
+function timeGrouping(tasks: readonly TaskSummary[]) {
   const now = Date.now()
   const none = new Map<never, never>()
   const rows = createTaskRowWriter()({
-    tasks: db.listTasks(),
+    tasks,
     sessionsByTaskId: none,
     inputs: {
       correlations: none,
@@ -142,6 +144,7 @@ async function openList(browser: Browser, root: BackendRoot, taskCount: number) 
     }).observe(document.querySelector('main')!, { subtree: true, childList: true, attributes: true })
   })
   return {
+    app: pageClient(origin, token).app,
     origin,
     page,
     async change(round: number) {

@@ -31,7 +31,6 @@ export const taskList = {
   'dashboard.groupHint.later': 'Set aside without a date.',
   'dashboard.groupHint.done': 'All that belongs to them is merged or closed.',
   'dashboard.row.commands': { one: '{count} command running', other: '{count} commands running' },
-  'dashboard.row.moreWorktrees': { one: 'and {count} more worktree', other: 'and {count} more worktrees' },
   'dashboard.row.several': '{count} × {state}',
   'dashboard.row.shells': { one: '{count} terminal in use', other: '{count} terminals in use' },
   'dashboard.row.starred': 'Starred',

@@ -31,7 +31,6 @@ export const taskList: TranslationOf<typeof english> = {
   'dashboard.groupHint.later': 'Apartadas sin fecha.',
   'dashboard.groupHint.done': 'Todo lo que les pertenece está fusionado o cerrado.',
   'dashboard.row.commands': { one: '{count} comando en marcha', other: '{count} comandos en marcha' },
-  'dashboard.row.moreWorktrees': { one: 'y {count} worktree más', other: 'y {count} worktrees más' },
   'dashboard.row.several': '{count} × {state}',
   'dashboard.row.shells': { one: '{count} terminal en uso', other: '{count} terminales en uso' },
   'dashboard.row.starred': 'Destacada',

@@ -1,8 +1,5 @@
 import type { ReactNode } from 'react'
-import { GitBranch } from 'lucide-react'
-import { fitPart, HideFromStage, ShrinkingText, shrinkingTextSelector } from '#ui/components/fit/fit-stage.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
-import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
@@ -40,11 +37,9 @@ export const RowTitleClamp = ({ weight = 'normal', children }: RowTitleProps) =>
   </TruncationTooltip>
 )
 
-export const RowMeta = ({ shrinkFrom, children }: { shrinkFrom: number; children: ReactNode }) => (
-  <TruncationTooltip content={children} measureSelector={shrinkingTextSelector}>
-    <ShrinkingText from={shrinkFrom} className={styles.metaText}>
-      {children}
-    </ShrinkingText>
+export const RowMeta = ({ className, children }: { className?: string | undefined; children: ReactNode }) => (
+  <TruncationTooltip content={children}>
+    <span className={mergeClassNames(styles.metaText, className)}>{children}</span>
   </TruncationTooltip>
 )
 
@@ -60,44 +55,13 @@ export function RowTime({ at }: { at: string }) {
   )
 }
 
-interface WorktreeLabelProps {
-  name: string
-  /** How many there are beside it. */
-  more: number
-  shrinkFrom: number
-}
-
-export function WorktreeLabel({ name, more, shrinkFrom }: WorktreeLabelProps) {
-  const t = useTranslation()
-  const others = more > 0 && t('dashboard.row.moreWorktrees', { count: more })
-  return (
-    <OptionalTooltip content={others ? `${name} ${others}` : name}>
-      <span {...fitPart} className={styles.worktree}>
-        <GitBranch aria-hidden className={iconClass('sm')} />
-        <ShrinkingText from={shrinkFrom} className={styles.worktreeName}>
-          {name}
-        </ShrinkingText>
-        {others && (
-          <>
-            <span aria-hidden>+{more}</span>
-            <VisuallyHidden>, {others}</VisuallyHidden>
-          </>
-        )}
-      </span>
-    </OptionalTooltip>
-  )
-}
-
 interface RowFactsProps {
   row: DashboardTaskRow
   facts: readonly AttentionReason[]
-  shrinkFrom: number
-  /** From there on only the colours of the facts are left. */
-  glyphFrom: number
 }
 
 /** Why the row needs the person: the first reason in words, the others as marks. */
-export function RowFacts({ row: { task }, facts, shrinkFrom, glyphFrom }: RowFactsProps) {
+export function RowFacts({ row: { task }, facts }: RowFactsProps) {
   const t = useTranslation()
   if (facts.length === 0) return null
   return (
@@ -109,11 +73,7 @@ export function RowFacts({ row: { task }, facts, shrinkFrom, glyphFrom }: RowFac
             <span data-tone={factTone(fact)} className={styles.fact}>
               <span aria-hidden className={styles.factDot} />
               {index === 0 ? (
-                <HideFromStage at={glyphFrom}>
-                  <ShrinkingText from={shrinkFrom} floorClassName={styles.factFloor}>
-                    {label}
-                  </ShrinkingText>
-                </HideFromStage>
+                <span className={styles.factText}>{label}</span>
               ) : (
                 <VisuallyHidden>{label}</VisuallyHidden>
               )}

@@ -1,6 +1,4 @@
-import { useRef, type ReactNode } from 'react'
-import { fitPart, FitStageScope, HideFromStage, useFitStage } from '#ui/components/fit/fit-stage.tsx'
-import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import type { ReactNode } from 'react'
 import type { AttentionReason } from '#ui/dashboard/model/attention-reasons.ts'
 import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
 import { RowFacts, RowMeta, RowTime, RowTitle, RowTitleClamp, type TitleWeight } from './row-parts.tsx'
@@ -12,39 +10,26 @@ interface TaskRowMetaProps {
   live: ReactNode
   /** What its agents do; empty where a fact says it. */
   status: string
-  /** Where it works. */
-  places?: ReactNode
   chips?: ReactNode
   /** Why it needs the person. */
   needs: readonly AttentionReason[]
-  className?: string | undefined
 }
 
-/** All that a row says below its title. Short of room the repository goes first, and the facts' words last. */
-export function TaskRowMeta({ row, live, status, places, chips, needs, className }: TaskRowMetaProps) {
-  const line = useRef<HTMLDivElement>(null)
-  const stage = useFitStage(line, places ? 4 : 3)
-  return (
-    <div ref={line} className={mergeClassNames(styles.meta, className)}>
-      <FitStageScope stage={stage}>
-        <div {...fitPart} className={styles.about}>
-          {live}
-          {status && <span>{status}</span>}
-          {places}
-          {row.repoText && (
-            <HideFromStage at={1}>
-              <RowMeta shrinkFrom={0}>{row.repoText}</RowMeta>
-            </HideFromStage>
-          )}
-          {chips}
-        </div>
-        <div {...fitPart} className={styles.facts}>
-          <RowFacts row={row} facts={needs} shrinkFrom={1} glyphFrom={3} />
-        </div>
-      </FitStageScope>
+/**
+ * All that a row says below its title. Short of room the repository goes first, and the facts' words last. The style sheet
+ * decides that by the width of the list: measuring each row would cost more than drawing it.
+ */
+export const TaskRowMeta = ({ row, live, status, chips, needs }: TaskRowMetaProps) => (
+  <div className={styles.meta}>
+    <div className={styles.about}>
+      {live}
+      {status && <span className={styles.status}>{status}</span>}
+      {row.repoText && <RowMeta className={styles.repo}>{row.repoText}</RowMeta>}
+      {chips}
     </div>
-  )
-}
+    <RowFacts row={row} facts={needs} />
+  </div>
+)
 
 interface TaskRowBodyProps extends TaskRowMetaProps {
   weight: TitleWeight
