@@ -112,6 +112,7 @@ function Home({ search: asked }: { search: DashboardSearch }) {
           />
           <HomeLists
             scroller={scroller}
+            tabId={page.tab?.id}
             view={view}
             openIds={panels.open}
             activeId={panels.active}

@@ -31,6 +31,7 @@ import { useTasks } from '#ui/tasks/data/tasks.ts'
 import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
 import { DashboardTaskList } from '../lists/dashboard-task-list.tsx'
 import { DashboardEmptyState, LoadingRow } from '../lists/list-states.tsx'
+import { useDashboardViewTaskOrder } from '../lists/order/view-task-order.ts'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { readCellKey } from '../model/grouping/sections.ts'
 import { groupTaskCells, groupTaskRows } from '../model/grouping/task-sections.ts'
@@ -56,6 +57,8 @@ export const HomeLists = (props: TasksProps) => (
 interface TasksProps {
   /** What scrolls the lists, once it is there. */
   scroller: HTMLElement | null
+  /** The tab, which keeps the order that the person gives its tasks. */
+  tabId: string | undefined
   view: TaskListView
   /** The tasks that are open beside the list. */
   openIds: readonly string[]
@@ -74,7 +77,8 @@ const foldedAtFirst: ReadonlySet<string> = new Set<TaskBucket>(['earlier', 'on-h
 const noRows: readonly DashboardTaskRow[] = []
 
 /** All tasks, in groups. */
-function Tasks({ scroller, view, openIds, activeId, onPreview, onStep, toolbar, onClearQuery }: TasksProps) {
+function Tasks(props: TasksProps) {
+  const { scroller, tabId, view, openIds, activeId, onPreview, onStep, toolbar, onClearQuery } = props
   const { groupBy, layout, sort, q } = view
   const t = useTranslation()
   const now = useNow()
@@ -86,6 +90,7 @@ function Tasks({ scroller, view, openIds, activeId, onPreview, onStep, toolbar, 
   const { data: repositories = noRepositories } = useRepos()
   const { data: taskGroups = noGroups } = useTaskGroups()
   const runningPresence = useRunningPresence(rows)
+  const { keys: orderKeys } = useDashboardViewTaskOrder(tabId)
   const openSet = useMemo(() => new Set(openIds), [openIds])
   const isBoard = layout === 'columns'
   const together = view.together && taskGroups.length > 0 && !showsArchived
@@ -108,7 +113,7 @@ function Tasks({ scroller, view, openIds, activeId, onPreview, onStep, toolbar, 
     const listed = (showsArchived ? shown : [...pending, ...shown]).filter(({ title, repoText }) =>
       termsMatch(terms, [title.toLowerCase(), repoText.toLowerCase()]),
     )
-    const order = taskRowComparator(sort)
+    const order = taskRowComparator(sort, orderKeys)
     const options = { runningPresence, keepEmptyStages: isBoard && terms.length === 0 }
     return together
       ? groupTaskCells(listed, groupBy, sort, order, { ...options, taskGroups })
@@ -123,6 +128,7 @@ function Tasks({ scroller, view, openIds, activeId, onPreview, onStep, toolbar, 
     runningPresence,
     groupBy,
     sort,
+    orderKeys,
     q,
     isBoard,
     together,

@@ -90,16 +90,16 @@ test.each<[ProviderId, string, string | undefined]>([
 })
 
 test('rows are sorted by what the person chose', () => {
-  const rowOf = (id: string, sortStamp: string, bucket: string, task: object) =>
+  const rowOf = (id: string, sortStamp: string, bucket: string, task: object = {}) =>
     ({ id, sortStamp, bucket, task: { name: id, createdAt: sortStamp, ...task } }) as TaskRow
   const rows = [
-    rowOf('c', '3', 'earlier', {}),
-    rowOf('a', '1', 'unread', { manualOrder: 'b', name: 'z' }),
-    rowOf('b', '2', 'needs-attention', { manualOrder: 'a' }),
+    rowOf('c', '3', 'earlier'),
+    rowOf('a', '1', 'unread', { name: 'z' }),
+    rowOf('b', '2', 'needs-attention'),
   ]
   const sorted = (['smart', 'updated', 'name', 'manual'] as const).map((mode) =>
     rows
-      .toSorted(taskRowComparator(mode))
+      .toSorted(taskRowComparator(mode, { a: 'b', b: 'a' }))
       .map(({ id }) => id)
       .join(''),
   )

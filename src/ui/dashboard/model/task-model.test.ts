@@ -13,7 +13,7 @@ import { heldUnreadRows, lingerMs, stepRunningPresence } from './presence/runnin
 import { createStageReporter, type ReportJob } from './stages/report-stages.ts'
 import { createWorktreeStates, readTaskStageInputs } from './stages/stage-inputs.ts'
 import { taskRowComparator } from './task-order.ts'
-import { createTaskRowWriter, movedTaskRow, type DashboardTaskRow, type TaskRowSource } from './task-rows.ts'
+import { createTaskRowWriter, stageMovedRow, type DashboardTaskRow, type TaskRowSource } from './task-rows.ts'
 
 const now = Date.parse('2026-03-01T12:00:00Z')
 const taskOf = (id: string, more: Partial<TaskSummary> = {}): TaskSummary => ({
@@ -120,13 +120,13 @@ test('a moved row stands at its new place at once', () => {
   const hold = { source: 'user', setAt: '', kind: 'on-hold' } as const
   const [row] = rowsOf([taskOf('t', { status: 'on-hold', hold })])
   expect(row).toMatchObject({ stage: 'on-hold', bucket: 'on-hold', stageUnderlying: 'exploration' })
-  expect(movedTaskRow(row!, 'review', now)).toMatchObject({
+  expect(stageMovedRow(row!, 'review', now)).toMatchObject({
     stage: 'review',
     bucket: 'recent',
     lastActivityAt: '2026-03-01T12:00:00.000Z',
     task: { status: 'active', hold: null },
   })
-  expect(movedTaskRow(row!, 'archived', now)).toMatchObject({ bucket: 'archived', stageSettled: false })
+  expect(stageMovedRow(row!, 'archived', now)).toMatchObject({ bucket: 'archived', stageSettled: false })
 })
 
 const order = taskRowComparator('updated')

@@ -1,4 +1,5 @@
 import type { TaskBucket, TaskRow } from '#common/attention/task-rows.ts'
+import type { TaskOrderKeys } from '#common/tasks/organising.ts'
 
 export const taskSortModes = ['smart', 'updated', 'created', 'name', 'manual'] as const
 export type TaskSortMode = (typeof taskSortModes)[number]
@@ -27,16 +28,21 @@ const newestFirst =
 const byActivity = newestFirst(({ sortStamp }) => sortStamp)
 const byCreation = newestFirst(({ task }) => task.createdAt)
 
-/** Tasks that nobody has put anywhere come behind those that have a place. */
-const byHand: Order = (one, other) => {
-  const [own, theirs] = [one.task.manualOrder, other.task.manualOrder]
-  if (own === undefined || theirs === undefined) {
-    return Number(own === undefined) - Number(theirs === undefined) || byId(one, other)
-  }
-  return byText(({ task }) => task.manualOrder!)(one, other) || byId(one, other)
-}
+const noKeys: TaskOrderKeys = {}
 
-export function taskRowComparator(mode: TaskSortMode): Order {
+/** Tasks that nobody has put anywhere come behind those that have a place. */
+const byHand =
+  (keys: TaskOrderKeys): Order =>
+  (one, other) => {
+    const [own, theirs] = [keys[one.id], keys[other.id]]
+    if (own === undefined || theirs === undefined) {
+      return Number(own === undefined) - Number(theirs === undefined) || byId(one, other)
+    }
+    return Number(own > theirs) - Number(own < theirs) || byId(one, other)
+  }
+
+/** `keys`: the order into which the person has put the tasks. */
+export function taskRowComparator(mode: TaskSortMode, keys = noKeys): Order {
   switch (mode) {
     case 'smart': {
       const classOf = ({ bucket }: TaskRow) => {
@@ -52,6 +58,6 @@ export function taskRowComparator(mode: TaskSortMode): Order {
     case 'name':
       return (one, other) => one.task.name.localeCompare(other.task.name) || byCreation(one, other)
     case 'manual':
-      return byHand
+      return byHand(keys)
   }
 }

@@ -142,7 +142,7 @@ function writeRow(source: RowSource, inputs: TaskStageInputs, context: BucketCon
 }
 
 /** The row of a task that the person has moved, until the back end tells of it. */
-export function movedTaskRow(row: DashboardTaskRow, stage: TaskRow['stage'], now: number): DashboardTaskRow {
+export function stageMovedRow(row: DashboardTaskRow, stage: TaskRow['stage'], now: number): DashboardTaskRow {
   const wasActive = row.task.status === 'active'
   const task: TaskSummary = wasActive ? row.task : { ...row.task, status: 'active', hold: null }
   const isOlder = !(Date.parse(row.lastActivityAt) >= now)

@@ -37,30 +37,47 @@ export interface SentStage {
   title: string
 }
 
-/** Changes how far tasks are. Agents still at work on what is kept for later are stopped, once the person agrees. */
-export function useSendTaskStages(): (changes: readonly SentStage[]) => Promise<boolean> {
+export interface StageSending {
+  /** The changes are on their way: nobody was at work, or the person agreed. */
+  onSend?: () => void
+  /** False for callers that say themselves what has become of the tasks. */
+  announces?: boolean
+}
+
+/**
+ * Changes how far tasks are, and answers for each whether it was done. Agents still at work on what is kept for later are
+ * stopped, once the person agrees.
+ */
+export function useSendTaskStages(): (
+  changes: readonly SentStage[],
+  options?: StageSending,
+) => Promise<readonly boolean[]> {
   const t = useTranslation()
   const queryClient = useQueryClient()
   const { mutateAsync: setStage } = useSetTaskStage()
   const { mutateAsync: stop } = useStopSession()
   return useCallback(
-    async (changes) => {
+    async (changes, { onSend, announces = true } = {}) => {
       const forLater = new Set(changes.flatMap(({ request }) => (request.stage === 'later' ? [request.taskId] : [])))
       const sessions = queryClient.getQueryData<readonly SessionRecord[]>(queryKeys.agentSessions()) ?? []
       const atWork = sessions.filter((session) => forLater.has(session.taskId ?? '') && liveWorkOf(session) !== null)
-      if (atWork.length > 0 && !(await confirmStopAgents({ kind: 'stop', count: atWork.length }))) return false
-      const outcomes = await Promise.allSettled([
-        ...atWork.map(({ id }) => stop({ sessionId: id })),
-        ...changes.map(({ request }) => setStage(request)),
-      ])
-      const isDone = outcomes.every(({ status }) => status === 'fulfilled')
+      if (atWork.length > 0 && !(await confirmStopAgents({ kind: 'stop', count: atWork.length }))) {
+        return changes.map(() => false)
+      }
+      onSend?.()
+      const sent = await Promise.allSettled(changes.map(({ request }) => setStage(request)))
+      // Whatever failed has been told by then, and its agents go on.
+      const outcomes = sent.map(({ status }) => status === 'fulfilled')
+      const aside = new Set(changes.filter((_, index) => outcomes[index]).map(({ request }) => request.taskId))
+      await Promise.allSettled(
+        atWork.filter(({ taskId }) => aside.has(taskId ?? '')).map(({ id }) => stop({ sessionId: id })),
+      )
       const [first] = changes
-      // Whatever failed has been told by then.
-      if (isDone && first && changes.length === 1) {
+      if (announces && first && changes.length === 1 && outcomes[0]) {
         const tasks = queryClient.getQueryData<readonly TaskSummary[]>(queryKeys.tasks()) ?? []
         announceText(stageAnnouncement(first.request, first.title, tasks, t))
       }
-      return isDone
+      return outcomes
     },
     [t, queryClient, setStage, stop],
   )
@@ -78,10 +95,10 @@ export function useApplyStageToSelection(): (selection: readonly StageState[], s
         const request = stageRequestFor(state, stage)
         return request ? [{ request, title: state.task.name }] : []
       })
-    const { length: count } = changes
-    if (count === 0) return
-    void send(changes).then((isDone) => {
-      if (!isDone || count === 1) return
+    if (changes.length === 0) return
+    void send(changes).then((outcomes) => {
+      const count = outcomes.filter(Boolean).length
+      if (count === 0 || changes.length === 1) return
       announceText(
         stage === null
           ? t('dashboard.selection.progressAnnounceAutomatic', { count })

@@ -11,7 +11,7 @@ import { readTabPanels } from '../page/tab-panels.ts'
 import { createTabEdits, type TabEdits } from './tab-edits.ts'
 import { dashboardSearchFromTab } from './tab-state.ts'
 
-const viewsQuery = ({ app }: Pick<BackendClient, 'app'>) =>
+export const dashboardViewsQuery = ({ app }: Pick<BackendClient, 'app'>) =>
   queryOptions({ queryKey: queryKeys.dashboardViews(), queryFn: () => app.listDashboardViews(), staleTime: Infinity })
 
 const editsOf = new WeakMap<BackendClient['app'], TabEdits>()
@@ -34,7 +34,7 @@ export function useTabEdits(): TabEdits {
 
 /** The tabs as the person left them, with what isn't saved yet. */
 export function useDashboardTabs(): readonly DashboardView[] | undefined {
-  const { data: views } = useQuery(viewsQuery(useBackendClient()))
+  const { data: views } = useQuery(dashboardViewsQuery(useBackendClient()))
   const store = useTabEdits()
   const edits = usePageValue(store)
   useEffect(() => {
@@ -68,7 +68,7 @@ export function useTabActions(tabs: readonly DashboardView[]): TabActions {
   const queryClient = useQueryClient()
   const navigate = useNavigate()
   const store = useTabEdits()
-  const { queryKey } = viewsQuery({ app })
+  const { queryKey } = dashboardViewsQuery({ app })
   const change = (update: (views: readonly DashboardView[]) => readonly DashboardView[]) =>
     queryClient.setQueryData(queryKey, (views) => views && [...update(views)])
   const send = (request: Promise<unknown>) =>
