@@ -43,8 +43,6 @@ export const waiting = [
   'src/ui/session/view/accounts/continue-as-request.tsx',
   'src/ui/session/view/actions/turns.ts',
   'src/ui/session/view/cards/discard-import.tsx',
-  // For commit composition, and for resolving conflicts.
-  'src/backend/repos/facade/sync-ports.ts',
   // Of the providers, without a caller.
   'src/backend/providers/integrations/credentials/path-divergence.ts',
   'src/backend/foundation/utilities/observe-fetch.ts',
@@ -86,7 +84,6 @@ export const waiting = [
   'src/backend/server/accounts/usage-counts.ts',
   'src/backend/server/handlers/request-checks.ts',
   'src/backend/server/sockets/link-holders.ts',
-  'src/common/insights/query-request.ts',
   'src/common/orbiter/spawn-frames.ts',
   'src/common/records/{connection-target,speech-model,workspace-target}.ts',
   // For the desktop and its settings.
@@ -119,7 +116,6 @@ export const waiting = [
   'src/ui/components/inputs/select.tsx',
   'src/ui/components/panes/hidden-scope.tsx',
   // For the to-do list of the dashboard, and its rows.
-  'src/ui/providers/data/{issues/issue-lists,lists/pull-request-lists}.ts',
   'src/ui/providers/data/{connections/refresh,visibility/hidden-scope,warnings/awaiting-refresh}.ts',
   'src/ui/providers/data/{resource-refs,worktree-heads}.ts',
   'src/ui/providers/previews/{use-previewed-item,worktree-holds-work}.ts',
@@ -128,18 +124,21 @@ export const waiting = [
   // For the clean-up of many worktrees at once.
   'src/ui/changes/worktrees/deletion-summary.tsx',
   'src/ui/components/primitives/layers/use-modal-marks.ts',
-  'src/ui/shell/theme/diffs/{diff-render-provider.tsx,render-caches.ts}',
   // For the dashboard's card that turns notifications of a phone on.
   'src/ui/shell/notifications/web-push.ts',
   // For the dashboard's rows, and its groups in the order that the person drags them into.
   'src/ui/tasks/dialogs/groups/group-order.ts',
   'src/ui/dashboard/model/*.ts',
+  'src/ui/dashboard/model/presence/running-presence.ts',
+  'src/ui/dashboard/model/grouping/task-sections.ts',
+  'src/ui/dashboard/lists/order/manual-order.ts',
+  // For the view options of phones.
+  'src/ui/agents/graph/view/options-menu.tsx',
   'src/ui/shell/marks/task-resources.ts',
   'src/ui/components/chips/drop-bar.tsx',
   'src/ui/components/fit/{fit-stage.tsx,measure-row.ts}',
   'src/ui/components/roving/{roving-group,use-roving-grid}.ts',
   // For dialogs, settings and dictation.
-  'src/ui/components/inputs/time-field/time-field.tsx',
   'src/ui/components/inputs/text-insertion.ts',
   'src/ui/components/primitives/{button/row-action-button,popover/manage-footer}.tsx',
   'src/ui/components/primitives/text/{login-identity,or-divider}.tsx',
@@ -163,18 +162,17 @@ export const waiting = [
   'src/ui/components/menus/{context-menu,dropdown-menu,picker}.tsx',
   'src/ui/components/primitives/badges/badge.tsx',
   'src/ui/components/primitives/button/icon-button.tsx',
-  'src/ui/components/primitives/dialog/{dialog,palette-dialog}.tsx',
+  'src/ui/components/primitives/dialog/dialog.tsx',
   'src/ui/components/primitives/icons/glyphs.tsx',
   'src/ui/components/primitives/layers/anchored-layer.tsx',
   'src/ui/components/primitives/layers/{cover-marks,focusable}.ts',
   'src/ui/components/primitives/{scroll-edges,use-flash-flag}.ts',
   'src/ui/components/primitives/status/boot-status-line.ts',
   'src/ui/components/primitives/text/stacked-label.tsx',
-  'src/ui/components/primitives/toolbar/batch-bar.tsx',
   'src/ui/components/primitives/tooltip/tooltip.tsx',
   'src/ui/components/surfaces/{cards,check-mark}.tsx',
   'src/ui/foundation/cache/account-options.ts',
-  'src/ui/foundation/providers/{connections,warnings}.ts',
+  'src/ui/foundation/providers/connections.ts',
   'src/ui/foundation/start/first-reads.ts',
   'src/ui/session/data/adapter-queries.ts',
   // For the task pages, their menus and panes.
@@ -188,10 +186,9 @@ export const waiting = [
   'src/ui/session/composer/session-draft-composer.tsx',
   'src/ui/session/composer/spelling/spelling.ts',
   'src/ui/session/transcript/requests/artifacts/artifact-rows.tsx',
-  'src/ui/session/transcript/requests/origins/{automation-text,use-one-time-answer}.ts',
+  'src/ui/session/transcript/requests/origins/use-one-time-answer.ts',
   'src/ui/session/transcript/requests/origins/prompt-origin-chip.tsx',
   'src/ui/session/transcript/requests/reviews/comment-home.ts',
-  'src/ui/session/transcript/requests/reviews/use-send-review-reply.ts',
   'src/ui/session/transcript/stream/{reply-progress,use-history-pages}.ts',
   'src/ui/session/transcript/stream/reducer/reduce.ts',
   // For the panes of a task, which fold to a bar.
@@ -207,7 +204,7 @@ export const waiting = [
   // For the dashboard: its panels, worktree rows and item actions, and the callouts of new profiles.
   'src/ui/tasks/{actions,guidance}/*.{ts,tsx}',
   'src/ui/tasks/panes/{panels,worktrees}/*.{ts,tsx}',
-  'src/ui/tasks/panes/{preview-context-menu,preview-header-controls,preview-host}.tsx',
+  'src/ui/tasks/panes/{preview-context-menu,preview-host}.tsx',
   'src/ui/tasks/panes/chips/{aggregate-worktree-icon,open-link-button}.tsx',
   'src/ui/tasks/panes/chips/{collapsed-sections,related-sections}.ts',
   // For previews of tasks, and the chips of what belongs to them.
@@ -215,11 +212,8 @@ export const waiting = [
   'src/ui/tasks/menus/links/link-items.ts',
   'src/ui/tasks/resources/actions/resource-address.ts',
   // For the palette that searches all conversations, and for links that name what to look for in one.
-  'src/ui/tasks/search/transcript-pages.ts',
-  'src/ui/session/transcript/hits/{hit-groups.ts,transcript-hit-groups.tsx}',
-  'src/ui/tasks/search/transcript-find.ts',
   'src/ui/shell/hooks/{suppress-next-click,use-autocomplete-dismiss}.ts',
-  'src/ui/shell/hooks/{use-element-width,use-found-once,use-profiles-available}.ts',
+  'src/ui/shell/hooks/{use-found-once,use-profiles-available}.ts',
   'src/ui/shell/hooks/use-rotating-index.ts',
   'src/ui/shell/theme/apply/code-font.ts',
   'src/common/themes/colors/contrast-checks.ts',
@@ -228,13 +222,11 @@ export const waiting = [
   'src/ui/shell/theme/settings/theme-blocks.tsx',
   'src/ui/shell/toasts/voice-suggestion-toast.tsx',
   // Of terminals: for the task page's own ones, and for agents in terminals.
-  'src/ui/session/terminal/{links/link-preview,list/terminal-actions}.ts',
+  'src/ui/session/terminal/links/link-preview.ts',
   // Of the frame: for the dashboard's tabs and stages, the palette, pickers, onboarding and windows on other machines.
-  'src/ui/shell/frame/tabs/{starter-tabs,strip-keys,strip-overflow,tab-commands,tab-selection}.ts',
-  'src/ui/shell/frame/tabs/tab-name-editor.tsx',
   'src/ui/shell/window/use-window-state.ts',
-  'src/ui/shell/frame/chrome/{use-focus-within,use-open-task-window,wait-for-animations}.ts',
-  'src/ui/shell/{frame/chrome/window-chrome-bar,commands/palette-sheet,gate/sign-in-tour-link,hosts/window-overlays}.tsx',
+  'src/ui/shell/frame/chrome/{use-focus-within,wait-for-animations}.ts',
+  'src/ui/shell/{frame/chrome/window-chrome-bar,gate/sign-in-tour-link,hosts/window-overlays}.tsx',
   'src/ui/shell/{hosts/use-hook-health-notice,onboarding/guided-onboarding-track,onboarding/onboarding-settings}.ts',
 ]
 

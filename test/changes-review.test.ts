@@ -247,9 +247,20 @@ test('a review stands still while an agent writes, and a copy from it has the by
   const [worktree] = (await requests.app.listTaskResources(taskId)).filter(({ kind }) => kind === 'worktree')
   for (const [id, path] of Object.entries({ plain: 'README.md', gone: 'gone.md' })) {
     await requests.app.createReviewItem({
-      ...{ id, taskId, kind: 'comment', homeKey: worktree!.id, worktreeId: '', root: worktreePath, path },
-      ...{ side: 'additions', startLine: 1, endLine: 1, quoted: ['# Shop'], scope: 'working' },
-      ...{ body: `On the ${id} one`, originSessionId: null },
+      id,
+      taskId,
+      kind: 'comment',
+      homeKey: worktree!.id,
+      worktreeId: '',
+      root: worktreePath,
+      path,
+      side: 'additions',
+      startLine: 1,
+      endLine: 1,
+      quoted: ['# Shop'],
+      scope: 'working',
+      body: `On the ${id} one`,
+      originSessionId: null,
     })
   }
   await review.getByRole('radio', { name: /comment/i }).click()

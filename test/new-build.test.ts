@@ -69,6 +69,7 @@ test('no prompt is lost that is sent while the page loads itself for a new build
   await reload.continue()
   await page.waitForEvent('load')
   await expect.poll(() => composer.textContent()).toBe('late')
+  await composer.focus()
   // Nobody answers as fast as a test.
   await page.waitForTimeout(500)
   await page.keyboard.press('Enter')

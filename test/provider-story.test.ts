@@ -160,10 +160,15 @@ test('with no account, every kind of host is connected, read, written to, kept o
     server.program.output,
     JSON.stringify(connected),
     // The server goes on writing and removing its own.
-    ...files
-      .map(({ parentPath, name }) => join(parentPath, name))
-      .filter((path) => existsSync(path))
-      .map((path) => readFileSync(path, 'latin1')),
+    ...files.map(({ parentPath, name }) => {
+      const path = join(parentPath, name)
+      try {
+        return readFileSync(path, 'latin1')
+      } catch (error) {
+        if (existsSync(path)) throw error
+        return ''
+      }
+    }),
   ].join()
   for (const { providerId, standIn, pat } of all) {
     const secret = pat.split(':').at(-1)!

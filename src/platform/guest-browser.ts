@@ -1,5 +1,13 @@
 import type { Viewport } from '#common/browser/operations.ts'
-import type { PageAnswer, PageFrame, PageInput, PageMove, PageSize, PageState, PickedElement } from '#common/browser/pages.ts'
+import type {
+  PageAnswer,
+  PageFrame,
+  PageInput,
+  PageMove,
+  PageSize,
+  PageState,
+  PickedElement,
+} from '#common/browser/pages.ts'
 
 /**
  * The browser of the browser pane. It shows strangers' pages, so it is a process of its own with a profile of its own,

@@ -124,7 +124,8 @@ test('a host runs only in its kinds of windows, and its crash stays its own', as
   ])
 })
 
-test('no two files of this build claim one name or one event', async () => {
+// It reads every page of the product.
+test('no two files of this build claim one name or one event', { timeout: 120_000 }, async () => {
   await expect(Promise.all([import('./pages.ts'), import('./slots.ts')])).resolves.toBeDefined()
   const start = (slots: typeof eventSlots) => () =>
     startEventBridge({ client: quietClient(), queryClient: new QueryClient(), slots })

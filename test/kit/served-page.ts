@@ -9,7 +9,11 @@ import type { TestServer } from './server.ts'
  * Builds a page out of the folder `name` beside this file, and shows it as if the server had it: `address` takes the page's
  * own parameters. It goes with the scope that holds it.
  */
-export async function openServedPage(page: Page, server: Pick<TestServer, 'origin'>, name: 'items-page' | 'lists-page' | 'plain-list') {
+export async function openServedPage(
+  page: Page,
+  server: Pick<TestServer, 'origin'>,
+  name: 'items-page' | 'lists-page' | 'plain-list',
+) {
   const folder = temporaryFolder()
   await build({
     root: fileURLToPath(new URL(name, import.meta.url)),

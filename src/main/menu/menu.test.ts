@@ -46,8 +46,8 @@ describe.skipIf(noWindows)('the application menu', { timeout: 300_000 }, () => {
     for (const [key, item] of [
       ['ArrowDown', /^Edit/],
       ['ArrowDown', /^View/],
-      ['ArrowRight', /^Reload/],
-      ['ArrowUp', /^Reload/],
+      ['ArrowRight', /^Command palette/],
+      ['ArrowUp', /^Command palette/],
       ['End', /^Toggle full screen/],
       ['ArrowUp', /^Zoom out/],
       ['ArrowUp', /^Zoom in/],
@@ -63,8 +63,8 @@ describe.skipIf(noWindows)('the application menu', { timeout: 300_000 }, () => {
     const menus = (await evaluate(window.page, '__native.window.popupAppMenu({ x: 0, y: 0 })')) as AppMenuItem[]
     const items = menus.flatMap((menu) => (menu.type === 'submenu' ? menu.items : []))
     expect(items).toContainEqual({ type: 'item', id: 'new-task', label: 'New task', enabled: true, combo: 'Mod+N' })
-    expect(items).not.toContainEqual(expect.objectContaining({ id: 'go-to-task' }))
-    await choose('go-to-task')
+    expect(items).not.toContainEqual(expect.objectContaining({ id: 'check-for-updates' }))
+    await choose('check-for-updates')
     await choose('zoom-in')
     expect(zoom.get()).toBe(1.1)
   })

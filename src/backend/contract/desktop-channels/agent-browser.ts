@@ -1,4 +1,12 @@
-import type { PageAnswer, PageFrame, PageInput, PageMove, PageSize, PageState, PickedElement } from '#common/browser/pages.ts'
+import type {
+  PageAnswer,
+  PageFrame,
+  PageInput,
+  PageMove,
+  PageSize,
+  PageState,
+  PickedElement,
+} from '#common/browser/pages.ts'
 
 type Hear<Told> = (listener: (told: Told) => void) => () => void
 

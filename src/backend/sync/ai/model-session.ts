@@ -84,3 +84,15 @@ export class QuillmereApiError extends Error {
     this.quota = quota
   }
 }
+
+const optionalCounts = ['cacheReadTokens', 'cacheWriteTokens', 'reasoningTokens', 'cost'] as const
+
+export function addModelUsage(a: ModelUsage, b: ModelUsage): ModelUsage {
+  const sum: ModelUsage = {
+    inputTokens: (a.inputTokens ?? 0) + (b.inputTokens ?? 0),
+    outputTokens: (a.outputTokens ?? 0) + (b.outputTokens ?? 0),
+  }
+  for (const count of optionalCounts)
+    if (a[count] !== undefined || b[count] !== undefined) sum[count] = (a[count] ?? 0) + (b[count] ?? 0)
+  return sum
+}

@@ -1,11 +1,10 @@
-import { isRecord, recordOf, type JsonRecord } from '#common/json/read.ts'
+import { isRecord, recordOf } from '#common/json/read.ts'
 import { normalizeFilterGroups, normalizeFilterTokens } from '#common/task-query/normalize.ts'
 import { distinct, mergeFilterGroups, type FilterGroup, type FilterToken } from '#common/task-query/tokens.ts'
 import type { DashboardView } from '#common/tasks/organising.ts'
 import { taskGroupings } from '../model/grouping/task-sections.ts'
 import { taskSortModes } from '../model/task-order.ts'
 import {
-  dashboardLayouts,
   itemSortModes,
   parseDashboardSearch,
   readFilterGroups,
@@ -202,8 +201,3 @@ export function resolveDashboardTab<Shown extends Tab>(
   }
   return tabs[0]
 }
-
-export const isKnownLayout = (value: unknown): value is DashboardLayout =>
-  dashboardLayouts.some((layout) => layout === value)
-
-export const toStoredState = (state: DashboardTabState): JsonRecord => ({ ...state })

@@ -1,3 +1,4 @@
+import { QueryClient } from '@tanstack/react-query'
 import { expect, test, vi } from 'vitest'
 import type { SessionRecord } from '#common/session/record.ts'
 import { CodedError } from '#common/server/coded-error.ts'
@@ -25,7 +26,7 @@ test('a session that changes while the list is read is newer than the list', asy
 })
 
 test('a new item of a list is reported once, and a list that nobody has read has none', () => {
-  const queryClient = createPageQueryClient()
+  const queryClient = new QueryClient()
   const key = queryKeys.agentSessions()
   const watcher = createListAppearanceWatcher<SessionRecord>(queryClient, key)
   const heard: string[] = []

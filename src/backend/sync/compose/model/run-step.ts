@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { CodedError } from '#common/server/coded-error.ts'
-import type { ModelMessage, ModelSession, ModelUsage } from '#backend/sync/ai/model-session.ts'
+import { addModelUsage, type ModelMessage, type ModelSession, type ModelUsage } from '#backend/sync/ai/model-session.ts'
 import type { ComposedBranch } from '../plan.ts'
 import type { Analysis, AnswerCheck } from './answers.ts'
 import type { RepairRecord } from './missing-hunks.ts'
@@ -102,8 +102,6 @@ export const alreadyDone = <Result>(session: ComposeSession, result: Result): St
   callIds: [],
 })
 
-/** What a call doesn't report is not counted as zero. */
 export function addUsage(total: ModelUsage, usage: ModelUsage = {}): void {
-  for (const [name, value] of Object.entries(usage) as [keyof ModelUsage, number | undefined][])
-    if (value !== undefined) total[name] = (total[name] ?? 0) + value
+  Object.assign(total, addModelUsage(total, usage))
 }

@@ -1,11 +1,6 @@
 import { errorMessage } from '#common/text/error-message.ts'
 import { abortError, sleep, timerDelay } from '#backend/foundation/processes/sleep.ts'
-import {
-  QuillmereApiError,
-  type ModelUsage,
-  type ToolModelRequest,
-  type ToolModelSession,
-} from '#backend/sync/ai/model-session.ts'
+import { QuillmereApiError, type ToolModelRequest, type ToolModelSession } from '#backend/sync/ai/model-session.ts'
 
 const defaultTimeoutMs = 5 * 60_000
 const retryDelaysMs = [1000, 5000]
@@ -72,16 +67,4 @@ export async function callModelWithTimeout(
     clearTimeout(timer)
     signal.removeEventListener('abort', abort)
   }
-}
-
-const optionalCounts = ['cacheReadTokens', 'cacheWriteTokens', 'reasoningTokens', 'cost'] as const
-
-export function addModelUsage(a: ModelUsage, b: ModelUsage): ModelUsage {
-  const sum: ModelUsage = {
-    inputTokens: (a.inputTokens ?? 0) + (b.inputTokens ?? 0),
-    outputTokens: (a.outputTokens ?? 0) + (b.outputTokens ?? 0),
-  }
-  for (const count of optionalCounts)
-    if (a[count] !== undefined || b[count] !== undefined) sum[count] = (a[count] ?? 0) + (b[count] ?? 0)
-  return sum
 }

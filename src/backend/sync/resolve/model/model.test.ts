@@ -1,10 +1,15 @@
 import { expect, test, vi } from 'vitest'
-import { QuillmereApiError, type ToolMessage, type ToolModelSession } from '#backend/sync/ai/model-session.ts'
+import {
+  addModelUsage,
+  QuillmereApiError,
+  type ToolMessage,
+  type ToolModelSession,
+} from '#backend/sync/ai/model-session.ts'
 import type { AnchoredEdit, ConflictGitPort } from '../conflicts/conflict.ts'
 import { applyAnchoredEdits } from './anchored-edits.ts'
 import { blameLines, logCommits, readFileAtRef, sliceLines } from './git-reads.ts'
 import { toLastStep } from './last-step.ts'
-import { addModelUsage, callModelWithRetries } from './model-calls.ts'
+import { callModelWithRetries } from './model-calls.ts'
 
 test('edits apply from the bottom up, and those that meet or miss their lines are left out', () => {
   const edits: AnchoredEdit[] = [
