@@ -118,6 +118,7 @@ function Home({ search: asked }: { search: DashboardSearch }) {
             activeId={panels.active}
             onPreview={({ id }) => panels.toggle(id)}
             onStep={({ id }) => panels.replaceActive(id)}
+            onSort={(sort) => page.change({ sort })}
             onClearQuery={() => page.change({ q: undefined })}
             toolbar={
               <ListToolbar

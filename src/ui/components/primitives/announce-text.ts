@@ -8,6 +8,11 @@ export function announceText(text: string): void {
   setTimeout(() => region!.append(text))
 }
 
+/** Takes back what was said last, unless something else has been said since. */
+export function clearAnnouncedText(text: string): void {
+  if (region?.textContent === text) region.textContent = ''
+}
+
 function createRegion(): HTMLElement {
   const element = document.createElement('div')
   element.setAttribute('role', 'status')

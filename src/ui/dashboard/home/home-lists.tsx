@@ -32,11 +32,12 @@ import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
 import { DashboardTaskList } from '../lists/dashboard-task-list.tsx'
 import { DashboardEmptyState, LoadingRow } from '../lists/list-states.tsx'
 import { useDashboardViewTaskOrder } from '../lists/order/view-task-order.ts'
+import { usePendingDrops } from '../drag/effects/pending-drops.ts'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { readCellKey } from '../model/grouping/sections.ts'
 import { groupTaskCells, groupTaskRows } from '../model/grouping/task-sections.ts'
 import { useRunningPresence } from '../model/presence/running-presence.ts'
-import { taskRowComparator } from '../model/task-order.ts'
+import { taskRowComparator, type TaskSortMode } from '../model/task-order.ts'
 import { pendingLaunchRows, type DashboardTaskRow } from '../model/task-rows.ts'
 import type { TaskListView } from '../page/list-toolbar.tsx'
 import { useStoredFlags } from '../panels/stored-flags.ts'
@@ -68,6 +69,7 @@ interface TasksProps {
   activeId: string | null
   /** Shows a task in its place. */
   onStep: (row: DashboardTaskRow) => void
+  onSort: (sort: TaskSortMode) => void
   /** Chooses it. */
   toolbar: ReactNode
   onClearQuery: () => void
@@ -78,19 +80,21 @@ const noRows: readonly DashboardTaskRow[] = []
 
 /** All tasks, in groups. */
 function Tasks(props: TasksProps) {
-  const { scroller, tabId, view, openIds, activeId, onPreview, onStep, toolbar, onClearQuery } = props
+  const { scroller, tabId, view, openIds, activeId, onPreview, onSort, onStep, toolbar, onClearQuery } = props
   const { groupBy, layout, sort, q } = view
   const t = useTranslation()
   const now = useNow()
   const [showsArchived, setShowsArchived] = useState(false)
   const { data: tasks, error } = useTasks()
   const known = useDashboardRows()
-  const rows = known ?? noRows
+  const { data: taskGroups = noGroups } = useTaskGroups()
+  const groupIds = useMemo(() => new Set(taskGroups.map(({ id }) => id)), [taskGroups])
+  const { rows, placements } = usePendingDrops(known ?? noRows, groupIds, now)
   const launches = usePendingLaunches()
   const { data: repositories = noRepositories } = useRepos()
-  const { data: taskGroups = noGroups } = useTaskGroups()
   const runningPresence = useRunningPresence(rows)
-  const { keys: orderKeys } = useDashboardViewTaskOrder(tabId)
+  const tabOrder = useDashboardViewTaskOrder(tabId)
+  const { keys: orderKeys } = tabOrder
   const openSet = useMemo(() => new Set(openIds), [openIds])
   const isBoard = layout === 'columns'
   const together = view.together && taskGroups.length > 0 && !showsArchived
@@ -114,7 +118,7 @@ function Tasks(props: TasksProps) {
       termsMatch(terms, [title.toLowerCase(), repoText.toLowerCase()]),
     )
     const order = taskRowComparator(sort, orderKeys)
-    const options = { runningPresence, keepEmptyStages: isBoard && terms.length === 0 }
+    const options = { runningPresence, placements, keepEmptyStages: isBoard && terms.length === 0 }
     return together
       ? groupTaskCells(listed, groupBy, sort, order, { ...options, taskGroups })
       : groupTaskRows(listed, groupBy, sort, order, options)
@@ -126,6 +130,7 @@ function Tasks(props: TasksProps) {
     now,
     showsArchived,
     runningPresence,
+    placements,
     groupBy,
     sort,
     orderKeys,
@@ -140,7 +145,7 @@ function Tasks(props: TasksProps) {
   const title = t(showsArchived ? 'home.archivedTasks' : 'home.tasks')
   return (
     <section aria-label={title} className={mergeClassNames(styles.section, isBoard && styles.wide)}>
-      <div className={styles.heading}>
+      <div data-drop-bar-place="" className={styles.heading}>
         <h2>{title}</h2>
         {rows.length > 0 && toolbar}
         {(archivedCount > 0 || showsArchived) && (
@@ -174,6 +179,7 @@ function Tasks(props: TasksProps) {
           openIds={openSet}
           activeId={activeId}
           onStep={onStep}
+          order={{ ...tabOrder, sort, setSort: onSort }}
           memoryKey={`home ${layout} ${showsArchived}`}
           onPreview={onPreview}
         />

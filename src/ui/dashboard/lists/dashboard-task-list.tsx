@@ -1,6 +1,7 @@
 import { useNavigate } from '@tanstack/react-router'
 import { useEffect, useMemo, useRef, useState, type MouseEvent } from 'react'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
+import type { TaskGroup } from '#common/tasks/organising.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { KeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
 import type { KeyboardZoneRef } from '#ui/components/primitives/hotkeys/zones.ts'
@@ -10,13 +11,17 @@ import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
+import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
 import { useUpdateTask } from '#ui/tasks/data/tasks.ts'
+import { contextMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 import { taskSectionLabel } from '../model/grouping/section-labels.ts'
 import { openRowMenu, TaskListMenu, type MenuLanding } from '../menus/task-list-menu.tsx'
 import type { DashboardSection } from '../model/grouping/sections.ts'
 import type { TaskGroupBy } from '../model/grouping/task-sections.ts'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
 import type { StoredFlags } from '../panels/stored-flags.ts'
+import { DashboardDrag } from '../drag/dashboard-drag.tsx'
+import { useManualOrder, type ListOrder } from '../drag/effects/use-manual-order.tsx'
 import { useSendTaskStages } from '../stages/use-send-task-stage.ts'
 import { columnFoldKey, TaskBoard } from './board/task-board.tsx'
 import styles from './dashboard-task-list.module.css'
@@ -25,6 +30,7 @@ import { groupMembership, visibleTaskItems } from './list-membership.ts'
 import { DashboardVirtualList, type VirtualListHandle } from './navigation/dashboard-virtual-list.tsx'
 import { createKeyboardLease } from './navigation/keyboard-lease.ts'
 import { pendingLanding } from './navigation/landing.ts'
+import { OrderItems } from './order/order-items.tsx'
 import { listRowsOf, type ItemRow, type ListRow } from './navigation/list-rows.ts'
 import { isAnswerable, TaskRow, type RowHandlers } from './rows/task-row.tsx'
 import { useRowContext } from './rows/use-row-context.ts'
@@ -50,6 +56,7 @@ export interface DashboardTaskListProps {
   activeId: string | null
   /** Shows a task in its place. */
   onStep: (row: DashboardTaskRow) => void
+  order: ListOrder
   /** Under which the list's place is remembered while the page is open. */
   memoryKey: string
 }
@@ -89,12 +96,16 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
 
   const sendStages = useSendTaskStages()
   const actions = useTaskActions(() => list.current?.restoreFocus())
+  const { data: groups = noGroups } = useTaskGroups()
+  const [root, setRoot] = useState<HTMLElement | null>(null)
   const focused = () => (focusedId.current === undefined ? undefined : rowsById.get(focusedId.current))
-  const targets = () => {
-    const row = focused()
+  /** All that are picked, if the row is among them. */
+  const targetsOf = (id: string | undefined) => {
+    const row = rowsById.get(id ?? '')
     if (!row || row.pendingLaunch) return []
     return picks.ids.has(row.id) ? picked : [row]
   }
+  const targets = () => targetsOf(focusedId.current)
   function open({ id }: DashboardTaskRow) {
     lastOpenedId = id
     void navigate({ to: '/task-detail/$taskId', params: { taskId: id } })
@@ -175,6 +186,9 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
     return taskSectionLabel(t, groupBy, section?.within?.bucketKey ?? groupKey, repoNames)
   }
 
+  const order = useManualOrder({ order: props.order, sections, labelOf })
+  const groupIds = useMemo(() => new Set(groups.map(({ id }) => id)), [groups])
+
   function startCleanup(groupKey: string) {
     const open = membership.openIdsByGroup.get(groupKey) ?? []
     const candidates = open.length > 0 ? open : (membership.idsByGroup.get(groupKey) ?? [])
@@ -226,11 +240,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
   return (
     <KeyboardZone zone={zone}>
       <TaskListMenu
-        targetsOf={(id) => {
-          const row = rowsById.get(id)
-          if (!row || row.pendingLaunch) return []
-          return picks.ids.has(id) ? picked : [row]
-        }}
+        targetsOf={targetsOf}
         landing={menuPart}
         onClose={() => setMenuPart(null)}
         actions={{
@@ -242,47 +252,79 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
           archive: (some) => actions.archive(some, picks.clear),
           restore: actions.restore,
           remove: (some) => actions.remove(some, picks.clear),
+          orderItems: ({ id }) => {
+            const section = sections.find(({ items }) => items.some((item) => item.id === id))
+            if (!order.isReady || !section) return null
+            const ids = section.items.flatMap((item) => (item.pendingLaunch ? [] : [item.id]))
+            return (
+              <OrderItems
+                parts={contextMenuParts}
+                isFirst={ids[0] === id}
+                isLast={ids.at(-1) === id}
+                sectionLabel={hasHeaders || isBoard ? labelOf(section.key) : null}
+                onMove={(step) => order.step(id, section.key, step)}
+              />
+            )
+          },
         }}
       >
-        {isBoard ? (
-          <TaskBoard
-            {...shared}
-            sections={sections}
-            groupBy={groupBy}
-            folds={folds}
-            labelOf={labelOf}
-            renderCard={renderItem}
-            headerActions={cleanupButton}
-            heightOf={cardHeight}
-          />
-        ) : (
-          <DashboardVirtualList
-            {...shared}
-            rows={rows}
-            scroller={scroller}
-            heightOf={isCompact ? compactHeight : wideHeight}
-            renderRow={(row, isTabStop) =>
-              row.kind === 'item' ? (
-                renderItem(row, isTabStop)
-              ) : (
-                <GroupHeader
-                  groupKey={row.groupKey}
-                  groupBy={sectionsByKey.get(row.groupKey)?.outer ? null : groupBy}
-                  label={labelOf(row.groupKey)}
-                  count={countOf(row.groupKey)}
-                  collapsed={row.collapsed}
-                  isTabStop={isTabStop}
-                  onToggle={() => folds.toggle(row.groupKey)}
-                >
-                  {cleanupButton(row.groupKey, isTabStop)}
-                </GroupHeader>
-              )
-            }
-            onToggle={folds.toggle}
-            isListedElsewhere={nowhere}
-          />
-        )}
+        <div ref={setRoot} className={styles.draggable}>
+          {isBoard ? (
+            <TaskBoard
+              {...shared}
+              sections={sections}
+              groupBy={groupBy}
+              folds={folds}
+              labelOf={labelOf}
+              renderCard={renderItem}
+              headerActions={cleanupButton}
+              heightOf={cardHeight}
+            />
+          ) : (
+            <DashboardVirtualList
+              {...shared}
+              rows={rows}
+              scroller={scroller}
+              heightOf={isCompact ? compactHeight : wideHeight}
+              renderRow={(row, isTabStop) =>
+                row.kind === 'item' ? (
+                  renderItem(row, isTabStop)
+                ) : (
+                  <GroupHeader
+                    groupKey={row.groupKey}
+                    groupBy={sectionsByKey.get(row.groupKey)?.outer ? null : groupBy}
+                    label={labelOf(row.groupKey)}
+                    count={countOf(row.groupKey)}
+                    collapsed={row.collapsed}
+                    isTabStop={isTabStop}
+                    onToggle={() => folds.toggle(row.groupKey)}
+                  >
+                    {cleanupButton(row.groupKey, isTabStop)}
+                  </GroupHeader>
+                )
+              }
+              onToggle={folds.toggle}
+              isListedElsewhere={nowhere}
+            />
+          )}
+        </div>
       </TaskListMenu>
+      <DashboardDrag
+        root={root}
+        scroller={scroller}
+        isBoard={isBoard}
+        view={{ groupBy, groupIds: hasLanes ? groupIds : noGroupIds }}
+        sections={sections}
+        rowsById={rowsById}
+        targetsOf={targetsOf}
+        context={context}
+        groups={groups}
+        labelOf={labelOf}
+        order={order}
+        archive={actions.askToArchive}
+        zone={zone}
+        focusedRows={targets}
+      />
       {isPicking && (
         <div className={styles.bar}>
           <BatchBar
@@ -340,6 +382,8 @@ const compactHeight = (row: ListRow) => (row.kind === 'header' ? headerPx : 58)
 const cardHeight = (row: ListRow<DashboardTaskRow>) => (row.kind === 'item' && isAnswerable(row.item) ? 108 : 84)
 
 const nowhere = () => false
+const noGroups: readonly TaskGroup[] = []
+const noGroupIds: ReadonlySet<string> = new Set()
 
 const isSameRow = (one: ListRow, other: ListRow | undefined) =>
   one.kind === other?.kind &&

@@ -12,6 +12,7 @@ interface Cleanup {
   operation: 'archive' | 'delete'
   rows: Rows
   onDone: () => void
+  onClose?: () => void
 }
 
 export interface TaskActions {
@@ -23,6 +24,8 @@ export interface TaskActions {
   /** They ask first what becomes of the worktrees. */
   archive: (rows: Rows, onDone?: () => void) => void
   remove: (rows: Rows, onDone?: () => void) => void
+  /** Asks the same, and answers whether the tasks were archived. */
+  askToArchive: (rows: Rows) => Promise<boolean>
   dialog: ReactNode
 }
 
@@ -65,12 +68,23 @@ export function useTaskActions(onClosed: () => void): TaskActions {
         onDone,
       ),
     remove: (rows, onDone) => ask('delete', rows, onDone),
+    askToArchive: (rows) =>
+      new Promise((resolve) =>
+        setCleanup({
+          operation: 'archive',
+          rows,
+          onDone: () => resolve(true),
+          // What is done is told right after the dialog has closed.
+          onClose: () => setTimeout(() => resolve(false)),
+        }),
+      ),
     dialog: cleanup && (
       <TaskCleanupDialog
         operation={cleanup.operation}
         tasks={cleanup.rows.map(({ task }) => task)}
         onClose={() => {
           setCleanup(undefined)
+          cleanup.onClose?.()
           // The dialog gives the focus back first, where its opener is still there.
           setTimeout(onClosed)
         }}

@@ -33,6 +33,8 @@ export interface TaskListMenuActions {
   archive: (rows: Rows) => void
   restore: (rows: Rows) => void
   remove: (rows: Rows) => void
+  /** Entries that move a row among the others of its group; null where that can't be. */
+  orderItems: (row: DashboardTaskRow) => ReactNode
 }
 
 /** What the menu opens with, when a key of a row asks for one of its parts. */
@@ -136,6 +138,7 @@ function RowItems({ rows, landing, actions, onNewGroup }: RowItemsProps) {
             <SelectionStages rows={rows} isLanding={landing === 'progress'} />
           )}
           <GroupSubmenu rows={rows} isLanding={landing === 'group'} onNewGroup={onNewGroup} />
+          {isOne && actions.orderItems(row)}
           <Separator />
           <Item handsOffFocus shortcut="task-row-archive" onSelect={() => actions.archive(rows)}>
             <Archive aria-hidden />

@@ -136,6 +136,9 @@ export function TaskBoard(props: TaskBoardProps) {
   const shared = {
     ref: setBoard,
     role: 'group',
+    'data-board': '',
+    // Its headings stay on top of what it scrolls.
+    ...(hasLanes && { 'data-column-scroller': '', 'data-scroll-inset-top': 32 }),
     'aria-label': props['aria-label'],
     className: hasLanes ? styles.lanes : styles.board,
     style: { '--board-column-width': `${width.width}px` } as CSSProperties,
@@ -150,6 +153,7 @@ export function TaskBoard(props: TaskBoardProps) {
               key={bucketKey}
               aria-label={labelOf(sectionKey)}
               data-drop-key={sectionKey}
+              data-drop-folded={isFolded(bucketKey) ? '' : undefined}
               className={styles.column}
             >
               {headOf(column)}
@@ -171,7 +175,7 @@ export function TaskBoard(props: TaskBoardProps) {
           const isCollapsed = folds.isCollapsed(outer.key)
           return (
             <section key={outer.key} aria-label={label} data-lane={outer.key}>
-              <div data-lane-header="" className={styles.laneHeader}>
+              <div data-lane-header="" data-drop-key={outer.key} className={styles.laneHeader}>
                 <GroupHeader
                   groupKey={outer.key}
                   groupBy={null}
@@ -211,7 +215,7 @@ const cardRows = ({ key: groupKey, items }: Section): readonly CardRow[] =>
 function ColumnBody({ children }: { children: (scroller: HTMLElement | null) => ReactNode }) {
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   return (
-    <div ref={setScroller} className={styles.columnBody}>
+    <div ref={setScroller} data-column-scroller="" className={styles.columnBody}>
       {children(scroller)}
     </div>
   )

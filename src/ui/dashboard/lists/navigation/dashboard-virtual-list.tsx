@@ -306,6 +306,8 @@ export function DashboardVirtualList<Item extends { id: string }>(props: Dashboa
             key={listRowKey(row)}
             data-index={index}
             data-pinned-header={isPinned ? '' : undefined}
+            data-drop-key={row.groupKey}
+            data-drop-folded={row.kind === 'header' && row.collapsed ? '' : undefined}
             aria-setsize={rows.length}
             aria-posinset={index + 1}
             className={isPinned ? styles.pinned : styles.row}

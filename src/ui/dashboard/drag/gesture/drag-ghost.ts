@@ -1,0 +1,103 @@
+import { isRowVisible } from '#ui/dashboard/lists/navigation/row-visibility.ts'
+import { pendingLanding } from '#ui/dashboard/lists/navigation/landing.ts'
+import { readStyleDurationMs } from '#ui/components/primitives/style-duration.ts'
+import styles from '../drag.module.css'
+
+interface Point {
+  x: number
+  y: number
+}
+
+interface DragGhostOptions {
+  card: HTMLElement
+  /** How many other cards come along. */
+  others: number
+  /** Where in the card it was grabbed. */
+  grab: Point
+  /** The ghost stands beside the pointer, so that what lies below stays in sight. */
+  beside: boolean
+  reducedMotion: boolean
+}
+
+export interface DragGhost {
+  moveTo: (point: Point) => void
+  /** Flies to where the card stands now, or fades out where it can't be seen. */
+  settle: (findCard: () => HTMLElement | null) => void
+  remove: () => void
+}
+
+const besidePx = 14
+/** A list may have to scroll before the card is there. */
+const longestWaitMs = 500
+
+/** The copy of a card that follows the pointer. It is moved without React: it has to keep up with every frame. */
+export function createDragGhost({ card, others, grab, beside, reducedMotion }: DragGhostOptions): DragGhost {
+  const ghost = document.createElement('div')
+  ghost.className = styles.ghost!
+  ghost.setAttribute('aria-hidden', 'true')
+  ghost.inert = true
+  const copy = card.cloneNode(true) as HTMLElement
+  for (const element of [copy, ...copy.querySelectorAll('*')]) {
+    for (const name of ['id', 'data-stage-card', 'data-stage-carried', 'data-row-focus', 'data-index']) {
+      element.removeAttribute(name)
+    }
+  }
+  const { width, height } = card.getBoundingClientRect()
+  copy.style.width = `${width}px`
+  copy.style.height = `${height}px`
+  ghost.append(copy)
+  if (others > 0) {
+    const badge = document.createElement('span')
+    badge.className = styles.others!
+    badge.textContent = `+${others}`
+    ghost.append(badge)
+  }
+  document.body.append(ghost)
+
+  const ghostWidth = ghost.offsetWidth
+  const isClipped = width - ghostWidth > 1
+  if (isClipped) ghost.dataset.clipped = ''
+  const grabX = beside ? -besidePx : Math.min(grab.x, ghostWidth)
+  const durationMs = readStyleDurationMs('--duration-slow', 260)
+  let timer: ReturnType<typeof setTimeout> | undefined
+  if (beside && !reducedMotion) {
+    ghost.animate([{ marginInlineStart: `${-grab.x - besidePx}px` }, { marginInlineStart: 0 }], {
+      duration: durationMs,
+      easing: 'ease-out',
+    })
+  }
+
+  function remove(): void {
+    clearTimeout(timer)
+    ghost.remove()
+  }
+  function finish(keyframe: Keyframe): void {
+    const animation = ghost.animate([{}, keyframe], { duration: durationMs, easing: 'ease-out', fill: 'forwards' })
+    // An animation that the browser drops must not leave the ghost behind.
+    animation.onfinish = animation.oncancel = remove
+  }
+  return {
+    moveTo({ x, y }) {
+      ghost.style.transform = `translate3d(${x - grabX}px, ${y - grab.y}px, 0)`
+    },
+    settle(findCard) {
+      if (reducedMotion || isClipped) return finish({ opacity: 0 })
+      const giveUpAt = performance.now() + longestWaitMs
+      const fly = () => {
+        if (pendingLanding.read() && performance.now() < giveUpAt) {
+          timer = setTimeout(fly, 16)
+          return
+        }
+        const target = pendingLanding.read() ? null : findCard()
+        if (!target || !isRowVisible(target)) return finish({ opacity: 0 })
+        const { left, top } = target.getBoundingClientRect()
+        const from = ghost.getBoundingClientRect()
+        if (Math.abs(left - from.left) <= 1 && Math.abs(top - from.top) <= 1) return remove()
+        finish({ transform: `translate3d(${left}px, ${top}px, 0)` })
+      }
+      // The list draws the card's new place first.
+      timer = setTimeout(fly, 16)
+    },
+    remove,
+  }
+}
