@@ -89,6 +89,17 @@ test('the first page shows what each task wants, and how far it is without anybo
   await page.keyboard.press('Enter')
   await finished!.getByText('You said: Thanks').waitFor()
   await page.screenshot({ path: '.cache/screenshots/dashboard-panels.png' })
+  const widthOf = async (column: typeof asks) => Math.round((await column!.boundingBox())!.width)
+  const [evenWidth, edge] = [await widthOf(asks), page.getByRole('separator', { name: 'Width of Ask' })]
+  const { x, y, height } = (await edge.boundingBox())!
+  await page.mouse.move(x + 4, y + height / 2)
+  await page.mouse.down()
+  await page.mouse.move(x + 84, y + height / 2, { steps: 4 })
+  await page.mouse.up()
+  await expect.poll(() => widthOf(asks)).toBe(evenWidth + 80)
+  await page.screenshot({ path: '.cache/screenshots/dashboard-panel-sizes.png' })
+  await edge.dblclick()
+  await expect.poll(() => widthOf(asks)).toBe(evenWidth)
   await page.keyboard.press('ControlOrMeta+1')
   await expect.poll(() => asks!.evaluate((column) => column.contains(document.activeElement))).toBe(true)
   await page.keyboard.press('ControlOrMeta+Shift+M')

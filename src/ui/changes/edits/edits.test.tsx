@@ -134,8 +134,12 @@ async function openEditor(kind: 'file' | 'diff') {
     /** Clicks behind the text of a line, and types there. */
     type: async (line: string, keys: string) => {
       await expect.poll(() => rowOf(line)).toBeTruthy()
-      if (!edits.isArmed(path)) await userEvent.click(rowOf(line)!)
-      await expect.poll(() => edits.armedEditor(path)).toBeTruthy()
+      // A click is lost on a line that is drawn anew just then.
+      const arm = async () => {
+        if (!edits.isArmed(path)) await userEvent.click(rowOf(line)!)
+        return edits.armedEditor(path)
+      }
+      await expect.poll(arm).toBeTruthy()
       const column = rowOf(line)!.textContent.replace(/\n$/, '').length
       const at = Number(rowOf(line)!.dataset.line)
       edits.arm(path, path, { line: at, character: column })

@@ -13,8 +13,8 @@ export interface ResizeSeparatorOptions {
   /** In pixels: a press that moves less is no drag. */
   threshold?: number
   /** During a drag. */
-  onChange: (value: number) => void
-  onCommit: (value: number) => void
+  onChange: (value: number, isShiftHeld: boolean) => void
+  onCommit: (value: number, isShiftHeld: boolean) => void
   /** Pixels for one press of an arrow key; without it the keys do nothing. */
   step?: number | ((isShiftHeld: boolean) => number)
 }
@@ -48,12 +48,12 @@ export function useResizeSeparator(options: ResizeSeparatorOptions) {
       const distance = event[coordinate] - origin
       if (event.pointerId !== pointerId || (value === undefined && Math.abs(distance) < threshold)) return
       value = latest.current.clamp(start + direction * distance)
-      latest.current.onChange(value)
+      latest.current.onChange(value, event.shiftKey)
     }
     const end = (event: globalThis.PointerEvent) => {
       if (event.pointerId !== pointerId) return
       listeners.abort()
-      if (value !== undefined) latest.current.onCommit(value)
+      if (value !== undefined) latest.current.onCommit(value, event.shiftKey)
     }
     separator.setPointerCapture(pointerId)
     separator.addEventListener('pointermove', move, { signal })
@@ -67,7 +67,7 @@ export function useResizeSeparator(options: ResizeSeparatorOptions) {
     if (sign === undefined || step === undefined) return
     event.preventDefault()
     const pixels = typeof step === 'number' ? step : step(event.shiftKey)
-    options.onCommit(options.clamp(getValue() + direction * sign * pixels))
+    options.onCommit(options.clamp(getValue() + direction * sign * pixels), event.shiftKey)
   }
 
   return { onPointerDown, onKeyDown }

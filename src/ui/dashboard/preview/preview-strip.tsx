@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, useSyncExternalStore, type ReactNode } from 'react'
+import { Activity, useEffect, useRef, useState, useSyncExternalStore, type CSSProperties, type ReactNode } from 'react'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { HiddenScope } from '#ui/components/panes/hidden-scope.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
@@ -12,8 +12,11 @@ import { FileOverlayHost } from '#ui/tasks/resources/files/file-overlay.tsx'
 import type { OpenPanels } from '../page/use-open-panels.ts'
 import { focusPanel, listFocusRegions, panelIdAttribute } from '../panels/panel-focus.ts'
 import { PanelSwitcher } from '../panels/panel-switcher.tsx'
+import { ColumnSeparator } from './column-separator.tsx'
 import { DashboardPreviewColumn } from './preview-column.tsx'
 import { PreviewNearnessTracker } from './preview-nearness.ts'
+import { useColumnResize } from './use-column-resize.ts'
+import { usePreviewStripWheel } from './use-preview-strip-wheel.ts'
 import styles from './preview.module.css'
 
 interface PreviewStripProps {
@@ -22,15 +25,31 @@ interface PreviewStripProps {
   compact: boolean
 }
 
+/** Columns that were just closed stay as they are for a while: a person may come back to them. */
+const mostRetained = 3
+
+function useRetainedIds(open: readonly string[]): readonly string[] {
+  const [state, setState] = useState({ open, retained: [] as readonly string[] })
+  if (state.open === open) return state.retained
+  const left = [...state.open.toReversed(), ...state.retained].filter((id) => !open.includes(id))
+  const retained = [...new Set(left)].slice(0, mostRetained)
+  setState({ open, retained })
+  return retained
+}
+
 /** The tasks that are open beside the list, side by side. */
 export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
   const t = useTranslation()
   const strip = useRef<HTMLDivElement>(null)
+  const spacer = useRef<HTMLDivElement>(null)
+  const resize = useColumnResize(strip, spacer)
   const [nearness] = useState(() => new PreviewNearnessTracker())
   const { data: tasks } = useTasks()
   const launches = usePendingLaunches()
   const { open, pinned, active, soloId } = panels
   const aloneId = compact ? active : soloId
+  const retained = useRetainedIds(open)
+  usePreviewStripWheel(strip, aloneId === null)
 
   const openKey = open.join('\n')
   useEffect(() => {
@@ -58,15 +77,17 @@ export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
 
   usePanelCommands(panels)
   const tasksById = new Map(tasks?.map((task) => [task.id, task]))
-  const shown = open.flatMap((id): { id: string; name: string; task?: TaskSummary }[] => {
+  const find = (id: string): { id: string; name: string; task?: TaskSummary }[] => {
     const task = tasksById.get(id)
     if (task) return [{ id, name: task.name, task }]
     const pending = launches.find(({ launch }) => launch.taskId === id)
     return pending ? [{ id, name: pending.launch.taskName || t('sessions.action.newTask') }] : []
-  })
+  }
+  const shown = open.flatMap(find)
+  const lastId = shown.at(-1)?.id
   return (
     <div ref={strip} role="group" aria-label={t('dashboard.panels.label')} className={styles.strip}>
-      {shown.map(({ id, name, task }) => (
+      {[...shown, ...retained.flatMap(find)].map(({ id, name, task }) => (
         <PreviewStripColumn
           key={id}
           id={id}
@@ -75,6 +96,9 @@ export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
           pinned={pinned.includes(id)}
           active={active === id}
           covered={aloneId !== null && aloneId !== id}
+          retained={!open.includes(id)}
+          style={aloneId === null ? resize.styleOf(id, id === lastId) : undefined}
+          edge={aloneId === null && id !== lastId && <ColumnSeparator id={id} name={name} resize={resize} />}
           onActivate={() => panels.activate(id)}
         >
           {task ? (
@@ -86,6 +110,7 @@ export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
           )}
         </PreviewStripColumn>
       ))}
+      <div ref={spacer} aria-hidden className={styles.spacer} />
       <PanelSwitcher panels={shown} open={open} active={active} onPick={panels.activate} />
     </div>
   )
@@ -99,29 +124,39 @@ interface PreviewStripColumnProps {
   active: boolean
   /** Another one has the whole view. */
   covered: boolean
+  /** It was closed, and keeps its state. */
+  retained: boolean
+  style: CSSProperties | undefined
+  /** What sizes it. */
+  edge: ReactNode
   onActivate: () => void
   children: ReactNode
 }
 
 function PreviewStripColumn(props: PreviewStripColumnProps) {
-  const { id, name, nearness, pinned, active, covered, onActivate, children } = props
+  const { id, name, nearness, pinned, active, covered, retained, style, edge, onActivate, children } = props
   const subscribe = (listener: () => void) => nearness.subscribe(id, listener)
   const isHidden = useSyncExternalStore(subscribe, () => nearness.isHidden(id, pinned)) || covered
   const isNear = useSyncExternalStore(subscribe, () => nearness.isNear(id)) && !covered
   return (
     <section
-      {...{ [panelIdAttribute]: id }}
+      {...{ [retained ? 'data-retained-column-id' : panelIdAttribute]: id }}
       aria-label={name}
+      aria-hidden={retained || undefined}
       tabIndex={-1}
-      hidden={covered}
+      hidden={covered || retained}
+      style={style}
       data-active={active}
       className={mergeClassNames(styles.column, !isNear && styles.far)}
       onFocusCapture={onActivate}
       onPointerDownCapture={onActivate}
     >
-      <HiddenScope hidden={isHidden} reason="out-of-view" defersAttach allowsAutoFocus={pinned}>
-        {children}
-      </HiddenScope>
+      <Activity mode={retained ? 'hidden' : 'visible'}>
+        <HiddenScope hidden={isHidden || retained} reason="out-of-view" defersAttach allowsAutoFocus={pinned}>
+          {children}
+        </HiddenScope>
+      </Activity>
+      {edge}
     </section>
   )
 }

@@ -8,4 +8,10 @@ export const dashboardPanels = {
   'dashboard.panels.pin': 'Pin',
   'dashboard.panels.sessions': 'Session {index} of {count}',
   'dashboard.panels.switcher': 'Switch to',
+  'dashboard.preview.resizeAll': 'size all columns',
+  'dashboard.preview.resizeColumn': 'Width of {name}',
+  'dashboard.preview.resizeEven': 'even widths',
+  'dashboard.preview.resizeGestureDoubleClick': 'Double-click: {action}',
+  'dashboard.preview.resizeGestureDrag': 'Drag: {action}',
+  'dashboard.preview.resizeOne': 'size this column',
 } as const satisfies MessageCatalog

@@ -8,4 +8,10 @@ export const dashboardPanels: TranslationOf<typeof english> = {
   'dashboard.panels.pin': 'Fijar',
   'dashboard.panels.sessions': 'Sesión {index} de {count}',
   'dashboard.panels.switcher': 'Cambiar a',
+  'dashboard.preview.resizeAll': 'cambiar todas las columnas',
+  'dashboard.preview.resizeColumn': 'Ancho de {name}',
+  'dashboard.preview.resizeEven': 'anchos iguales',
+  'dashboard.preview.resizeGestureDoubleClick': 'Doble clic: {action}',
+  'dashboard.preview.resizeGestureDrag': 'Arrastrar: {action}',
+  'dashboard.preview.resizeOne': 'cambiar esta columna',
 }
