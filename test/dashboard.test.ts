@@ -47,7 +47,8 @@ test('the first page shows what each task wants, and how far it is without anybo
   await added.dblclick()
   await page.getByRole('textbox', { name: 'Tab name' }).fill('Stages')
   await page.keyboard.press('Enter')
-  await page.getByRole('button', { name: /^Group by/ }).click()
+  await page.getByRole('button', { name: /^View options/ }).click()
+  await page.getByRole('menuitem', { name: /^Group by/ }).click()
   await page.getByRole('menuitemradio', { name: 'Progress' }).click()
   await tasks.getByRole('button', { name: /^Exploration/ }).waitFor()
   await page.screenshot({ path: '.cache/screenshots/dashboard-tabs.png' })
@@ -59,11 +60,11 @@ test('the first page shows what each task wants, and how far it is without anybo
   await page.reload()
   await tasks.getByRole('button', { name: /^Needs you/ }).waitFor()
   await tabs.getByRole('tab', { name: /^Stages/ }).click()
-  await page.getByRole('searchbox', { name: 'Find a task' }).fill('fin')
+  await page.getByRole('combobox', { name: 'Find a task' }).fill('fin')
   await tasks.getByRole('link', { name: /Ask/ }).waitFor({ state: 'detached' })
 
   // One task waits until the other one is done, by the menu of its row.
-  await page.getByRole('searchbox', { name: 'Find a task' }).fill('')
+  await page.getByRole('combobox', { name: 'Find a task' }).fill('')
   await tasks.getByRole('link', { name: /Ask/ }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Progress' }).click()
   await page.getByRole('menuitem', { name: 'On hold' }).click()

@@ -1,6 +1,7 @@
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { StructureProblem } from './analyse-group.ts'
 import type { TaskQueryContext } from './context.ts'
+import { readIdQuery } from './id-query.ts'
 import { parseGroupedTaskQuery, type TaskQueryParse, type TokenPlace } from './parse-grouped.ts'
 import { isFilter, type QualifierNode, type SearchInPiece } from './query-tree.ts'
 import type { ReadOptions } from './read-query.ts'
@@ -96,9 +97,9 @@ function valueFindings(
   if (entry.presence) return presenceFindings(entry.presence, value, context)
   const { facet } = entry
   if (wordsOf(entry, context)) {
-    return parts || resolveFacetValue(entry, value, quoted, context)
-      ? []
-      : [{ kind: 'unknownWord', value: value.trim(), facet }]
+    const isKnown = parts || resolveFacetValue(entry, value, quoted, context)
+    // The id of a session looks like a filter on sessions.
+    return isKnown || readIdQuery(`${entry.head}:${value}`) ? [] : [{ kind: 'unknownWord', value: value.trim(), facet }]
   }
   const { taskGroups, repoNames, repoAliases } = context
   const unknown = (kind: Finding['kind'], isKnown: (value: string, mode: MatchMode) => boolean) =>

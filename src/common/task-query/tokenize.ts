@@ -102,6 +102,24 @@ function readSearchIn(text: string, from: number, grouping: boolean): SearchInTo
   return { ...piece, to, parts, pending }
 }
 
+/** The word before a colon at this place, with its sign, where it is one of the language. */
+export function readQualifierHead(
+  text: string,
+  from: number,
+  { segment }: TaskQueryContext,
+): QualifierHead | undefined {
+  const [typed, sign, name, scope] = matchAt(qualifierHead, text, from) ?? []
+  const entry = name === undefined ? undefined : findHead(segment, name)
+  if (!entry || (entry.scoped ? !providerOfScope(scope) : scope !== undefined)) return undefined
+  return { length: typed!.length, exclude: sign === '-', entry, scope }
+}
+
+/** `in:` at this place. */
+export function readSearchInHead(text: string, from: number): { length: number } | undefined {
+  const found = matchAt(searchInHead, text, from)
+  return found ? { length: found[0].length } : undefined
+}
+
 function readQualifier(
   text: string,
   from: number,
@@ -109,10 +127,9 @@ function readQualifier(
   grouping: boolean,
   strict: boolean,
 ): TaskQueryToken | undefined {
-  const [typed, sign, name, scope] = matchAt(qualifierHead, text, from) ?? []
-  const entry = name === undefined ? undefined : findHead(context.segment, name)
-  if (!entry || (entry.scoped ? !providerOfScope(scope) : scope !== undefined)) return undefined
-  const head = { length: typed!.length, exclude: sign === '-', entry, scope }
+  const head = readQualifierHead(text, from, context)
+  if (!head) return undefined
+  const { entry } = head
   const at = from + head.length
   const read = readValue(text, at, grouping)
   if (!read) return { kind: 'unclosed', from, to: text.length, head }

@@ -13,7 +13,7 @@ export interface TaskFilterState {
 }
 
 /** In the order in which they are written. */
-export const searchSources = ['name', 'notes', 'files', 'links'] as const
+export const searchSources = ['name', 'notes', 'files', 'links', 'chats'] as const
 export type SearchSource = (typeof searchSources)[number]
 
 export const orderSources = (words: readonly unknown[]): SearchSource[] =>

@@ -20,13 +20,15 @@ import { NewTaskComposer } from '#ui/tasks/composer/new-task/new-task-composer.t
 import { usePreloadedTaskPage, useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
 import { HomeLists } from './home/home-lists.tsx'
 import { taskGroupings, type TaskGroupBy } from './model/grouping/task-sections.ts'
+import type { TaskSearch } from './model/search/task-filters.ts'
 import { taskSortModes, type TaskSortMode } from './model/task-order.ts'
 import type { DashboardSearch } from './page/dashboard-search.ts'
-import { ListToolbar } from './page/list-toolbar.tsx'
+import { ListToolbar, ViewOptions } from './page/list-toolbar.tsx'
 import { useDashboardPage } from './page/use-dashboard-page.ts'
 import { useOpenPanels } from './page/use-open-panels.ts'
 import { focusRegionAttribute } from './panels/panel-focus.ts'
 import styles from './home/home.module.css'
+import pageStyles from './page/page.module.css'
 import { LooseSession } from './home/loose-session.tsx'
 
 /** Where a person begins something new, or goes on with what is there. */
@@ -57,6 +59,21 @@ const listWidths = { minimumPx: 260, maximumPx: 720, defaultPx: 380 } as const
 const groupingOf = (name: string | undefined): TaskGroupBy => taskGroupings.find((each) => each === name) ?? 'inbox'
 const sortOf = (name: string | undefined): TaskSortMode => taskSortModes.find((each) => each === name) ?? 'updated'
 
+/** The same object until something in it changes: rows are filtered by it. */
+const useTaskSearch = ({ q, searchIn, filters, anyOf }: DashboardSearch): TaskSearch =>
+  useMemo(
+    () => ({ ...(q && { q }), ...(searchIn && { searchIn }), ...(filters && { filters }), ...(anyOf && { anyOf }) }),
+    [q, searchIn, filters, anyOf],
+  )
+
+/** What is empty leaves the address. */
+const toAddress = ({ q, searchIn, filters, anyOf }: TaskSearch) => ({
+  q: q || undefined,
+  searchIn: searchIn?.length ? searchIn : undefined,
+  filters: filters?.length ? filters : undefined,
+  anyOf: anyOf?.length ? anyOf : undefined,
+})
+
 /** There were no tabs before these. */
 const readEarlierStates = () => ({})
 
@@ -79,14 +96,19 @@ function Home({ search: asked }: { search: DashboardSearch }) {
     groupBy: groupingOf(search.groupBy),
     together: search.together === true,
     sort: sortOf(search.sort),
-    q: search.q ?? '',
+    search: useTaskSearch(search),
   }
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   if (search.view === 'graph' && AgentGraph) {
     return (
-      <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
-        <AgentGraph />
-      </Suspense>
+      <div className={pageStyles.graph}>
+        <div className={pageStyles.graphOptions}>
+          <ViewOptions layout="graph" onLayoutChange={(layout) => page.change({ view: layout })} />
+        </div>
+        <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
+          <AgentGraph />
+        </Suspense>
+      </div>
     )
   }
   return (
@@ -119,14 +141,14 @@ function Home({ search: asked }: { search: DashboardSearch }) {
             onPreview={({ id }) => panels.toggle(id)}
             onStep={({ id }) => panels.replaceActive(id)}
             onSort={(sort) => page.change({ sort })}
-            onClearQuery={() => page.change({ q: undefined })}
+            onSearch={(next) => page.change(toAddress(next))}
             toolbar={
               <ListToolbar
                 view={view}
-                onChange={({ layout, together, ...changes }) =>
+                onChange={({ layout, together, search: next, ...changes }) =>
                   page.change({
                     ...changes,
-                    ...(changes.q === '' && { q: undefined }),
+                    ...(next && toAddress(next)),
                     ...(layout && { view: layout }),
                     ...(together !== undefined && { together: together || undefined }),
                   })

@@ -9,9 +9,11 @@ type SearchTables = Pick<
   'listTaskSummaries' | 'listTaskNoteTexts' | 'listTaskFileSummaries' | 'listFsResources' | 'getTaskFsResourceBindings'
 >
 type Texts = (string | null | undefined)[]
+/** Conversations have an index of their own. */
+type TextSource = Exclude<SearchSource, 'chats'>
 
 /** Reads only what a query asks for, and that once. */
-function createTextReader(db: SearchTables): (task: TaskRecord, source: SearchSource) => Texts {
+function createTextReader(db: SearchTables): (task: TaskRecord, source: TextSource) => Texts {
   let notes: Map<string, ReturnType<SearchTables['listTaskNoteTexts']>> | undefined
   let fileNames: Map<string, string> | undefined
 
@@ -52,7 +54,7 @@ export function matchTaskText(
 ): { answers: TaskTextMatch[][] } {
   const asked = queries.map(({ query, sources }) => ({
     terms: searchTerms(query),
-    sources: orderSources(sources),
+    sources: orderSources(sources).filter((source) => source !== 'chats'),
     matches: [] as TaskTextMatch[],
   }))
   const searching = asked.filter(({ terms }) => terms.length > 0)
@@ -60,8 +62,8 @@ export function matchTaskText(
   const readTexts = createTextReader(db)
 
   for (const task of tasks.toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt) || (a.id < b.id ? -1 : 1))) {
-    const texts: Partial<Record<SearchSource, string[]>> = {}
-    const textsOf = (source: SearchSource) =>
+    const texts: Partial<Record<TextSource, string[]>> = {}
+    const textsOf = (source: TextSource) =>
       (texts[source] ??= readTexts(task, source).flatMap((text) => text?.toLowerCase() ?? []))
     for (const { terms, sources, matches } of searching) {
       const matched = sources.filter((source) => termsMatch(terms, textsOf(source)))

@@ -3,6 +3,7 @@ import { attentionKindOf } from '#common/attention/session-buckets.ts'
 import { agentStateWord } from '#common/session/activity.ts'
 import { buildTaskQueryContext } from '#common/task-query/context.ts'
 import { compileFilter, taskFacets } from '#common/task-query/match.ts'
+import type { SearchSource } from '#common/task-query/tokens.ts'
 import { effectiveStage } from '#common/tasks/completion/effective-stage.ts'
 import { clipText } from '#common/text/clip-text.ts'
 import type { TaskRecord } from '#backend/storage/tables/task-records.ts'
@@ -17,6 +18,7 @@ import { defineTool } from '../server/tool.ts'
 import { typedId } from '../text/tool-ids.ts'
 import { listActiveGroups, toGroupRecord } from './group-choice.ts'
 import { taskHead, unlessEmpty } from './task-get.ts'
+import { ToolError } from '../tool-error.ts'
 import type { TaskToolPorts } from './task-ports.ts'
 
 const rowPromptChars = 300
@@ -24,7 +26,22 @@ const rowPromptChars = 300
 const liveLinksOf = ({ links }: TaskRecord) =>
   links.filter(({ bindingState }) => bindingState === 'live').map(({ link }) => link)
 
-export function createTaskListTool({ db, agent, family, listAgentIds, terminal }: TaskToolPorts) {
+export function createTaskListTool({ db, agent, family, listAgentIds, search, terminal }: TaskToolPorts) {
+  /** The tasks in whose texts or conversations the words stand, with where they do. */
+  async function findText(text: string, asked: readonly SearchSource[]) {
+    const queries = [{ query: text, sources: [...asked] }]
+    const found = new Map(matchTaskText({ queries }, db).answers[0]!.map(({ taskId, sources }) => [taskId, sources]))
+    if (!asked.includes('chats')) return found
+    await search.opened()
+    const { status, sessions } = (await search.matchSessions({ queries: [text] })).answers[0]!
+    if (status === 'unavailable' || status === 'inactive') {
+      throw new ToolError('Conversations cannot be searched now. Leave chats out of in:.')
+    }
+    for (const taskId of new Set(sessions.flatMap((session) => session.taskId ?? []))) {
+      found.set(taskId, [...(found.get(taskId) ?? []), 'chats'])
+    }
+    return found
+  }
   return defineTool({
     name: 'task_list',
     description: 'Finds tasks, the most recently changed first.',
@@ -34,14 +51,14 @@ export function createTaskListTool({ db, agent, family, listAgentIds, terminal }
         .string()
         .optional()
         .describe(
-          'Words of the name (add in:notes,files,links to look there), and filters: repo:NAME branch:NAME group:NAME agent:ID progress:exploration|development|review|done|on-hold|later activity:waiting|errored|running|unread|idle|stopped is:starred is:linked no:session no:group. A minus negates; OR and parentheses work.',
+          'Words of the name (add in:notes,files,links,chats to look there), and filters: repo:NAME branch:NAME group:NAME agent:ID progress:exploration|development|review|done|on-hold|later activity:waiting|errored|running|unread|idle|stopped is:starred is:linked no:session no:group. A minus negates; OR and parentheses work.',
         ),
       status: z.enum(['active', 'archived', 'all']).default('active').describe('Default: active, with those on hold.'),
       family: z.boolean().optional().describe('true: only tasks of your family. false: only others.'),
       detail: detailArgument,
       ...pagingArguments(),
     },
-    handler({ query = '', status, detail, ...args }, { callerSessionId }) {
+    async handler({ query = '', status, detail, ...args }, { callerSessionId }) {
       const names = readQueryNames(db)
       const filter = parseQueryArgument(
         'task_list',
@@ -59,10 +76,7 @@ export function createTaskListTool({ db, agent, family, listAgentIds, terminal }
         liveTerminalTaskIds: new Set(terminals.flatMap(({ taskId }) => taskId ?? [])),
         blockedTerminalTaskIds: new Set(blocked.flatMap(({ taskId }) => taskId ?? [])),
       }
-      const queries = [{ query: filter.q, sources: filter.searchIn ?? ['name' as const] }]
-      const found = filter.q.trim()
-        ? new Map(matchTaskText({ queries }, db).answers[0]!.map(({ taskId, sources }) => [taskId, sources]))
-        : undefined
+      const found = filter.q.trim() ? await findText(filter.q, filter.searchIn ?? ['name']) : undefined
 
       const passes = compileFilter(filter)
       function isWanted(task: TaskRecord): boolean {

@@ -3,6 +3,7 @@ import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import type { ApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { TranscriptSearch } from '#backend/storage/search/transcript-search.ts'
 import type { ReviewItems } from '#backend/tasks/review-items/review-items.ts'
 import type { FamilyPort } from '../family/family.ts'
 import type { TaskCreationPort } from '../ports/creation/task-creation-port.ts'
@@ -17,6 +18,7 @@ export interface TaskToolPorts {
   creation: TaskCreationPort
   family: FamilyPort
   places: Pick<PlacesPort, 'resolveLocation'>
+  search: Pick<TranscriptSearch, 'matchSessions' | 'opened'>
   stages: TaskStagePort
   taskGroups: TaskGroupsPort
   reviewItems: Pick<ReviewItems, 'list'>

@@ -6,7 +6,6 @@ import type { TaskBucket } from '#common/attention/task-rows.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { SessionRecord } from '#common/session/record.ts'
-import { searchTerms, termsMatch } from '#common/task-query/search-terms.ts'
 import type { TaskGroup } from '#common/tasks/organising.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { StatusDot, type StatusDotProps } from '#ui/components/primitives/badges/badge.tsx'
@@ -30,12 +29,16 @@ import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
 import { useTasks } from '#ui/tasks/data/tasks.ts'
 import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
 import { DashboardTaskList } from '../lists/dashboard-task-list.tsx'
+import { SearchNotice } from '../filters/search-notice.tsx'
 import { DashboardEmptyState, LoadingRow } from '../lists/list-states.tsx'
 import { useDashboardViewTaskOrder } from '../lists/order/view-task-order.ts'
 import { usePendingDrops } from '../drag/effects/pending-drops.ts'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { readCellKey } from '../model/grouping/sections.ts'
 import { groupTaskCells, groupTaskRows } from '../model/grouping/task-sections.ts'
+import { applyDashboardFilters, hasFilters, type TaskSearch } from '../model/search/task-filters.ts'
+import { useQueryNames } from '../model/search/use-query-names.ts'
+import { useShownSearchAnswer } from '../model/search/use-shown-answer.ts'
 import { useRunningPresence } from '../model/presence/running-presence.ts'
 import { taskRowComparator, type TaskSortMode } from '../model/task-order.ts'
 import { pendingLaunchRows, type DashboardTaskRow } from '../model/task-rows.ts'
@@ -72,7 +75,7 @@ interface TasksProps {
   onSort: (sort: TaskSortMode) => void
   /** Chooses it. */
   toolbar: ReactNode
-  onClearQuery: () => void
+  onSearch: (search: TaskSearch) => void
 }
 
 const foldedAtFirst: ReadonlySet<string> = new Set<TaskBucket>(['earlier', 'on-hold', 'later', 'done'])
@@ -80,8 +83,8 @@ const noRows: readonly DashboardTaskRow[] = []
 
 /** All tasks, in groups. */
 function Tasks(props: TasksProps) {
-  const { scroller, tabId, view, openIds, activeId, onPreview, onSort, onStep, toolbar, onClearQuery } = props
-  const { groupBy, layout, sort, q } = view
+  const { scroller, tabId, view, openIds, activeId, onPreview, onSort, onStep, toolbar, onSearch } = props
+  const { groupBy, layout, sort, search } = view
   const t = useTranslation()
   const now = useNow()
   const [showsArchived, setShowsArchived] = useState(false)
@@ -95,6 +98,9 @@ function Tasks(props: TasksProps) {
   const runningPresence = useRunningPresence(rows)
   const tabOrder = useDashboardViewTaskOrder(tabId)
   const { keys: orderKeys } = tabOrder
+  const names = useQueryNames()
+  const answer = useShownSearchAnswer(search)
+  const isSearching = hasFilters(search) || Boolean(search.q?.trim())
   const openSet = useMemo(() => new Set(openIds), [openIds])
   const isBoard = layout === 'columns'
   const together = view.together && taskGroups.length > 0 && !showsArchived
@@ -112,13 +118,15 @@ function Tasks(props: TasksProps) {
       repoDisplayNames(repositories),
       now,
     )
-    const terms = searchTerms(q)
     const shown = rows.filter(({ bucket }) => (bucket === 'archived') === showsArchived)
-    const listed = (showsArchived ? shown : [...pending, ...shown]).filter(({ title, repoText }) =>
-      termsMatch(terms, [title.toLowerCase(), repoText.toLowerCase()]),
-    )
+    const listed = applyDashboardFilters(showsArchived ? shown : [...pending, ...shown], {
+      search,
+      context: names,
+      asyncSearchHits: answer.hits,
+      sessionTaskId: answer.sessionTaskId,
+    })
     const order = taskRowComparator(sort, orderKeys)
-    const options = { runningPresence, placements, keepEmptyStages: isBoard && terms.length === 0 }
+    const options = { runningPresence, placements, keepEmptyStages: isBoard && !isSearching }
     return together
       ? groupTaskCells(listed, groupBy, sort, order, { ...options, taskGroups })
       : groupTaskRows(listed, groupBy, sort, order, options)
@@ -134,7 +142,10 @@ function Tasks(props: TasksProps) {
     groupBy,
     sort,
     orderKeys,
-    q,
+    search,
+    names,
+    answer,
+    isSearching,
     isBoard,
     together,
     taskGroups,
@@ -159,13 +170,16 @@ function Tasks(props: TasksProps) {
           </Button>
         )}
       </div>
-      {sections.length === 0 ? (
+      {sections.length === 0 && answer.pending ? (
+        <LoadingRow label={t('common.loading')} />
+      ) : sections.length === 0 ? (
         <DashboardEmptyState
           message={t(
-            q.trim() ? 'dashboard.toolbar.nothingFound' : showsArchived ? 'home.noArchivedTasks' : 'home.noTasks',
+            isSearching ? 'dashboard.toolbar.nothingFound' : showsArchived ? 'home.noArchivedTasks' : 'home.noTasks',
           )}
-          queryActive
-          onClearFilters={q.trim() ? onClearQuery : undefined}
+          queryActive={Boolean(search.q?.trim())}
+          filtersActive={hasFilters(search)}
+          onClearFilters={isSearching ? () => onSearch({}) : undefined}
         />
       ) : (
         <DashboardTaskList
@@ -184,6 +198,7 @@ function Tasks(props: TasksProps) {
           onPreview={onPreview}
         />
       )}
+      <SearchNotice answer={answer} isSearching={Boolean(search.q?.trim())} />
     </section>
   )
 }

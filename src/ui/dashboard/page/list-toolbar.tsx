@@ -1,21 +1,18 @@
-import { ArrowDownWideNarrow, Columns3, FolderKanban, List, Rows3 } from 'lucide-react'
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuRadioGroup,
-  DropdownMenuRadioItem,
-  DropdownMenuTrigger,
-} from '#ui/components/menus/dropdown-menu.tsx'
-import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
-import { Input } from '#ui/components/inputs/text-inputs.tsx'
-import { Button } from '#ui/components/primitives/button/button.tsx'
-import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
-import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAppCommand } from '#ui/shell/commands/app-command.ts'
+import { useFlows } from '#ui/shell/frame/flows.ts'
 import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
+import { useQueryText } from '../filters/query/use-query-text.ts'
+import { DashboardSearchField } from '../filters/search-field.tsx'
+import { useTaskFilterSource } from '../filters/use-filter-source.ts'
+import { ViewOptionsMenu, type ViewOptionsProps } from '../filters/view-options-menu.tsx'
+import { ViewOptionsSheet } from '../filters/view-options-sheet.tsx'
 import { taskGroupings, type TaskGroupBy } from '../model/grouping/task-sections.ts'
+import type { TaskSearch } from '../model/search/task-filters.ts'
+import { useQueryNames } from '../model/search/use-query-names.ts'
 import { taskSortModes, type TaskSortMode } from '../model/task-order.ts'
+import type { DashboardLayout } from './dashboard-search.ts'
 import styles from './page.module.css'
 
 export interface TaskListView {
@@ -24,104 +21,67 @@ export interface TaskListView {
   together: boolean
   groupBy: TaskGroupBy
   sort: TaskSortMode
-  q: string
+  search: TaskSearch
 }
+
+export type TaskListChanges = Partial<Omit<TaskListView, 'layout'>> & { layout?: DashboardLayout }
 
 interface ListToolbarProps {
   view: TaskListView
-  onChange: (changes: Partial<TaskListView>) => void
+  onChange: (changes: TaskListChanges) => void
 }
 
 /** Which tasks are shown, and in which order. */
-export function ListToolbar({ view: { groupBy, layout, sort, together, q }, onChange }: ListToolbarProps) {
+export function ListToolbar({ view: { groupBy, layout, sort, together, search }, onChange }: ListToolbarProps) {
   const t = useTranslation()
   const { data: groups = [] } = useTaskGroups()
-  useAppCommand('dashboard-layout-list', () => onChange({ layout: 'rows' }))
-  useAppCommand('dashboard-layout-board', () => onChange({ layout: 'columns' }))
+  const source = useTaskFilterSource(useQueryNames(), search, sort)
+  const query = useQueryText(search, source.context, (next) => onChange({ search: next }))
   useAppCommand('toggle-your-groups', () => onChange({ together: !together }), { enabled: groups.length > 0 })
+  const { filters = [], anyOf = [], ...words } = search
   return (
     <div className={styles.toolbar}>
-      <Input
-        type="search"
-        size="xs"
-        value={q}
-        placeholder={t('dashboard.toolbar.search')}
-        aria-label={t('dashboard.toolbar.search')}
-        className={styles.search}
-        onChange={({ target }) => onChange({ q: target.value })}
-      />
-      <Choice
-        icon={Rows3}
-        label={t('dashboard.toolbar.groupBy')}
-        value={groupBy}
-        options={taskGroupings.map((value) => ({ value, name: t(`dashboard.groupBy.${value}`) }))}
-        onChange={(value) => onChange({ groupBy: value })}
-      />
-      <Choice
-        icon={ArrowDownWideNarrow}
-        label={t('dashboard.toolbar.sort')}
-        value={sort}
-        options={taskSortModes.map((value) => ({ value, name: t(`dashboard.sort.${value}`) }))}
-        onChange={(value) => onChange({ sort: value })}
-      />
-      {groups.length > 0 && (
-        <IconButton
-          size="xs"
-          label={t('dashboard.toolbar.together')}
-          aria-pressed={together}
-          onClick={() => onChange({ together: !together })}
-        >
-          <FolderKanban aria-hidden />
-        </IconButton>
-      )}
-      <SegmentedControl
-        iconOnly
-        aria-label={t('dashboard.toolbar.layout')}
-        value={layout}
-        options={[
-          { value: 'rows', label: t('dashboard.toolbar.list'), icon: <List aria-hidden /> },
-          { value: 'columns', label: t('dashboard.toolbar.board'), icon: <Columns3 aria-hidden /> },
-        ]}
-        onChange={(value) => onChange({ layout: value })}
+      <DashboardSearchField {...query} source={source} className={styles.search} />
+      <ViewOptions
+        layout={layout}
+        onLayoutChange={(next) => onChange({ layout: next })}
+        list={{
+          groupBy: {
+            value: groupBy,
+            options: taskGroupings.map((value) => ({ value, label: t(`dashboard.groupBy.${value}`) })),
+            onChange: (value) => onChange({ groupBy: taskGroupings.find((each) => each === value) ?? groupBy }),
+          },
+          yourGroups: groups.length > 0 ? { on: together, onChange: (on) => onChange({ together: on }) } : undefined,
+          sort: {
+            value: sort,
+            options: taskSortModes.map((value) => ({ value, label: t(`dashboard.sort.${value}`) })),
+            onChange: (value) => onChange({ sort: taskSortModes.find((each) => each === value) ?? sort }),
+          },
+          filterCount: filters.length + anyOf.length,
+          filters: () => ({
+            groups: source.groups(),
+            selected: filters,
+            onChange: (next) => onChange({ search: { ...search, filters: next } }),
+            anyOf,
+            onClearAll: () => onChange({ search: words }),
+            context: source.context,
+          }),
+        }}
       />
     </div>
   )
 }
 
-interface ChoiceProps<Value extends string> {
-  icon: IconComponent
-  label: string
-  value: Value
-  options: readonly { value: Value; name: string }[]
-  onChange: (value: Value) => void
-}
+const layouts: readonly DashboardLayout[] = ['rows', 'columns', 'graph']
 
-function Choice<Value extends string>({ icon: Icon, label, value, options, onChange }: ChoiceProps<Value>) {
-  const name = options.find((option) => option.value === value)?.name ?? ''
-  return (
-    <DropdownMenu>
-      <DropdownMenuTrigger asChild>
-        <Button variant="ghost" size="xs" aria-label={`${label}: ${name}`}>
-          <Icon className={iconClass()} />
-          {name}
-        </Button>
-      </DropdownMenuTrigger>
-      <DropdownMenuContent align="end">
-        <DropdownMenuRadioGroup
-          aria-label={label}
-          value={value}
-          onValueChange={(next) => {
-            const option = options.find((each) => each.value === next)
-            if (option) onChange(option.value)
-          }}
-        >
-          {options.map((option) => (
-            <DropdownMenuRadioItem key={option.value} value={option.value}>
-              {option.name}
-            </DropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
-      </DropdownMenuContent>
-    </DropdownMenu>
-  )
+/** How a tab of tasks is laid out, and the keys for it; in a list also what it shows. */
+export function ViewOptions(props: Omit<ViewOptionsProps, 'layouts'>) {
+  const { onLayoutChange } = props
+  const hasGraph = 'agent-graph' in useFlows()
+  const isCompact = useCompactLayout()
+  useAppCommand('dashboard-layout-list', () => onLayoutChange('rows'))
+  useAppCommand('dashboard-layout-board', () => onLayoutChange('columns'))
+  useAppCommand('dashboard-layout-graph', () => onLayoutChange('graph'), { enabled: hasGraph })
+  const Options = isCompact ? ViewOptionsSheet : ViewOptionsMenu
+  return <Options {...props} layouts={hasGraph ? layouts : layouts.slice(0, 2)} />
 }

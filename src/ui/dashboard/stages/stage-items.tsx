@@ -1,15 +1,15 @@
-import { Check, RotateCcw } from 'lucide-react'
+import { RotateCcw } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import type { TaskStage } from '#common/records/task-stage.ts'
 import { evidenceStages } from '#common/tasks/completion/effective-stage.ts'
 import type { WakeCondition } from '#common/tasks/wake.ts'
-import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
-import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useTaskStages } from '#ui/tasks/data/task-stages.ts'
 import type { MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import { CurrentStageMarker, MenuRowLabel, TwoLineMenuLabel } from '../menus/menu-labels.tsx'
+import { SearchableSubContent } from '../menus/searchable-sub-content.tsx'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { holdTimeChoices } from './hold-times.ts'
 import { openHoldTimeDialog } from './hold-time.ts'
@@ -71,27 +71,15 @@ export function StageItems({ task, parts }: StageItemsProps) {
             <span className={styles.slot}>
               <RotateCcw aria-hidden className={iconClass('sm')} />
             </span>
-            <span className={styles.lines}>
-              <span>{t('dashboard.stage.menu.reopen')}</span>
-              <span>
-                {t('dashboard.stage.menu.reopenHint', {
-                  stage: t(`approvals.stage.${task.hold ? state.effective : (state.evidence ?? 'exploration')}`),
-                })}
-              </span>
-            </span>
+            <TwoLineMenuLabel
+              label={t('dashboard.stage.menu.reopen')}
+              hint={t('dashboard.stage.menu.reopenHint', {
+                stage: t(`approvals.stage.${task.hold ? state.effective : (state.evidence ?? 'exploration')}`),
+              })}
+            />
           </Item>
         </>
       )}
-    </>
-  )
-}
-
-function CurrentStageMarker() {
-  const t = useTranslation()
-  return (
-    <>
-      <VisuallyHidden>, {t('dashboard.stage.menu.currentSr')}</VisuallyHidden>
-      <Check aria-hidden className={iconClass('sm', styles.current)} />
     </>
   )
 }
@@ -162,30 +150,12 @@ function HoldUntilTaskSubmenu({ task: { id, hold }, parts, onChoose }: HoldItems
         {t('dashboard.holdUntil.task')}
         {awaited !== null && <CurrentStageMarker />}
       </parts.SubTrigger>
-      <parts.SubContent
-        className={styles.taskList}
-        onKeyDown={(event) => {
-          const isTyped =
-            event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey && !event.altKey
-          if (!isTyped || event.target instanceof HTMLInputElement) return
-          event.preventDefault()
-          event.stopPropagation()
-          setQuery(query + event.key)
-          event.currentTarget.querySelector('input')?.focus()
-        }}
+      <SearchableSubContent
+        parts={parts}
+        query={query}
+        onQuery={setQuery}
+        placeholder={t('dashboard.holdUntil.taskSearch')}
       >
-        <Input
-          type="search"
-          value={query}
-          placeholder={t('dashboard.holdUntil.taskSearch')}
-          aria-label={t('dashboard.holdUntil.taskSearch')}
-          className={styles.search}
-          onChange={(event) => setQuery(event.target.value)}
-          onKeyDown={(event) => {
-            // The menu would take letters for a search among its items.
-            if (!['ArrowDown', 'ArrowUp', 'Escape', 'Tab'].includes(event.key)) event.stopPropagation()
-          }}
-        />
         {found.length === 0 && <parts.Item disabled>{t('dashboard.holdUntil.noTask')}</parts.Item>}
         {found.map((row) => (
           <parts.Item key={row.id} onSelect={() => onChoose({ on: 'task-done', taskId: row.id })}>
@@ -196,7 +166,7 @@ function HoldUntilTaskSubmenu({ task: { id, hold }, parts, onChoose }: HoldItems
             {row.id === awaited && <CurrentStageMarker />}
           </parts.Item>
         ))}
-      </parts.SubContent>
+      </SearchableSubContent>
     </parts.Sub>
   )
 }
@@ -215,11 +185,12 @@ export function StageSubmenu({ task, parts, shortcut, isLanding = false }: Stage
     task,
     stages?.find(({ taskId }) => taskId === task.id),
   )
+  const current = task.hold?.kind ?? effective
   return (
     <parts.Sub defaultOpen={isLanding}>
       <parts.SubTrigger shortcut={shortcut}>
-        <StageGlyph stage={task.hold?.kind ?? effective} />
-        {t('dashboard.stage.menu.label')}
+        <StageGlyph stage={current} />
+        <MenuRowLabel label={t('dashboard.stage.menu.label')} hint={t(`approvals.stage.${current}`)} />
       </parts.SubTrigger>
       <parts.SubContent>
         <StageItems task={task} parts={parts} />

@@ -12,6 +12,7 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import type { FlowProps } from '#ui/shell/frame/flows.ts'
 import { handleStripKeyDown } from '#ui/shell/frame/tabs/strip-keys.ts'
 import { useStripOverflow, type TabStatus } from '#ui/shell/frame/tabs/strip-overflow.ts'
@@ -19,9 +20,11 @@ import { useDashboardTabCommands } from '#ui/shell/frame/tabs/tab-commands.ts'
 import { TabNameEditor } from '#ui/shell/frame/tabs/tab-name-editor.tsx'
 import { useDashboardTabSelection } from '#ui/shell/frame/tabs/tab-selection.ts'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
+import { useQueryNames } from '../model/search/use-query-names.ts'
+import { useSearchAnswers } from '../model/search/use-search-answers.ts'
 import { StatusGlyph } from './status-glyph.tsx'
 import styles from './tabs.module.css'
-import { tabStatuses } from './tab-statuses.ts'
+import { dashboardTabStatuses, tabSearchRequests } from './tab-statuses.ts'
 import { useDashboardTabs, useTabActions, type TabActions } from './use-dashboard-tabs.ts'
 
 const none: readonly never[] = []
@@ -38,7 +41,13 @@ export default function DashboardTabStrip({ orientation, onNavigate }: FlowProps
   const actions = useTabActions(tabs)
   const selection = useDashboardTabSelection(tabs)
   useDashboardTabCommands({ ...selection, tabs, select: actions.select, actions, zone })
-  const statuses = useMemo(() => tabStatuses(tabs, rows), [tabs, rows])
+  const context = useQueryNames()
+  const { value: showsCounts } = useSettingWithLocal('dashboard.tabCounts')
+  const asyncAnswers = useSearchAnswers(useMemo(() => tabSearchRequests(tabs), [tabs]))
+  const { statuses, counts } = useMemo(
+    () => dashboardTabStatuses(tabs, rows, { showCounts: showsCounts !== false, context, asyncAnswers }),
+    [tabs, rows, showsCounts, context, asyncAnswers],
+  )
   const { overflow } = useStripOverflow(strip, orientation, statuses)
   const { shownId } = selection
   useEffect(() => {
@@ -80,6 +89,7 @@ export default function DashboardTabStrip({ orientation, onNavigate }: FlowProps
               tab={tab}
               tabs={tabs}
               status={statuses.get(tab.id)}
+              count={counts.get(tab.id)}
               isSelected={tab.id === selection.shownId}
               isStop={tab.id === selection.stopId}
               actions={actions}
@@ -116,6 +126,8 @@ interface TabProps {
   tab: DashboardView
   tabs: readonly DashboardView[]
   status: TabStatus | undefined
+  /** Of the tasks that its own search selects. */
+  count: number | undefined
   isSelected: boolean
   isStop: boolean
   actions: TabActions
@@ -124,9 +136,10 @@ interface TabProps {
   onDelete: () => void
 }
 
-function Tab({ tab, tabs, status, isSelected, isStop, actions, onSelect, onRename, onDelete }: TabProps) {
+function Tab({ tab, tabs, status, count, isSelected, isStop, actions, onSelect, onRename, onDelete }: TabProps) {
   const t = useTranslation()
   const index = tabs.indexOf(tab)
+  const name = status ? t(`dashboard.tabs.withStatus.${status}`, { name: tab.name }) : tab.name
   return (
     <ContextMenu>
       <ContextMenuTrigger asChild>
@@ -135,7 +148,7 @@ function Tab({ tab, tabs, status, isSelected, isStop, actions, onSelect, onRenam
           role="tab"
           data-tab-id={tab.id}
           aria-selected={isSelected}
-          aria-label={status ? t(`dashboard.tabs.withStatus.${status}`, { name: tab.name }) : undefined}
+          aria-label={count ? t('dashboard.tabs.withCount', { name, count }) : name}
           tabIndex={isStop ? 0 : -1}
           className={styles.tab}
           onClick={onSelect}
@@ -143,6 +156,11 @@ function Tab({ tab, tabs, status, isSelected, isStop, actions, onSelect, onRenam
         >
           {status && <StatusGlyph status={status} />}
           {tab.name}
+          {count !== undefined && count > 0 && (
+            <span aria-hidden data-tab-count="" className={styles.count}>
+              {count.toLocaleString(t.locale)}
+            </span>
+          )}
         </button>
       </ContextMenuTrigger>
       <ContextMenuContent>

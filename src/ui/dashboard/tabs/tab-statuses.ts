@@ -1,6 +1,15 @@
 import { sessionBucket } from '#common/attention/session-buckets.ts'
+import type { TaskRowContext } from '#common/task-query/match.ts'
 import type { DashboardView } from '#common/tasks/organising.ts'
 import type { TabStatus } from '#ui/shell/frame/tabs/strip-overflow.ts'
+import {
+  searchRequestKey,
+  searchRequestOf,
+  type AsyncSearchAnswer,
+  type LeftOutSource,
+  type SearchRequest,
+} from '../model/search/search-request.ts'
+import { applyDashboardFilters, hasFilters } from '../model/search/task-filters.ts'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
 import { readDashboardTabState } from './tab-state.ts'
 
@@ -15,16 +24,55 @@ export function statusOfRows(rows: readonly DashboardTaskRow[]): TabStatus | und
   return found.has('working') ? 'working' : undefined
 }
 
-/** By tab id. A tab that shows only some of the tasks says nothing of the others. */
-export function tabStatuses(
+export interface TabFigures {
+  /** By tab id, as all of these. */
+  statuses: ReadonlyMap<string, TabStatus>
+  /** Of the tasks that a tab selects. One that shows all has none. */
+  counts: ReadonlyMap<string, number>
+  /** What couldn't be searched: such a tab has no figures. */
+  notes: ReadonlyMap<string, readonly LeftOutSource[]>
+}
+
+interface TabFiguresOptions {
+  showCounts: boolean
+  context: TaskRowContext
+  asyncAnswers: ReadonlyMap<string, AsyncSearchAnswer>
+}
+
+/** What the tabs' own searches ask of the back end. */
+export const tabSearchRequests = (tabs: readonly DashboardView[]): SearchRequest[] =>
+  tabs.flatMap(({ type, state }) => {
+    const { q, searchIn } = readDashboardTabState(type, state)
+    return (type === 'tasks' && searchRequestOf(q, searchIn)) || []
+  })
+
+/** What each tab's own tasks want, and how many they are. */
+export function dashboardTabStatuses(
   tabs: readonly DashboardView[],
   rows: readonly DashboardTaskRow[],
-): ReadonlyMap<string, TabStatus> {
-  const status = statusOfRows(rows)
-  return new Map(
-    tabs.flatMap(({ id, type, state }) => {
-      const { filters, anyOf, q } = readDashboardTabState(type, state)
-      return status && type === 'tasks' && !filters && !anyOf && !q ? [[id, status] as const] : []
-    }),
-  )
+  { showCounts, context, asyncAnswers }: TabFiguresOptions,
+): TabFigures {
+  const statuses = new Map<string, TabStatus>()
+  const counts = new Map<string, number>()
+  const notes = new Map<string, readonly LeftOutSource[]>()
+  // Lists show archived tasks only when they are asked to.
+  const live = rows.filter(({ bucket }) => bucket !== 'archived')
+  for (const { id, type, state } of tabs) {
+    if (type !== 'tasks') continue
+    const search = readDashboardTabState(type, state)
+    const request = searchRequestOf(search.q, search.searchIn)
+    const answer = request && asyncAnswers.get(searchRequestKey(request))
+    if (request && (!answer || answer.pending || answer.leftOut.length > 0)) {
+      if (answer && !answer.pending) notes.set(id, answer.leftOut)
+      continue
+    }
+    const isFiltering = hasFilters(search) || search.q !== undefined
+    const shown = isFiltering
+      ? applyDashboardFilters(live, { search, context, ...(answer && { asyncSearchHits: answer.hits }) })
+      : live
+    const status = statusOfRows(shown)
+    if (status) statuses.set(id, status)
+    if (showCounts && isFiltering) counts.set(id, shown.length)
+  }
+  return { statuses, counts, notes }
 }

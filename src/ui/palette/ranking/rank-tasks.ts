@@ -1,4 +1,5 @@
 import { findAppLinks } from '#common/prompts/app-links.ts'
+import { readIdQuery } from '#common/task-query/id-query.ts'
 import { fuzzyRank } from '#common/text/fuzzy-rank.ts'
 import { needleOf } from '#common/text/fuzzy-score.ts'
 import type { UseCounts } from './rank-commands.ts'
@@ -24,7 +25,6 @@ export interface TaskMatch {
 
 const mostTasks = 50
 const referenceForm = /^(#?)(\d+|[a-z][a-z\d]*-\d+)$/i
-const idFragment = /^(task|session):([\da-f-]+)$/i
 
 export const taskUseKey = (taskId: string): string => `task:${taskId}`
 
@@ -47,21 +47,19 @@ export function rankPaletteTasks(
       ),
     )
   }
-  const [, kind, fragment = ''] = idFragment.exec(text) ?? []
-  if (kind) {
-    const begins = (id: string) => id.toLowerCase().startsWith(fragment.toLowerCase())
+  const wanted = readIdQuery(text)
+  if (wanted) {
+    const begins = (id: string) => id.toLowerCase().startsWith(wanted.id)
     return withoutIndices(
-      items.filter(({ task, sessionIds }) =>
-        kind.toLowerCase() === 'task' ? begins(task.id) : sessionIds.some(begins),
-      ),
+      items.filter(({ task, sessionIds }) => (wanted.kind === 'task' ? begins(task.id) : sessionIds.some(begins))),
     )
   }
 
   const [, mark, reference = ''] = referenceForm.exec(text) ?? []
-  const wanted = reference.toLowerCase()
-  const exact = wanted ? items.filter(({ references }) => references.includes(wanted)) : []
-  const begun = wanted
-    ? items.filter((item) => !exact.includes(item) && item.references.some((known) => known.startsWith(wanted)))
+  const typed = reference.toLowerCase()
+  const exact = typed ? items.filter(({ references }) => references.includes(typed)) : []
+  const begun = typed
+    ? items.filter((item) => !exact.includes(item) && item.references.some((known) => known.startsWith(typed)))
     : []
   const found = withoutIndices([...exact, ...begun])
   if (mark) return found.slice(0, mostTasks)

@@ -22,15 +22,16 @@ export function useTranscriptSearchStatus(enabled: boolean): TranscriptSearchSta
 }
 
 /** For whatever a person searches conversations with: the back end indexes none before somebody has opened a search. */
-export function useTranscriptSearchOpened(): void {
+export function useTranscriptSearchOpened(isSearching = true): void {
   const { agent } = useBackendClient()
   const queryClient = useQueryClient()
   useEffect(() => {
+    if (!isSearching) return
     const opening = agent
       .transcriptSearchOpened()
       .then(() => queryClient.invalidateQueries({ queryKey: queryKeys.transcriptSearchStatus() }))
     logFailure('opening the search of conversations', opening)
-  }, [agent, queryClient])
+  }, [agent, queryClient, isSearching])
 }
 
 /** Where a text stands in the whole conversation, loaded or not; nothing while the index can't tell. */

@@ -29,6 +29,7 @@ export const dashboardList = {
   'dashboard.tabs.newName': 'Tasks',
   'dashboard.tabs.rename': 'Rename',
   'dashboard.tabs.saveFailed': 'The tab could not be saved',
+  'dashboard.tabs.withCount': { one: '{name}, {count} task', other: '{name}, {count} tasks' },
   'dashboard.tabs.withStatus.answer': '{name}, needs you',
   'dashboard.tabs.withStatus.failed': '{name}, something failed',
   'dashboard.tabs.withStatus.unread': '{name}, unread',

@@ -30,6 +30,7 @@ export const dashboardList: TranslationOf<typeof english> = {
   'dashboard.tabs.newName': 'Tareas',
   'dashboard.tabs.rename': 'Cambiar nombre',
   'dashboard.tabs.saveFailed': 'No se ha podido guardar la pestaña',
+  'dashboard.tabs.withCount': { one: '{name}, {count} tarea', other: '{name}, {count} tareas' },
   'dashboard.tabs.withStatus.answer': '{name}, te necesita',
   'dashboard.tabs.withStatus.failed': '{name}, algo ha fallado',
   'dashboard.tabs.withStatus.unread': '{name}, sin leer',

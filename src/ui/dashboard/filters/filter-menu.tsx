@@ -1,0 +1,223 @@
+import { Ban, X } from 'lucide-react'
+import { useState, type KeyboardEvent } from 'react'
+import type { TaskQueryContext } from '#common/task-query/context.ts'
+import type { FilterGroup as AnyOfGroup, FilterToken } from '#common/task-query/tokens.ts'
+import {
+  DropdownMenuCheckboxItem,
+  DropdownMenuGroup,
+  DropdownMenuItem,
+  DropdownMenuLabel,
+  DropdownMenuSeparator,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+} from '#ui/components/menus/dropdown-menu.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
+import { matchesSearch } from '#ui/components/surfaces/command-list.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import { MenuCountCell, MenuRowLabel } from '../menus/menu-labels.tsx'
+import { SearchableSubContent } from '../menus/searchable-sub-content.tsx'
+import { optionLabel, optionToken, type FilterGroup, type FilterOption } from './facet-groups.ts'
+import { listFacetSelection, summarizeFacetSelection, toggleFilter, withSelectedOptions } from './facet-selection.ts'
+import styles from './filters.module.css'
+
+export interface FilterMenuProps {
+  groups: readonly FilterGroup[]
+  selected: readonly FilterToken[]
+  onChange: (filters: FilterToken[]) => void
+  /** Alternatives, which only the search field can change. */
+  anyOf: readonly AnyOfGroup[]
+  onClearAll: () => void
+  context: TaskQueryContext
+}
+
+/** More options than that are found by typing. */
+const mostWithoutSearch = 8
+
+/** What a list can be filtered by, as the items of a menu. It stays open while one chooses. */
+export function FilterMenu({ groups, selected, onChange, anyOf, onClearAll, context }: FilterMenuProps) {
+  const t = useTranslation()
+  const flags = groups.filter(({ isFlag }) => isFlag)
+  return (
+    <>
+      <DropdownMenuLabel>{t('dashboard.filter.title')}</DropdownMenuLabel>
+      <DropdownMenuGroup>
+        {groups
+          .filter((group) => !flags.includes(group))
+          .map((group) => withSelectedOptions(group, selected))
+          .filter(({ options }) => options.length > 0)
+          .map((group) => (
+            <FacetSubmenu key={group.key} group={group} selected={selected} onChange={onChange} context={context} />
+          ))}
+        {flags.flatMap((group) =>
+          withSelectedOptions(group, selected).options.map((option) => (
+            <FilterOptionItem key={group.key} group={group} option={option} selected={selected} onChange={onChange} />
+          )),
+        )}
+      </DropdownMenuGroup>
+      {anyOf.length > 0 && (
+        <>
+          <DropdownMenuSeparator />
+          <AnyOfLines groups={groups} anyOf={anyOf} context={context} />
+        </>
+      )}
+      {selected.length + anyOf.length > 0 && (
+        <>
+          <DropdownMenuSeparator />
+          <DropdownMenuItem onSelect={onClearAll}>
+            <X aria-hidden />
+            {t('dashboard.empty.clearFilters')}
+          </DropdownMenuItem>
+        </>
+      )}
+    </>
+  )
+}
+
+interface FacetProps extends Pick<FilterMenuProps, 'selected' | 'onChange'> {
+  group: FilterGroup
+}
+
+function FacetSubmenu({ group, selected, onChange, context }: FacetProps & Pick<FilterMenuProps, 'context'>) {
+  const t = useTranslation()
+  const [query, setQuery] = useState('')
+  const excluded = (value: string) => t('dashboard.filter.excludedValue', { value })
+  const summary = summarizeFacetSelection(group, selected, context, excluded)
+  const more = (summary?.moreIncluded ?? 0) + (summary?.moreExcluded ?? 0)
+  const items = group.options
+    .filter((option) => matchesSearch(optionLabel(group, option), query))
+    .map((option) => (
+      <FilterOptionItem
+        key={optionToken(group, option)}
+        group={group}
+        option={option}
+        selected={selected}
+        onChange={onChange}
+      />
+    ))
+  const hint = summary && (more > 0 ? `${summary.label} +${more}` : summary.label)
+  return (
+    <DropdownMenuSub onOpenChange={(open) => !open && setQuery('')}>
+      <DropdownMenuSubTrigger>
+        <MenuRowLabel label={group.label} hint={hint} />
+      </DropdownMenuSubTrigger>
+      {group.options.length > mostWithoutSearch ? (
+        <SearchableSubContent
+          parts={dropdownMenuParts}
+          query={query}
+          onQuery={setQuery}
+          placeholder={t('dashboard.filter.search')}
+        >
+          {items.length > 0 ? items : <DropdownMenuItem disabled>{t('dashboard.filter.nothing')}</DropdownMenuItem>}
+        </SearchableSubContent>
+      ) : (
+        <DropdownMenuSubContent>{items}</DropdownMenuSubContent>
+      )}
+    </DropdownMenuSub>
+  )
+}
+
+function FilterOptionItem({ group, option, selected, onChange }: FacetProps & { option: FilterOption }) {
+  const label = optionLabel(group, option)
+  const token = optionToken(group, option)
+  const isExcluded = selected.includes(`!${token}`)
+  const exclude = () => onChange(toggleFilter(selected, `!${token}`))
+  return (
+    <DropdownMenuCheckboxItem
+      checked={selected.includes(token)}
+      textValue={label}
+      indicatorSide={group.isFlag ? 'right' : 'left'}
+      className={styles.option}
+      onSelect={(event) => event.preventDefault()}
+      onCheckedChange={() => onChange(toggleFilter(selected, token))}
+      onKeyDown={(event: KeyboardEvent) => {
+        if (!group.excludable || event.key !== 'Enter' || !event.shiftKey) return
+        event.preventDefault()
+        exclude()
+      }}
+    >
+      {option.color && (
+        <span aria-hidden className={styles.swatch} style={{ background: `oklch(var(--group-${option.color}))` }} />
+      )}
+      {isExcluded ? <ExcludedValueLabel label={label} /> : <span className={styles.optionLabel}>{label}</span>}
+      {group.excludable && <ExcludeOptionButton label={label} isExcluded={isExcluded} onToggle={exclude} />}
+      <MenuCountCell count={option.count} />
+    </DropdownMenuCheckboxItem>
+  )
+}
+
+export function ExcludedValueLabel({ label }: { label: string }) {
+  const t = useTranslation()
+  return (
+    <span className={styles.excluded}>
+      <span aria-hidden>{label}</span>
+      <VisuallyHidden>{t('dashboard.filter.excludedValue', { value: label })}</VisuallyHidden>
+    </span>
+  )
+}
+
+interface ExcludeOptionButtonProps {
+  label: string
+  isExcluded: boolean
+  onToggle: () => void
+}
+
+/** For the pointer. The keyboard excludes with Shift+Enter. */
+function ExcludeOptionButton({ label, isExcluded, onToggle }: ExcludeOptionButtonProps) {
+  const t = useTranslation()
+  return (
+    <button
+      type="button"
+      tabIndex={-1}
+      aria-pressed={isExcluded}
+      aria-label={t('dashboard.filter.exclude', { value: label })}
+      title={`${t('dashboard.filter.exclude', { value: label })} (Shift+Enter)`}
+      className={styles.exclude}
+      // The item around it must not be chosen as well.
+      onPointerUp={(event) => event.stopPropagation()}
+      onClick={(event) => {
+        event.stopPropagation()
+        onToggle()
+      }}
+    >
+      <Ban aria-hidden className={iconClass('sm')} />
+    </button>
+  )
+}
+
+export function AnyOfLines({ groups, anyOf, context }: Pick<FilterMenuProps, 'groups' | 'anyOf' | 'context'>) {
+  const t = useTranslation()
+  const text = useAnyOfTexts()
+  const exclusion = (value: string) => t('dashboard.filter.excludedValue', { value })
+  return (
+    <>
+      <p className={styles.anyOf}>{text.readOnly}</p>
+      {anyOf.map((sides) => {
+        const line = sides
+          .map((side) =>
+            listFacetSelection(groups, side, context)
+              .map(({ value, excluded }) => (excluded ? exclusion(value) : value))
+              .join(` ${text.and} `),
+          )
+          .join(` ${text.or} `)
+        return (
+          <p key={line} className={styles.anyOf}>
+            {line}
+          </p>
+        )
+      })}
+    </>
+  )
+}
+
+/** How alternatives read, which menus show and don't change. */
+function useAnyOfTexts() {
+  const t = useTranslation()
+  return {
+    readOnly: t('dashboard.filter.anyOfReadOnly'),
+    or: t('dashboard.filter.anyOfOr'),
+    and: t('dashboard.filter.anyOfAnd'),
+  }
+}

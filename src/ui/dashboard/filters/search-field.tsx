@@ -1,0 +1,35 @@
+import { useRef } from 'react'
+import { ariaKeyShortcuts } from '#ui/components/primitives/hotkeys/combo-text.ts'
+import { useEffectiveCombo } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
+import { isMacPlatform, matchesCombo } from '#ui/components/primitives/hotkeys/key-combo.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useAppCommand } from '#ui/shell/commands/app-command.ts'
+import { QuerySuggestionInput, type QuerySuggestionInputProps } from './query/query-input.tsx'
+
+/** Where a person types what the dashboard is to show: words, and filters as `repo:web is:starred`. */
+export function DashboardSearchField({ onKeyDown, ...props }: Omit<QuerySuggestionInputProps, 'ref'>) {
+  const t = useTranslation()
+  const field = useRef<HTMLInputElement>(null)
+  const combo = useEffectiveCombo('dashboard-find')
+  const find = () => {
+    field.current?.focus()
+    field.current?.select()
+  }
+  useAppCommand('dashboard-find', find)
+  useAppCommand('dashboard-find-slash', find)
+  return (
+    <QuerySuggestionInput
+      aria-label={t('dashboard.search.label')}
+      aria-keyshortcuts={combo ? ariaKeyShortcuts(combo, isMacPlatform()) : undefined}
+      placeholder={t('dashboard.search.label')}
+      {...props}
+      ref={field}
+      onKeyDown={(event) => {
+        onKeyDown?.(event)
+        if (event.defaultPrevented || !combo || !matchesCombo(event, combo)) return
+        event.preventDefault()
+        event.currentTarget.select()
+      }}
+    />
+  )
+}

@@ -1,0 +1,50 @@
+import type { TranscriptSearchStatus } from '#common/transcript-search/records.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useTranscriptSearchStatus } from '#ui/tasks/search/session-matches.ts'
+import type { AsyncSearchAnswer } from '../model/search/search-request.ts'
+import styles from './filters.module.css'
+
+interface SearchNoticeText {
+  lines: string[]
+  /** There will be more to find. */
+  growing: boolean
+  leftOut: boolean
+}
+
+/** Why a search may not have found all that there is. */
+export function searchNotice(
+  state: Pick<AsyncSearchAnswer, 'pending' | 'leftOut'> | undefined,
+  indexing: Pick<TranscriptSearchStatus['backfill'], 'sessionsDone' | 'sessionsTotal'> | undefined,
+  t: Translator,
+): SearchNoticeText | undefined {
+  if (!state || state.pending) return undefined
+  const sources = new Set(state.leftOut.map(({ source }) => (source === 'chats' ? 'chats' : 'texts')))
+  const lines = [...sources].map((source) => t(`dashboard.search.leftOut.${source}`))
+  const growing = indexing !== undefined && !sources.has('chats')
+  if (growing) {
+    const [done, total] = [indexing.sessionsDone, indexing.sessionsTotal].map((count) => count.toLocaleString(t.locale))
+    lines.push(t('dashboard.search.chats.indexing', { done: done!, total: total! }))
+  }
+  return lines.length > 0 ? { lines, growing, leftOut: sources.size > 0 } : undefined
+}
+
+interface SearchNoticeProps {
+  answer: AsyncSearchAnswer
+  isSearching: boolean
+}
+
+export function SearchNotice({ answer, isSearching }: SearchNoticeProps) {
+  const t = useTranslation()
+  const progress = useTranscriptSearchStatus(isSearching)?.backfill
+  const notice = isSearching ? searchNotice(answer, progress?.running ? progress : undefined, t) : undefined
+  return (
+    notice && (
+      <div role="status" className={styles.notice}>
+        {notice.lines.map((line) => (
+          <p key={line}>{line}</p>
+        ))}
+      </div>
+    )
+  )
+}

@@ -1,0 +1,194 @@
+import { ArrowDownWideNarrow, Columns3, List, Rows3, SlidersHorizontal, Waypoints } from 'lucide-react'
+import type { ReactNode } from 'react'
+import {
+  DropdownMenu,
+  DropdownMenuCheckboxItem,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuSegmentedRadioGroup,
+  DropdownMenuSegmentedRadioItem,
+  DropdownMenuSeparator,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+  DropdownMenuTrigger,
+} from '#ui/components/menus/dropdown-menu.tsx'
+import { Badge } from '#ui/components/primitives/badges/badge.tsx'
+import { Button, type ButtonProps } from '#ui/components/primitives/button/button.tsx'
+import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { MenuRowLabel } from '../menus/menu-labels.tsx'
+import type { DashboardLayout } from '../page/dashboard-search.ts'
+import { FilterMenu, type FilterMenuProps } from './filter-menu.tsx'
+import styles from './filters.module.css'
+import { groupBySummary, layoutSummaryText, type ViewOption } from './view-summaries.ts'
+
+export interface ViewChoice {
+  value: string
+  options: readonly ViewOption[]
+  onChange: (value: string) => void
+}
+
+export interface ViewOptionsProps {
+  layout: DashboardLayout
+  layouts: readonly DashboardLayout[]
+  onLayoutChange: (layout: DashboardLayout) => void
+  /** Missing where the layout has its own options. */
+  list?: {
+    groupBy: ViewChoice
+    /** The person's own groups around them; missing while there are none. */
+    yourGroups: { on: boolean; onChange: (on: boolean) => void } | undefined
+    sort: ViewChoice
+    /** Read when the menu opens: options are counted. */
+    filters: () => FilterMenuProps
+    filterCount: number
+  }
+}
+
+export const layoutIcons: Record<DashboardLayout, IconComponent> = { rows: List, columns: Columns3, graph: Waypoints }
+
+const labelOf = ({ options, value }: ViewChoice) => options.find((option) => option.value === value)?.label
+
+export function useViewSummary({ layout, list }: ViewOptionsProps) {
+  const t = useTranslation()
+  const axis = list?.groupBy.value ?? ''
+  const grouping =
+    list && groupBySummary(list.groupBy.options, axis, list.yourGroups && { on: list.yourGroups.on, axis }, t)
+  const group = grouping?.parts.join(' › ')
+  return {
+    group,
+    text: layoutSummaryText(t, t(`dashboard.layout.${layout}`), { group, sort: list && labelOf(list.sort) }),
+  }
+}
+
+/** How a tab shows its tasks, and which. */
+export function ViewOptionsMenu(props: ViewOptionsProps) {
+  const { layout, layouts, onLayoutChange, list } = props
+  const t = useTranslation()
+  const { group, text } = useViewSummary(props)
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <ViewOptionsButton summary={text} filterCount={list?.filterCount ?? 0} />
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end" className={styles.viewMenu}>
+        <DropdownMenuSegmentedRadioGroup
+          aria-label={t('dashboard.layout.label')}
+          value={layout}
+          onValueChange={(value) => {
+            const next = layouts.find((each) => each === value)
+            if (next) onLayoutChange(next)
+          }}
+        >
+          {layouts.map((value) => {
+            const Icon = layoutIcons[value]
+            return (
+              <DropdownMenuSegmentedRadioItem key={value} value={value} onSelect={(event) => event.preventDefault()}>
+                <Icon aria-hidden className={iconClass('sm')} />
+                {t(`dashboard.layout.${value}`)}
+              </DropdownMenuSegmentedRadioItem>
+            )
+          })}
+        </DropdownMenuSegmentedRadioGroup>
+        {list && (
+          <>
+            <RadioSubmenu
+              icon={Rows3}
+              label={t('dashboard.toolbar.groupBy')}
+              displayValue={group}
+              choice={list.groupBy}
+              radioLabel={t('dashboard.toolbar.groupBy')}
+            >
+              {list.yourGroups && (
+                <>
+                  <DropdownMenuCheckboxItem
+                    checked={list.yourGroups.on}
+                    onCheckedChange={list.yourGroups.onChange}
+                    onSelect={(event) => event.preventDefault()}
+                  >
+                    {t('dashboard.groupBy.groups')}
+                  </DropdownMenuCheckboxItem>
+                  <DropdownMenuSeparator />
+                </>
+              )}
+            </RadioSubmenu>
+            <RadioSubmenu
+              icon={ArrowDownWideNarrow}
+              label={t('dashboard.toolbar.sort')}
+              choice={list.sort}
+              radioLabel={t('dashboard.toolbar.sort')}
+            />
+            <DropdownMenuSeparator />
+            <Filters read={list.filters} />
+          </>
+        )}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
+
+const Filters = ({ read }: { read: () => FilterMenuProps }) => <FilterMenu {...read()} />
+
+interface ViewOptionsButtonProps extends Omit<ButtonProps, 'children'> {
+  summary: string
+  filterCount: number
+}
+
+export function ViewOptionsButton({ summary, filterCount, ...props }: ViewOptionsButtonProps) {
+  const t = useTranslation()
+  return (
+    <Button
+      variant="ghost"
+      size="xs"
+      {...props}
+      aria-label={`${t('dashboard.viewOptions.label')}: ${summary}`}
+      title={summary}
+      className={styles.viewButton}
+    >
+      <SlidersHorizontal aria-hidden className={iconClass()} />
+      {t('dashboard.viewOptions.short')}
+      {filterCount > 0 && (
+        <Badge variant="brand" size="compact" aria-hidden>
+          {filterCount}
+        </Badge>
+      )}
+    </Button>
+  )
+}
+
+interface RadioSubmenuProps {
+  icon: IconComponent
+  label: string
+  radioLabel: string
+  choice: ViewChoice
+  /** In place of the chosen option's label. */
+  displayValue?: string | undefined
+  /** Above the options. */
+  children?: ReactNode
+}
+
+function RadioSubmenu({ icon: Icon, label, radioLabel, choice, displayValue, children }: RadioSubmenuProps) {
+  return (
+    <DropdownMenuSub>
+      <DropdownMenuSubTrigger>
+        <Icon aria-hidden />
+        <MenuRowLabel label={label} hint={displayValue ?? labelOf(choice)} />
+      </DropdownMenuSubTrigger>
+      <DropdownMenuSubContent>
+        {children}
+        <DropdownMenuRadioGroup
+          aria-label={radioLabel}
+          value={choice.value}
+          onValueChange={(value) => value !== choice.value && choice.onChange(value)}
+        >
+          {choice.options.map(({ value, label: name }) => (
+            <DropdownMenuRadioItem key={value} value={value}>
+              {name}
+            </DropdownMenuRadioItem>
+          ))}
+        </DropdownMenuRadioGroup>
+      </DropdownMenuSubContent>
+    </DropdownMenuSub>
+  )
+}

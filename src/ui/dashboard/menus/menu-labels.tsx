@@ -1,0 +1,69 @@
+import { Check } from 'lucide-react'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import styles from './menus.module.css'
+
+interface MenuRowLabelProps {
+  label: string
+  /** What the row is set to, at its end. */
+  hint?: string | undefined
+  hintId?: string
+  /** Never cut. */
+  hintWhole?: boolean
+}
+
+export function MenuRowLabel({ label, hint, hintId, hintWhole = false }: MenuRowLabelProps) {
+  if (!hint) return label
+  return (
+    <>
+      <span className={styles.rowLabel}>{label}</span>{' '}
+      <span className={styles.hintRoom}>
+        <span id={hintId} data-menu-row-hint="" className={hintWhole ? styles.wholeHint : styles.hint}>
+          {hint}
+        </span>
+      </span>
+    </>
+  )
+}
+
+export const TwoLineMenuLabel = ({ label, hint }: { label: string; hint: string }) => (
+  <span className={styles.lines}>
+    <span>{label}</span>
+    <span>{hint}</span>
+  </span>
+)
+
+/** Behind the choice that holds now. */
+export function CurrentStageMarker() {
+  const t = useTranslation()
+  return (
+    <>
+      <VisuallyHidden>, {t('dashboard.stage.menu.currentSr')}</VisuallyHidden>
+      <Check aria-hidden className={iconClass('sm', styles.current)} />
+    </>
+  )
+}
+
+interface MenuCountCellProps {
+  count: number | undefined
+  loading?: boolean
+  warn?: boolean
+  countLabel?: (count: number) => string
+}
+
+/** How many there are, in a column of its own. */
+export function MenuCountCell({ count, loading = false, warn = false, countLabel }: MenuCountCellProps) {
+  const t = useTranslation()
+  return (
+    <span className={styles.count} data-warn={warn || undefined}>
+      {count === undefined && loading && '…'}
+      {count !== undefined && (
+        <>
+          <span aria-hidden>{count.toLocaleString(t.locale)}</span>
+          {countLabel && <VisuallyHidden>, {countLabel(count)}</VisuallyHidden>}
+        </>
+      )}
+    </span>
+  )
+}

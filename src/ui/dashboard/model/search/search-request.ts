@@ -1,0 +1,71 @@
+import { orderSources, searchSources, type SearchSource } from '#common/task-query/tokens.ts'
+import type { SearchRefusal } from '#common/transcript-search/records.ts'
+import { readIdQuery } from '#common/task-query/id-query.ts'
+
+export type TextSource = Exclude<SearchSource, 'name' | 'chats'>
+
+/** What a search asks of the back end, beside what the page knows itself. */
+export interface SearchRequest {
+  text: string
+  chats: boolean
+  /** Null: none of them. */
+  taskText: { sources: TextSource[] } | null
+}
+
+/** Tasks by id. */
+export type SearchHits = ReadonlySet<string>
+
+export interface LeftOutSource {
+  source: SearchSource
+  reason: SearchRefusal
+}
+
+export interface AsyncSearchAnswer {
+  pending: boolean
+  hits: SearchHits
+  /** What could not be searched. */
+  leftOut: LeftOutSource[]
+}
+
+export type SourceAnswer = { status: 'ok'; hits: SearchHits } | { status: 'pending' | SearchRefusal }
+
+export const noHits: SearchHits = new Set()
+
+const isTextSource = (source: SearchSource): source is TextSource => source !== 'name' && source !== 'chats'
+
+/** Nothing when names are all that is searched. */
+export function searchRequestOf(q = '', searchIn?: readonly SearchSource[]): SearchRequest | undefined {
+  const text = q.trim().replace(/\s+/g, ' ')
+  const sources: readonly SearchSource[] = searchIn?.length ? orderSources(searchIn) : searchSources
+  const ofTexts = sources.filter(isTextSource)
+  const chats = sources.includes('chats')
+  if (text === '' || readIdQuery(text) || (!chats && ofTexts.length === 0)) return undefined
+  return { text, chats, taskText: ofTexts.length > 0 ? { sources: ofTexts } : null }
+}
+
+export const searchRequestKey = ({ text, chats, taskText }: SearchRequest): string =>
+  JSON.stringify([text, chats, taskText?.sources ?? []])
+
+const hitsOf = (answer: SourceAnswer | undefined) => (answer?.status === 'ok' ? answer.hits : noHits)
+
+/** An answer that is missing is still to come. */
+export function combineSearchAnswers(
+  request: SearchRequest,
+  chats: SourceAnswer = { status: 'pending' },
+  taskText: SourceAnswer = { status: 'pending' },
+): AsyncSearchAnswer {
+  const ofChats = request.chats ? chats : undefined
+  const ofTexts = request.taskText ? taskText : undefined
+  const leftOut: LeftOutSource[] = []
+  if (ofChats?.status === 'unavailable' || ofChats?.status === 'inactive') {
+    leftOut.push({ source: 'chats', reason: ofChats.status })
+  }
+  if (ofTexts?.status === 'unavailable') {
+    leftOut.push(...request.taskText!.sources.map((source) => ({ source, reason: 'unavailable' as const })))
+  }
+  return {
+    pending: ofChats?.status === 'pending' || ofTexts?.status === 'pending',
+    hits: hitsOf(ofChats).union(hitsOf(ofTexts)),
+    leftOut,
+  }
+}

@@ -1,0 +1,100 @@
+import { readIdQuery } from '#common/task-query/id-query.ts'
+import { compileFilter, taskFacets, type TaskFilterRow, type TaskRowContext } from '#common/task-query/match.ts'
+import { searchTerms, termsMatch } from '#common/task-query/search-terms.ts'
+import { distinct, type TaskFilterState } from '#common/task-query/tokens.ts'
+import type { DashboardTaskRow } from '../task-rows.ts'
+import { noHits, type SearchHits } from './search-request.ts'
+
+/** What a tab or an address asks of its tasks. */
+export type TaskSearch = Partial<TaskFilterState>
+
+interface SearchOptions {
+  searchIn?: TaskFilterState['searchIn']
+  /** What the back end found in notes, files, links and conversations. */
+  asyncSearchHits?: SearchHits
+  /** The task of the session whose id is searched for; also of one that the rows don't have. */
+  sessionTaskId?: string | undefined
+}
+
+type Test = (row: DashboardTaskRow) => boolean
+
+export function dashboardSearchMatcher(
+  text: string,
+  { searchIn = [], asyncSearchHits = noHits, sessionTaskId }: SearchOptions = {},
+): Test {
+  const wanted = readIdQuery(text)
+  if (wanted?.kind === 'task') return ({ id }) => id.toLowerCase().startsWith(wanted.id)
+  if (wanted) {
+    return ({ id, sessions }) =>
+      id === sessionTaskId || sessions.some((session) => session.id.toLowerCase().startsWith(wanted.id))
+  }
+  const terms = searchTerms(text)
+  if (terms.length === 0) return () => true
+  const isEverywhere = searchIn.length === 0
+  const inName = isEverywhere || searchIn.includes('name')
+  return ({ id, title, repoText }) =>
+    asyncSearchHits.has(id) ||
+    (inName && termsMatch(terms, [title.toLowerCase(), ...(isEverywhere ? [repoText.toLowerCase()] : [])]))
+}
+
+export function toFilterRow({ id, task, sessions, stage, stageUnderlying }: DashboardTaskRow): TaskFilterRow {
+  const { worktreeEntries, plannedPlaces = [], groupId, issueLinks, prLinks, starred } = task
+  return {
+    id,
+    repoIds: distinct([...worktreeEntries, ...plannedPlaces].map(({ repoId }) => repoId)),
+    branches: distinct([
+      ...worktreeEntries.flatMap(({ branch }) => branch ?? []),
+      ...plannedPlaces.flatMap(({ branchName }) => branchName ?? []),
+    ]),
+    stage: stage === 'archived' ? stageUnderlying : stage,
+    sessions,
+    groupId,
+    linked: issueLinks.length + prLinks.length > 0,
+    starred: starred === true,
+  }
+}
+
+export const hasFilters = ({ filters = [], anyOf = [] }: TaskSearch): boolean => filters.length + anyOf.length > 0
+
+export interface DashboardFilterOptions extends Omit<SearchOptions, 'searchIn'> {
+  search: TaskSearch
+  context: TaskRowContext
+}
+
+/** The rows that a search shows. */
+export function applyDashboardFilters(
+  rows: readonly DashboardTaskRow[],
+  { search, context, ...options }: DashboardFilterOptions,
+): readonly DashboardTaskRow[] {
+  const { q = '', searchIn, filters = [], anyOf = [] } = search
+  const isFound = dashboardSearchMatcher(q, { ...options, ...(searchIn && { searchIn }) })
+  const passes = hasFilters(search) ? compileFilter({ filters, anyOf }) : undefined
+  return rows.filter((row) => isFound(row) && (passes?.(taskFacets(toFilterRow(row), context)) ?? true))
+}
+
+export interface SearchMatchCounts {
+  /** What the filters alone would show. */
+  afterFilters: number
+  /** What the text alone would. */
+  searchMatches: number
+  /** What the text finds, and the filters hide. */
+  searchMatchesHidden: number
+}
+
+export function searchMatchCounts(
+  rows: readonly DashboardTaskRow[],
+  { search, ...options }: DashboardFilterOptions,
+  shown: number,
+): SearchMatchCounts {
+  const total = rows.length
+  const { q = '', searchIn } = search
+  if (!hasFilters(search)) return { afterFilters: total, searchMatches: shown, searchMatchesHidden: 0 }
+  if (q.trim() === '') return { afterFilters: shown, searchMatches: total, searchMatchesHidden: 0 }
+  const countOf = (only: TaskSearch) => applyDashboardFilters(rows, { ...options, search: only }).length
+  const searchMatches = countOf({ q, ...(searchIn && { searchIn }) })
+  return {
+    afterFilters: countOf({ ...search, q: '' }),
+    searchMatches,
+    searchMatchesHidden: searchMatches - shown,
+  }
+}

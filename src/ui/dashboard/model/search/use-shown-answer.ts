@@ -1,0 +1,33 @@
+import { useMemo, useState } from 'react'
+import { readIdQuery } from '#common/task-query/id-query.ts'
+import { useSessionTask } from '#ui/tasks/search/session-task.ts'
+import { noHits, searchRequestKey, searchRequestOf, type AsyncSearchAnswer, type SearchHits } from './search-request.ts'
+import type { TaskSearch } from './task-filters.ts'
+import { useSearchAnswers } from './use-search-answers.ts'
+
+export interface ShownAnswer extends AsyncSearchAnswer {
+  sessionTaskId: string | undefined
+}
+
+const fullIdLength = 36
+
+/** What the back end finds for the search of the shown list. */
+export function useShownSearchAnswer({ q = '', searchIn }: TaskSearch): ShownAnswer {
+  const request = useMemo(() => searchRequestOf(q, searchIn), [q, searchIn])
+  const requests = useMemo(() => (request ? [request] : []), [request])
+  const answer = useSearchAnswers(requests).get(request ? searchRequestKey(request) : '')
+  const idQuery = readIdQuery(q)
+  const isSession = idQuery?.kind === 'session' && idQuery.id.length === fullIdLength
+  const { taskId: sessionTaskId } = useSessionTask(isSession ? idQuery.id : undefined)
+
+  // With each letter the answer is asked for anew. Until it comes, the one before keeps the rows in their places.
+  const [last, setLast] = useState<{ text: string; hits: SearchHits }>({ text: '', hits: noHits })
+  const text = request?.text ?? ''
+  const isNew = answer !== undefined && !answer.pending && (last.hits !== answer.hits || last.text !== text)
+  if (isNew) setLast({ text, hits: answer.hits })
+  const isRelated = last.text !== '' && (text.startsWith(last.text) || last.text.startsWith(text))
+  return useMemo(() => {
+    const { pending = false, hits = noHits, leftOut = [] } = answer ?? {}
+    return { pending, leftOut, hits: pending && isRelated ? hits.union(last.hits) : hits, sessionTaskId }
+  }, [answer, isRelated, last, sessionTaskId])
+}
