@@ -3,18 +3,23 @@ import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { constants, createBrotliCompress } from 'node:zlib'
 import { describeRuntimeFiles, writeRuntimeIndex } from '#backend/terminals/runtimes/write-runtime-source.ts'
-import { buildOrbiter, mcpProxyScript, orbiterExecutable } from './orbiter.ts'
+import { ownTarget, programName } from './build-target.ts'
+import { buildOrbiter, mcpProxyScript } from './orbiter.ts'
 
 /** Smaller files aren't worth the time that unpacking takes. */
 const packedFromBytes = 1024 * 1024
 
 /** Makes the folder that Orbiters are published from. What is to be delivered is packed, which takes a while. */
-export async function buildOrbiterRuntime(folder: string, { isPacked = true } = {}): Promise<void> {
+export async function buildOrbiterRuntime(
+  folder: string,
+  { isPacked = true, target = ownTarget } = {},
+): Promise<void> {
+  const orbiter = programName('orvane-orbiter', target)
   mkdirSync(dirname(folder), { recursive: true })
   const work = mkdtempSync(`${folder}-`)
   try {
-    await buildOrbiter(work)
-    const entries = describeRuntimeFiles(work, orbiterExecutable)
+    await buildOrbiter(work, target)
+    const entries = describeRuntimeFiles(work, orbiter)
     const packed: Record<string, { encoding: 'br'; source: string }> = {}
     for (const { path } of entries) {
       const file = join(work, path)
@@ -25,7 +30,7 @@ export async function buildOrbiterRuntime(folder: string, { isPacked = true } = 
       await pack(file, join(work, source))
       rmSync(file)
     }
-    writeRuntimeIndex(work, { entries, orbiter: orbiterExecutable, mcpProxy: mcpProxyScript, packed })
+    writeRuntimeIndex(work, { entries, orbiter, mcpProxy: mcpProxyScript, packed }, target)
     rmSync(folder, { recursive: true, force: true })
     renameSync(work, folder)
   } finally {

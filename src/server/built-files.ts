@@ -1,6 +1,9 @@
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { recordOf, textOf } from '#common/json/read.ts'
+import { serverFiles } from '#common/remote/server-files.ts'
 
 const runsFromSource = import.meta.url.endsWith('.ts')
 
@@ -8,15 +11,29 @@ const runsFromSource = import.meta.url.endsWith('.ts')
 const built = (name: string) =>
   fileURLToPath(new URL(runsFromSource ? `../../dist/${name}` : `./${name}`, import.meta.url))
 
-export const pagesFolder = built('pages/')
+/** The folder into which a desktop installed this server on its host; null for every other program. */
+export const hostRoot: string | null =
+  !runsFromSource && existsSync(built('index.js')) ? fileURLToPath(new URL('..', import.meta.url)) : null
+
+export const pagesFolder = hostRoot ? join(hostRoot, serverFiles.pages) : built('pages/')
 /** What windows run in every document before the page's own code. */
 export const hostScriptFile = built('host-script.js')
 /** What Orbiters are published from. */
-export const runtimeFolder = built('runtime/')
+export const runtimeFolder = hostRoot ? join(hostRoot, 'bin') : built('runtime/')
 
 /** Differs from build to build; null for a program that runs from its sources. */
-export function readBuildId(): string | null {
+export const readBuildId = (): string | null => {
+  const facts = readBuildFacts()
+  return facts === null ? null : buildIdOf(facts)
+}
+
+/** Tells the pages of different builds apart. */
+export const readPagesFingerprint = (): string | null => textOf(recordOf(JSON.parse(readBuildFacts() ?? '{}'))?.pages) ?? null
+
+/** Of the text that a build leaves beside its programs. */
+export const buildIdOf = (facts: string): string => createHash('sha256').update(facts).digest('hex').slice(0, 16)
+
+function readBuildFacts(): string | null {
   const file = built('build.json')
-  if (runsFromSource || !existsSync(file)) return null
-  return createHash('sha256').update(readFileSync(file)).digest('hex').slice(0, 16)
+  return runsFromSource || !existsSync(file) ? null : readFileSync(file, 'utf8')
 }

@@ -1,33 +1,53 @@
-import { resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 import { userDataFolder } from '#platform/folders.ts'
+import { hostRoot } from './built-files.ts'
 
 export interface ServerOptions {
   /** 0 takes any free port. */
   port: number
+  /** Absent: only programs of this machine reach the server. */
+  host?: string
   /** By default the one of the desktop application, which then can't run beside the server. */
   dataDir: string
   /** Null keeps the server running. */
   idleShutdownMinutes: number | null
+  /** Shares nothing with other Orvanes of the same account. */
+  isolated: boolean
 }
 
 export class ServerOptionsError extends Error {}
 
-const usage = 'Usage: npm run serve -- [--port PORT] [--data-dir FOLDER] [--idle-shutdown MINUTES]'
+const usage =
+  'Usage: npm run serve -- [--port PORT] [--host ADDRESS] [--data-dir FOLDER] [--idle-shutdown MINUTES] [--isolated]'
 
 export function readServerOptions(args: string[]): ServerOptions {
   const values = parse(args)
   return {
     port: readNumber('--port', values.port, { from: 0, to: 65_535 }) ?? 0,
-    dataDir: values['data-dir'] ? resolve(values['data-dir']) : userDataFolder(),
+    ...(values.host && { host: values.host }),
+    dataDir: values['data-dir'] ? resolve(values['data-dir']) : hostRoot ? join(hostRoot, 'data') : userDataFolder(),
     idleShutdownMinutes: readNumber('--idle-shutdown', values['idle-shutdown'], { from: 1, to: 525_600 }),
+    isolated: values.isolated ?? false,
   }
 }
 
 function parse(args: string[]) {
+  const text = { type: 'string' } as const
+  const flag = { type: 'boolean' } as const
+  const options = {
+    port: text,
+    host: text,
+    'data-dir': text,
+    'idle-shutdown': text,
+    isolated: flag,
+    // The back end does so by itself, unless somebody started it in a terminal.
+    'adopt-login-path': flag,
+    // Only tells whoever lists the processes of a host whose server it is.
+    profile: text,
+  }
   try {
-    const text = { type: 'string' } as const
-    return parseArgs({ args, options: { port: text, 'data-dir': text, 'idle-shutdown': text } }).values
+    return parseArgs({ args, options }).values
   } catch (err) {
     throw new ServerOptionsError(`${(err as Error).message}\n${usage}`)
   }

@@ -5,12 +5,16 @@ import { isStartRefusal, openBackendRoot } from '#backend/server/backend-root.ts
 import { withoutDesktop } from '#backend/server/host/host-ports.ts'
 import { startBackendServer, type BackendServer } from '#backend/server/http/http-server.ts'
 import { createIdleWatchdog } from '#backend/server/http/idle-watchdog.ts'
-import { buildServerRuntimeOptions, sourceChannel } from '#backend/server/lifecycle/runtime-options.ts'
+import { issueDesktopToken } from '#backend/server/http/desktop-routes.ts'
+import { buildServerRuntimeOptions, releaseChannel, sourceChannel } from '#backend/server/lifecycle/runtime-options.ts'
 import { installUncaughtErrorFilter } from '#backend/server/lifecycle/uncaught-errors.ts'
 import { installLoggerErrorHook } from '#backend/server/reports/error-log-hook.ts'
+import { appMigrations } from '#backend/storage/migrations/index.ts'
+import { announceMarker, detachedServerVariable } from '#common/remote/server-files.ts'
 import { createSecrets } from '#platform/secrets.ts'
 import packageJson from '../../package.json' with { type: 'json' }
-import { pagesFolder, readBuildId, runtimeFolder } from './built-files.ts'
+import { hostRoot, pagesFolder, readBuildId, readPagesFingerprint, runtimeFolder } from './built-files.ts'
+import { openHostFiles } from './host-files.ts'
 import { ServerOptionsError, readServerOptions } from './options.ts'
 
 /** A server whose agents keep working without anybody looking stops after so long. */
@@ -18,13 +22,19 @@ const maxActiveHours = 24
 const { version } = packageJson
 /** Where the pages are built while somebody works on them. */
 const devServer = process.env.ORVANE_PAGES_SERVER
+const channel = hostRoot ? releaseChannel : sourceChannel
+const schemaVersion = appMigrations.length
 
 /** The back end without a window: serves it until it is told to stop or nobody has used it for long enough. */
 async function serve(): Promise<void> {
-  const { port, dataDir, idleShutdownMinutes } = readServerOptions(process.argv.slice(2))
+  const { port, host = '127.0.0.1', dataDir, idleShutdownMinutes, isolated } = readServerOptions(process.argv.slice(2))
+  const isDetached = process.env[detachedServerVariable] === '1'
+  // It is true of this process alone.
+  delete process.env[detachedServerVariable]
+  if (isolated) process.env.ORVANE_ORBITER_RUNTIME_ROOT ??= join(dataDir, 'runtimes')
   const logPath = join(dataDir, 'logs', 'server.log')
   const log = configureLogFile(
-    { filePath: logPath, level: 'info', mirrorConsoleLevel: false, channel: sourceChannel, version },
+    { filePath: logPath, level: 'info', mirrorConsoleLevel: false, channel, version },
     probeLogFile(logPath),
   )
   installLoggerErrorHook(log)
@@ -38,35 +48,48 @@ async function serve(): Promise<void> {
       logPackageHost: { role: 'server' },
       runtimeRoot: runtimeFolder,
       dataDir,
-      channel: sourceChannel,
-      packaged: false,
+      channel,
+      packaged: hostRoot !== null,
+      // Updates replace the programs there. Data of the person lies beside them.
+      ...(hostRoot && { installRoot: join(hostRoot, 'server') }),
       getLocalServerPort: () => server?.port ?? null,
       logger,
       appInfo: { version },
       secrets: createSecrets({ folder: dataDir }),
     }),
   )
+  // Not before this is the only server of the folder: its files would name the wrong one.
+  const hostFiles = hostRoot ? openHostFiles(dataDir, schemaVersion) : null
+  if (hostFiles) process.on('exit', () => hostFiles.withdraw())
   const stop = async () => {
     await server?.close()
-    await root.shutdown()
+    await root.shutdown({ endSessions: hostFiles?.endsSessions() ?? false })
     await logger.flush()
   }
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.once(signal, () => void stop().finally(() => process.exit()))
-  }
+  const stopAndExit = () => void stop().finally(() => process.exit())
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, stopAndExit)
+  if (process.platform === 'win32') hostFiles?.onStopRequest(stopAndExit)
   try {
     server = await startBackendServer({
       root,
       pagesFolder,
       port,
-      version: { version, buildId: readBuildId() },
+      host,
+      version: { version, buildId: readBuildId(), schemaVersion, uiFingerprint: readPagesFingerprint() },
       ...(devServer && { devServer: new URL(devServer) }),
     })
   } catch (err) {
     await stop()
     throw err
   }
-  console.log(`Orvane is running. Open this address in a browser; it works once:\n${server.createSignInAddress()}`)
+  if (hostFiles) {
+    const facts = { port: server.port, token: issueDesktopToken(root.db), host }
+    hostFiles.announce(facts)
+    // Its output may be a log that others can read.
+    if (!isDetached) console.log(`${announceMarker} ${JSON.stringify({ ...facts, version: readBuildId() })}`)
+  } else {
+    console.log(`Orvane is running. Open this address in a browser; it works once:\n${server.createSignInAddress()}`)
+  }
 
   createIdleWatchdog({
     getClientCount: server.clientCount,

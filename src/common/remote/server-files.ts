@@ -27,6 +27,8 @@ export const serverFiles = {
   /** Only for its owner to read: whoever holds the token may do everything. */
   token: 'data/server.token',
   host: 'data/server.host',
+  /** A number that grows with what the server can store. It stays, so that no older build is put over newer data. */
+  schema: 'data/server.schema',
   /** Empty flags: the server was stopped on purpose, makes room for another build, or is to end its agents, too. */
   stopped: 'data/server.stopped',
   replace: 'data/server.replace',
@@ -37,6 +39,9 @@ export const serverFiles = {
 
 /** Below the person's home folder. */
 export const defaultServerDirName = '.orvane-server'
+
+/** Set to 1 for a server whose output is its log: it prints no secret, and tells by its files that it is ready. */
+export const detachedServerVariable = 'ORVANE_DETACHED_SERVER'
 
 /** The line with which a server says that it is ready: this word, a blank, and `{ port, token, host?, version? }`. */
 export const announceMarker = 'ORVANE_SERVER_READY'

@@ -1,3 +1,4 @@
+import { isCount } from '#common/json/checks.ts'
 import { isRecord } from '#common/json/read.ts'
 
 // What a server and whoever speaks HTTP with it agree on, beside the requests of the contract. The session token travels
@@ -13,12 +14,20 @@ export const serverPaths = {
   pushAnswer: '/api/push/answer',
   version: '/api/version',
   health: '/api/health',
+  /** GET: what runs on the server, and who uses it beside the desktop that asks. For owners, as are the next two. */
   usage: '/api/usage',
+  /** GET: what a restart of the server would stop. */
+  restartCost: '/api/server/restart-cost',
+  /** POST: waits for agents' tool calls before a restart. Answers a `ServerDrain`. */
+  drain: '/api/server/drain',
   socket: '/ws',
 } as const
 
 /** Names the page that sends a request: the same id as in its socket's query. */
 export const clientIdHeader = 'x-orvane-client'
+
+/** Names the desktop whose windows or scripts send a request, by an id of its installation. */
+export const desktopIdHeader = 'x-orvane-desktop'
 
 export const isClientId = (value: unknown): value is string =>
   typeof value === 'string' && /^[A-Za-z0-9_-]{8,64}$/.test(value)
@@ -29,16 +38,22 @@ export interface ServerVersion {
   buildId?: string | null
   /** Version of what the desktop offers to pages. */
   nativeBridgeVersion?: string
+  /** Grows with each change of what the server stores. */
+  schemaVersion?: number
+  /** Of the pages that the server offers. */
+  uiFingerprint?: string | null
 }
 
 /** A server of another version may leave anything out. Undefined when it is no such answer at all. */
 export function parseServerVersion(answer: unknown): ServerVersion | undefined {
   if (!isRecord(answer)) return undefined
-  const { version, buildId, nativeBridgeVersion } = answer
+  const { version, buildId, nativeBridgeVersion, schemaVersion, uiFingerprint } = answer
   return {
     ...(typeof version === 'string' && { version }),
     ...((typeof buildId === 'string' || buildId === null) && { buildId }),
     ...(typeof nativeBridgeVersion === 'string' && { nativeBridgeVersion }),
+    ...(isCount(schemaVersion) && { schemaVersion }),
+    ...((typeof uiFingerprint === 'string' || uiFingerprint === null) && { uiFingerprint }),
   }
 }
 

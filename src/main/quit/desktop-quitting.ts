@@ -1,4 +1,4 @@
-import type { BackendRoot } from '#backend/server/backend-root.ts'
+import { listEndingTerminals } from '#backend/server/host/ending-work.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import { confirmQuit } from './ask-in-page.ts'
 import { createCloseGuard } from './close-guard.ts'
@@ -18,7 +18,7 @@ export function createDesktopQuitting(
     app: shell.app,
     count: async ({ endSessions }) => ({
       sessions: root.agent.countBusySessions(),
-      terminals: await countEndingPrograms(root.terminal, endSessions || !agentsOutliveUs()),
+      terminals: (await listEndingTerminals(root.terminal, endSessions || !agentsOutliveUs())).length,
       unsavedWindows: guard.countUnsaved(),
     }),
     ask: (texts) => confirmQuit(texts, windows.main(), { shell }),
@@ -31,16 +31,4 @@ export function createDesktopQuitting(
   const attachCloseGuard = guardWindowCloses({ shell, guard, isQuitting: quitting.isQuitting, translate, logger })
   windows.onOpened(({ window }) => attachCloseGuard(window))
   return quitting
-}
-
-/** Terminals whose program the quit would end. Agents in terminals count as sessions. */
-async function countEndingPrograms(terminals: BackendRoot['terminal'], endsPersistent: boolean): Promise<number> {
-  const ending = terminals
-    .listTerminals()
-    .filter(({ exited, agentSessionId }) => !exited && !agentSessionId)
-    .filter(({ persistent, endsWithOrvane }) => endsPersistent || !persistent || endsWithOrvane)
-  const probes = await Promise.allSettled(
-    ending.map(async ({ id, kind }) => kind === 'command' || (await terminals.probeBusy(id)).busy),
-  )
-  return probes.filter((probe) => probe.status === 'fulfilled' && probe.value).length
 }

@@ -67,7 +67,7 @@ export function createContractRoute({ db, logger, handlers, connectedSessionIds 
   }
 }
 
-function authenticate(db: AppDatabase, { headers }: IncomingMessage): VerifiedRemoteSession {
+export function authenticate(db: AppDatabase, { headers }: IncomingMessage): VerifiedRemoteSession {
   const [, token = ''] = /^Bearer (\S+)$/i.exec(headers.authorization ?? '') ?? []
   const session = verifyRemoteSessionToken(db, token)
   if (session) return session

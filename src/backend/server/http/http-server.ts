@@ -8,6 +8,7 @@ import { createSocketUpgrade } from '../sockets/socket-upgrade.ts'
 import { capabilityPathPrefix, serveCapabilityFile } from './capability-files.ts'
 import { createContractRoute } from './contract-route.ts'
 import { proxyDevServer } from './dev-proxy.ts'
+import { createDesktopRoutes } from './desktop-routes.ts'
 import { createDeviceRoutes } from './device-routes.ts'
 import { runJsonRoute, sendJson } from './json-answers.ts'
 import { createSignInCodes } from './sign-in-codes.ts'
@@ -27,15 +28,17 @@ export interface BackendServerOptions {
   root: BackendRoot
   /** The built pages. */
   pagesFolder: string
-  /** 0 takes any free port of this machine's loopback. */
+  /** 0 takes any free port. */
   port: number
+  /** An address of this machine; by default only programs that run here reach the server. */
+  host?: string
   version: ServerVersion
   /** Builds the pages while somebody works on them; they are taken from there. */
   devServer?: URL
 }
 
 export async function startBackendServer(options: BackendServerOptions): Promise<BackendServer> {
-  const { root, pagesFolder, port, version, devServer } = options
+  const { root, pagesFolder, port, host = '127.0.0.1', version, devServer } = options
   const { db, events, handlers, artifactPreview } = root
   const logger = root.logger.child('server')
   const started = new Date().toISOString()
@@ -56,6 +59,7 @@ export async function startBackendServer(options: BackendServerOptions): Promise
     [`GET ${serverPaths.version}`]: () => version,
     [`GET ${serverPaths.health}`]: () => ({ started }),
     ...createDeviceRoutes(root, codes),
+    ...createDesktopRoutes(root, sockets),
   }
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
@@ -91,14 +95,14 @@ export async function startBackendServer(options: BackendServerOptions): Promise
   try {
     await new Promise<void>((resolve, reject) => {
       server.once('error', reject)
-      server.listen(port, '127.0.0.1', resolve)
+      server.listen(port, host, resolve)
     })
   } catch (err) {
     sockets.close()
     throw err
   }
   const { port: boundPort } = server.address() as AddressInfo
-  const origin = `http://127.0.0.1:${boundPort}`
+  const origin = `http://${host.includes(':') ? `[${host}]` : host}:${boundPort}`
 
   return {
     port: boundPort,

@@ -16,6 +16,7 @@ export interface RemoteSessionRequest {
   label?: string | null
   userAgent?: string | null
   ipAddress?: string | null
+  forDesktops?: boolean
 }
 
 export interface IssuedRemoteSession {
@@ -39,7 +40,7 @@ export function issueRemoteSessionToken(
   request: RemoteSessionRequest,
   now = Date.now(),
 ): IssuedRemoteSession {
-  const { role, ttlMs = defaultTtlMs, userId = null, label = null, userAgent = null, ipAddress = null } = request
+  const { role, ttlMs = defaultTtlMs, userId = null, label = null, userAgent = null, ipAddress = null, forDesktops } = request
   const sid = randomUUID()
   const exp = now + ttlMs
   const payload = Buffer.from(JSON.stringify({ v: 1, sid, role, iat: now, exp })).toString('base64url')
@@ -55,6 +56,7 @@ export function issueRemoteSessionToken(
     expiresAt,
     lastConnectedAt: null,
     revokedAt: null,
+    ...(forDesktops && { forDesktops }),
   })
   return { token: `${payload}.${sign(db, payload).toString('base64url')}`, sessionId: sid, role, expiresAt }
 }

@@ -26,6 +26,8 @@ export interface EventSockets {
   accept: (socket: WebSocket, connection: SocketConnection) => void
   clientCount: () => number
   connectedSessionIds: () => ReadonlySet<string>
+  /** One for each page, however many sockets it has. */
+  listClients(): readonly SocketConnection[]
   /** Closes the sockets whose session was revoked or has expired. */
   checkSessions(): void
   /** Tells every page that the server is about to end, and closes the sockets. */
@@ -132,6 +134,9 @@ export function createEventSockets(options: EventSocketsOptions): EventSockets {
     },
     clientCount: () => new Set([...sockets].map(({ connection }) => connection.clientId)).size,
     connectedSessionIds,
+    listClients: () => [
+      ...new Map([...sockets].map(({ connection }) => [connection.clientId, connection])).values(),
+    ],
     checkSessions,
     close() {
       clearInterval(timer)

@@ -13,6 +13,8 @@ import { createSocketCounters } from './socket-counters.ts'
 export interface SocketConnection {
   session: VerifiedRemoteSession
   clientId: string
+  /** Whose window it is; absent for a browser. */
+  desktopId?: string
   deliveryGeneration?: number
   countsEvents: boolean
   scopesSessionStreams: boolean

@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { WebSocketServer, type WebSocket } from 'ws'
-import { serverPaths } from '#common/server/http.ts'
+import { desktopIdHeader, serverPaths } from '#common/server/http.ts'
+import { textOf } from '#common/json/read.ts'
 import { readSocketQuery } from '#common/server/socket.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -50,7 +51,8 @@ export function createSocketUpgrade({ db, logger, accept, devServer }: SocketUpg
     const session = verifyRemoteSessionToken(db, token)
     if (!session) return refuse('401 Unauthorized')
 
-    const connection = { ...wishes, clientId: clientId || randomUUID(), session }
+    const desktopId = textOf(request.headers[desktopIdHeader])
+    const connection = { ...wishes, clientId: clientId || randomUUID(), session, ...(desktopId && { desktopId }) }
     server.handleUpgrade(request, socket, head, (webSocket) => accept(webSocket, connection))
   }
 }

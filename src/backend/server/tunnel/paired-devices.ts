@@ -9,7 +9,7 @@ export function listPairedDevices(
   connectedSessionIds: ReadonlySet<string>,
 ): PairedDevice[] {
   return sessions
-    .filter(({ revokedAt, expiresAt }) => !revokedAt && Date.parse(expiresAt) > Date.now())
+    .filter(({ revokedAt, expiresAt, forDesktops }) => !forDesktops && !revokedAt && Date.parse(expiresAt) > Date.now())
     .map(({ sessionId, role, label, userAgent, ipAddress, issuedAt, lastConnectedAt }) => ({
       id: sessionId,
       role: role as ConnectionRole,

@@ -23,4 +23,8 @@ export const remoteSessionMigrations: SqliteMigration[] = [
       signing_key BLOB NOT NULL
     ) STRICT;`,
   },
+  {
+    name: 'remote-sessions-for-desktops',
+    sql: 'ALTER TABLE remote_sessions ADD COLUMN for_desktops INTEGER;',
+  },
 ]

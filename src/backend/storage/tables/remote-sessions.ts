@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import type { TableContext } from '../table-context.ts'
-import { createRecordTable, nullable, text } from './record-table.ts'
+import { createRecordTable, flag, nullable, text } from './record-table.ts'
 
 /** A browser or a device that was let in from outside. The row decides what its token may do. */
 export interface RemoteSession {
@@ -15,6 +15,8 @@ export interface RemoteSession {
   expiresAt: string
   lastConnectedAt: string | null
   revokedAt: string | null
+  /** Present for the one that desktops on other machines share: it is no device of its own. */
+  forDesktops?: boolean
 }
 
 export interface RemoteSessionStore {
@@ -50,6 +52,7 @@ export function createRemoteSessionStore(context: TableContext): RemoteSessionSt
       expiresAt: text,
       lastConnectedAt: nullable(text),
       revokedAt: nullable(text),
+      forDesktops: flag,
     },
     ['sessionId'],
   )

@@ -31,7 +31,11 @@ export function describeRuntimeFiles(folder: string, orbiter: string): RuntimeEn
 }
 
 /** Writes the index and the manifests beside the files that they tell of. */
-export function writeRuntimeIndex(sourceRoot: string, { entries, packed, ...names }: RuntimeSource): void {
+export function writeRuntimeIndex(
+  sourceRoot: string,
+  { entries, packed, ...names }: RuntimeSource,
+  { platform, arch }: Pick<NodeJS.Process, 'platform' | 'arch'> = process,
+): void {
   const writeManifest = (adapter: string): RuntimeRef => {
     // What can't be published must not be delivered either.
     const manifest = parseManifest({ adapter, entries })
@@ -47,8 +51,8 @@ export function writeRuntimeIndex(sourceRoot: string, { entries, packed, ...name
   }
   const index: RuntimeIndexFile = {
     version: 1,
-    platform: process.platform,
-    arch: process.arch,
+    platform,
+    arch,
     node: names.orbiter,
     ...names,
     preloads: [],

@@ -1,3 +1,5 @@
+import { serverDrainMs } from '#common/remote/restart-cost.ts'
+
 /** Counts the tool calls that run, so that a restart can wait for them. */
 export interface RestartDrainCoordinator {
   readonly activeCount: number
@@ -31,11 +33,9 @@ export interface McpForwarders {
   resume(): Promise<void>
 }
 
-const defaultDrainMs = 60_000
-
 export function createRestartDrain({
   forwarders,
-  drainMs = defaultDrainMs,
+  drainMs = serverDrainMs,
 }: {
   forwarders: McpForwarders
   drainMs?: number

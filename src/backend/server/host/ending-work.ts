@@ -1,0 +1,36 @@
+import type { RestartCost, StoppedWork } from '#common/remote/restart-cost.ts'
+import type { BackendRoot } from '../backend-root.ts'
+
+/**
+ * Terminals whose program ends with this back end, or with persistent shells too. Agents in terminals count as sessions.
+ */
+export async function listEndingTerminals(terminals: BackendRoot['terminal'], endsPersistent: boolean) {
+  const ending = terminals
+    .listTerminals()
+    .filter(({ exited, agentSessionId }) => !exited && !agentSessionId)
+    .filter(({ persistent, endsWithOrvane }) => endsPersistent || !persistent || endsWithOrvane)
+  const probes = await Promise.allSettled(
+    ending.map(async ({ id, kind }) => kind === 'command' || (await terminals.probeBusy(id)).busy),
+  )
+  return ending.filter((_, index) => {
+    const probe = probes[index]!
+    return probe.status === 'fulfilled' && probe.value
+  })
+}
+
+export async function readRestartCost({
+  agent,
+  terminal,
+  orbiterInstallation,
+}: Pick<BackendRoot, 'agent' | 'terminal' | 'orbiterInstallation'>): Promise<RestartCost> {
+  const outlivesUs = orbiterInstallation.survivalSupport.survivesBackend
+  const terminals = await listEndingTerminals(terminal, !outlivesUs)
+  const agents = outlivesUs ? [] : agent.listSessions().filter(({ state }) => state === 'running' || state === 'waiting')
+  const describe = (kind: StoppedWork['kind'], label: string): StoppedWork => ({ kind, ...(label && { label }) })
+  return {
+    stops: [
+      ...agents.map(({ label }) => describe('agent', label)),
+      ...terminals.map(({ label }) => describe('terminal', label)),
+    ],
+  }
+}

@@ -1,0 +1,69 @@
+import type { IncomingMessage } from 'node:http'
+import { CodedError } from '#common/server/coded-error.ts'
+import { desktopIdHeader, serverPaths } from '#common/server/http.ts'
+import type { DaemonUsage } from '#common/remote/cleanup-report.ts'
+import type { ServerDrain } from '#common/remote/restart-cost.ts'
+import type { SessionState } from '#common/session/state.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { BackendRoot } from '../backend-root.ts'
+import { readRestartCost } from '../host/ending-work.ts'
+import type { EventSockets } from '../sockets/event-sockets.ts'
+import { authenticate } from './contract-route.ts'
+import { issueRemoteSessionToken } from './remote-session-token.ts'
+
+/** As long as anybody may want: the next start ends it. */
+const desktopTokenMs = 100 * 365 * 24 * 60 * 60_000
+/** A restart that has not come by then is off. */
+const restartWithinMs = 2 * 60_000
+
+const notRunning: ReadonlySet<SessionState> = new Set<SessionState>(['terminated', 'errored', 'disconnected'])
+
+/** Lets in whoever may read this server's files: desktops that install and reach it. Earlier tokens end. */
+export function issueDesktopToken(db: AppDatabase): string {
+  const now = new Date().toISOString()
+  for (const { sessionId, forDesktops, revokedAt } of db.listRemoteSessions()) {
+    if (forDesktops && !revokedAt) db.revokeRemoteSession(sessionId, now)
+  }
+  return issueRemoteSessionToken(db, { role: 'owner', ttlMs: desktopTokenMs, forDesktops: true }).token
+}
+
+/** What desktops ask a server before they replace, stop or remove it. */
+export function createDesktopRoutes(root: BackendRoot, sockets: Pick<EventSockets, 'listClients'>) {
+  const { db, agent, mcpRestartDrain } = root
+
+  const forOwners =
+    <Answer>(answer: (request: IncomingMessage) => Answer) =>
+    (request: IncomingMessage): Answer => {
+      if (authenticate(db, request).role === 'owner') return answer(request)
+      throw new CodedError('owner_only', 'Only the owner of this Orvane may do this.', { kind: 'forbidden' })
+    }
+
+  function readUsage({ headers }: IncomingMessage): DaemonUsage {
+    const asking = headers[desktopIdHeader]
+    return {
+      agentSessions: agent
+        .listSessions()
+        .filter(({ state }) => !notRunning.has(state))
+        .map(({ id, label, adapterName, worktreePath, createdAt, taskId }) => ({
+          ...{ id, label, adapterName, worktreePath, createdAt: Date.parse(createdAt) },
+          ...(taskId !== undefined && { taskId }),
+        })),
+      connectedClients: sockets
+        .listClients()
+        .filter(({ desktopId }) => desktopId === undefined || desktopId !== asking)
+        .map(({ clientId, session }) => ({ id: clientId, label: session.label ?? '' })),
+    }
+  }
+
+  async function drain(): Promise<ServerDrain> {
+    const { outcome, activeToolCalls } = await mcpRestartDrain.drain.begin()
+    setTimeout(() => void mcpRestartDrain.drain.end(), restartWithinMs).unref()
+    return { outcome, activeToolCalls }
+  }
+
+  return {
+    [`GET ${serverPaths.usage}`]: forOwners(readUsage),
+    [`GET ${serverPaths.restartCost}`]: forOwners(() => readRestartCost(root)),
+    [`POST ${serverPaths.drain}`]: forOwners(drain),
+  }
+}
