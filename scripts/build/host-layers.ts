@@ -53,7 +53,9 @@ export async function packHostLayers({ build, folder, target = ownTarget }: Host
   const facts = readFileSync(join(build, 'build.json'), 'utf8')
   const buildId = buildIdOf(facts)
   const platformKey = `${target.platform}-${target.arch}`
-  const layers = await Promise.all(planLayers(realpathSync(build), target).map((plan) => pack(plan, folder, platformKey)))
+  const layers = await Promise.all(
+    planLayers(realpathSync(build), target).map((plan) => pack(plan, folder, platformKey)),
+  )
   const manifest: LayerManifest = { buildId, schemaVersion: appMigrations.length, layers }
   const name = `orvane-server-${packageJson.version}-${platformKey}.manifest.json`
   // Last, so that whoever finds the id finds all that it stands for.
@@ -98,7 +100,11 @@ function planLayers(build: string, target: BuildTarget): LayerPlan[] {
   ]
 }
 
-async function pack({ id, layOut, layOutInputs }: LayerPlan, folder: string, platformKey: string): Promise<ManifestLayer> {
+async function pack(
+  { id, layOut, layOutInputs }: LayerPlan,
+  folder: string,
+  platformKey: string,
+): Promise<ManifestLayer> {
   const work = mkdtempSync(join(folder, `.packing-${id}-`))
   try {
     const content = join(work, 'content')

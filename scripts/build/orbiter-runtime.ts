@@ -10,10 +10,7 @@ import { buildOrbiter, mcpProxyScript } from './orbiter.ts'
 const packedFromBytes = 1024 * 1024
 
 /** Makes the folder that Orbiters are published from. What is to be delivered is packed, which takes a while. */
-export async function buildOrbiterRuntime(
-  folder: string,
-  { isPacked = true, target = ownTarget } = {},
-): Promise<void> {
+export async function buildOrbiterRuntime(folder: string, { isPacked = true, target = ownTarget } = {}): Promise<void> {
   const orbiter = programName('orvane-orbiter', target)
   mkdirSync(dirname(folder), { recursive: true })
   const work = mkdtempSync(`${folder}-`)

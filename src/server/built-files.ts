@@ -28,7 +28,8 @@ export const readBuildId = (): string | null => {
 }
 
 /** Tells the pages of different builds apart. */
-export const readPagesFingerprint = (): string | null => textOf(recordOf(JSON.parse(readBuildFacts() ?? '{}'))?.pages) ?? null
+export const readPagesFingerprint = (): string | null =>
+  textOf(recordOf(JSON.parse(readBuildFacts() ?? '{}'))?.pages) ?? null
 
 /** Of the text that a build leaves beside its programs. */
 export const buildIdOf = (facts: string): string => createHash('sha256').update(facts).digest('hex').slice(0, 16)

@@ -33,12 +33,16 @@ export interface PreparedUpdate {
   discard(): Promise<void>
 }
 
+/** A packed layer that lies on a host, not unpacked yet. */
 export interface ShippedLayer {
+  id: string
   /** Its id and `.tar.gz`. */
-  fileName: string
-  size: number
+  name: string
+  bytes: number
+  /** Empty for a layer without one. */
   key: string
-  sha256: string
+  sha256?: string
+  unpackedBytes?: number
 }
 
 export interface ConnectOptions {

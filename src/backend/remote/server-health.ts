@@ -1,3 +1,7 @@
+import { serverPaths } from '#common/server/http.ts'
+import { recordOf, textOf } from '#common/json/read.ts'
+import { abortError, sleep } from '#backend/foundation/processes/sleep.ts'
+
 /** What a server's health route told. */
 export interface HealthAnswer {
   latencyMs: number
@@ -25,3 +29,49 @@ export interface HealthWaitOptions {
 
 /** Asks `BASE/api/health` until it answers. */
 export type WaitForRemoteHealth = (base: string, options: HealthWaitOptions) => Promise<HealthAnswer>
+
+const standard = { timeoutMs: 20_000, intervalMs: 250, perAttemptTimeoutMs: 2_000 }
+
+export const waitForRemoteHealth: WaitForRemoteHealth = async (
+  base,
+  { timeoutMs = standard.timeoutMs, intervalMs = standard.intervalMs, perAttemptTimeoutMs, signal },
+) => {
+  const attemptMs = perAttemptTimeoutMs ?? standard.perAttemptTimeoutMs
+  const deadline = performance.now() + timeoutMs
+  const leftMs = () => deadline - performance.now()
+  while (leftMs() > 0) {
+    if (signal?.aborted) break
+    const answer = await probeRemoteHealthOnce(base + serverPaths.health, Math.min(attemptMs, leftMs()), signal)
+    if (signal?.aborted) break
+    if (answer) return answer
+    await sleep(Math.min(intervalMs, leftMs()), signal && { signal })
+  }
+  if (signal?.aborted) throw abortError(signal)
+  throw new HttpReadyTimeoutError(base, timeoutMs)
+}
+
+/** Nothing when the server doesn't answer within the limit. */
+export async function probeRemoteHealthOnce(
+  address: string,
+  limitMs: number,
+  signal?: AbortSignal,
+): Promise<HealthAnswer | undefined> {
+  const attempt = new AbortController()
+  const timer = setTimeout(() => attempt.abort(new Error('health probe timed out')), limitMs)
+  const sentAt = performance.now()
+  try {
+    const response = await fetch(address, { signal: AbortSignal.any([attempt.signal, ...(signal ? [signal] : [])]) })
+    if (!response.ok) {
+      await response.body?.cancel()
+      return undefined
+    }
+    const body: unknown = await response.json().catch(() => undefined)
+    if (attempt.signal.aborted || signal?.aborted) return undefined
+    const started = Date.parse(textOf(recordOf(body)?.started) ?? '')
+    return { latencyMs: performance.now() - sentAt, ...(Number.isFinite(started) && { started }) }
+  } catch {
+    return undefined
+  } finally {
+    clearTimeout(timer)
+  }
+}

@@ -33,8 +33,7 @@ const byProcessor: Readonly<
 /** For what a host calls its system and its processor. */
 export function remotePlatformKey(os: string, arch: string): PlatformKey {
   const system = Object.hasOwn(byProcessor, os) ? byProcessor[os] : undefined
-  if (!system)
-    throw new Error(`Unsupported remote OS '${os || '(empty)'}'. Supported: Linux, macOS (Darwin), Windows.`)
+  if (!system) throw new Error(`Unsupported remote OS '${os || '(empty)'}'. Supported: Linux, macOS (Darwin), Windows.`)
   const { label, supported, keys } = system
   const processor = os === 'Windows_NT' ? arch.toUpperCase() : arch
   if (Object.hasOwn(keys, processor)) return keys[processor]!

@@ -53,8 +53,11 @@ export class SshBinaryMissingError extends Error {
   override readonly name = 'SshBinaryMissingError'
   readonly program: string
 
-  constructor(program: string) {
-    super(`The program ${program} is missing. Install the OpenSSH client and try again.`)
+  constructor(
+    program: string,
+    message = `The program ${program} is missing. Install the OpenSSH client and try again.`,
+  ) {
+    super(message)
     this.program = program
   }
 }

@@ -25,7 +25,9 @@ export async function readRestartCost({
 }: Pick<BackendRoot, 'agent' | 'terminal' | 'orbiterInstallation'>): Promise<RestartCost> {
   const outlivesUs = orbiterInstallation.survivalSupport.survivesBackend
   const terminals = await listEndingTerminals(terminal, !outlivesUs)
-  const agents = outlivesUs ? [] : agent.listSessions().filter(({ state }) => state === 'running' || state === 'waiting')
+  const agents = outlivesUs
+    ? []
+    : agent.listSessions().filter(({ state }) => state === 'running' || state === 'waiting')
   const describe = (kind: StoppedWork['kind'], label: string): StoppedWork => ({ kind, ...(label && { label }) })
   return {
     stops: [

@@ -40,7 +40,15 @@ export function issueRemoteSessionToken(
   request: RemoteSessionRequest,
   now = Date.now(),
 ): IssuedRemoteSession {
-  const { role, ttlMs = defaultTtlMs, userId = null, label = null, userAgent = null, ipAddress = null, forDesktops } = request
+  const {
+    role,
+    ttlMs = defaultTtlMs,
+    userId = null,
+    label = null,
+    userAgent = null,
+    ipAddress = null,
+    forDesktops,
+  } = request
   const sid = randomUUID()
   const exp = now + ttlMs
   const payload = Buffer.from(JSON.stringify({ v: 1, sid, role, iat: now, exp })).toString('base64url')

@@ -134,9 +134,7 @@ export function createEventSockets(options: EventSocketsOptions): EventSockets {
     },
     clientCount: () => new Set([...sockets].map(({ connection }) => connection.clientId)).size,
     connectedSessionIds,
-    listClients: () => [
-      ...new Map([...sockets].map(({ connection }) => [connection.clientId, connection])).values(),
-    ],
+    listClients: () => [...new Map([...sockets].map(({ connection }) => [connection.clientId, connection])).values()],
     checkSessions,
     close() {
       clearInterval(timer)

@@ -1,0 +1,59 @@
+import { randomBytes } from 'node:crypto'
+import { shellQuote } from '#common/text/shell-quote.ts'
+import { withDetails } from '../command-errors.ts'
+import type { ShippedLayer } from '../connection-resolver.ts'
+import type { RemoteExecutor } from '../remote-executor.ts'
+import type { ServerLayer } from './layers/manifest.ts'
+import { uploadLayersByCopy } from './layers/upload.ts'
+import { rootWord } from './server-layout.ts'
+import type { OnProgress } from './staged-command.ts'
+
+/** Packed layers in a folder of their own on a host, where an install finds them. */
+export interface LayerDelivery {
+  incomingDirName: string
+  layers: readonly ShippedLayer[]
+}
+
+export interface DeliveryOptions {
+  /** Below the home folder. */
+  remoteDirName: string
+  onProgress: OnProgress
+  upload?: (layers: readonly ServerLayer[], incomingDirName: string) => Promise<ShippedLayer[]>
+}
+
+export const createIncomingDirName = (): string =>
+  `.incoming-${Date.now().toString(36)}${randomBytes(6).readUIntBE(0, 6).toString(36).slice(-6)}`
+
+/** Brings layers to a POSIX host. When that fails, nothing of them stays there. */
+export async function deliverLayers(
+  executor: RemoteExecutor,
+  layers: readonly ServerLayer[],
+  {
+    remoteDirName,
+    onProgress,
+    upload = (some, name) => uploadLayersByCopy(executor, some, name, { remoteDirName, onProgress }),
+  }: DeliveryOptions,
+): Promise<LayerDelivery> {
+  const incomingDirName = createIncomingDirName()
+  const folder = `${rootWord(remoteDirName)}/${shellQuote(incomingDirName)}`
+  const made = await executor.execFile('sh', ['-c', `umask 077 && mkdir -p ${folder}`])
+  if (made.exitCode !== 0) {
+    const headline = `Failed to create the remote install staging dir (exit=${made.exitCode})`
+    throw new Error(withDetails(headline, made.stderr.trim().slice(-300)))
+  }
+  try {
+    return { incomingDirName, layers: await upload(layers, incomingDirName) }
+  } catch (err) {
+    await discardDelivery(executor, remoteDirName, incomingDirName)
+    throw err
+  }
+}
+
+export async function discardDelivery(
+  executor: RemoteExecutor,
+  remoteDirName: string,
+  incomingDirName: string,
+): Promise<void> {
+  const folder = `${rootWord(remoteDirName)}/${shellQuote(incomingDirName)}`
+  await executor.execFile('sh', ['-c', `rm -rf ${folder}`]).catch(() => {})
+}

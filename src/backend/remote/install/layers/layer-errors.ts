@@ -1,0 +1,63 @@
+import type { PlatformKey } from '#common/remote/platform-key.ts'
+
+interface FileFacts {
+  size: number | undefined
+  sha256?: string | undefined
+}
+
+export class RemoteCopyMismatchError extends Error {
+  override readonly name = 'RemoteCopyMismatchError'
+  readonly code = 'REMOTE_COPY_MISMATCH'
+  readonly remotePath: string
+  readonly expected: FileFacts
+  readonly actual: FileFacts
+
+  constructor(remotePath: string, expected: FileFacts, actual: FileFacts) {
+    const describe = ({ size, sha256 }: FileFacts) =>
+      `${size ?? 'unknown'} bytes${expected.sha256 ? `, sha256 ${sha256 ?? 'not checked'}` : ''}`
+    super(
+      `the copy of ${remotePath} does not match the local file (expected ${describe(expected)}; found ${describe(actual)})`,
+    )
+    this.remotePath = remotePath
+    this.expected = expected
+    this.actual = actual
+  }
+}
+
+export class RemoteCopyTimeoutError extends Error {
+  override readonly name = 'RemoteCopyTimeoutError'
+  readonly timeoutMs: number
+
+  constructor(timeoutMs: number) {
+    super(`The copy did not complete within ${timeoutMs}ms.`)
+    this.timeoutMs = timeoutMs
+  }
+}
+
+/** The server's build for a host can't be had. */
+export class TarballUnavailableError extends Error {
+  override readonly name = 'TarballUnavailableError'
+  readonly platformKey: PlatformKey
+  /** From where it was to come. */
+  readonly address: string
+
+  constructor(message: string, platformKey: PlatformKey, address: string, cause: unknown) {
+    super(message, { cause })
+    this.platformKey = platformKey
+    this.address = address
+  }
+}
+
+export function makeTarballUnavailableError(
+  mode: 'development' | 'release',
+  platformKey: PlatformKey,
+  version: string | undefined,
+  address: string,
+  cause?: unknown,
+): TarballUnavailableError {
+  const message =
+    mode === 'development'
+      ? `The orvane-server tarball for ${platformKey} is not built yet. Run \`npm run layers -- ${platformKey}\`, then retry the connection.`
+      : `Unable to download the remote-server${version ? ` ${version}` : ''} for ${platformKey}. Check your internet connection.`
+  return new TarballUnavailableError(message, platformKey, address, cause)
+}

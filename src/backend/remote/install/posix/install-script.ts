@@ -1,0 +1,169 @@
+import { shellQuote } from '#common/text/shell-quote.ts'
+import type { ShippedLayer } from '../../connection-resolver.ts'
+import type { RemoteServerLayout } from '../server-layout.ts'
+import { buildHeartbeatFragment, buildHeartbeatStopFragment, stageMarker } from '../stage-markers.ts'
+import {
+  buildLayerVerifyFragment,
+  buildPruneFragment,
+  buildUiPruneFragment,
+  findSha256Fragment,
+} from './layer-fragments.ts'
+import { buildInstallLockFragment } from './lock-fragments.ts'
+import {
+  buildAnnounceFragment,
+  buildDaemonDiscoveryFragment,
+  buildLaunchFragment,
+  buildStopServerScript,
+  type DaemonStartOptions,
+} from './running-server.ts'
+
+/** What was brought to the host. */
+export interface InstalledBuild {
+  /** Below the server's folder. */
+  incomingDirName: string
+  layers: readonly ShippedLayer[]
+  version: string
+  schemaVersion?: number
+}
+
+export interface ServerScriptOptions {
+  layout: RemoteServerLayout
+  /** Installed first. */
+  build?: InstalledBuild
+  /** Otherwise a server that runs by now is taken as it is: another desktop was faster. */
+  replaceRunning: boolean
+  start: DaemonStartOptions
+}
+
+/**
+ * Installs what was brought, starts the server, and prints its announce line. Nothing is changed before all of the new
+ * build is known to have arrived, to fit and to run there. What a cut leaves half done, the next install finds by its
+ * missing stamps.
+ */
+export const buildServerScript = ({ layout, build, replaceRunning, start }: ServerScriptOptions): string => `
+set -e
+umask 077
+cd "$HOME"
+mkdir -p ${layout.dataDir}
+chmod 700 ${layout.root}
+${buildInstallLockFragment(layout.lockFile)}
+${buildDaemonDiscoveryFragment(layout)}
+if { [ -z "$found_port" ] && [ -z "$booting" ]; } || [ ${replaceRunning ? 1 : 0} = 1 ]; then
+${build ? prepareBuild(layout, build) : ''}
+  if [ -n "$found_port$booting" ]; then
+    echo '${stageMarker('updating')}'
+    ( ${buildStopServerScript(layout, { replace: true })} )
+  fi
+${build ? installBuild(layout, build) : ''}
+  echo '${stageMarker('starting')}'
+${buildLaunchFragment(layout, start)}
+fi
+${build ? `rm -rf ${incomingOf(layout, build)}` : ''}
+${buildAnnounceFragment(layout)}
+`
+
+const incomingOf = ({ root }: RemoteServerLayout, { incomingDirName }: InstalledBuild) =>
+  `${root}/${shellQuote(incomingDirName)}`
+
+/** Old files go as new ones come, but nobody can tell how soon. */
+const spareBytes = 50 * 1024 * 1024
+
+function prepareBuild(layout: RemoteServerLayout, build: InstalledBuild): string {
+  const { layers, schemaVersion } = build
+  const neededBytes = layers.reduce((sum, { bytes, unpackedBytes }) => sum + (unpackedBytes ?? bytes * 4), spareBytes)
+  const neededMegabytes = Math.ceil(neededBytes / 1e6)
+  return `
+incoming=${incomingOf(layout, build)}
+${buildHeartbeatFragment('extracting', 'heartbeat')}
+${findSha256Fragment}
+${buildLayerVerifyFragment(layers)}
+${
+  schemaVersion === undefined
+    ? ''
+    : `
+stored_schema=$(cat ${layout.schemaFile} 2>/dev/null | tr -cd '0-9') || stored_schema=
+if [ -n "$stored_schema" ] && [ "$stored_schema" -gt ${schemaVersion} ]; then
+  echo 'ERROR: A newer Orvane has used this host, and this version cannot read its data. Update Orvane here, then connect again.' >&2
+  exit 1
+fi`
+}
+free_kilobytes=$(df -Pk ${layout.root} 2>/dev/null | awk 'NR == 2 { print $4 }') || free_kilobytes=
+case "$free_kilobytes" in
+  '' | *[!0-9]*) ;;
+  *)
+    if [ "$free_kilobytes" -lt ${Math.ceil(neededBytes / 1024)} ]; then
+      echo "ERROR: The host has only $((free_kilobytes / 1000)) MB of free space for the server, which needs ${neededMegabytes} MB. Make room there, then connect again." >&2
+      exit 1
+    fi
+    ;;
+esac
+${layers.some(({ id }) => id === nodeLayerId) ? tryNode : ''}
+`
+}
+
+const nodeLayerId = 'node'
+
+/** Runs it once from where nobody depends on it. */
+const tryNode = `
+mkdir -p "$incoming/try"
+tar -xzof "$incoming/${nodeLayerId}.tar.gz" -C "$incoming/try"
+if ! node_problem=$("$incoming/try/bin/node" --version 2>&1); then
+  case "$node_problem" in
+    *libatomic*) echo 'ERROR: The host lacks the library libatomic.so.1, which the server needs. Install it there (on Debian: sudo apt-get install libatomic1), then connect again.' >&2 ;;
+    *GLIBC* | *GLIBCXX* | *'not found'*) echo "ERROR: The system of the host is too old for the server, or has no GNU C library: it takes glibc 2.28 or newer. ($node_problem)" >&2 ;;
+    *) echo "ERROR: The server's programs do not run on the host: $node_problem" >&2 ;;
+  esac
+  exit 1
+fi
+`
+
+/** What the last build left in them would be found before the new. */
+const prunedFolders: Readonly<Record<string, (root: string, tarball: string) => string>> = {
+  ui: buildUiPruneFragment,
+  server: (root, tarball) =>
+    buildPruneFragment(root, tarball, {
+      folder: 'server',
+      list: '.server.files',
+      previousList: '.server.previous-files',
+      keepRecentDays: 7,
+      what: 'server files',
+    }),
+}
+
+function installBuild(layout: RemoteServerLayout, { layers, version }: InstalledBuild): string {
+  return `
+# Whoever finds no version installs anew.
+rm -f ${layout.versionFile}
+mkdir -p ${layout.layersDir}
+${layers.map((layer) => installLayer(layout, layer)).join('')}
+printf '%s\\n' ${shellQuote(version)} >${layout.versionFile}.new
+mv -f ${layout.versionFile}.new ${layout.versionFile}
+${buildHeartbeatStopFragment('heartbeat')}
+`
+}
+
+function installLayer({ root, layersDir, nodeBin }: RemoteServerLayout, { id, name, key }: ShippedLayer): string {
+  const tarball = `"$incoming"/${shellQuote(name)}`
+  const stamp = `${layersDir}/${shellQuote(id)}`
+  const noteInstalled = key ? `printf %s ${shellQuote(key)} >${stamp}` : ''
+  if (id === nodeLayerId)
+    return `
+rm -f ${stamp}
+mkdir -p ${root}/bin
+mv -f "$incoming/try/bin/node" ${nodeBin}
+${noteInstalled}
+`
+  return `
+rm -f ${stamp}
+${id === packagesLayerId ? `rm -rf ${root}/node_modules` : ''}
+if ! tar -xzof ${tarball} -C ${root}; then
+  echo 'ERROR: The server could not be unpacked on the host; the reason stands above. Connect again once it is mended.' >&2
+  exit 1
+fi
+${prunedFolders[id]?.(root, tarball) ?? ''}
+${noteInstalled}
+`
+}
+
+/** A package finds another by what lies around it, so nothing of the last build may stay. */
+const packagesLayerId = 'packages'

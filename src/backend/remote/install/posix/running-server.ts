@@ -1,0 +1,168 @@
+import { announceMarker, detachedServerVariable } from '#common/remote/server-files.ts'
+import { shellQuote } from '#common/text/shell-quote.ts'
+import type { RemoteServerLayout } from '../server-layout.ts'
+import { stageMarker } from '../stage-markers.ts'
+
+// Parts of scripts for `sh`, with and without `set -e`. Names of their variables begin with `server_`.
+
+/** A file's content without white space; empty when there is none. */
+const readStamp = (path: string) => `$(cat ${path} 2>/dev/null | tr -d '[:space:]') || :`
+
+/**
+ * Sets the flag to 1 when the process is the server of this folder, else to 0. The number may come from a stamp that a
+ * crash left behind, and belong to anything by now.
+ */
+export const confirmOwnServerFragment = (
+  pidVariable: string,
+  flagVariable: string,
+  { serverEntry }: Pick<RemoteServerLayout, 'serverEntry'>,
+): string => `
+${flagVariable}=0
+case "$${pidVariable}" in
+  '' | 0* | *[!0-9]*) ;;
+  *)
+    if kill -0 "$${pidVariable}" 2>/dev/null; then
+      server_command=$(cat "/proc/$${pidVariable}/cmdline" 2>/dev/null | tr '\\000' ' ') || server_command=
+      [ -n "$server_command" ] || server_command=$(ps -ww -p "$${pidVariable}" -o command= 2>/dev/null) ||
+        server_command=$(ps -ww -p "$${pidVariable}" -o args= 2>/dev/null) || server_command=
+      case "$server_command" in *${serverEntry}*) ${flagVariable}=1 ;; esac
+    fi
+    ;;
+esac
+`
+
+/** What tells where a server answers goes, unless that server lives. */
+export const buildClearStaleStampsFragment = (layout: RemoteServerLayout): string => `
+server_pid=${readStamp(layout.pidFile)}
+${confirmOwnServerFragment('server_pid', 'server_owned', layout)}
+if [ "$server_owned" = 0 ]; then rm -f ${layout.portFile} ${layout.tokenFile} ${layout.hostFile}; fi
+`
+
+/** Sets \`found_pid\`, \`found_port\`, \`found_token\` and \`found_host\` of a running server, or \`booting\` to 1. */
+export const buildDaemonDiscoveryFragment = (layout: RemoteServerLayout): string => `
+found_pid= found_port= found_token= found_host= booting=
+server_pid=${readStamp(layout.pidFile)}
+${confirmOwnServerFragment('server_pid', 'server_owned', layout)}
+if [ "$server_owned" = 1 ]; then
+  server_port=${readStamp(layout.portFile)}
+  server_token=${readStamp(layout.tokenFile)}
+  if [ -n "$server_port" ] && [ -n "$server_token" ]; then
+    found_pid=$server_pid found_port=$server_port found_token=$server_token
+    found_host=${readStamp(layout.hostFile)}
+  else
+    booting=1
+  fi
+fi
+`
+
+export interface StopOptions {
+  /** Agents end, too; otherwise they work on. */
+  endSessions?: boolean
+  /** Another build takes the server's place: it counts as stopped by nobody. */
+  replace?: boolean
+}
+
+/** In quarters of a second. Agents may take 20 seconds to end. */
+const stopPatience = { detach: 20, end: 120 }
+
+/** Always succeeds; the next probe tells what came of it. */
+export const buildStopServerScript = (layout: RemoteServerLayout, { endSessions, replace }: StopOptions): string => `
+${endSessions ? `{ mkdir -p ${layout.dataDir} && : >${layout.endSessionsFile}; } 2>/dev/null || :` : ''}
+server_pid=${readStamp(layout.pidFile)}
+case "$server_pid" in '' | 0* | *[!0-9]*) exit 0 ;; esac
+${confirmOwnServerFragment('server_pid', 'server_owned', layout)}
+[ "$server_owned" = 1 ] || exit 0
+${
+  replace && !endSessions
+    ? `: >${layout.replaceFile} || :\nrm -f ${layout.stoppedFile}`
+    : `: >${layout.stoppedFile} || :`
+}
+kill -TERM "$server_pid" 2>/dev/null || exit 0
+server_tries=0
+while [ "$server_tries" -lt ${endSessions ? stopPatience.end : stopPatience.detach} ]; do
+  kill -0 "$server_pid" 2>/dev/null || exit 0
+  sleep 0.25
+  server_tries=$((server_tries + 1))
+done
+kill -KILL "$server_pid" 2>/dev/null || :
+server_tries=0
+while [ "$server_tries" -lt 8 ]; do
+  kill -0 "$server_pid" 2>/dev/null || exit 0
+  sleep 0.25
+  server_tries=$((server_tries + 1))
+done
+exit 0
+`
+
+export interface DaemonStartOptions {
+  /** Shares nothing with other Orvanes of the account. */
+  isolated?: boolean
+  /** Whose server it is. */
+  profile?: string
+  idleShutdownMinutes?: number
+}
+
+function serverSwitches({ isolated, profile, idleShutdownMinutes }: DaemonStartOptions): string[] {
+  const isWhole = Number.isInteger(idleShutdownMinutes) && idleShutdownMinutes! > 0
+  return [
+    '--adopt-login-path',
+    ...(isolated ? ['--isolated'] : []),
+    ...(profile ? ['--profile', shellQuote(profile)] : []),
+    ...(isWhole ? ['--idle-shutdown', String(idleShutdownMinutes)] : []),
+  ]
+}
+
+/** Takes the number of the process before that becomes the server, so that a start never goes unnoticed. */
+const becomeServer = 'printf %s "$$" >"$1"; shift; exec "$@"'
+/** For systems without \`setsid\`. */
+const detachByNode = `const [, program, ...args] = process.argv
+require("child_process").spawn(program, args, { detached: true, stdio: "inherit" }).unref()`
+
+/** Starts the server in a session of its own, which outlives the connection. None may be running. */
+export const buildLaunchFragment = (layout: RemoteServerLayout, options: DaemonStartOptions): string => `
+mkdir -p ${layout.dataDir}
+rm -f ${layout.pidFile} ${layout.portFile} ${layout.tokenFile} ${layout.hostFile}
+mv -f ${layout.logFile} ${layout.oldLogFile} 2>/dev/null || :
+set -- sh -c '${becomeServer}' sh ${layout.pidFile} ${layout.nodeBin} ${layout.serverEntry} \\
+  --host 127.0.0.1 --port 0 --data-dir ${layout.dataDir} ${serverSwitches(options).join(' ')}
+export ${detachedServerVariable}=1
+if command -v setsid >/dev/null 2>&1; then
+  setsid "$@" </dev/null >${layout.logFile} 2>&1 &
+else
+  ${layout.nodeBin} -e '${detachByNode}' "$@" </dev/null >${layout.logFile} 2>&1
+fi
+`
+
+/** Passes on what a running server tells, see \`buildDaemonDiscoveryFragment\`. */
+const announceFound = (layout: RemoteServerLayout) => `
+  server_version=${readStamp(layout.versionFile)}
+  printf '%s {"port":%s,"token":"%s","host":"%s","version":"%s"}\\n' ${announceMarker} \\
+    "$found_port" "$found_token" "$found_host" "$server_version"`
+
+/** In fifths of a second. */
+const bootPatience = { process: 100, server: 900 }
+
+/** Leads to the announce line of a server that runs, or says why it doesn't. */
+export const buildAnnounceFragment = (layout: RemoteServerLayout): string => `
+server_waited=0
+while :; do
+  # Most looks cost no process.
+  if [ -f ${layout.portFile} ] || [ $((server_waited % 10)) = 0 ]; then
+  ${buildDaemonDiscoveryFragment(layout)}
+  fi
+  if [ -n "$found_port" ]; then
+    ${announceFound(layout)}
+    break
+  fi
+  # It has begun, and is gone; or it never came to that.
+  if [ -z "$booting" ] && { [ -n "$server_pid" ] || [ "$server_waited" -ge ${bootPatience.process} ]; } ||
+    [ "$server_waited" -ge ${bootPatience.server} ]; then
+    echo 'ERROR: The server did not start. Its log on the host ends with the lines below.' >&2
+    tail -n 20 ${layout.logFile} >&2 2>/dev/null || :
+    exit 1
+  fi
+  [ $((server_waited % 25)) != 0 ] || echo '${stageMarker('starting')}'
+  sleep 0.2
+  server_waited=$((server_waited + 1))
+done
+`

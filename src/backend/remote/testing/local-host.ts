@@ -1,0 +1,40 @@
+import { spawn } from 'node:child_process'
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { runChild } from '#backend/foundation/processes/child-run.ts'
+import { endProcessesNaming } from '#test/kit/processes.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { neverHeld, type RemoteExecutor } from '../remote-executor.ts'
+import { copyThroughShell } from '../ssh/ssh-executor.ts'
+
+/** This machine as a host: a home folder with a blank in its name, and a search path without Node.js. */
+export interface LocalHost extends Disposable {
+  home: string
+  executor: RemoteExecutor
+}
+
+export function openLocalHost({ shell = 'sh' } = {}): LocalHost {
+  const folder = temporaryFolder()
+  const home = join(folder.path, 'a home')
+  mkdirSync(home)
+  const env = { HOME: home, PATH: '/usr/bin:/bin', ORVANE_AGENTS: 'none' }
+  const shellPath = `/bin/${shell}`
+  const start = (command: string) => (command === 'sh' ? shellPath : command)
+  const executor: RemoteExecutor = {
+    promptHold: neverHeld,
+    spawn: (command, args, { stdio }) => spawn(start(command), args, { cwd: home, env, stdio: [...stdio] }),
+    async execFile(command, args, timeoutMs = 30_000) {
+      const run = await runChild(start(command), args, { cwd: home, env, timeoutMs })
+      return { stdout: run.stdout.toString(), stderr: run.stderr.toString(), exitCode: run.exitCode ?? 1 }
+    },
+    copyToRemote: (localPath, remotePath) => copyThroughShell(executor, 'local', localPath, remotePath),
+  }
+  return {
+    home,
+    executor,
+    [Symbol.dispose]() {
+      endProcessesNaming(folder.path)
+      folder.remove()
+    },
+  }
+}
