@@ -17,7 +17,6 @@ import { basename, dirname, join, relative, sep } from 'node:path'
 import { promisify } from 'node:util'
 import { bridgeSources } from '#backend/agents/launch/bridge-bundles.ts'
 import type { LayerManifest, ManifestLayer } from '#backend/remote/install/layers/manifest.ts'
-import { appMigrations } from '#backend/storage/migrations/index.ts'
 import { hashFile } from '#platform/updater/download.ts'
 import { serverFiles } from '#common/remote/server-files.ts'
 import { buildIdOf } from '#server/built-files.ts'
@@ -56,7 +55,7 @@ export async function packHostLayers({ build, folder, target = ownTarget }: Host
   const layers = await Promise.all(
     planLayers(realpathSync(build), target).map((plan) => pack(plan, folder, platformKey)),
   )
-  const manifest: LayerManifest = { buildId, schemaVersion: appMigrations.length, layers }
+  const manifest: LayerManifest = { buildId, layers }
   const name = `orvane-server-${packageJson.version}-${platformKey}.manifest.json`
   // Last, so that whoever finds the id finds all that it stands for.
   replace(join(folder, name), JSON.stringify(manifest, null, 2))

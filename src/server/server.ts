@@ -9,7 +9,7 @@ import { issueDesktopToken } from '#backend/server/http/desktop-routes.ts'
 import { buildServerRuntimeOptions, releaseChannel, sourceChannel } from '#backend/server/lifecycle/runtime-options.ts'
 import { installUncaughtErrorFilter } from '#backend/server/lifecycle/uncaught-errors.ts'
 import { installLoggerErrorHook } from '#backend/server/reports/error-log-hook.ts'
-import { appMigrations } from '#backend/storage/migrations/index.ts'
+import { schemaVersion } from '#backend/storage/migrations/index.ts'
 import { announceMarker, detachedServerVariable } from '#common/remote/server-files.ts'
 import { createSecrets } from '#platform/secrets.ts'
 import packageJson from '../../package.json' with { type: 'json' }
@@ -23,7 +23,6 @@ const { version } = packageJson
 /** Where the pages are built while somebody works on them. */
 const devServer = process.env.ORVANE_PAGES_SERVER
 const channel = hostRoot ? releaseChannel : sourceChannel
-const schemaVersion = appMigrations.length
 
 /** The back end without a window: serves it until it is told to stop or nobody has used it for long enough. */
 async function serve(): Promise<void> {

@@ -8,6 +8,8 @@ const addressVariables = {
   /** No address: entries of the form `HOST TYPE KEY`, parted by commas. */
   relayHostKeys: 'ORVANE_RELAY_HOST_KEYS',
   updateFeed: 'ORVANE_UPDATE_FEED_URL',
+  /** Of the packed servers that desktops install on other machines. */
+  hostLayers: 'ORVANE_HOST_LAYERS_URL',
   featureFlags: 'ORVANE_FEATURE_FLAGS_URL',
   crashReports: 'ORVANE_CRASH_REPORTS_URL',
   themeGallery: 'ORVANE_THEME_GALLERY_URL',

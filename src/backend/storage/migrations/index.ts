@@ -59,3 +59,6 @@ export const appMigrations: readonly SqliteMigration[] = [
   ...branchPointMigrations,
   ...pushMigrations,
 ]
+
+/** Grows with each change of what is stored. A build never opens data that it doesn't know. */
+export const schemaVersion = appMigrations.length

@@ -22,8 +22,6 @@ export interface LayerManifest {
   layers: readonly ManifestLayer[]
   /** One line; what a host has installed once it has all layers. */
   buildId?: string
-  /** Grows with what the server can store. */
-  schemaVersion?: number
 }
 
 /** A layer whose packed file can be had here. */
@@ -64,11 +62,10 @@ export function parseManifestLayer(value: unknown): ManifestLayer {
 
 export function parseLayerManifest(value: unknown): LayerManifest {
   if (!isRecord(value) || !Array.isArray(value.layers)) throw new Error('remote layer manifest has no list of layers')
-  const { buildId, schemaVersion } = value
+  const { buildId } = value
   return {
     layers: value.layers.map(parseManifestLayer),
     ...(typeof buildId === 'string' && { buildId }),
-    ...(typeof schemaVersion === 'number' && { schemaVersion }),
   }
 }
 

@@ -1,0 +1,59 @@
+import { shellQuote } from '#common/text/shell-quote.ts'
+import { withDetails } from '../../command-errors.ts'
+import type { ShippedLayer } from '../../connection-resolver.ts'
+import type { RemoteExecutor } from '../../remote-executor.ts'
+import { buildHeartbeatFragment, buildHeartbeatStopFragment } from '../stage-markers.ts'
+import { runStagedCommand, type StagedCommandOptions } from '../staged-command.ts'
+
+/** A layer, and from where a host gets it. */
+export interface PulledLayer extends ShippedLayer {
+  sha256: string
+  address: string
+}
+
+/** What the host has fetched, by layer id: the sizes of the files. */
+export type LayerPullResult = Readonly<Record<string, number>>
+
+const resultKey = 'PULLED_'
+
+/** Lets a host fetch the layers itself, into the folder. It keeps none that isn't what was asked for. */
+export const buildLayerPullScript = (incoming: string, layers: readonly PulledLayer[]): string => `
+set -e
+umask 077
+mkdir -p ${incoming}
+cd ${incoming}
+if command -v curl >/dev/null 2>&1; then fetch() { curl -fsSL --proto '=https,http' --retry 2 -o "$1" "$2"; }
+elif command -v wget >/dev/null 2>&1; then fetch() { wget -q -O "$1" "$2"; }
+else echo 'ERROR: The host has neither curl nor wget.' >&2; exit 1; fi
+if command -v sha256sum >/dev/null 2>&1; then sha256=sha256sum
+elif command -v shasum >/dev/null 2>&1; then sha256='shasum -a 256'
+else echo 'ERROR: The host cannot check what it downloads.' >&2; exit 1; fi
+${buildHeartbeatFragment('downloading', 'heartbeat')}
+trap 'kill "$heartbeat" 2>/dev/null || :' EXIT
+${layers.map(pullLayer).join('')}
+${buildHeartbeatStopFragment('heartbeat')}
+`
+
+const pullLayer = ({ id, name, sha256, address }: PulledLayer) => `
+fetch ${shellQuote(name)} ${shellQuote(address)}
+layer_digest=$($sha256 ${shellQuote(name)})
+if [ "\${layer_digest%% *}" != ${shellQuote(sha256)} ]; then
+  rm -f ${shellQuote(name)}
+  echo 'ERROR: layer ${name} failed sha256 verification' >&2
+  exit 1
+fi
+echo "${resultKey}${id}=$(wc -c <${shellQuote(name)} | tr -d '[:space:]')"
+`
+
+export async function runRemoteLayerPull(
+  executor: RemoteExecutor,
+  script: string,
+  options: Pick<StagedCommandOptions, 'stallMs' | 'ceilingMs' | 'label' | 'onProgress' | 'signal'>,
+): Promise<LayerPullResult> {
+  const child = executor.spawn('sh', ['-c', script], { stdio: ['pipe', 'pipe', 'pipe'] })
+  if (!child.stdin) throw new Error('The host could not be given a script.')
+  const { code, stdout, stderrTail } = await runStagedCommand(child, { ...options, promptHold: executor.promptHold })
+  if (code !== 0) throw new Error(withDetails(`Remote layer pull exited ${code}`, stderrTail.trim().slice(-300)))
+  const pulled = [...stdout.matchAll(new RegExp(`^${resultKey}([^=]+)=(\\d+)\\s*$`, 'gm'))]
+  return Object.fromEntries(pulled.map(([, id, bytes]) => [id, Number(bytes)]))
+}

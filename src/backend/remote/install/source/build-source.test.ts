@@ -1,0 +1,117 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { writeFile } from 'node:fs/promises'
+import type { AddressInfo } from 'node:net'
+import { basename, join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
+import { openLocalHost } from '../../testing/local-host.ts'
+import { buildLayerPullScript, runRemoteLayerPull } from '../layers/pull.ts'
+import type { ServerLayer } from '../layers/manifest.ts'
+import { packSmallBuild } from '../testing/small-build.ts'
+import { createRemoteServerBuildSource, type BuildSourceOptions } from './build-source.ts'
+
+const manifestName = 'orvane-server-1.0.0-linux-x64.manifest.json'
+
+function describeLayers(layers: readonly ServerLayer[], buildId = 'b1') {
+  const entries = layers.map(({ tarballPath, ...layer }) => ({ ...layer, present: true, file: basename(tarballPath) }))
+  return JSON.stringify({ buildId, layers: entries })
+}
+
+function openSource(appPath: string, options: Partial<BuildSourceOptions> = {}) {
+  const { logger } = createRecordingLogger()
+  return createRemoteServerBuildSource({
+    ...{ appPath, logger, isPackaged: false, r2PublicUrl: '', channel: 'stable', appVersion: '1.0.0', buildId: 'b1' },
+    userDataPath: join(appPath, 'user'),
+    async download(address, path, { onProgress }) {
+      const response = await fetch(address)
+      if (!response.ok) throw new Error(`GET ${address} → ${response.status}`)
+      const bytes = Buffer.from(await response.arrayBuffer())
+      await writeFile(path, bytes)
+      onProgress?.(bytes.length, bytes.length)
+    },
+    packLayers: null,
+    ...options,
+  })
+}
+
+test('layers come from the store, are kept, and are refused when they are not what was announced', async () => {
+  using folder = temporaryFolder()
+  const layers = packSmallBuild(folder.path)
+  writeFileSync(join(folder.path, manifestName), describeLayers(layers))
+  const asked: string[] = []
+  const server = createServer((request, response) => {
+    asked.push(request.url!)
+    response.end(readFileSync(join(folder.path, basename(request.url!))))
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void server.close())
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const source = openSource(folder.path, { isPackaged: true, r2PublicUrl: address })
+
+  expect(source.availableBuildId()).toBe('1.0.0')
+  const resolved = await source.resolveLayers('linux-x64')
+  const progress = vi.fn<(progress: object) => void>()
+  const there = await source.ensureLayersDownloaded('linux-x64', resolved, { onProgress: progress })
+  const bytesTotal = layers.reduce((sum, { gzBytes }) => sum + gzBytes, 0)
+  expect(progress).toHaveBeenLastCalledWith({ stage: 'downloading', bytesDone: bytesTotal, bytesTotal })
+  expect(there.map(({ tarballPath }) => readFileSync(tarballPath))).toEqual(
+    layers.map(({ tarballPath }) => readFileSync(tarballPath)),
+  )
+  const before = asked.length
+  await source.ensureLayersDownloaded('linux-x64', await source.resolveLayers('linux-x64'))
+  expect(asked).toHaveLength(before)
+  expect(asked[0]).toBe(`/stable/1.0.0/${manifestName}`)
+
+  const [first] = resolved
+  const other = { ...first!, sha256: 'f'.repeat(64) }
+  await expect(source.ensureLayersDownloaded('linux-x64', [other])).rejects.toMatchObject({
+    message: 'Unable to download the remote-server 1.0.0 for linux-x64. Check your internet connection.',
+    cause: { message: expect.stringContaining('damaged') as string },
+  })
+
+  // A host that has a faster line than the desktop fetches them itself.
+  using host = openLocalHost()
+  const { id, gzBytes, key, sha256 } = first!
+  const pulled = { id, name: `${id}.tar.gz`, bytes: gzBytes, key: key!, sha256: sha256! }
+  const pull = (layer: typeof pulled) =>
+    runRemoteLayerPull(
+      host.executor,
+      buildLayerPullScript('.incoming', [{ ...layer, address: source.cdnLayerUrl(first!, 'linux-x64')! }]),
+      { stallMs: 60_000 },
+    )
+  expect(await pull(pulled)).toEqual({ [id]: gzBytes })
+  await expect(pull({ ...pulled, sha256: 'f'.repeat(64) })).rejects.toThrow('failed sha256 verification')
+
+  writeFileSync(join(folder.path, 'user/remote-server-cache', manifestName), '')
+  const unproven = layers.map(({ sha256: _, ...layer }) => layer)
+  writeFileSync(join(folder.path, manifestName), describeLayers(unproven))
+  await expect(source.resolveLayers('linux-x64')).rejects.toMatchObject({
+    cause: { message: expect.stringContaining('has no sha256') as string },
+  })
+})
+
+test('a checkout packs the server when it has none of its own build, and says so when that fails', async () => {
+  using folder = temporaryFolder()
+  const remote = join(folder.path, 'out/remote')
+  writeFiles(remote, { [manifestName]: describeLayers([], 'older') })
+  const layers = packSmallBuild(remote)
+  const packLayers = vi.fn<NonNullable<BuildSourceOptions['packLayers']>>(async () => {
+    await new Promise(setImmediate)
+    writeFileSync(join(remote, manifestName), describeLayers(layers))
+  })
+  const source = openSource(folder.path, { packLayers })
+  const stages: string[] = []
+  const resolve = () => source.resolveLayers('linux-x64', { onProgress: ({ stage }) => void stages.push(stage) })
+  const expected = layers.map(({ tarballPath }) => expect.objectContaining({ tarballPath }) as object)
+  expect(await Promise.all([resolve(), resolve()])).toEqual([expected, expected])
+  expect(await resolve()).toEqual(expected)
+  expect(packLayers).toHaveBeenCalledOnce()
+  expect(stages).toEqual(['downloading', 'downloading'])
+
+  packLayers.mockRejectedValue(new Error('no space left'))
+  await expect(source.resolveLayers('linux-arm64')).rejects.toThrow(
+    'The orvane-server tarball for linux-arm64 is not built yet. Run `npm run layers -- linux-arm64`, then retry the connection.',
+  )
+})

@@ -1,0 +1,135 @@
+import { existsSync, readFileSync, unwatchFile, watchFile } from 'node:fs'
+import { join } from 'node:path'
+import type { PlatformKey } from '#common/remote/platform-key.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { makeTarballUnavailableError } from '../layers/layer-errors.ts'
+import { parseLayerManifest, presentManifestLayers, type ServerLayer } from '../layers/manifest.ts'
+import type { OnProgress } from '../staged-command.ts'
+import { createLayerStore, type DownloadFile } from './layer-store.ts'
+
+export interface LayerOptions {
+  signal?: AbortSignal
+  onProgress?: OnProgress
+}
+
+/** Where the server comes from that this desktop installs on hosts. */
+export interface RemoteServerBuildSource {
+  resolveLayers(platformKey: PlatformKey, options?: LayerOptions): Promise<ServerLayer[]>
+  /** The same layers, with files that are there. */
+  ensureLayersDownloaded(
+    platformKey: PlatformKey,
+    layers: readonly ServerLayer[],
+    options?: LayerOptions,
+  ): Promise<ServerLayer[]>
+  /** From where a host can fetch a layer itself. */
+  cdnLayerUrl(layer: ServerLayer, platformKey: PlatformKey): string | undefined
+  /** Of the server that can be installed now. */
+  availableBuildId(): string
+  /** Answers what stops the watch. */
+  watchAvailableBuildId(listener: () => void): () => void
+}
+
+export interface BuildSourceOptions {
+  /** Of the checkout, or of the release. */
+  appPath: string
+  isPackaged: boolean
+  /** Of the maker's store of layers; '' when there is none. */
+  r2PublicUrl: string
+  channel: string
+  appVersion: string
+  /** Null for a program that runs from its sources. */
+  buildId: string | null
+  userDataPath: string
+  logger: ScopedLogger
+  download: DownloadFile
+  /** Packs this build for the system, into `out/remote`. Null where there are no sources. */
+  packLayers: ((platformKey: PlatformKey, signal: AbortSignal | undefined) => Promise<void>) | null
+  watch?: Pick<typeof import('node:fs'), 'watchFile' | 'unwatchFile'>
+}
+
+const watchEveryMs = 5_000
+
+export function createRemoteServerBuildSource(options: BuildSourceOptions): RemoteServerBuildSource {
+  return options.isPackaged && options.r2PublicUrl ? createStoreSource(options) : createFolderSource(options)
+}
+
+function createStoreSource({
+  r2PublicUrl,
+  channel,
+  appVersion,
+  userDataPath,
+  download,
+}: BuildSourceOptions): RemoteServerBuildSource {
+  const store = createLayerStore({
+    address: `${r2PublicUrl}/${channel}/${appVersion}`,
+    cacheFolder: join(userDataPath, 'remote-server-cache'),
+    version: appVersion,
+    download,
+  })
+  return {
+    resolveLayers: store.resolveLayers,
+    ensureLayersDownloaded: store.ensureDownloaded,
+    cdnLayerUrl: ({ tarballPath }) => store.addressOf(tarballPath),
+    availableBuildId: () => appVersion,
+    watchAvailableBuildId: () => () => {},
+  }
+}
+
+/** A release brings the layers for its own system along, and a checkout packs them when a host wants them. */
+function createFolderSource({
+  appPath,
+  appVersion,
+  buildId,
+  logger,
+  packLayers,
+  watch = { watchFile, unwatchFile },
+}: BuildSourceOptions): RemoteServerBuildSource {
+  const folder = join(appPath, 'out/remote')
+  const buildIdFile = join(folder, 'build-id.txt')
+  const packing = new Map<PlatformKey, Promise<void>>()
+  const availableBuildId = () =>
+    buildId ?? (existsSync(buildIdFile) ? readFileSync(buildIdFile, 'utf8').trim() : appVersion)
+
+  const readManifest = (platformKey: PlatformKey) => {
+    const path = join(folder, `orvane-server-${appVersion}-${platformKey}.manifest.json`)
+    if (!existsSync(path)) return undefined
+    const manifest = parseLayerManifest(JSON.parse(readFileSync(path, 'utf8')))
+    return manifest.buildId === availableBuildId() ? manifest : undefined
+  }
+
+  /** Several windows may connect at once. */
+  function pack(platformKey: PlatformKey, signal: AbortSignal | undefined): Promise<void> {
+    const running =
+      packing.get(platformKey) ?? packLayers!(platformKey, signal).finally(() => packing.delete(platformKey))
+    packing.set(platformKey, running)
+    return running
+  }
+
+  return {
+    async resolveLayers(platformKey, { signal, onProgress } = {}) {
+      let manifest = readManifest(platformKey)
+      let cause: unknown
+      if (!manifest && packLayers) {
+        onProgress?.({ stage: 'downloading' })
+        await pack(platformKey, signal).catch((err: unknown) => (cause = err))
+        signal?.throwIfAborted()
+        if (!cause) manifest = readManifest(platformKey)
+      }
+      if (manifest) return presentManifestLayers(manifest, folder)
+      const error = makeTarballUnavailableError('development', platformKey, appVersion, folder, cause)
+      logger.warn(error.message, { platformKey, folder, reason: cause && errorMessage(cause) })
+      throw error
+    },
+    ensureLayersDownloaded: async (_platformKey, layers) => [...layers],
+    cdnLayerUrl: () => undefined,
+    availableBuildId,
+    watchAvailableBuildId(listener) {
+      const look = (now: { mtimeMs: number }, before: { mtimeMs: number }) => {
+        if (now.mtimeMs !== before.mtimeMs) listener()
+      }
+      watch.watchFile(buildIdFile, { interval: watchEveryMs, persistent: false }, look)
+      return () => void watch.unwatchFile(buildIdFile, look)
+    },
+  }
+}
