@@ -91,9 +91,9 @@ export const waiting = [
   'src/main/native/{ssh-prompt-reply,wsl-path}.ts',
   'src/platform/headless/headless-shell.ts',
   // For the server on other machines, the windows that show it, and the settings of hosts.
-  'src/common/remote/{connect-progress,server-files,window-connection-state}.ts',
+  'src/common/remote/{connect-progress,platform-key,window-connection-state}.ts',
   'src/backend/remote/*.ts',
-  'src/backend/remote/ssh/**/*.ts',
+  'src/backend/remote/{install,ssh}/**/*.ts',
   // For connections to other machines, and for voice input.
   'src/main/native/codex-import.ts',
   'src/main/windows/remote/{connect-progress,recovery-log,splash-windows}.ts',

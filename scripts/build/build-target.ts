@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { pinnedNode, root } from '../setup/packages.js'
 
 /** The system for which something is built. */

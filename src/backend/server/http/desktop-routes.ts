@@ -45,7 +45,11 @@ export function createDesktopRoutes(root: BackendRoot, sockets: Pick<EventSocket
         .listSessions()
         .filter(({ state }) => !notRunning.has(state))
         .map(({ id, label, adapterName, worktreePath, createdAt, taskId }) => ({
-          ...{ id, label, adapterName, worktreePath, createdAt: Date.parse(createdAt) },
+          id,
+          label,
+          adapterName,
+          worktreePath,
+          createdAt: Date.parse(createdAt),
           ...(taskId !== undefined && { taskId }),
         })),
       connectedClients: sockets

@@ -1,7 +1,7 @@
 import { shellQuote } from '#common/text/shell-quote.ts'
-import { withDetails } from '../../command-errors.ts'
-import type { ShippedLayer } from '../../connection-resolver.ts'
-import type { RemoteExecutor } from '../../remote-executor.ts'
+import { withDetails } from '#backend/remote/command-errors.ts'
+import type { ShippedLayer } from '#backend/remote/connection-resolver.ts'
+import type { RemoteExecutor } from '#backend/remote/remote-executor.ts'
 import { buildHeartbeatFragment, buildHeartbeatStopFragment } from '../stage-markers.ts'
 import { runStagedCommand, type StagedCommandOptions } from '../staged-command.ts'
 

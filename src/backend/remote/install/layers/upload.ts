@@ -1,11 +1,11 @@
 import { stat } from 'node:fs/promises'
 import type { StageProgress } from '#common/remote/connect-progress.ts'
-import { withDetails } from '../../command-errors.ts'
-import type { ShippedLayer } from '../../connection-resolver.ts'
-import type { RemoteExecutor } from '../../remote-executor.ts'
-import type { AskpassHandle } from '../../ssh/askpass/askpass-handle.ts'
-import { runSsh } from '../../ssh/run-ssh.ts'
-import { SshBinaryMissingError } from '../../ssh/ssh-errors.ts'
+import { withDetails } from '#backend/remote/command-errors.ts'
+import type { ShippedLayer } from '#backend/remote/connection-resolver.ts'
+import type { RemoteExecutor } from '#backend/remote/remote-executor.ts'
+import type { AskpassHandle } from '#backend/remote/ssh/askpass/askpass-handle.ts'
+import { runSsh } from '#backend/remote/ssh/run-ssh.ts'
+import { SshBinaryMissingError } from '#backend/remote/ssh/ssh-errors.ts'
 import { RemoteCopyMismatchError, RemoteCopyTimeoutError } from './layer-errors.ts'
 import type { ServerLayer } from './manifest.ts'
 
@@ -51,7 +51,10 @@ export async function uploadLayersInPhase(
     report()
     const { id, key = '', sha256, unpackedBytes } = layer
     shipped.push({
-      ...{ id, name, bytes: size, key },
+      id,
+      name,
+      bytes: size,
+      key,
       ...(sha256 !== undefined && { sha256 }),
       ...(unpackedBytes !== undefined && { unpackedBytes }),
     })

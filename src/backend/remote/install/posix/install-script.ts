@@ -1,5 +1,5 @@
 import { shellQuote } from '#common/text/shell-quote.ts'
-import type { ShippedLayer } from '../../connection-resolver.ts'
+import type { ShippedLayer } from '#backend/remote/connection-resolver.ts'
 import type { RemoteServerLayout } from '../server-layout.ts'
 import { buildHeartbeatFragment, buildHeartbeatStopFragment, stageMarker } from '../stage-markers.ts'
 import {

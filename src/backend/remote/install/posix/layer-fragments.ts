@@ -1,5 +1,5 @@
 import { shellQuote } from '#common/text/shell-quote.ts'
-import type { ShippedLayer } from '../../connection-resolver.ts'
+import type { ShippedLayer } from '#backend/remote/connection-resolver.ts'
 
 /**
  * Compares what has arrived with what was sent, before anything is unpacked. `$incoming` is the folder of the files, and

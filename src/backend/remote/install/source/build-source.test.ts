@@ -6,7 +6,7 @@ import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
-import { openLocalHost } from '../../testing/local-host.ts'
+import { openLocalHost } from '#backend/remote/testing/local-host.ts'
 import { buildLayerPullScript, runRemoteLayerPull } from '../layers/pull.ts'
 import type { ServerLayer } from '../layers/manifest.ts'
 import { packSmallBuild } from '../testing/small-build.ts'
@@ -22,7 +22,13 @@ function describeLayers(layers: readonly ServerLayer[], buildId = 'b1') {
 function openSource(appPath: string, options: Partial<BuildSourceOptions> = {}) {
   const { logger } = createRecordingLogger()
   return createRemoteServerBuildSource({
-    ...{ appPath, logger, isPackaged: false, r2PublicUrl: '', channel: 'stable', appVersion: '1.0.0', buildId: 'b1' },
+    appPath,
+    logger,
+    isPackaged: false,
+    r2PublicUrl: '',
+    channel: 'stable',
+    appVersion: '1.0.0',
+    buildId: 'b1',
     userDataPath: join(appPath, 'user'),
     async download(address, path, { onProgress }) {
       const response = await fetch(address)

@@ -68,8 +68,8 @@ function createStoreSource({
     download,
   })
   return {
-    resolveLayers: store.resolveLayers,
-    ensureLayersDownloaded: store.ensureDownloaded,
+    resolveLayers: (...request) => store.resolveLayers(...request),
+    ensureLayersDownloaded: (...request) => store.ensureDownloaded(...request),
     cdnLayerUrl: ({ tarballPath }) => store.addressOf(tarballPath),
     availableBuildId: () => appVersion,
     watchAvailableBuildId: () => () => {},
@@ -129,7 +129,9 @@ function createFolderSource({
         if (now.mtimeMs !== before.mtimeMs) listener()
       }
       watch.watchFile(buildIdFile, { interval: watchEveryMs, persistent: false }, look)
-      return () => void watch.unwatchFile(buildIdFile, look)
+      return () => {
+        watch.unwatchFile(buildIdFile, look)
+      }
     },
   }
 }

@@ -58,8 +58,11 @@ export function createLayerStore({ address, cacheFolder, version, download }: La
       const known = await read(path).catch(() => undefined)
       if (known) return known
       onProgress?.({ stage: 'downloading' })
+      const checkManifest = async (partial: string) => {
+        await read(partial)
+      }
       try {
-        await fetchFile(path, async (partial) => void (await read(partial)), signal ? { signal } : {})
+        await fetchFile(path, checkManifest, signal ? { signal } : {})
         return await read(path)
       } catch (err) {
         signal?.throwIfAborted()

@@ -1,5 +1,5 @@
 import { defaultServerDirName } from '#common/remote/server-files.ts'
-import type { RemoteExecutor } from '../../remote-executor.ts'
+import type { RemoteExecutor } from '#backend/remote/remote-executor.ts'
 import { launchUntilAnnounce, type ServerAnnounce } from '../announce.ts'
 import { deliverLayers } from '../delivery.ts'
 import type { ServerLayer } from '../layers/manifest.ts'

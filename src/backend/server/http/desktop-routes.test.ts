@@ -1,0 +1,31 @@
+import { once } from 'node:events'
+import { expect, test } from 'vitest'
+import { desktopIdHeader, serverPaths } from '#common/server/http.ts'
+import { WebSocket } from 'ws'
+import { startTestServer } from '../testing/test-backend.ts'
+import { issueDesktopToken } from './desktop-routes.ts'
+
+test('a desktop learns who else uses the server, and its token is no device and ends with the next', async () => {
+  const { root, server, signIn } = await startTestServer()
+  const token = issueDesktopToken(root.db)
+  const ask = (path: string, bearer = token, method = 'GET') =>
+    fetch(server.origin + path, { method, headers: { Authorization: `Bearer ${bearer}`, [desktopIdHeader]: 'desk-a' } })
+  const open = async (clientId: string, desktopId: string) => {
+    const address = `${server.origin.replace('http', 'ws')}/ws?token=${token}&client=${clientId}`
+    const socket = new WebSocket(address, { headers: { [desktopIdHeader]: desktopId } })
+    await once(socket, 'open')
+    return socket
+  }
+  const sockets = [await open('window-of-a', 'desk-a'), await open('window-of-b', 'desk-b')]
+  expect(await (await ask(serverPaths.usage)).json()).toEqual({
+    agentSessions: [],
+    connectedClients: [{ id: 'window-of-b', label: '' }],
+  })
+  expect(await (await ask(serverPaths.restartCost)).json()).toEqual({ stops: [] })
+  expect(await (await ask(serverPaths.drain, token, 'POST')).json()).toEqual({ outcome: 'drained', activeToolCalls: 0 })
+  sockets.forEach((socket) => socket.terminate())
+
+  expect((await ask(serverPaths.usage, signIn('client').token)).status).toBe(403)
+  const next = issueDesktopToken(root.db)
+  expect([(await ask(serverPaths.usage)).status, (await ask(serverPaths.usage, next)).status]).toEqual([401, 200])
+})
