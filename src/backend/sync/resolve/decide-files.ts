@@ -7,9 +7,10 @@ import type { ConflictContext, FileConflict, FileResolution, ResolutionFailure }
 import { resolveDeleteModify } from './conflicts/delete-modify.ts'
 import { readFileConflict } from './conflicts/read-conflict.ts'
 import { chooseRenameSurvivor, findRenameConflicts, type RenameConflict } from './conflicts/rename-conflict.ts'
-import { settledEntryResolution } from './conflicts/settled-entries.ts'
+import { findMovedAlong, settledEntryResolution } from './conflicts/settled-entries.ts'
 import { resolveFileOrFallback } from './resolve-or-fallback.ts'
 import type { TextResolverOptions } from './resolve-text.ts'
+import type { ConflictVersions } from './review/file-versions.ts'
 import type { SkippedFile } from './review/run-summary.ts'
 
 /** Each file is a conversation of its own, and many endpoints answer few at a time. */
@@ -25,6 +26,7 @@ interface DecisionParts extends TextResolverOptions {
 
   entries: readonly UnmergedEntry[]
   conflictEntries: readonly GitConflictFile[]
+  versions: ReadonlyMap<string, ConflictVersions>
 }
 
 export interface Decisions {
@@ -41,7 +43,7 @@ export async function decideFiles(
   context: ConflictContext,
   parts: DecisionParts,
 ): Promise<Decisions> {
-  const { entries, conflictEntries, git, emitProgress, signal } = parts
+  const { entries, conflictEntries, versions, git, emitProgress, signal } = parts
   const resolutions: FileResolution[] = []
   const errors: ResolutionFailure[] = []
   const skipped: SkippedFile[] = []
@@ -49,8 +51,13 @@ export async function decideFiles(
   const renames = await findRenameConflicts(entries, context, { git, signal })
   const namesOf = ({ basePath, oursPath, theirsPath }: RenameConflict) => [basePath, oursPath, theirsPath]
   const renamed = new Set(renames.flatMap(namesOf))
+  const movedAlong = await findMovedAlong(entries, context, { git, signal })
 
   const entryOf = (path: string) => conflictEntries.find((entry) => entry.path === path)
+  const isChangedByBoth = (path: string) => {
+    const { base, current, incoming } = entryOf(path) ?? {}
+    return current && incoming && current.oid !== base?.oid && incoming.oid !== base?.oid
+  }
   const skip = (filePath: string, reason: string) => {
     skipped.push({ filePath, reason })
     return undefined
@@ -77,9 +84,11 @@ export async function decideFiles(
     if (modes.includes(submoduleMode)) return skip(path, 'unmergeable')
     if (reason === 'deleted-by-us' || reason === 'deleted-by-them') {
       const { conflict } = await readFileConflict(path, { git, signal }, reason)
-      return resolveDeleteModify(conflict!, context, { git, signal })
+      return resolveDeleteModify(conflict!, context, { git, signal, earlierPath: versions.get(path)?.base?.path })
     }
     if (reason === 'both-deleted') return settledEntryResolution(path, { kind: 'removed' }, false)
+    if (movedAlong.has(path) && !isChangedByBoth(path))
+      return settledEntryResolution(path, { kind: 'mechanical' }, false)
     const isText =
       (reason === 'both-modified' || reason === 'both-added') && modes.every((mode) => plainModes.includes(mode))
     return isText ? decideText(path, reason) : skip(path, 'unmergeable')

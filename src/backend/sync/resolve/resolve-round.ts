@@ -54,7 +54,8 @@ export async function resolveRound(round: ConflictRound, parts: RoundParts): Pro
     fileGuidance: [],
     fileNeighbors,
   }
-  const decisions = await decideFiles(files, context, { ...parts, entries, conflictEntries })
+  const versions = await conflictVersions(repository, conflictEntries, { operation, ...refs }, signal)
+  const decisions = await decideFiles(files, context, { ...parts, entries, conflictEntries, versions })
   const { resolutions, errors, skipped, conflicts } = decisions
   if (errors.length > 0 || skipped.length > 0) {
     const unresolved = [...errors.map(toUnresolved), ...skipped.map(({ filePath: path, reason }) => ({ path, reason }))]
@@ -65,10 +66,7 @@ export async function resolveRound(round: ConflictRound, parts: RoundParts): Pro
     }
   }
 
-  const [detection, versions] = await Promise.all([
-    runDetectionPass(resolutions, context, errors, skipped, [], parts.budget, parts),
-    conflictVersions(repository, conflictEntries, { operation, ...refs }, signal),
-  ])
+  const detection = await runDetectionPass(resolutions, context, errors, skipped, [], parts.budget, parts)
   const brackets = resolutions.flatMap(({ filePath, content, chunks }) => {
     const conflict = conflicts.get(filePath)
     const mismatches = conflict && findUnbalancedChunks(chunks, conflict)

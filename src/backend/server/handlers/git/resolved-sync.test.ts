@@ -228,3 +228,29 @@ test('a commit of which nothing is left is dropped, and the reviewer is led to w
   // What the model decided is not the person's habit.
   expect(existsSync(join(path, '.git/rr-cache'))).toBe(false)
 })
+
+test('files follow their folder to its new name, and a deleted one is traced through its renaming', async () => {
+  const lines = (...texts: string[]) => ['1', '2', '3', '4', '5', ...texts, ''].join('\n')
+  const files = { 'lib/a': lines('a'), 'lib/b': lines('b'), moved: lines('moved'), gone: lines('gone') }
+  const { repository, path, run, sync, counts } = await openConflict(files, () => '')
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  await repository.git('mv', 'moved', 'lib/moved')
+  await repository.git('mv', 'gone', 'later')
+  await repository.commit({ 'lib/new.png': '\0', 'lib/moved': lines('edited'), later: lines('edited') }, 'Topic')
+  await repository.git('switch', '--quiet', 'main')
+  await repository.git('mv', 'lib', 'core')
+  await repository.git('rm', '--quiet', 'gone')
+  await repository.commit({}, 'Tidy up')
+  await repository.git('switch', '--quiet', 'topic')
+
+  const { resolutions } = await run()
+  expect(resolutions).toMatchObject([
+    { file: 'core/moved', method: 'mechanical', confidence: 100 },
+    { file: 'core/new.png', method: 'mechanical' },
+    { file: 'later', method: 'deleted', reviewHint: expect.stringMatching(/removed this file in \w+ "Tidy up"/) },
+  ])
+  expect(counts).toEqual({ summary: 1 })
+  await sync.apply(path)
+  expect(await repository.git('ls-files')).toBe('core/a\ncore/b\ncore/moved\ncore/new.png')
+  expect(await repository.git('show', 'topic:core/moved')).toBe(lines('edited').trimEnd())
+})

@@ -24,7 +24,7 @@ const keptDeletionConfidence = 0.8
 export async function resolveDeleteModify(
   conflict: FileConflict,
   context: ConflictContext,
-  { git, signal }: Reading,
+  { git, signal, earlierPath }: Reading & { earlierPath?: string },
 ): Promise<FileResolution> {
   const { filePath, deletedBy = 'ours' } = conflict
   const changedBy = otherSide(deletedBy)
@@ -32,7 +32,11 @@ export async function resolveDeleteModify(
   const { oursStats, theirsStats } = toThreeWayDiff(await readSideVersions(git, filePath, signal))
   const stats = changedBy === 'ours' ? oursStats : theirsStats
   const size = stats ? ` (+${stats.insertions} −${stats.deletions} lines)` : ''
-  const deletion = await findDeletingCommit(filePath, deletedBy, context, { git, signal })
+  const find = (path: string) => findDeletingCommit(path, deletedBy, context, { git, signal })
+  let deletion = await find(filePath)
+  // The other side may have renamed the file as well.
+  if (deletion.kind === 'none' && earlierPath !== undefined && earlierPath !== filePath)
+    deletion = await find(earlierPath)
 
   const description =
     deletion.kind === 'found'

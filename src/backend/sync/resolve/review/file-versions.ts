@@ -7,7 +7,7 @@ import type { SideRevisions } from '../conflicts/conflict.ts'
 
 /** Where the versions of a conflicting file stand, also when a side has renamed it. */
 
-type Versions = NonNullable<SyncResolution['versions']>
+export type ConflictVersions = NonNullable<SyncResolution['versions']>
 type RevisionReader = Pick<RepositoryHandle['revision'], 'getTreeForRevision'>
 
 interface VersionRevisions extends Partial<SideRevisions> {
@@ -19,10 +19,10 @@ export async function conflictVersions(
   conflictEntries: readonly GitConflictFile[],
   { operation, base, ours, theirs }: VersionRevisions,
   signal: AbortSignal | undefined,
-): Promise<Map<string, Versions>> {
+): Promise<Map<string, ConflictVersions>> {
   // A rebase merges one commit's own change, not all since the branch began.
   const before = operation === 'merge' ? base : theirs && (await commits.getCommit(theirs))?.parents[0]
-  const versions = new Map<string, Versions>(conflictEntries.map(({ path }) => [path, {}]))
+  const versions = new Map<string, ConflictVersions>(conflictEntries.map(({ path }) => [path, {}]))
   const stages = [
     ['base', before, 'base'],
     ['ours', ours, 'current'],
