@@ -41,7 +41,8 @@ export interface CommitRecord {
   sha: string
   authorName: string
   authorEmail: string
-  authorDate?: Date
+  /** With the author's own time zone. */
+  authorDate?: string
   message: string
 }
 
@@ -56,7 +57,7 @@ export const parseCommitRecords = (log: string): CommitRecord[] =>
   })
 
 const readDate = <Name extends string>(name: Name, text: string) =>
-  (Number.isNaN(Date.parse(text)) ? {} : { [name]: new Date(text) }) as { [Key in Name]?: Date }
+  (Number.isNaN(Date.parse(text)) ? {} : { [name]: text }) as { [Key in Name]?: string }
 
 export interface CommitInfo {
   tree: string
@@ -102,7 +103,7 @@ export async function createCommitFromTree(
     GIT_AUTHOR_EMAIL: author.email,
     GIT_COMMITTER_NAME: author.name,
     GIT_COMMITTER_EMAIL: author.email,
-    ...(author.date && { GIT_AUTHOR_DATE: author.date.toISOString() }),
+    ...(author.date && { GIT_AUTHOR_DATE: author.date }),
   }
   const sign = signing?.enabled ? [`-S${signing.signingKey ?? ''}`] : ['--no-gpg-sign']
   const program = signing?.enabled && signing.gpgProgram ? ['-c', `gpg.program=${signing.gpgProgram}`] : []

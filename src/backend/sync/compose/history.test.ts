@@ -128,9 +128,16 @@ test('uncommitted changes become commits without a file being touched, and come 
   rmSync(join(repository.path, '.git/index.lock'))
   expect([await repository.git('rev-parse', 'HEAD'), await state()]).toEqual([first, '## main\n M a\nM  b\n?? c'])
 
+  // Another repository within this one is no change of it, and nobody could commit it.
+  await repository.git('init', '--quiet', 'inner')
+  writeFiles(repository.path, { 'inner/file': '' })
+  expect((await undo((await apply({ type: 'head' })).undoId)).warnings).toEqual([])
+  expect(await state()).toBe('## main\n M a\n M b\n?? c\n?? inner/')
+  rmSync(join(repository.path, 'inner'), { recursive: true })
+
   const partly = await apply({ type: 'head' }, { applyCommitIds: ['c'] })
   expect([partly.appliedCommitIds, partly.unappliedHunkIndices]).toEqual([['c'], [0, 1]])
-  expect(await state()).toBe('## main\n M a\nM  b')
+  expect(await state()).toBe('## main\n M a\n M b')
   const { undoId } = await apply({ type: 'head' })
   expect([await log(`${first}..`), await state()]).toEqual(['Change b\nChange a\nChange c', '## main'])
 
@@ -156,6 +163,8 @@ test('rewritten commits take along what is built on them, and refuse what would 
   await repository.commit({ b: '2\n' }, 'Second')
   await repository.git('switch', '--quiet', '--create', 'above')
   await repository.commit({ d: '1\n' }, 'Above')
+  const written = '2024-05-05T10:00:00+05:30'
+  await repository.git('commit', '--quiet', '--amend', '--no-edit', '--date', written)
   await repository.git('tag', '-a', '-m', 'Release notes', 'v1')
   await repository.git('switch', '--quiet', 'topic')
   writeFiles(repository.path, { a: 'edited\n' })
@@ -179,6 +188,7 @@ test('rewritten commits take along what is built on them, and refuse what would 
   const before = await tips()
   const { undoId } = await apply({ type: 'auto' })
   expect(await log('main..v1')).toBe('Above\nChange c\nChange b')
+  expect(await repository.git('log', '-1', '--format=%aI', 'above')).toBe(written)
   expect([
     await repository.git('cat-file', '-t', 'v1'),
     await repository.git('tag', '-l', '--format=%(contents)', 'v1'),

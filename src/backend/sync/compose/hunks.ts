@@ -8,7 +8,8 @@ import {
 export interface CommitIdentity {
   name: string
   email: string
-  date?: Date
+  /** In ISO 8601, with the time zone. */
+  date?: string
 }
 
 /**

@@ -233,8 +233,8 @@ async function checkUndoSafety(
         `SHA ${shortSha(ref.sha)} for deleted ${describe(ref)} is no longer reachable. Cannot recreate this ${ref.kind}.`,
       )
   }
-  const mayLoseFiles = !(await isAside(git, manifest, options)) && !(await isWorkdirClean(git, options))
-  if (mayLoseFiles && !(await hasFilesOf(git, manifest, options)))
+  const isInTheWay = !(await isAside(git, manifest, options)) && (await readLaterChanges(git, manifest, options))
+  if (isInTheWay)
     note(
       blocking,
       'workdir_has_changes',
@@ -256,17 +256,21 @@ async function isAside(
   return !workdirBackupSha && isThere && ![...createdRefs, ...movedRefs].some(isOfHead)
 }
 
-/** Whether the files are as they were before the operation, so that bringing them back loses nothing. */
-async function hasFilesOf(
+/**
+ * A stash commit of the files, unless they are as they were before the operation, so that bringing those back loses nothing.
+ * What lies in other repositories within this one, such as submodules, is no change here.
+ */
+async function readLaterChanges(
   git: SyncGitPort,
   { previousHead, workdirBackupSha = previousHead.sha }: UndoManifest,
   { signal }: OpOptions,
-): Promise<boolean> {
+): Promise<string | undefined> {
+  if (await isWorkdirClean(git, { signal })) return undefined
   const backup = await createWorkdirBackup(git, signal)
-  if (!backup) return false
+  if (!backup) return undefined
   const trees = await git.exec(['rev-parse', `${backup}^{tree}`, `${workdirBackupSha}^{tree}`], { signal })
   const [now, before] = trees.trim().split('\n')
-  return now === before
+  return now === before ? undefined : backup
 }
 
 /** Makes room for what comes back. Answers where later changes went, if there were any. */
@@ -277,10 +281,7 @@ async function setWorkdirAside(
   options: OpOptions,
 ): Promise<string | undefined> {
   if (await isWorkdirClean(git, options)) return undefined
-  const isKept = await hasFilesOf(git, manifest, options)
-  const backup = isKept ? undefined : await createWorkdirBackup(git, options.signal)
-  if (!backup && !isKept)
-    throw syncRefusal('The changes in the working directory could not be set aside, so nothing was undone.')
+  const backup = await readLaterChanges(git, manifest, options)
   const ref = backup && (await keepForcedAway(git, id, backup))
   const untracked = await listUntrackedFiles(git, options)
   await git.exec(['reset', '--hard', '--quiet'])

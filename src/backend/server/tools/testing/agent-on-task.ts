@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
 import type { InboxPayload } from '#backend/agents/sessions/inbox/payloads.ts'
 import { openTaskPage, scriptedAdapterId as adapterId, until } from '../../handlers/tasks/testing/task-page.ts'
+import { waitUntil } from '#test/kit/processes.ts'
 import { connectTools } from './test-tools.ts'
 
 export const rawOf = (typed: unknown): string => String(typed).replace(/^\w+:/, '')
@@ -28,8 +29,9 @@ export async function openAgentsOnTasks() {
         .listInboxItems(requesterSessionId)
         .map(({ payload }) => payload as InboxPayload)
         .find((payload) => payload.kind === 'approval' && payload.approvalId === approvalId)
-    await until(find)
-    return find() as Extract<InboxPayload, { kind: 'approval' }>
+    // What was approved may run git for minutes on a busy machine.
+    const outcome = await waitUntil(find, { what: 'the outcome of an approval', timeoutMs: 300_000 })
+    return outcome as Extract<InboxPayload, { kind: 'approval' }>
   }
 
   return { ...page, launch, approve }
