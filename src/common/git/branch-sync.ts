@@ -59,22 +59,26 @@ export interface SyncRunSummary {
   prose?: string
 }
 
+/** How the conflicts of a prepared update were decided, for whoever looks at it before it is applied. */
+export interface SyncReview {
+  resolutions: SyncResolution[]
+  summary?: SyncRunSummary
+}
+
 export type UnresolvedFile =
   | { file: string; reason: 'unreadable' | 'unmergeable' | 'no-markers' }
   | { file: string; reason: 'unresolved'; detail: string }
 
-export interface SyncRunAnswer extends SyncPush {
+export interface SyncRunAnswer extends SyncPush, SyncReview {
   status: string
   applied: boolean
   operation: SyncOperation
   target: string
   errorReason?: string
   unresolvedFiles?: UnresolvedFile[]
-  resolutions: SyncResolution[]
   /** 0 to 100. */
   confidence: number
   stoppedAt?: string
-  summary?: SyncRunSummary
   resultSha?: string
   /** The tip before the update. */
   previousSha?: string

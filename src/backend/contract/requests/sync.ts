@@ -11,6 +11,7 @@ export const syncRequests = defineRequestGroup('sync', {
   conflictPreview: { get: true, lane: 'interactive', query: positionalQuery(['repoPath', 'target']) },
   baseCandidates: { get: true, lane: 'interactive', query: positionalQuery(['repoPath']) },
   status: { get: true, lane: 'interactive', query: positionalQuery(['repoPath', 'branch']) },
+  review: { get: true, lane: 'interactive', query: positionalQuery(['repoPath', 'branch']) },
   run: { lane: 'interactive', body: namedBody(['repoPath', 'params']) },
   stop: { lane: 'interactive', body: namedBody(['repoPath']) },
   apply: {

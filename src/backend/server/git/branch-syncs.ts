@@ -1,3 +1,4 @@
+import type { SyncResolution } from '#common/git/branch-sync.ts'
 import type { BranchSyncEngine } from '#backend/repos/batch/ports.ts'
 import { unattendedCaller } from '#backend/repos/signing/signing-guard.ts'
 import type { ModelEndpoints } from '#backend/sync/ai/model-endpoints.ts'
@@ -61,11 +62,17 @@ export const createSyncServiceForTools =
     const service = branchSyncs.open(path)
     return {
       ...service,
+      async status(branch) {
+        const [status, review] = [await service.status(branch), await service.review(branch)]
+        return { ...status, ...(review && { ...review, resolutions: withoutLines(review.resolutions) }) }
+      },
       async run(request) {
         const result = await service.run({ ...request, ai: true, caller: unattendedCaller })
-        // The lines themselves would fill the agent's context; it can read them in the result.
-        const resolutions = result.resolutions.map(({ hunks: _, versions: __, ...resolution }) => resolution)
-        return { ...result, resolutions }
+        return { ...result, resolutions: withoutLines(result.resolutions) }
       },
     }
   }
+
+/** They would fill the agent's context, and it can read them in the result. */
+const withoutLines = (resolutions: readonly SyncResolution[]) =>
+  resolutions.map(({ hunks: _, versions: __, ...resolution }) => resolution)

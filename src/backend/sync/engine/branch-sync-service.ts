@@ -1,4 +1,10 @@
-import type { BranchLanded, ConflictPreviewFile, LandedOnTarget, SyncDetection } from '#common/git/branch-sync.ts'
+import type {
+  BranchLanded,
+  ConflictPreviewFile,
+  LandedOnTarget,
+  SyncDetection,
+  SyncReview,
+} from '#common/git/branch-sync.ts'
 import { repositoryOperation } from '#backend/repos/facade/repository-operation.ts'
 import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
 import { applyPrepared, pushAfterSyncApply } from './apply-sync.ts'
@@ -6,6 +12,8 @@ import { detectBranchLanded } from './branch-landed.ts'
 import { detectSync, previewConflicts, readLandedOnTarget } from './previews.ts'
 import { runSync, type SyncRunParams, type SyncRunResult } from './run-sync.ts'
 import { locateBranch, whileLocked, type BranchSyncParts } from './sync-parts.ts'
+import { readSyncReview } from './sync-review.ts'
+import { readSyncState } from './sync-state.ts'
 import { readSyncStatus, type BranchSyncStatus } from './sync-status.ts'
 import { resolveSyncTarget } from './sync-target.ts'
 import { dropSync, undoApplied } from './undo-applied.ts'
@@ -19,6 +27,8 @@ export interface BranchSyncService {
   /** Ends the runs that were started here. What they did is dropped. */
   stop(): void
   status(branch?: string): Promise<BranchSyncStatus>
+  /** How the conflicts of the branch's result were decided; null when there were none. */
+  review(branch?: string): Promise<SyncReview | null>
   /** Refuses when the result, or what is to be pushed, isn't what the caller looked at. */
   apply(branch?: string, expectedResultSha?: string, expectedPushAfterUpdate?: boolean): Promise<void>
   undoApply(branch?: string, expectedResultSha?: string): Promise<void>
@@ -110,6 +120,12 @@ export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
     return detectBranchLanded(parts.lib, repository, repository.path, current?.name, target, counts)
   }
 
+  async function review(repoPath: string, named?: string): Promise<SyncReview | null> {
+    const { stateFolder, branch } = await locateBranch(parts, repoPath, named)
+    const state = await readSyncState(stateFolder, branch)
+    return state ? readSyncReview(stateFolder, branch, state.result.newSha) : null
+  }
+
   const operation = <Args extends unknown[], Result>(
     work: (repo: RepositoryHandle, ...args: Args) => Promise<Result>,
   ) => repositoryOperation(parts.lib, work)
@@ -123,6 +139,7 @@ export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
     status: operation(async (repo, branch?: string) =>
       readSyncStatus(parts, await locateBranch(parts, repo.path, branch)),
     ),
+    review: operation((repo, branch?: string) => review(repo.path, branch)),
     apply: operation((repo, ...rest: Parameters<BranchSyncService['apply']>) => apply(repo.path, ...rest)),
     undoApply: operation((repo, ...rest: Parameters<BranchSyncService['undoApply']>) => undoApply(repo.path, ...rest)),
     abort: operation((repo, branch?: string) => abort(repo.path, branch)),
@@ -141,6 +158,7 @@ export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
       run: (params) => operations.run(repoPath, params),
       stop: () => stop(parts.lib.forRepo(repoPath).path),
       status: (branch) => operations.status(repoPath, branch),
+      review: (branch) => operations.review(repoPath, branch),
       apply: (...rest) => operations.apply(repoPath, ...rest),
       undoApply: (...rest) => operations.undoApply(repoPath, ...rest),
       rollback: (branch) => operations.undoApply(repoPath, branch),

@@ -14,6 +14,7 @@ import type { SyncResult } from './publish.ts'
 import { removeSyncWorktree, scratchPathOf } from './scratch-worktree.ts'
 import { shortSha, syncRefusal } from './sync-error.ts'
 import type { BranchPlace, BranchSyncParts } from './sync-parts.ts'
+import { writeSyncReview } from './sync-review.ts'
 import { backupRefOf, readSyncState, reviewRefOf, type SyncState } from './sync-state.ts'
 import { syncBranch, type SyncBranchResult } from './sync-branch.ts'
 import { resolveSyncTarget } from './sync-target.ts'
@@ -136,6 +137,8 @@ export async function runSync(
 
     const { resolutions, confidence, summary: runSummary, conflictedFiles = 0 } = review ?? {}
     const conflicts = { ai: resolving !== undefined, conflictedFiles }
+    if (resolutions?.length && result.newSha)
+      await writeSyncReview(place.stateFolder, branch, result.newSha, { resolutions, summary: runSummary })
     const state = await recordPrepared(parts, place, params, { target, targetSha, result, conflicts })
     const { previousSha, newSha } = state.result
     const prepared = {

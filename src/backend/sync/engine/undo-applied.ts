@@ -6,6 +6,7 @@ import { discardPublishedSync } from './publish.ts'
 import { removeSyncWorktree, scratchPathOf } from './scratch-worktree.ts'
 import { SyncError, syncRefusal, toActionableSyncError } from './sync-error.ts'
 import { openCheckout, type BranchPlace, type BranchSyncParts } from './sync-parts.ts'
+import { deleteSyncReview } from './sync-review.ts'
 import { backupRefOf, deleteSyncState, readSyncState, reviewRefOf, type SyncState } from './sync-state.ts'
 import { isUndoId, UndoManifestStore, undoRefOf } from './undo-manifests.ts'
 import { undoSync } from './undo-sync.ts'
@@ -85,6 +86,7 @@ export async function dropSync({ branch, port, stateFolder, scratchRoot }: Branc
   const store = new UndoManifestStore(port)
   for (const id of [state?.undoManifestId, state?.supersededUndoManifestId])
     if (id) await store.delete(id).catch(() => {})
+  await deleteSyncReview(stateFolder, branch)
   await deleteSyncState(stateFolder, branch)
   await remove(backupRefOf(branch))
 }

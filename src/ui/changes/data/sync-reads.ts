@@ -136,6 +136,17 @@ export function useSyncStatus(
   })
 }
 
+/** How the conflicts of a prepared update were decided, whoever had it made. */
+export function useSyncReview(repoPath: string, branch: string, resultSha: string | undefined) {
+  const { sync } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.syncReview(repoPath, branch, resultSha),
+    queryFn: ({ signal }) => withAbortSignal(sync, { signal }).review(repoPath, branch),
+    enabled: resultSha !== undefined,
+    ...untilChanged,
+  })
+}
+
 /** Whether a language model answers. Its settings can change in another window. */
 export function useModelStatus() {
   const { app } = useBackendClient()

@@ -210,6 +210,7 @@ export const queryKeys = {
   syncConflictPreview: family<[repoPath: string, target: Id]>('syncConflictPreview'),
   syncConflictPreviewRoot: family<[repoPath?: string]>('syncConflictPreview'),
   syncStatus: family<[repoPath: string, branch: Id]>('syncStatus'),
+  syncReview: family<[repoPath: string, branch: Id, resultSha: Id]>('syncReview'),
   syncStatusRoot: family<[repoPath?: string]>('syncStatus'),
   syncBaseCandidates: family<[repoPath: string]>('syncBaseCandidates'),
   modelStatus: family<[]>('modelStatus'),

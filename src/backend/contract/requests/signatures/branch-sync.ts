@@ -3,6 +3,7 @@ import type {
   ConflictPreviewFile,
   LandedOnTarget,
   SyncDetection,
+  SyncReview,
   SyncRunAnswer,
   SyncRunRequest,
   SyncStatus,
@@ -18,6 +19,8 @@ export interface BranchSyncSignatures {
   'sync.incoming': (repoPath: string, target?: string | null) => LandedOnTarget | null
   'sync.conflictPreview': (repoPath: string, target?: string | null) => ConflictPreviewFile[]
   'sync.status': (repoPath: string, branch?: string | null) => SyncStatus
+  /** How the conflicts of the branch's result were decided; null when there were none. */
+  'sync.review': (repoPath: string, branch?: string | null) => SyncReview | null
   'sync.run': (repoPath: string, params: SyncRunRequest) => SyncRunAnswer
   'sync.stop': (repoPath: string) => void
   /** Refused when the result is no longer the one that the person looked at. */

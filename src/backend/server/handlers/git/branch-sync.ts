@@ -27,6 +27,7 @@ export const createBranchSyncHandlers = ({ branchSyncs }: Pick<BackendServices, 
     status: checked([id, optionalText], async (path, branch) =>
       toSyncStatus(await branchSyncs.open(path).status(branch)),
     ),
+    review: checked([id, optionalText], (path, branch) => branchSyncs.open(path).review(branch)),
     run: checked([id, runParams], async (path, { type = 'rebase', target, ai = false, push = false }) =>
       toSyncRunResult(
         await branchSyncs

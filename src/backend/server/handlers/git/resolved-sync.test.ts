@@ -95,11 +95,15 @@ test('a rebase that stops three times ends prepared, and the reviewer sees what 
     'operation-complete',
   ])
   expect(await repository.git('status', '--porcelain')).toBe('')
+  const { resolutions, summary } = answer
+  expect(await sync.review(path)).toEqual({ resolutions, summary })
   await sync.apply(path, 'topic', answer.resultSha)
   expect(await repository.git('ls-files')).toBe('cart.ts\nhelpers.ts\ny.md')
   expect(await repository.git('show', 'topic:cart.ts')).toBe(`const a = 1\n${both.join('\n')}`)
   expect(await repository.git('show', 'topic:y.md')).toBe(note('main\ntopic').trimEnd())
   expect(await repository.git('log', '--format=%s', 'main..')).toBe('Move\nCart')
+  await sync.abort(path)
+  expect(await sync.review(path)).toBeNull()
 })
 
 /** Both branches give the same files other texts. */

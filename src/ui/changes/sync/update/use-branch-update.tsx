@@ -18,7 +18,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useGitPublishTarget } from '#ui/changes/data/git-reads.ts'
 import { useSyncRun } from '#ui/changes/data/git-writes.ts'
 import { useKeyedPageValue } from '#ui/changes/data/keyed-page-value.ts'
-import { useModelStatus, useSyncStatus, type BranchComparison } from '#ui/changes/data/sync-reads.ts'
+import { useModelStatus, useSyncReview, useSyncStatus, type BranchComparison } from '#ui/changes/data/sync-reads.ts'
 import { useUndoPushRetry } from '#ui/changes/data/undo-push.ts'
 import { useWorktreeStatus } from '#ui/changes/data/worktree-git-state.ts'
 import type { WorktreePush } from '../push/use-worktree-push.tsx'
@@ -252,7 +252,8 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
     })
   }
 
-  const preparedRun = keptRun && keptRun.answer.resultSha === status?.resultSha ? keptRun.answer : undefined
+  const isPrepared = state.view === 'prepared' && status?.ai === true
+  const { data: review } = useSyncReview(path, branch, isPrepared ? status.resultSha : undefined)
   return {
     ...state,
     shownBase,
@@ -260,8 +261,8 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
     hasModel,
     published,
     canPush,
-    resolutions: preparedRun?.resolutions ?? [],
-    summary: preparedRun?.summary,
+    resolutions: review?.resolutions ?? [],
+    summary: review?.summary,
     progress,
     isLocked: isFree && status?.locked === true,
     plan: planUpdateActions(state.view, {
