@@ -188,12 +188,14 @@ test('a model decides the conflicts of three commits, and the person checks and 
   await press('Prepare again')
   await page.getByText('The update stopped at “Take discounts off”').waitFor()
   await picture('resolving')
+  // Whoever comes later can follow it too, and stop it.
+  await page.reload()
+  await press('Review conflicts')
+  await page.getByRole('button', { name: 'Stop', exact: true }).waitFor()
+  await picture('followed')
   answers.resolve()
   await page.getByText('3 conflicting files were resolved').waitFor({ timeout: 400_000 })
   await picture('prepared')
-  // Whoever comes later finds out, too.
-  await page.reload()
-  await press('Review conflicts')
   await page.getByRole('button', { name: 'src/cart.ts', exact: true }).click()
   await page.getByText('Tax is due on what is paid.').waitFor()
   await page.getByRole('button', { name: 'src/old.ts', exact: true }).click()

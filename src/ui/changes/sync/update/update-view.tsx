@@ -160,7 +160,14 @@ function UpdateBody({ path, branch, update }: { path: string; branch: string; up
       </>
     )
   }
-  if (isLocked) return <LoadingStatus label={t('sync.update.locked', { branch })} />
+  if (isLocked) {
+    return (
+      <>
+        <LoadingStatus label={t('sync.update.locked', { branch })} />
+        <ResolutionTimeline events={update.progress} />
+      </>
+    )
+  }
   switch (view) {
     case 'prepared':
       return (
@@ -247,22 +254,25 @@ function UpdateFooter({ update, dialog, onClose }: UpdateFooterProps) {
   const t = useTranslation()
   const { view, busy, isLocked, plan, shownBase, status, run, stop, discard } = update
   const [isStopping, setStopping] = useState(false)
-  if (isStopping && !busy) setStopping(false)
+  if (isStopping && !busy && !isLocked) setStopping(false)
+  // With keys, the button that had the focus isn't taken for another one.
+  const stopButton = (
+    <Button
+      key="stop"
+      size="sm"
+      loading={isStopping}
+      onClick={() => {
+        setStopping(true)
+        stop()
+      }}
+    >
+      {t('sync.update.stop')}
+    </Button>
+  )
   if (busy?.action === 'run') {
     return (
       <div data-slot="update-actions" className={styles.footer}>
-        {/* With keys, the button that had the focus isn't taken for another one. */}
-        <Button
-          key="stop"
-          size="sm"
-          loading={isStopping}
-          onClick={() => {
-            setStopping(true)
-            stop()
-          }}
-        >
-          {t('sync.update.stop')}
-        </Button>
+        {stopButton}
       </div>
     )
   }
@@ -292,6 +302,7 @@ function UpdateFooter({ update, dialog, onClose }: UpdateFooterProps) {
       <Button key="close" size="sm" variant="ghost" disabled={busy !== null} onClick={onClose}>
         {t('common.close')}
       </Button>
+      {isLocked && stopButton}
       {view === 'prepared' && (
         <Button size="sm" variant="ghost" disabled={isOff} loading={busy?.action === 'discard'} onClick={discard}>
           {t('sync.update.discard')}
