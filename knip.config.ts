@@ -126,8 +126,7 @@ export const waiting = [
   'src/ui/components/primitives/layers/use-modal-marks.ts',
   // For the dashboard's card that turns notifications of a phone on.
   'src/ui/shell/notifications/web-push.ts',
-  // For the dashboard's rows, and its groups in the order that the person drags them into.
-  'src/ui/tasks/dialogs/groups/group-order.ts',
+  // For the dashboard's rows.
   'src/ui/dashboard/model/*.ts',
   'src/ui/dashboard/model/presence/running-presence.ts',
   'src/ui/dashboard/model/grouping/task-sections.ts',
@@ -135,7 +134,6 @@ export const waiting = [
   // For the view options of phones.
   'src/ui/agents/graph/view/options-menu.tsx',
   'src/ui/shell/marks/task-resources.ts',
-  'src/ui/components/chips/drop-bar.tsx',
   'src/ui/components/fit/{fit-stage.tsx,measure-row.ts}',
   'src/ui/components/roving/{roving-group,use-roving-grid}.ts',
   // For dialogs, settings and dictation.
@@ -212,7 +210,7 @@ export const waiting = [
   'src/ui/tasks/menus/links/link-items.ts',
   'src/ui/tasks/resources/actions/resource-address.ts',
   // For the palette that searches all conversations, and for links that name what to look for in one.
-  'src/ui/shell/hooks/{suppress-next-click,use-autocomplete-dismiss}.ts',
+  'src/ui/shell/hooks/use-autocomplete-dismiss.ts',
   'src/ui/shell/hooks/{use-found-once,use-profiles-available}.ts',
   'src/ui/shell/hooks/use-rotating-index.ts',
   'src/ui/shell/theme/apply/code-font.ts',

@@ -1,7 +1,9 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { startBrowser } from './kit/browser.ts'
 import { pageClient } from './kit/requests.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
 
 const screenshots = '.cache/screenshots'
@@ -92,6 +94,165 @@ test('cards are dragged between stages, into groups and into an order', async ()
   await page.getByRole('dialog').getByRole('textbox', { name: 'Name' }).fill('Shop')
   await page.keyboard.press('Enter')
   await expect.poll(async () => (await app.listTasks()).filter(({ groupId }) => groupId).length).toBe(2)
+
+  // Groups stand as lanes. A card changes its lane, and a lane its place.
+  await app.createTaskGroup({ name: 'Tools' })
+  await tasks.getByRole('button', { name: 'In your groups' }).click()
+  await tasks.getByRole('radio', { name: 'Board' }).click()
+  const lane = (name: string) => tasks.getByRole('region', { name, exact: true })
+  await lift(page, card('Gamma'))
+  await moveOver(page, lane('Tools').getByRole('button', { name: /^Tools/ }))
+  await page.screenshot({ path: `${screenshots}/drag-lanes.png` })
+  await page.mouse.up()
+  const groupOf = async (name: string) => {
+    const { groupId } = (await app.listTasks()).find((each) => each.name === name)!
+    return (await app.listTaskGroups()).find(({ id }) => id === groupId)?.name
+  }
+  await expect.poll(() => groupOf('Gamma')).toBe('Tools')
+  await lift(page, lane('Tools').getByRole('button', { name: /^Tools/ }))
+  const shop = (await lane('Shop').boundingBox())!
+  await page.mouse.move(shop.x + 60, shop.y + 4, { steps: 4 })
+  await page.screenshot({ path: `${screenshots}/drag-group.png` })
+  await page.mouse.up()
+  await expect.poll(async () => (await app.listTaskGroups()).map(({ name }) => name)).toEqual(['Tools', 'Shop'])
+}, 300_000)
+
+test('a card shows at once where it was put, and goes back only when that fails', async () => {
+  using scripted = scriptedAgent({ prompts: { Work: [{ do: 'hang' }] } })
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  await page.setViewportSize({ width: 1400, height: 800 })
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const { agent, app } = pageClient(server.origin, token!)
+  await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'Ada', ...scripted, env: {}, kind: 'acp' }]))
+  for (const name of ['Alpha', 'Beta', 'Gamma']) await app.createTask(name, '')
+  await app.launchTask({ adapterId: 'custom:a', taskName: 'Busy', prompt: 'Work', repos: [] })
+  await page.goto(`${server.origin}/#/dashboard`)
+  await page.getByRole('button', { name: /^Group by/ }).click()
+  await page.getByRole('menuitemradio', { name: 'Progress' }).click()
+  await page.getByRole('radio', { name: 'Board' }).click()
+  const tasks = page.getByRole('region', { name: 'Tasks' })
+  const card = (name: string) => tasks.locator('[data-stage-card]', { hasText: name })
+  const column = (name: string) => tasks.getByRole('region', { name, exact: true })
+  const columnOf = (name: string) =>
+    card(name).evaluate((each) => each.closest('section[data-drop-key]')?.getAttribute('aria-label'))
+  await card('Busy').waitFor()
+
+  // The answers come late, and the first one is a failure: the card stays where the second drop has put it.
+  const answers = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  let asked = 0
+  await page.route('**/api/task-stages/explicit', async (route) => {
+    const at = asked++
+    await answers[at]?.promise
+    if (at === 0) await route.fulfill({ status: 500, body: '{"message":"The disk is full."}' })
+    else await route.continue()
+  })
+  await lift(page, card('Alpha'))
+  await moveOver(page, column('Review'))
+  await page.screenshot({ path: `${screenshots}/drag-board.png` })
+  await page.mouse.up()
+  await expect.poll(() => columnOf('Alpha')).toBe('Review')
+  await lift(page, card('Alpha'))
+  await moveOver(page, column('Development'))
+  await page.mouse.up()
+  await expect.poll(() => columnOf('Alpha')).toBe('Development')
+  answers[0]!.resolve()
+  await page.getByText('Unable to change the stage').first().waitFor()
+  expect(await columnOf('Alpha')).toBe('Development')
+  answers[1]!.resolve()
+  const stages = async () => (await app.listTaskStages()).flatMap(({ explicit }) => explicit?.stage ?? [])
+  await expect.poll(stages).toEqual(['development'])
+  expect(await columnOf('Alpha')).toBe('Development')
+  await lift(page, card('Beta'))
+  await moveOver(page, column('Done'))
+  await page.mouse.up()
+  await expect.poll(stages).toEqual(['development', 'done'])
+
+  // Whoever keeps a task for later is asked about its agents, and calls it off with nothing lost.
+  const bar = page.locator('[data-drop-bar]')
+  const keepForLater = async () => {
+    await lift(page, card('Busy'))
+    await moveOver(page, bar.getByText('Later'))
+    await page.mouse.up()
+    await page.getByRole('alertdialog', { name: 'Stop the agents?' }).waitFor()
+  }
+  const busy = async () => (await app.listTasks()).find(({ name }) => name === 'Busy')!
+  const stateOfAgent = async () => (await agent.listSessions()).find(({ taskId }) => taskId !== null)?.state
+  await keepForLater()
+  await page.screenshot({ path: `${screenshots}/drag-later.png` })
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
+  await expect.poll(() => columnOf('Busy')).toBe('Exploration')
+  expect([await stateOfAgent(), (await busy()).hold]).toEqual(['running', null])
+  await keepForLater()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Stop' }).click()
+  await expect.poll(async () => (await busy()).hold?.kind).toBe('later')
+  await expect.poll(stateOfAgent).not.toBe('running')
+
+  // Two cards that are picked go together.
+  await card('Gamma')
+    .getByRole('link')
+    .click({ modifiers: ['ControlOrMeta'] })
+  await card('Alpha')
+    .getByRole('link')
+    .click({ modifiers: ['ControlOrMeta'] })
+  await lift(page, card('Gamma'))
+  await moveOver(page, column('Review'))
+  await page.screenshot({ path: `${screenshots}/drag-several.png` })
+  await page.mouse.up()
+  await expect.poll(async () => (await stages()).toSorted()).toEqual(['done', 'review', 'review'])
+  await page.getByText('2 tasks: Review').waitFor({ state: 'attached' })
+}, 300_000)
+
+test('a finger drags a card on a phone, and the row menu is still there', async () => {
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  await page.setViewportSize({ width: 390, height: 780 })
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const { app } = pageClient(server.origin, token!)
+  for (let at = 0; at < 30; at++) await app.createTask(`Task ${at}`, '')
+  await page.goto(`${server.origin}/#/dashboard`)
+  const session = await page.context().newCDPSession(page)
+  await session.send('Emulation.setTouchEmulationEnabled', { enabled: true })
+  await page.reload()
+  const tasks = page.getByRole('region', { name: 'Tasks' })
+  const card = (name: string) => tasks.locator('[data-stage-card]', { hasText: name })
+  await card('Task 28').waitFor()
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', point?: { x: number; y: number }) =>
+    session.send('Input.dispatchTouchEvent', { type, touchPoints: point ? [point] : [] })
+  const scrolled = () => page.evaluate(() => document.querySelector('[data-focus-region="list"]')?.scrollTop ?? 0)
+
+  const from = await centreOf(card('Task 28'))
+  await touch('touchStart', from)
+  const bar = page.locator('[data-drop-bar]')
+  await bar.waitFor()
+  await touch('touchMove', { x: from.x, y: from.y + 40 })
+  await page.screenshot({ path: `${screenshots}/drag-phone.png` })
+  const done = await centreOf(bar.getByText('Done'))
+  for (const part of [0.5, 0.8, 1]) {
+    await touch('touchMove', { x: from.x + (done.x - from.x) * part, y: from.y + (done.y - from.y) * part })
+  }
+  await page.locator('[data-hot]', { hasText: 'Done' }).waitFor()
+  await touch('touchEnd')
+  const stages = async () => (await app.listTaskStages()).flatMap(({ explicit }) => explicit?.stage ?? [])
+  await expect.poll(stages).toEqual(['done'])
+  expect(page.url()).toContain('/dashboard')
+
+  // Held and let go in place, a card opens its menu.
+  await touch('touchStart', await centreOf(card('Task 27')))
+  await bar.waitFor()
+  await touch('touchEnd')
+  await page.getByRole('menuitem', { name: 'Progress' }).waitFor()
+  await page.screenshot({ path: `${screenshots}/drag-phone-menu.png` })
+  await page.keyboard.press('Escape')
+
+  // A finger that doesn't wait scrolls the list.
+  const { x, y } = await centreOf(card('Task 24'))
+  await touch('touchStart', { x, y })
+  for (let moved = 20; moved <= 200; moved += 20) await touch('touchMove', { x, y: y - moved })
+  await touch('touchEnd')
+  await expect.poll(scrolled).toBeGreaterThan(50)
 }, 300_000)
 
 type Target = ReturnType<Page['locator']>

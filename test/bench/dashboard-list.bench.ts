@@ -55,6 +55,15 @@ const bench: Bench = async () => {
         wanted: { atMost: 2 },
       },
       {
+        what: 'a frame while a card is dragged over 2,000 tasks, against scrolling lines of plain text',
+        ...(await inTurns(rounds, {
+          ours: () => drag(lists[0].page),
+          yardstick: () => scroll(plainPage),
+        })),
+        unit: 'ms',
+        wanted: { atMost: 2 },
+      },
+      {
         what: "a session's change to its row's pixels, 2,000 tasks against 50",
         ...(await inTurns(rounds, {
           ours: (round) => lists[0].change(round),
@@ -109,6 +118,34 @@ const scroll = (page: Page) =>
         scroller.scrollTop += step
         await new Promise(requestAnimationFrame)
       }
+      scroller.scrollTop = 0
+    },
+    [framesPerRound, pixelsPerFrame] as const,
+  )
+
+/** The same with a card in the hand, which moves with each frame. It is put back at the end. */
+const drag = (page: Page) =>
+  page.evaluate(
+    async ([frames, step]) => {
+      const card = document.querySelector('[data-stage-card]')!
+      let scroller = card
+      while (getComputedStyle(scroller).overflowY !== 'auto') scroller = scroller.parentElement!
+      const { left, top } = card.getBoundingClientRect()
+      const send = (type: string, clientY: number, buttons: number) => {
+        const pointer = { pointerId: 1, pointerType: 'mouse', isPrimary: true, bubbles: true }
+        card.dispatchEvent(new PointerEvent(type, { ...pointer, clientX: left + 90, clientY, buttons }))
+      }
+      send('pointerdown', top + 10, 1)
+      for (let frame = 0; frame < frames; frame++) {
+        scroller.scrollTop += step
+        window.dispatchEvent(
+          new PointerEvent('pointermove', { pointerId: 1, clientX: left + 90, clientY: 300 + frame, buttons: 1 }),
+        )
+        await new Promise(requestAnimationFrame)
+      }
+      if (!document.querySelector('[data-drop-bar]')) throw new Error('No card was dragged.')
+      window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
+      window.dispatchEvent(new PointerEvent('pointerup', { pointerId: 1 }))
       scroller.scrollTop = 0
     },
     [framesPerRound, pixelsPerFrame] as const,

@@ -18,9 +18,11 @@ import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { TaskGroupDialog } from '#ui/tasks/dialogs/dialogs.tsx'
+import { columnFoldKey } from '#ui/dashboard/lists/board/column-folds.ts'
 import { openRowMenu } from '#ui/dashboard/menus/task-list-menu.tsx'
-import type { DashboardSection } from '#ui/dashboard/model/grouping/sections.ts'
+import { readCellKey, type DashboardSection } from '#ui/dashboard/model/grouping/sections.ts'
 import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
+import type { StoredFlags } from '#ui/dashboard/panels/stored-flags.ts'
 import { StageGlyph } from '#ui/dashboard/stages/stage-glyph.tsx'
 import styles from './drag.module.css'
 import { chipLabel, dropTargetName, dropTargetText, pillText, type DropNames } from './drop-names.ts'
@@ -31,6 +33,8 @@ import { dashboardDragStore, type DashboardDrag as Drag } from './gesture/drag-s
 import { describeDropTarget, pillOf, planDrag, splitManyDrop, type DragPlan } from './rules/drag-plan.ts'
 import { chipTarget, isChipTarget, pillTarget, type ChipKey } from './rules/drop-keys.ts'
 import type { DropView } from './rules/drop-rules.ts'
+import { useGroupDrag } from './use-group-drag.ts'
+import { useFoldedDropUnfold } from './use-folded-drop-unfold.ts'
 
 export interface DashboardDragProps {
   /** Around the list whose cards can be dragged. */
@@ -42,6 +46,7 @@ export interface DashboardDragProps {
   rowsById: ReadonlyMap<string, DashboardTaskRow>
   /** The rows that go along with this one: all that are picked, if it is among them. */
   targetsOf: (taskId: string) => readonly DashboardTaskRow[]
+  folds: Pick<StoredFlags, 'isCollapsed' | 'toggle'>
   context: BucketContext
   groups: readonly TaskGroup[]
   labelOf: (sectionKey: string) => string
@@ -158,6 +163,24 @@ export function DashboardDrag(props: DashboardDragProps) {
   useZoneCommand(bus, 'move-task-stage-left', () => moveStage(-1), { zone: props.zone })
   useZoneCommand(bus, 'move-task-stage-right', () => moveStage(1), { zone: props.zone })
 
+  const columnOf = (key: string) => readCellKey(key)?.bucketKey ?? key
+  const { overKey = null, plan: current } = drag ?? {}
+  const isFolded = props.isBoard && overKey !== null && props.folds.isCollapsed(columnFoldKey(columnOf(overKey)))
+  useFoldedDropUnfold({
+    draggedIds: drag?.taskIds,
+    overColumn: isFolded && current?.targets.has(overKey) ? columnOf(overKey) : null,
+    landedIn: (column, ids) =>
+      props.sections.some(({ items, key }) => columnOf(key) === column && items.some(({ id }) => ids.includes(id))),
+    unfold(column) {
+      if (props.folds.isCollapsed(columnFoldKey(column))) props.folds.toggle(columnFoldKey(column))
+    },
+  })
+
+  useGroupDrag({
+    root,
+    groups,
+    shownIds: props.sections.flatMap(({ key, outer }) => (outer && props.view.groupIds.has(key) ? [key] : [])),
+  })
   useDropTargetAnnouncement(drag, names)
   return (
     <>

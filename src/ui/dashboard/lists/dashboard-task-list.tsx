@@ -23,7 +23,8 @@ import type { StoredFlags } from '../panels/stored-flags.ts'
 import { DashboardDrag } from '../drag/dashboard-drag.tsx'
 import { useManualOrder, type ListOrder } from '../drag/effects/use-manual-order.tsx'
 import { useSendTaskStages } from '../stages/use-send-task-stage.ts'
-import { columnFoldKey, TaskBoard } from './board/task-board.tsx'
+import { columnFoldKey } from './board/column-folds.ts'
+import { TaskBoard } from './board/task-board.tsx'
 import styles from './dashboard-task-list.module.css'
 import { CleanupStartButton, GroupHeader } from './group-header.tsx'
 import { groupMembership, visibleTaskItems } from './list-membership.ts'
@@ -317,6 +318,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
         sections={sections}
         rowsById={rowsById}
         targetsOf={targetsOf}
+        folds={folds}
         context={context}
         groups={groups}
         labelOf={labelOf}

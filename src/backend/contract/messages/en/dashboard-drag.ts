@@ -34,6 +34,7 @@ export const dashboardDrag = {
   'dashboard.drop.chip.mark-unread': 'Mark unread',
   'dashboard.drop.chip.reopen': 'Reopen',
   'dashboard.drop.chip.restore': 'Restore',
+  'dashboard.drop.groupMoved': '{name}: {position} of {count}',
   'dashboard.drop.grouped': '{title} is in {group} now.',
   'dashboard.drop.lifted': '{title} is lifted. Press Escape to put it back.',
   'dashboard.drop.liftedMany': {

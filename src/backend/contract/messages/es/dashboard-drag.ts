@@ -37,6 +37,7 @@ export const dashboardDrag: TranslationOf<typeof english> = {
   'dashboard.drop.chip.mark-unread': 'Marcar como no leída',
   'dashboard.drop.chip.reopen': 'Reabrir',
   'dashboard.drop.chip.restore': 'Restaurar',
+  'dashboard.drop.groupMoved': '{name}: {position} de {count}',
   'dashboard.drop.grouped': '{title} está ahora en {group}.',
   'dashboard.drop.lifted': 'Has levantado {title}. Pulsa Escape para dejarla donde estaba.',
   'dashboard.drop.liftedMany': {

@@ -58,7 +58,9 @@ export function createPendingEntries<Value>(
       entry.selfClearing = true
       entry.timer = clearAfter(taskId, token, answeredMs)
     },
-    rollBack: (taskId, token) => void (isCurrent(taskId, token) && clear(taskId)),
+    rollBack(taskId, token) {
+      if (isCurrent(taskId, token)) clear(taskId)
+    },
     clear,
     isCurrent,
     clearConfirmed(isConfirmed) {

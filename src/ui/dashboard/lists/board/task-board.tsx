@@ -25,6 +25,7 @@ import type { ItemRow, ListRow } from '../navigation/list-rows.ts'
 import { useRememberedScroll } from '../navigation/use-remembered-scroll.ts'
 import { boardFromRows } from './board.ts'
 import styles from './board.module.css'
+import { columnFoldKey } from './column-folds.ts'
 import { laneKeyHandler } from './lane-keys.ts'
 import { useHeldItemFollow } from './use-held-item-follow.ts'
 
@@ -49,8 +50,6 @@ export interface TaskBoardProps {
   landing: (Landing & { groupKey: string }) | null
   onLanded: () => void
 }
-
-export const columnFoldKey = (bucketKey: string): string => `column:${bucketKey}`
 
 interface Column {
   bucketKey: string

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { OrderAnchor } from '#common/tasks/organising.ts'
-import { manualOrderKeyForMove, manualOrderKeysForMoves } from './manual-order.ts'
+import { manualOrderKeysForMoves } from './manual-order.ts'
 
 const tasks = [
   { id: 'a', manualOrder: 'B' },
@@ -26,16 +26,9 @@ test.each<{ name: string; moved: string[]; anchor: OrderAnchor; order: string | 
   { name: 'several tasks get another order', moved: ['d', 'b', 'c'], anchor: { after: 'a' }, order: 'a d b c new' },
   { name: 'a task without a place is no anchor', moved: ['a'], anchor: { after: 'new' }, order: undefined },
   { name: 'an unknown task has no place', moved: ['gone'], anchor: { after: 'a' }, order: undefined },
+  { name: 'a task is no anchor of itself', moved: ['a'], anchor: { before: 'a' }, order: undefined },
   { name: 'a group is no anchor of itself', moved: ['a', 'b'], anchor: { after: 'b' }, order: undefined },
 ])('$name', ({ moved, anchor, order }) => {
   const keys = manualOrderKeysForMoves(tasks, moved, anchor)
   expect(keys && orderAfter(keys)).toBe(order)
-})
-
-test('one task alone is moved like several, and never beside itself', () => {
-  expect(manualOrderKeyForMove(tasks, 'a', { before: 'a' })).toBeNull()
-  expect(manualOrderKeyForMove(tasks, 'b', { after: 'a' })).toBeNull()
-  expect(manualOrderKeyForMove(tasks, 'a', { after: 'd' })).toBe(
-    manualOrderKeysForMoves(tasks, ['a'], { after: 'd' })?.get('a'),
-  )
 })

@@ -7,20 +7,9 @@ type OrderedTask = Pick<TaskSummary, 'id' | 'manualOrder'>
 const anchorIdOf = (anchor: OrderAnchor) => ('after' in anchor ? anchor.after : anchor.before)
 
 /**
- * The key that puts a task next to another one. Null when it stands there already; undefined when it can't be placed,
- * as beside a task that nobody has put anywhere.
+ * The keys that put tasks next to another one, in the order given; only those that change. Null when the tasks stand there
+ * already; undefined when they can't be placed, as beside a task that nobody has put anywhere.
  */
-export function manualOrderKeyForMove(
-  tasks: readonly OrderedTask[],
-  taskId: string,
-  anchor: OrderAnchor,
-): string | null | undefined {
-  if (anchorIdOf(anchor) === taskId) return null
-  const keys = manualOrderKeysForMoves(tasks, [taskId], anchor)
-  return keys && keys.get(taskId)
-}
-
-/** The same for several tasks, which stand there in the order given. Answers only the keys that change. */
 export function manualOrderKeysForMoves(
   tasks: readonly OrderedTask[],
   taskIds: readonly string[],
