@@ -38,6 +38,8 @@ export const isTrackerProvider = oneOf('jira', 'jiraServer', 'linear', 'trello',
 export const isGitHostProvider = (value: unknown): value is ProviderId =>
   isProviderId(value) && !isTrackerProvider(value)
 
+export const hasIssues = (providerId: ProviderId): boolean => providerId !== 'bitbucketServer'
+
 export const isGitHubProvider = oneOf('github', 'githubEnterprise')
 export const isGitLabProvider = oneOf('gitlab', 'gitlabSelfHosted')
 export const isJiraProvider = oneOf('jira', 'jiraServer')

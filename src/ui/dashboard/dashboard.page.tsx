@@ -51,6 +51,7 @@ export default function DashboardPage() {
   return search?.session ? <ShownSession sessionId={search.session} /> : <Home search={search ?? {}} />
 }
 
+const TodoTab = trackLazyResidency(() => import('./todo/todo-tab.tsx'), 'TodoTab')
 const DashboardPreviewStrip = trackLazyResidency(() => import('./preview/preview-strip.tsx'), 'DashboardPreviewStrip')
 
 /** Of the list, while tasks are open beside it. */
@@ -125,6 +126,12 @@ function Home({ search: asked }: { search: DashboardSearch }) {
           <VisuallyHidden asChild>
             <h1>{t('home.title')}</h1>
           </VisuallyHidden>
+          {page.tab?.type === 'todo' ? (
+            <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
+              <TodoTab search={search} onChange={page.change} scroller={scroller} panels={panels} />
+            </Suspense>
+          ) : (
+            <>
           <NewTaskComposer
             composition={launcherComposition()}
             startedFrom={{ surface: 'dashboard' }}
@@ -156,6 +163,8 @@ function Home({ search: asked }: { search: DashboardSearch }) {
               />
             }
           />
+            </>
+          )}
         </div>
       </div>
       {hasPanels && (

@@ -42,10 +42,7 @@ export function useDashboardTabs(): readonly DashboardView[] | undefined {
   }, [views, store])
   return useMemo(
     () =>
-      views
-        // To-dos have no list of their own yet.
-        ?.filter(({ type }) => type === 'tasks')
-        .map((view) => {
+      views?.map((view) => {
           const state = edits.get(view.id)
           return state ? { ...view, state } : view
         }),

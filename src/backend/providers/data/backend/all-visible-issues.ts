@@ -1,4 +1,5 @@
 import {
+  hasIssues,
   isGitHostProvider,
   isGitHubProvider,
   isGitLabProvider,
@@ -13,7 +14,7 @@ import type { IntegrationService } from '#backend/providers/integrations/frame/i
 import { toIssueRows } from '../records/issue-rows.ts'
 import { withCoverage } from '../records/list-coverage.ts'
 import { issueKind } from '../records/row-kinds.ts'
-import { hasIssues, listsOwnIssues } from '../search/repository-kinds.ts'
+import { listsOwnIssues } from '../search/repository-kinds.ts'
 import {
   buildRepositorySlots,
   readSlotPages,

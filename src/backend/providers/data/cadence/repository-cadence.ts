@@ -1,9 +1,10 @@
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { chunk } from '#common/collections/iterators.ts'
 import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
+import { failureKindOf } from '#common/providers/coverage/read-failures.ts'
 import { targetKey, type ConnectionTarget, type TargetOutcome } from '../backend/read-targets.ts'
 import { repositoryKey, type TrackedRepository } from '../backend/repo-connections.ts'
-import { distinctWarnings, errorWarning, failureKindOf } from '../records/warnings.ts'
+import { distinctWarnings, errorWarning } from '../records/warnings.ts'
 
 export interface DatedItem {
   url: string

@@ -3,6 +3,7 @@ import { normalizeDomain, parseDomain } from '#common/providers/addresses/hosts.
 import { issueLookupOf } from '#common/providers/addresses/issue-lookup.ts'
 import { linkUrlKey, parseItemLink } from '#common/providers/addresses/link-keys.ts'
 import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
+import { failureKindOf } from '#common/providers/coverage/read-failures.ts'
 import {
   isProjectScopedProvider,
   isSelfHostedProvider,
@@ -17,7 +18,6 @@ import { CodedError } from '#common/server/coded-error.ts'
 import type { LookupAnswer } from '../backend/item-lookups.ts'
 import type { ProviderBackend } from '../backend/provider-backend.ts'
 import type { CredentialScopedStore } from '../records/credential-store.ts'
-import { failureKindOf } from '../records/warnings.ts'
 import { createItemStore, type Item } from './item-store.ts'
 import type { ReadCache } from './read-cache.ts'
 

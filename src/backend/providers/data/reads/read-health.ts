@@ -1,9 +1,9 @@
 import { isUnattributedFailure, namedProvidersOf } from '#common/providers/coverage/read-coverage.ts'
+import { failureKindOf } from '#common/providers/coverage/read-failures.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ListAnswer } from '#common/providers/read-answers.ts'
 import type { ByProvider, ConnectionSignIn, FeedState, TodoReadHealth } from '#common/providers/read-health.ts'
 import type { ProviderRow } from '#common/providers/rows.ts'
-import { failureKindOf } from '../records/warnings.ts'
 
 function feedStateOf(providerId: ProviderId, answer: ListAnswer, rows: readonly ProviderRow[]): FeedState {
   if (!isUnattributedFailure(answer) && !namedProvidersOf(answer).includes(providerId)) return {}

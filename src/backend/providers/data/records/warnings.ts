@@ -4,8 +4,8 @@ import {
   classifyProviderWarning,
   providerWarningKey,
   type ProviderWarning,
-  type ProviderWarningClass,
 } from '#common/providers/coverage/provider-warnings.ts'
+import { failureKindOf, gravestClass } from '#common/providers/coverage/read-failures.ts'
 import { providerIdOf } from '#common/providers/integration-ids.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ReadFailureKind } from '#common/providers/read-health.ts'
@@ -58,41 +58,8 @@ export const errorWarning = (
 export const distinctWarnings = (...lists: (readonly ProviderWarning[])[]): ProviderWarning[] =>
   [...Map.groupBy(lists.flat(), providerWarningKey).values()].map(([first]) => first!)
 
-/** The gravest first. */
-const classOrder: ProviderWarningClass[] = [
-  'auth',
-  'rateLimit',
-  'unreachable',
-  'unexpectedResponse',
-  'transient',
-  'other',
-  'scopeDenied',
-  'selectorMiss',
-  'incomplete',
-]
-
-function gravestClass(warnings: readonly ProviderWarning[]): ProviderWarningClass | undefined {
-  const classes = new Set(warnings.map(classifyProviderWarning))
-  return classOrder.find((candidate) => classes.has(candidate))
-}
-
 export const warningClassOf = (warnings: readonly ProviderWarning[], providerId: ProviderId) =>
   gravestClass(warnings.filter((warning) => warning.providerId === providerId))
-
-const failureKinds: Partial<Record<ProviderWarningClass, ReadFailureKind>> = {
-  auth: 'auth',
-  rateLimit: 'rate-limit',
-  unreachable: 'unreachable',
-  unexpectedResponse: 'unexpected-response',
-  transient: 'unreachable',
-  other: 'other',
-}
-
-/** Nothing for warnings that only say what was left out. */
-export function failureKindOf(warnings: readonly ProviderWarning[]): ReadFailureKind | undefined {
-  const gravest = gravestClass(warnings)
-  return gravest && failureKinds[gravest]
-}
 
 /** Providers of which nothing is missing although their read failed: what was asked for does not exist there. */
 export function warnedProviders(warnings: readonly ProviderWarning[]): Set<ProviderId> {

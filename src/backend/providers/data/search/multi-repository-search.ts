@@ -1,7 +1,7 @@
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
 import type { RepositoryListOutcome } from '#common/providers/read-answers.ts'
-import type { RecentListOptions } from '#common/providers/recent-list-options.ts'
+import { busyRepositoryCap, type RecentListOptions } from '#common/providers/recent-list-options.ts'
 import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
 import type { RequestQuota } from '../backend/quota.ts'
 import { scopeOf, targetKey } from '../backend/read-targets.ts'
@@ -38,7 +38,6 @@ interface Reading {
 }
 
 const searchRowCap = 1000
-const busyRepositoryCap = 100
 const searchMinPageSize = 25
 const countLifetimeMs = 6 * 3_600_000
 

@@ -1,8 +1,9 @@
 /** How the open pull requests and the open issues of many repositories are searched, counted and listed. */
 import type { Issue } from '#common/providers/models/issue.ts'
 import type { PullRequest } from '#common/providers/models/pull-request.ts'
-import { isGitHostProvider, isGitHubProvider, type ProviderId } from '#common/providers/provider-ids.ts'
+import { hasIssues, isGitHostProvider, isGitHubProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { ScopeCount } from '#common/providers/read-answers.ts'
+import { busyAbove } from '#common/providers/recent-list-options.ts'
 import type { PullRequestFilter, RepositoryInput } from '#common/providers/search-criteria.ts'
 import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
 import type { PageAnswer } from '#backend/providers/integrations/reads/paging.ts'
@@ -40,8 +41,6 @@ export interface RepositoryKind<Item> {
 
 const itemsPerPage = 100
 const chunkPageLimit = 5
-
-export const hasIssues = (providerId: ProviderId): boolean => providerId !== 'bitbucketServer'
 
 /** Bitbucket lists issues by repository only, and would answer every read of the whole account with a warning. */
 export const listsOwnIssues = (providerId: ProviderId): boolean => hasIssues(providerId) && providerId !== 'bitbucket'
@@ -89,7 +88,7 @@ export const repositoryPullRequests: RepositoryKind<PullRequest> = {
   lane: 'repo',
   reads: isGitHostProvider,
   searches: isGitHubProvider,
-  expensiveCount: 300,
+  expensiveCount: busyAbove.pullRequests,
   searchPage: (manager, query, updatedAfter) =>
     manager.searchPullRequestsPage({
       ...query,
@@ -110,7 +109,7 @@ export const repositoryIssues: RepositoryKind<Issue> = {
   lane: 'repo-issues',
   reads: (providerId) => isGitHostProvider(providerId) && hasIssues(providerId),
   searches: isGitHubProvider,
-  expensiveCount: 500,
+  expensiveCount: busyAbove.issues,
   searchPage: (manager, query, updatedAfter) =>
     manager.searchIssuesPage({ ...query, itemsPerPage, criteria: { updatedAfter } }),
   countOpen: (manager, connection, scopes) => manager.countIssues({ ...connection, scopes }),

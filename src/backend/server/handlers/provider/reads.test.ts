@@ -225,8 +225,8 @@ test("the person's repositories give everybody's items, without those that are t
   await provider.listRepoPullRequests({ updatedWithinDays: 3650 })
   expect(changes).toHaveLength(1)
   expect(await provider.listRepoPullRequests({ updatedWithinDays: 3650, includeRepos: ['Big/Busy'] })).toMatchObject({
-    pullRequests: { length: 103 },
-    cappedRepos: [{ listed: 100 }],
+    pullRequests: { length: 203 },
+    cappedRepos: [{ listed: 200 }],
   })
   expect((await provider.listRepoIssues()).issues).toMatchObject([{ issue: { title: 'Bug' } }])
   expect(await provider.listAllVisibleIssues()).toMatchObject({ issues: [{ issue: { title: 'Bug' } }], warnings: [] })

@@ -1,8 +1,9 @@
 import { recordOf } from '#common/json/read.ts'
 import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
+import { failureKindOf } from '#common/providers/coverage/read-failures.ts'
 import { providerNames, type ProviderId } from '#common/providers/provider-ids.ts'
 import { CodedError } from '#common/server/coded-error.ts'
-import { failureKindOf, rateLimitEndOf } from '#backend/providers/data/records/warnings.ts'
+import { rateLimitEndOf } from '#backend/providers/data/records/warnings.ts'
 
 export function readFailure(providerId: ProviderId, warnings: ProviderWarning[]): CodedError {
   const message = `${providerNames[providerId]} could not be read. ${warnings[0]?.message ?? 'Try again.'}`

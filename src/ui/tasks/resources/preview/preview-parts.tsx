@@ -24,7 +24,7 @@ export const PreviewHeaderChips = ({ item }: { item: DashboardItem }) => (
       {providerNames[item.provider]}
     </Badge>
     <PreviewKindChip item={item} />
-    <PreviewRoleChip item={item} />
+    <ItemRoleBadge item={item} />
   </div>
 )
 
@@ -63,7 +63,7 @@ const reviewLabels: Record<PullRequestReviewState, PlainMessageKey> = {
 }
 
 /** What the person has to do with the item; for a pull request first what its reviewers say. */
-function PreviewRoleChip({ item }: { item: DashboardItem }) {
+export function ItemRoleBadge({ item }: { item: DashboardItem }) {
   const t = useTranslation()
   if (item.kind === 'issue') {
     return item.relationship ? <Badge>{t(`dashboard.preview.relationship.${item.relationship}`)}</Badge> : null

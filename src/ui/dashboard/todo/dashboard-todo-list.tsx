@@ -1,0 +1,149 @@
+import { Plus, RefreshCw } from 'lucide-react'
+import { useEffect, useMemo, useState } from 'react'
+import { searchTerms, termsMatch } from '#common/task-query/search-terms.ts'
+import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useProviderRefresh } from '#ui/providers/data/connections/refresh.ts'
+import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { groupDashboardItems } from '../items/item-sections.ts'
+import { searchedTextsOf } from '../items/provider-items.ts'
+import { isProviderItem } from '../items/todo-item.ts'
+import { DashboardEmptyState } from '../lists/list-states.tsx'
+import type { OpenPanels } from '../page/use-open-panels.ts'
+import { EmptyRoom, TodoConnectEmptyState, type EmptyRoomState } from './empty-states.tsx'
+import { todoListState } from './list-state.ts'
+import { ProviderFailures, SkippedListsNote, TodoPendingNote } from './notices.tsx'
+import { LoadMoreSentinel } from './paging.tsx'
+import { useProviderReadFailures } from './read-failures.ts'
+import type { ScopeView } from './scope-menu.tsx'
+import { TodoRows } from './todo-rows.tsx'
+import type { TodoScope } from './todo-scope.ts'
+import { TodoToolbar, type TodoView } from './todo-toolbar.tsx'
+import { useTodoItems, type TodoItems } from './use-todo-items.ts'
+import styles from './todo.module.css'
+
+export interface DashboardTodoListProps {
+  /** What scrolls the list, once it is there. */
+  scroller: HTMLElement | null
+  view: TodoView
+  onViewChange: (changes: Partial<TodoView>) => void
+  scope: TodoScope
+  onScopeChange: (changes: Partial<TodoScope>) => void
+  panels: OpenPanels
+}
+
+/** The person's issues and pull requests, and what was begun without a task. */
+export function DashboardTodoList(props: DashboardTodoListProps) {
+  const { scroller, view, onViewChange, scope, onScopeChange, panels } = props
+  const { q, groupBy, sort } = view
+  const t = useTranslation()
+  const now = useNow()
+  const openIds = useMemo(() => new Set(panels.open), [panels.open])
+  const todo = useTodoItems(scope, openIds)
+  const { items, loose, isConnected } = todo
+  const { refresh, isRefreshing } = useProviderRefresh()
+  const { shownFailures, everyProviderFailed } = useProviderReadFailures(todo.repositoryRead)
+  const [scopeView, setScopeView] = useState<ScopeView | null>(null)
+  const [intro, setIntro] = useState<'due' | 'over'>()
+  if (intro === undefined && !todo.isConnecting) setIntro(isConnected ? 'over' : 'due')
+  useLogPrimaryInputs(todo)
+
+  const sections = useMemo(() => {
+    const terms = searchTerms(q)
+    const found = [...items, ...loose].filter((item) =>
+      termsMatch(terms, isProviderItem(item) ? searchedTextsOf(item) : [item.title.toLowerCase()]),
+    )
+    return groupDashboardItems(found, groupBy, sort, now)
+  }, [items, loose, q, groupBy, sort, now])
+  const isLoading = todo.isConnecting || todo.isLoading
+  const state = todoListState({
+    hasUnfilteredProviderItems: items.length > 0,
+    everyProviderFailed,
+    connectBranch:
+      items.length > 0 ? 'listed' : isLoading ? 'loading' : isConnected ? 'empty' : 'noProviders',
+    refreshPending: isRefreshing,
+    introDue: intro === 'due',
+    groupCount: sections.length,
+    feedLoading: isLoading,
+  })
+  const retry = { label: t('dashboard.preview.comments.retry'), icon: RefreshCw, onClick: refresh }
+
+  function emptyRoom(): EmptyRoomState | null {
+    if (state === 'failed') {
+      return { busy: false, title: t('dashboard.todo.failedTitle'), primary: { ...retry, disabled: isRefreshing } }
+    }
+    if (state !== 'prompt') return null
+    return {
+      busy: isLoading,
+      title: t(isLoading ? 'dashboard.todo.loading' : 'dashboard.todo.emptyTitle'),
+      subtitle: t('dashboard.todo.emptySubtitle'),
+      primary: { label: t('sessions.action.newTask'), icon: Plus, onClick: () => openLauncher() },
+      secondary:
+        scope.scope === 'related'
+          ? { label: t('dashboard.todo.showEverything'), onClick: () => onScopeChange({ scope: 'everything' }) }
+          : undefined,
+    }
+  }
+  const room = emptyRoom()
+  return (
+    <section aria-label={t('dashboard.tabs.starterTodo')} className={styles.section}>
+      {isConnected && (
+        <TodoToolbar
+          view={view}
+          onViewChange={onViewChange}
+          scopeMenu={{ ...todo, scope, onChange: onScopeChange, view: scopeView, onView: setScopeView }}
+          isRefreshing={isRefreshing}
+          onRefresh={refresh}
+        />
+      )}
+      <ProviderFailures failures={shownFailures} onRetry={refresh} isRetrying={isRefreshing} />
+      <SkippedListsNote skipped={todo.skipped} chosen={scope.repos} onChoose={() => setScopeView('repos')} />
+      <TodoPendingNote pending={todo.pending} />
+      {state === 'connect' && <TodoConnectEmptyState isConnected={isConnected} onShowTodo={() => setIntro('over')} />}
+      {room && <EmptyRoom state={room} />}
+      {state === 'filtered-loading' && (
+        <EmptyRoom state={{ busy: true, title: t('dashboard.todo.loading') }} />
+      )}
+      {state === 'filtered-empty' && (
+        <DashboardEmptyState
+          message={t('dashboard.todo.nothingFound')}
+          queryActive
+          onClearFilters={() => onViewChange({ q: '' })}
+        />
+      )}
+      {sections.length > 0 && (
+        <TodoRows sections={sections} groupBy={groupBy} scroller={scroller} panels={panels} openIds={openIds} />
+      )}
+      {items.length > 0 && (
+        <LoadMoreSentinel
+          scrollParent={scroller}
+          hasNextPage={todo.hasNextPage}
+          isFetchingNextPage={todo.isFetchingNextPage}
+          onLoadMore={todo.fetchNextPage}
+          loadingLabel={t('dashboard.todo.loadingMore')}
+        />
+      )}
+    </section>
+  )
+}
+
+/** Says once per list how long the person had to wait for it, and whether it came from an earlier day. */
+function useLogPrimaryInputs({ queries: { issues, pullRequests } }: TodoItems): void {
+  const [isLogged, setLogged] = useState(false)
+  const isReady = !isLogged && !issues.isLoading && !pullRequests.isLoading
+  useEffect(() => {
+    if (!isReady) return
+    setLogged(true)
+    const sourceOf = (list: { isPlaceholderData: boolean }) => (list.isPlaceholderData ? 'snapshot' : 'network')
+    pageLog('startup', 'dashboard todo primary inputs ready', () => ({
+      issueCount: issues.data?.pages.reduce((sum, page) => sum + page.issues.length, 0) ?? 0,
+      pullRequestCount: pullRequests.data?.pages.reduce((sum, page) => sum + page.pullRequests.length, 0) ?? 0,
+      issuesFetchStatus: issues.fetchStatus,
+      pullRequestsFetchStatus: pullRequests.fetchStatus,
+      issuesSource: sourceOf(issues),
+      pullRequestsSource: sourceOf(pullRequests),
+    }))
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- what counts is how they stand at that moment
+  }, [isReady])
+}

@@ -1,0 +1,175 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useRouter } from '@tanstack/react-router'
+import { useMemo, useRef, useState } from 'react'
+import { KeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
+import type { KeyboardZoneRef } from '#ui/components/primitives/hotkeys/zones.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
+import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { showSession, useRevealTask } from '#ui/foundation/routes/show-task.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useLatest } from '#ui/session/composer/use-latest.ts'
+import type { ItemAction } from '#ui/tasks/actions/item-action.ts'
+import { useItemActionRunner } from '#ui/tasks/actions/use-item-action-runner.tsx'
+import { useCreateTaskFromExternal } from '#ui/tasks/dialogs/external/use-external-menu.ts'
+import { readLaunchRepoState } from '#ui/tasks/launch/links/read-pasted-link.ts'
+import { usePageCommand } from '#ui/tasks/page/commands/use-workspace-commands.ts'
+import { itemSectionLabel, looseKeys, type ItemGroupBy } from '../items/item-sections.ts'
+import { newTaskSeedFromItem } from '../items/new-task-seed.ts'
+import { rememberOpenItem } from '../items/open-item-links.ts'
+import { linkedTaskOf } from '../items/provider-items.ts'
+import {
+  isProviderItem,
+  type ResumableSessionItem,
+  type SessionItem,
+  type TodoItem,
+} from '../items/todo-item.ts'
+import { GroupHeader } from '../lists/group-header.tsx'
+import { DashboardVirtualList, type VirtualListHandle } from '../lists/navigation/dashboard-virtual-list.tsx'
+import { createKeyboardLease } from '../lists/navigation/keyboard-lease.ts'
+import { listRowsOf, type ListRow } from '../lists/navigation/list-rows.ts'
+import { useDashboardRows } from '../model/dashboard-rows.ts'
+import type { DashboardSection } from '../model/grouping/sections.ts'
+import type { DashboardItem } from '../model/items.ts'
+import type { OpenPanels } from '../page/use-open-panels.ts'
+import { useStoredFlags } from '../panels/stored-flags.ts'
+import { actionsForItem, useItemActions } from './item-actions.ts'
+import { LooseRow, TodoRow, type TodoRowHandlers } from './todo-row.tsx'
+
+interface TodoRowsProps {
+  sections: readonly DashboardSection<TodoItem>[]
+  groupBy: ItemGroupBy
+  scroller: HTMLElement | null
+  panels: OpenPanels
+  openIds: ReadonlySet<string>
+}
+
+const surface = 'dashboard'
+const isFoldedAtFirst = (key: string) => key === looseKeys['resumable-session']
+
+/** The items in their groups, walked through and started from by mouse, finger and keyboard. */
+export function TodoRows({ sections, groupBy, scroller, panels, openIds }: TodoRowsProps) {
+  const t = useTranslation()
+  const router = useRouter()
+  const client = useBackendClient()
+  const queryClient = useQueryClient()
+  const revealTask = useRevealTask()
+  const taskRows = useDashboardRows()
+  const actions = useItemActions()
+  const runner = useItemActionRunner()
+  const { createTask } = useCreateTaskFromExternal(revealTask)
+  const isCompact = useCompactLayout()
+  const list = useRef<VirtualListHandle>(null)
+  const [zone] = useState<KeyboardZoneRef>(() => ({ name: 'todo-list' }))
+  const [lease] = useState(createKeyboardLease)
+  const folds = useStoredFlags('todo', groupBy, isFoldedAtFirst)
+
+  // A new list of rows makes the virtual list look for its focus.
+  const foldKey = sections.map(({ key }) => Number(folds.isCollapsed(key))).join('')
+  const rows = useMemo(
+    () => listRowsOf(sections, { isCollapsed: folds.isCollapsed, openIds, hasHeaders: groupBy !== 'none' }),
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- `foldKey` tells whether the folds have changed
+    [sections, openIds, groupBy, foldKey],
+  )
+  const tasksById = useMemo(() => new Map(taskRows?.map((row) => [row.id, row])), [taskRows])
+  const taskOf = (item: DashboardItem) => tasksById.get(linkedTaskOf(item)?.id ?? '')
+
+  async function compose(item: DashboardItem, action?: ItemAction): Promise<void> {
+    const seed = newTaskSeedFromItem(item, await readLaunchRepoState({ ...client, queryClient }))
+    openLauncher('scratch', { ...seed, ...(action && { prompt: action.content }) })
+  }
+  function step(steps: number): void {
+    const items = rows.flatMap((row) => (row.kind === 'item' && isProviderItem(row.item) ? [row.item] : []))
+    const next = items[items.findIndex(({ id }) => id === panels.active) + steps]
+    if (!next || panels.active === null) return
+    rememberOpenItem(next)
+    panels.replaceActive(next.id)
+  }
+  const hasActiveItem = rows.some((row) => row.kind === 'item' && row.id === panels.active)
+  usePageCommand('list-next-item', () => step(1), hasActiveItem)
+  usePageCommand('list-prev-item', () => step(-1), hasActiveItem)
+
+  const latest = useLatest<TodoRowHandlers & { onOpen: (item: SessionItem | ResumableSessionItem) => void }>({
+    onSelect(item, { metaKey, ctrlKey, shiftKey }) {
+      rememberOpenItem(item)
+      if (openIds.has(item.id) || metaKey || ctrlKey || shiftKey) panels.toggle(item.id)
+      else panels.replaceActive(item.id)
+    },
+    onRun: (item, action) =>
+      void runner.startTaskFromItem(item, {
+        request: { action, surface },
+        onStarted: ({ itemId: taskId }) => revealTask({ taskId }),
+        onNeedsResources: (needy) => void compose(needy, action),
+      }),
+    onCompose: (item) => void compose(item),
+    onOpenTask: (taskId) => revealTask({ taskId }),
+    onOpen: (item) =>
+      item.kind === 'session'
+        ? void showSession(router, { sessionId: item.session.id })
+        : createTask({ kind: 'discovered', discovered: item.discovered }),
+  })
+  const [handlers] = useState<TodoRowHandlers>(() => ({
+    onSelect: (item, event) => latest.current.onSelect(item, event),
+    onRun: (item, action) => latest.current.onRun(item, action),
+    onCompose: (item) => latest.current.onCompose(item),
+    onOpenTask: (taskId) => latest.current.onOpenTask(taskId),
+  }))
+  const [onOpen] = useState(() => (item: SessionItem | ResumableSessionItem) => latest.current.onOpen(item))
+
+  const countOf = (groupKey: string) => sections.find(({ key }) => key === groupKey)?.items.length ?? 0
+  const renderRow = (row: ListRow<TodoItem>, isTabStop: boolean) => {
+    if (row.kind === 'header') {
+      return (
+        <GroupHeader
+          groupKey={row.groupKey}
+          groupBy={null}
+          label={itemSectionLabel(t, groupBy, row.groupKey)}
+          count={countOf(row.groupKey)}
+          collapsed={row.collapsed}
+          isTabStop={isTabStop}
+          onToggle={() => folds.toggle(row.groupKey)}
+        />
+      )
+    }
+    const { id, item } = row
+    if (!isProviderItem(item)) return <LooseRow item={item} isTabStop={isTabStop} onOpen={onOpen} />
+    return (
+      <TodoRow
+        item={item}
+        task={taskOf(item)}
+        actions={actionsForItem(item, actions)}
+        isTabStop={isTabStop}
+        isOpen={openIds.has(id)}
+        isStarting={runner.startingItemId === id}
+        handlers={handlers}
+      />
+    )
+  }
+  return (
+    <KeyboardZone zone={zone}>
+      <DashboardVirtualList
+        ref={list}
+        aria-label={t('dashboard.tabs.starterTodo')}
+        rows={rows}
+        scroller={scroller}
+        heightOf={isCompact ? compactHeight : wideHeight}
+        lease={lease}
+        renderRow={renderRow}
+        onToggle={folds.toggle}
+        onFocusRow={ignoreFocus}
+        isListedElsewhere={nowhere}
+        memoryKey="todo"
+        landing={null}
+        onLanded={ignoreFocus}
+      />
+      {runner.dialog}
+    </KeyboardZone>
+  )
+}
+
+const nowhere = () => false
+const ignoreFocus = () => {}
+const headerPx = 32
+const wideHeight = (row: ListRow) => (row.kind === 'header' ? headerPx : 50)
+/** For fingers. */
+const compactHeight = (row: ListRow) => (row.kind === 'header' ? headerPx : 58)

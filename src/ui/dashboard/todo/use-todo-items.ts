@@ -1,0 +1,126 @@
+import { useMemo } from 'react'
+import type { ProviderSummary } from '#common/providers/provider-summary.ts'
+import type { ListedRepository } from '#common/providers/read-answers.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { useResumableSessions } from '#ui/foundation/helpers/discovered-sessions.ts'
+import { useIssueList } from '#ui/providers/data/issues/issue-lists.ts'
+import {
+  useAllPullRequests,
+  useRepoIssues,
+  useRepoPullRequests,
+} from '#ui/providers/data/lists/pull-request-lists.ts'
+import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
+import { useAgentSessions } from '#ui/session/data/roster.ts'
+import { useFindsConversations } from '#ui/tasks/composer/new-task/continue-conversation.tsx'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { mergeRepositoryLinks } from '../items/merge-lists.ts'
+import { dashboardItemsFromProviders, linkedTasksByAddress } from '../items/provider-items.ts'
+import {
+  dashboardItemFromResumableSession,
+  dashboardItemFromSession,
+  type ResumableSessionItem,
+  type SessionItem,
+} from '../items/todo-item.ts'
+import { longListsOf, repoKeyResolver, todoRepoKey, type TodoScope } from './todo-scope.ts'
+
+const noTasks: readonly TaskSummary[] = []
+const noProviders: readonly ProviderSummary[] = []
+const noRepositories: readonly ListedRepository[] = []
+
+/** Everything that the to-do list can show, and how the reads behind it fare. */
+export function useTodoItems({ scope, repos, windowDays }: TodoScope, openIds: ReadonlySet<string>) {
+  const readsRepositories = scope === 'everything'
+  const issues = useIssueList()
+  const pullRequests = useAllPullRequests()
+  const listing = {
+    params: { updatedWithinDays: windowDays, includeRepos: [...repos] },
+    keepPreviousNamed: true,
+    enabled: readsRepositories,
+  }
+  const repoPullRequests = useRepoPullRequests(listing)
+  const repoIssues = useRepoIssues(listing)
+  const providers = useProvidersQuery()
+  const { data: tasks = noTasks } = useTasks()
+  const linkedTasks = useMemo(() => linkedTasksByAddress(tasks), [tasks])
+
+  const [ofRepoPulls, ofRepoIssues] = readsRepositories ? [repoPullRequests.data, repoIssues.data] : []
+  const listed = useMemo(
+    () =>
+      ofRepoPulls || ofRepoIssues
+        ? [
+            ...new Map(
+              [...(ofRepoPulls?.listedRepos ?? []), ...(ofRepoIssues?.listedRepos ?? [])].map((each) => [
+                `${each.providerId} ${each.key}`,
+                each,
+              ]),
+            ).values(),
+          ]
+        : noRepositories,
+    [ofRepoPulls, ofRepoIssues],
+  )
+  const [issuePages, pullRequestPages] = [issues.data?.pages, pullRequests.data?.pages]
+  const items = useMemo(() => {
+    const own = {
+      pullRequests: (pullRequestPages ?? []).flatMap((page) => page.pullRequests),
+      issues: (issuePages ?? []).flatMap((page) => page.issues),
+    }
+    const lists = mergeRepositoryLinks(own, {
+      pullRequests: ofRepoPulls?.pullRequests ?? [],
+      issues: ofRepoIssues?.issues ?? [],
+    })
+    const all = dashboardItemsFromProviders(lists, linkedTasks, openIds)
+    if (!readsRepositories || repos.length === 0) return all
+    const resolve = repoKeyResolver(listed)
+    const chosen = new Set(repos.map(resolve))
+    return all.filter((item) => {
+      const key = todoRepoKey(item)
+      return key !== undefined && chosen.has(resolve(key))
+    })
+  }, [pullRequestPages, issuePages, ofRepoPulls, ofRepoIssues, linkedTasks, openIds, readsRepositories, repos, listed])
+
+  const pages = [issues, pullRequests]
+  const reads = readsRepositories ? [...pages, repoPullRequests, repoIssues] : pages
+  const isConnected = (providers.data ?? noProviders).some((provider) => provider.connected)
+  return {
+    items,
+    loose: useLooseItems(),
+    isConnected,
+    /** Nothing is known yet of what is connected. */
+    isConnecting: providers.isPending,
+    /** No read has answered yet, or some rows are still to come. */
+    isLoading: isConnected && reads.some(({ isLoading }) => isLoading),
+    listed,
+    skipped: longListsOf('skippedRepos', ofRepoPulls, ofRepoIssues),
+    capped: longListsOf('cappedRepos', ofRepoPulls, ofRepoIssues),
+    pending: [...(ofRepoPulls?.pendingRepos ?? []), ...(ofRepoIssues?.pendingRepos ?? [])],
+    repositoryRead: readsRepositories ? { pullRequests: ofRepoPulls, issues: ofRepoIssues } : undefined,
+    hasNextPage: pages.some(({ hasNextPage }) => hasNextPage),
+    isFetchingNextPage: pages.some(({ isFetchingNextPage }) => isFetchingNextPage),
+    fetchNextPage() {
+      for (const list of pages) if (list.hasNextPage && !list.isFetchingNextPage) void list.fetchNextPage()
+    },
+    queries: { issues, pullRequests },
+  }
+}
+
+export type TodoItems = ReturnType<typeof useTodoItems>
+
+const isLoose = ({ archived, external, scope, taskId }: SessionRecord) =>
+  !taskId && !archived && !external && scope !== 'panel'
+const listLoose = (sessions: readonly SessionRecord[]) => sessions.filter(isLoose)
+const none: readonly never[] = []
+
+/** Sessions without a task, and conversations that the agents' own programs have kept. */
+function useLooseItems(): readonly (SessionItem | ResumableSessionItem)[] {
+  const { data: sessions = none } = useAgentSessions(listLoose)
+  const finds = useFindsConversations()
+  const { data: stored } = useResumableSessions(finds)
+  return useMemo(
+    () => [
+      ...sessions.map(dashboardItemFromSession),
+      ...(finds ? (stored?.sessions ?? none).map(dashboardItemFromResumableSession) : none),
+    ],
+    [sessions, stored, finds],
+  )
+}
