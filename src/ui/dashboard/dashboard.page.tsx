@@ -88,6 +88,7 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   const { search } = page
   const panels = useOpenPanels(search)
   const hasPanels = panels.open.length > 0
+  const isTodo = page.tab?.type === 'todo'
   const listSize = useStoredWidth('dashboard.list-width', listWidths)
   const { 'agent-graph': AgentGraph } = useFlows()
   const agentGraph = useMemo(() => ({ name: t('dashboard.segment.agentGraph'), state: { view: 'graph' } }), [t])
@@ -122,47 +123,47 @@ function Home({ search: asked }: { search: DashboardSearch }) {
         style={hasPanels ? { width: listSize.width } : undefined}
         hidden={hasPanels && (compact || panels.soloId !== null)}
       >
-        <div className={styles.column}>
+        <div className={mergeClassNames(styles.column, isTodo && styles.listed)}>
           <VisuallyHidden asChild>
             <h1>{t('home.title')}</h1>
           </VisuallyHidden>
-          {page.tab?.type === 'todo' ? (
+          {isTodo ? (
             <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
               <TodoTab search={search} onChange={page.change} scroller={scroller} panels={panels} />
             </Suspense>
           ) : (
             <>
-          <NewTaskComposer
-            composition={launcherComposition()}
-            startedFrom={{ surface: 'dashboard' }}
-            showTask={revealTask}
-            onLaunch={startLaunch}
-            onLaunched={({ request: { taskId } }) => revealTask({ taskId })}
-          />
-          <HomeLists
-            scroller={scroller}
-            tabId={page.tab?.id}
-            view={view}
-            openIds={panels.open}
-            activeId={panels.active}
-            onPreview={({ id }) => panels.toggle(id)}
-            onStep={({ id }) => panels.replaceActive(id)}
-            onSort={(sort) => page.change({ sort })}
-            onSearch={(next) => page.change(toAddress(next))}
-            toolbar={
-              <ListToolbar
+              <NewTaskComposer
+                composition={launcherComposition()}
+                startedFrom={{ surface: 'dashboard' }}
+                showTask={revealTask}
+                onLaunch={startLaunch}
+                onLaunched={({ request: { taskId } }) => revealTask({ taskId })}
+              />
+              <HomeLists
+                scroller={scroller}
+                tabId={page.tab?.id}
                 view={view}
-                onChange={({ layout, together, search: next, ...changes }) =>
-                  page.change({
-                    ...changes,
-                    ...(next && toAddress(next)),
-                    ...(layout && { view: layout }),
-                    ...(together !== undefined && { together: together || undefined }),
-                  })
+                openIds={panels.open}
+                activeId={panels.active}
+                onPreview={({ id }) => panels.toggle(id)}
+                onStep={({ id }) => panels.replaceActive(id)}
+                onSort={(sort) => page.change({ sort })}
+                onSearch={(next) => page.change(toAddress(next))}
+                toolbar={
+                  <ListToolbar
+                    view={view}
+                    onChange={({ layout, together, search: next, ...changes }) =>
+                      page.change({
+                        ...changes,
+                        ...(next && toAddress(next)),
+                        ...(layout && { view: layout }),
+                        ...(together !== undefined && { together: together || undefined }),
+                      })
+                    }
+                  />
                 }
               />
-            }
-          />
             </>
           )}
         </div>

@@ -11,15 +11,22 @@ import {
   type IssueChange,
 } from '#ui/foundation/events/providers/issue-caches.ts'
 import { resetIssueCommentsOnProviderChange } from '#ui/foundation/events/providers/issue-comments.ts'
+import { connectionFingerprint, type ConnectedProvider } from '#ui/foundation/providers/connections.ts'
 import { dropAllVisibleBefore } from './data/issues/all-visible-issues.ts'
 import { dropDeletedIssues, noteDeletedIssue, withoutDeletedIssue } from './data/issues/deleted-issues.ts'
 import { issueInboxPageCache } from './data/issues/issue-inbox-page-cache.ts'
 import { resetPaging } from './data/lists/paged-list.ts'
+import { providersQuery } from './data/providers-query.ts'
 import { clearPersistedLists, persistedIssues, removePersistedRows } from './data/stored/persisted-lists.ts'
 import { todoReadHealthQuery } from './data/todo-read-health.ts'
 import { applyProviderVisibility } from './data/visibility/visibility-query.ts'
 import { readFaultsDisplay } from './data/warnings/read-faults.ts'
 import { reconcileObservedWarnings } from './data/warnings/reconcile-warnings.ts'
+
+const connectionsOf = (providers: readonly ConnectedProvider[]) =>
+  providers
+    .flatMap((provider) => (provider.connected ? `${provider.id} ${connectionFingerprint(provider)}` : []))
+    .join('\n')
 
 /** The lists of issues and pull requests. */
 export default (({ client, queryClient, invalidateOrDefer, readAgain }) => {
@@ -46,6 +53,9 @@ export default (({ client, queryClient, invalidateOrDefer, readAgain }) => {
   return {
     'providers-changed'({ providers }) {
       for (const { id, connected } of providers) if (!connected) removePersistedRows(id)
+      // Issue pages are published anew by themselves; nobody tells of pull requests that a new connection would find.
+      const before = queryClient.getQueryData(providersQuery(client).queryKey)
+      if (before && connectionsOf(before) !== connectionsOf(providers)) refresh(queryKeys.pullRequestsRoot())
       readAgain(recoveryOf('providers-changed'))
     },
     'provider-visibility-changed'({ allVisibleDropToken, ...snapshot }) {

@@ -45,7 +45,12 @@ const priorityWords: readonly [ItemPriority, RegExp][] = [
 /** Hosts have no field for it, so people put it in labels such as `priority: high` or `P1`. */
 export function priorityOfItem({ kind, labels }: Pick<DashboardItem, 'kind' | 'labels'>): ItemPriority {
   if (kind === 'pr') return 'not-applicable'
-  const words = labels.map((label) => label.toLowerCase().replace(/^(priority|prio|severity)[\s:/_-]*/, '').trim())
+  const words = labels.map((label) =>
+    label
+      .toLowerCase()
+      .replace(/^(priority|prio|severity)[\s:/_-]*/, '')
+      .trim(),
+  )
   return priorityWords.find(([, pattern]) => words.some((word) => pattern.test(word)))?.[0] ?? 'none'
 }
 

@@ -7,6 +7,7 @@ import { sectionsByKey, type DashboardSection } from '#ui/dashboard/model/groupi
 import type { DashboardItem } from '#ui/dashboard/model/items.ts'
 import type { PullRequestReviewState } from '#ui/dashboard/model/review-state.ts'
 import type { ItemSortMode } from '#ui/dashboard/page/dashboard-search.ts'
+import { reviewLabels } from '#ui/tasks/resources/preview/preview-parts.tsx'
 import {
   ageOfItem,
   attentionOfItem,
@@ -113,19 +114,11 @@ export function groupDashboardItems(
   return sectionsByKey(items.toSorted(itemComparator(sort)), (item) => [keyOf(item)], { order })
 }
 
-const roleLabels: Record<ItemRole, PlainMessageKey> = {
+export const roleLabels: Record<ItemRole, PlainMessageKey> = {
   reviewer: 'dashboard.preview.role.reviewer',
   assignee: 'dashboard.preview.relationship.assigned',
   author: 'dashboard.preview.role.author',
   mentioned: 'dashboard.preview.relationship.mentioned',
-}
-
-export const attentionLabels: Record<PullRequestReviewState, PlainMessageKey> = {
-  'changes-requested': 'dashboard.preview.review.changesRequested',
-  'merge-blocked': 'dashboard.preview.review.mergeBlocked',
-  comments: 'dashboard.preview.review.comments',
-  'approved-with-comments': 'dashboard.preview.review.approvedWithComments',
-  'ready-to-merge': 'dashboard.preview.review.readyToMerge',
 }
 
 const specialLabels: Partial<Record<string, PlainMessageKey>> = {
@@ -163,7 +156,7 @@ export function itemSectionLabel(t: Translator, groupBy: ItemGroupBy, key: strin
     case 'role':
       return t(roleLabels[key as ItemRole])
     case 'attention':
-      return t(attentionLabels[key as PullRequestReviewState])
+      return t(reviewLabels[key as PullRequestReviewState])
     case 'priority':
       return t(`dashboard.priority.${key as ItemPriority}`)
     case 'age':

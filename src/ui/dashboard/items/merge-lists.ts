@@ -48,9 +48,7 @@ export function mergeRepositoryLinks(own: ProviderLists, repository: ProviderLis
       repository.issues,
       (row) => [keyOfIssue(row)],
       (row, { issue }) =>
-        row.issue.milestone || !issue.milestone
-          ? row
-          : { ...row, issue: { ...row.issue, milestone: issue.milestone } },
+        row.issue.milestone || !issue.milestone ? row : { ...row, issue: { ...row.issue, milestone: issue.milestone } },
     ),
   }
 }

@@ -43,7 +43,10 @@ export function dashboardItemsFromProviders(
     ...pullRequests.map((row) => dashboardItemFromPullRequest(row, tasksOf(row.pullRequest.url, 'pr'))),
     ...issues.map((row) => dashboardItemFromIssue(row, tasksOf(row.issue.url, 'issue'))),
   ]
-  return foldSyncedCopies([...new Map(items.toReversed().map((item) => [item.id, item])).values()].toReversed(), openIds)
+  return foldSyncedCopies(
+    [...new Map(items.toReversed().map((item) => [item.id, item])).values()].toReversed(),
+    openIds,
+  )
 }
 
 const repositoryNumber = (owner: string | null | undefined, repo: string | null | undefined, number: unknown) =>
@@ -76,6 +79,12 @@ function foldSyncedCopies(items: readonly DashboardItem[], openIds: ReadonlySet<
 
 /** What the words of a search are looked for in, in lower case. */
 export const searchedTextsOf = (item: DashboardItem): string[] =>
-  [item.title, item.ref, item.repo ?? '', item.assignee ?? '', item.avatar?.username ?? '', ...item.labels, addressOfItem(item)].map(
-    (text) => text.toLowerCase(),
-  )
+  [
+    item.title,
+    item.ref,
+    item.repo ?? '',
+    item.assignee ?? '',
+    item.avatar?.username ?? '',
+    ...item.labels,
+    addressOfItem(item),
+  ].map((text) => text.toLowerCase())

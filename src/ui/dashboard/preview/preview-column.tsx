@@ -199,7 +199,8 @@ function SessionPicker({ taskId, sessions, shownId }: SessionPickerProps) {
   )
 }
 
-function PanelItems({ taskId, panels }: { taskId: string; panels: OpenPanels }) {
+/** What can be done with a column as a whole. */
+export function PanelItems({ taskId, panels }: { taskId: string; panels: OpenPanels }) {
   const t = useTranslation()
   const { open, pinned, soloId } = panels
   const place = open.indexOf(taskId)

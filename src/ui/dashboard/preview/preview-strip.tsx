@@ -3,16 +3,19 @@ import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { HiddenScope } from '#ui/components/panes/hidden-scope.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { keepInView } from '#ui/foundation/helpers/scrolling.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { usePageCommand } from '#ui/tasks/page/commands/use-workspace-commands.ts'
 import { useTasks } from '#ui/tasks/data/tasks.ts'
 import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
 import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.tsx'
 import { FileOverlayHost } from '#ui/tasks/resources/files/file-overlay.tsx'
+import { openItemLinks, type OpenItemLink } from '../items/open-item-links.ts'
 import type { OpenPanels } from '../page/use-open-panels.ts'
 import { focusPanel, listFocusRegions, panelIdAttribute } from '../panels/panel-focus.ts'
 import { PanelSwitcher } from '../panels/panel-switcher.tsx'
 import { ColumnSeparator } from './column-separator.tsx'
+import { ItemColumn } from '../todo/item-column.tsx'
 import { DashboardPreviewColumn } from './preview-column.tsx'
 import { PreviewNearnessTracker } from './preview-nearness.ts'
 import { useColumnResize } from './use-column-resize.ts'
@@ -77,9 +80,12 @@ export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
 
   usePanelCommands(panels)
   const tasksById = new Map(tasks?.map((task) => [task.id, task]))
-  const find = (id: string): { id: string; name: string; task?: TaskSummary }[] => {
+  const links = usePageValue(openItemLinks)
+  const find = (id: string): { id: string; name: string; task?: TaskSummary; link?: OpenItemLink }[] => {
     const task = tasksById.get(id)
     if (task) return [{ id, name: task.name, task }]
+    const link = links[id]
+    if (link) return [{ id, name: link.title, link }]
     const pending = launches.find(({ launch }) => launch.taskId === id)
     return pending ? [{ id, name: pending.launch.taskName || t('sessions.action.newTask') }] : []
   }
@@ -87,7 +93,7 @@ export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
   const lastId = shown.at(-1)?.id
   return (
     <div ref={strip} role="group" aria-label={t('dashboard.panels.label')} className={styles.strip}>
-      {[...shown, ...retained.flatMap(find)].map(({ id, name, task }) => (
+      {[...shown, ...retained.flatMap(find)].map(({ id, name, task, link }) => (
         <PreviewStripColumn
           key={id}
           id={id}
@@ -105,6 +111,8 @@ export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
             <FileOverlayHost>
               <DashboardPreviewColumn task={task} panels={panels} compact={compact} />
             </FileOverlayHost>
+          ) : link ? (
+            <ItemColumn id={id} link={link} panels={panels} compact={compact} />
           ) : (
             <PendingLaunchPane taskId={id} onLeave={() => panels.toggle(id)} />
           )}

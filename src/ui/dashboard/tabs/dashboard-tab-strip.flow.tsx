@@ -8,6 +8,12 @@ import {
   ContextMenuSeparator,
   ContextMenuTrigger,
 } from '#ui/components/menus/context-menu.tsx'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '#ui/components/menus/dropdown-menu.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
@@ -102,9 +108,19 @@ export default function DashboardTabStrip({ orientation, onNavigate }: FlowProps
             />
           ),
         )}
-        <IconButton size="xs" label={t('dashboard.tabs.add')} onClick={() => void actions.add()}>
-          <Plus aria-hidden />
-        </IconButton>
+        <DropdownMenu>
+          <DropdownMenuTrigger asChild>
+            <IconButton size="xs" label={t('dashboard.tabs.add')}>
+              <Plus aria-hidden />
+            </IconButton>
+          </DropdownMenuTrigger>
+          <DropdownMenuContent>
+            <DropdownMenuItem onSelect={() => void actions.add('tasks')}>
+              {t('dashboard.tabs.addTasks')}
+            </DropdownMenuItem>
+            <DropdownMenuItem onSelect={() => void actions.add('todo')}>{t('dashboard.tabs.addTodo')}</DropdownMenuItem>
+          </DropdownMenuContent>
+        </DropdownMenu>
       </div>
       <ConfirmDialog
         open={deleted !== null}

@@ -9,7 +9,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { readTabPanels } from '../page/tab-panels.ts'
 import { createTabEdits, type TabEdits } from './tab-edits.ts'
-import { dashboardSearchFromTab } from './tab-state.ts'
+import { dashboardSearchFromTab, type TabType } from './tab-state.ts'
 
 export const dashboardViewsQuery = ({ app }: Pick<BackendClient, 'app'>) =>
   queryOptions({ queryKey: queryKeys.dashboardViews(), queryFn: () => app.listDashboardViews(), staleTime: Infinity })
@@ -43,15 +43,15 @@ export function useDashboardTabs(): readonly DashboardView[] | undefined {
   return useMemo(
     () =>
       views?.map((view) => {
-          const state = edits.get(view.id)
-          return state ? { ...view, state } : view
-        }),
+        const state = edits.get(view.id)
+        return state ? { ...view, state } : view
+      }),
     [views, edits],
   )
 }
 
 export interface TabActions {
-  add: () => Promise<void>
+  add: (type?: TabType) => Promise<void>
   rename: (tab: DashboardView, name: string) => void
   duplicate: (tab: DashboardView) => Promise<void>
   move: (tab: DashboardView, direction: -1 | 1) => void
@@ -92,7 +92,8 @@ export function useTabActions(tabs: readonly DashboardView[]): TabActions {
   }
   return {
     select,
-    add: () => create({ type: 'tasks', name: t('dashboard.tabs.newName'), state: {} }),
+    add: (type = 'tasks') =>
+      create({ type, name: t(type === 'todo' ? 'dashboard.tabs.starterTodo' : 'dashboard.tabs.newName'), state: {} }),
     duplicate: ({ id, type, name, state, icon }) =>
       create({ type, name: t('dashboard.tabs.copyName', { name }), state, icon, duplicateOf: id, afterId: id }),
     rename({ id }, given) {

@@ -60,8 +60,7 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
   const state = todoListState({
     hasUnfilteredProviderItems: items.length > 0,
     everyProviderFailed,
-    connectBranch:
-      items.length > 0 ? 'listed' : isLoading ? 'loading' : isConnected ? 'empty' : 'noProviders',
+    connectBranch: items.length > 0 ? 'listed' : isLoading ? 'loading' : isConnected ? 'empty' : 'noProviders',
     refreshPending: isRefreshing,
     introDue: intro === 'due',
     groupCount: sections.length,
@@ -102,9 +101,7 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
       <TodoPendingNote pending={todo.pending} />
       {state === 'connect' && <TodoConnectEmptyState isConnected={isConnected} onShowTodo={() => setIntro('over')} />}
       {room && <EmptyRoom state={room} />}
-      {state === 'filtered-loading' && (
-        <EmptyRoom state={{ busy: true, title: t('dashboard.todo.loading') }} />
-      )}
+      {state === 'filtered-loading' && <EmptyRoom state={{ busy: true, title: t('dashboard.todo.loading') }} />}
       {state === 'filtered-empty' && (
         <DashboardEmptyState
           message={t('dashboard.todo.nothingFound')}

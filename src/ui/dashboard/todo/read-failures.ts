@@ -68,9 +68,7 @@ export function withRepositoryReadFailures(
       ...(repo.pullRequests && isGitHostProvider(providerId)
         ? [{ warnings: repo.pullRequests.warnings, rows: repo.pullRequests.pullRequests }]
         : []),
-      ...(repo.issues && hasIssues(providerId)
-        ? [{ warnings: repo.issues.warnings, rows: repo.issues.issues }]
-        : []),
+      ...(repo.issues && hasIssues(providerId) ? [{ warnings: repo.issues.warnings, rows: repo.issues.issues }] : []),
     ]
     const own = combineFailureKinds(
       answers.map(({ warnings }) => failureKindOf(warnings.filter((warning) => warning.providerId === providerId))),

@@ -163,7 +163,9 @@ function TodoReposOptions(props: TodoScopeMenuProps & { onBack: () => void }) {
   const { scope, onChange, listed, skipped, capped, onBack } = props
   const t = useTranslation()
   const chosen = new Set(scope.repos)
-  const warnings = [...Map.groupBy(capped, ({ key }) => key).values()].flatMap((lists) => hugeListWarning(t, lists) ?? [])
+  const warnings = [...Map.groupBy(capped, ({ key }) => key).values()].flatMap(
+    (lists) => hugeListWarning(t, lists) ?? [],
+  )
   return (
     <>
       <PickerBackHeader title={t('dashboard.todo.scope.repos')} onBack={onBack}>

@@ -19,8 +19,9 @@ import { entriesOf, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
 import { ResourceKindIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
 import { linkActionSections } from '#ui/tasks/menus/sections/link-sections.ts'
 import { PersonAvatar } from '#ui/tasks/resources/preview/person-avatar.tsx'
-import { ItemRoleBadge } from '#ui/tasks/resources/preview/preview-parts.tsx'
-import { itemStatusText } from '../items/item-sections.ts'
+import { reviewLabels } from '#ui/tasks/resources/preview/preview-parts.tsx'
+import { attentionOfItem, roleOfItem, type ItemRole } from '../items/item-facts.ts'
+import { itemStatusText, roleLabels } from '../items/item-sections.ts'
 import { addressOfItem, type ResumableSessionItem, type SessionItem } from '../items/todo-item.ts'
 import { rowFocusAttribute } from '../lists/navigation/keyboard-lease.ts'
 import { RowMeta, RowTime, RowTitle, type TitleWeight } from '../lists/rows/row-parts.tsx'
@@ -91,11 +92,13 @@ interface TodoRowProps {
   isOpen: boolean
   /** Its task is being launched. */
   isStarting: boolean
+  /** Off where the heading above says it. */
+  showsRole: boolean
   handlers: TodoRowHandlers
 }
 
 export const TodoRow = memo(function TodoRow(props: TodoRowProps) {
-  const { item, task, actions, isTabStop, isOpen, isStarting, handlers } = props
+  const { item, task, actions, isTabStop, isOpen, isStarting, showsRole, handlers } = props
   const t = useTranslation()
   const tabIndex = isTabStop ? undefined : -1
   const [usual] = actions
@@ -130,7 +133,7 @@ export const TodoRow = memo(function TodoRow(props: TodoRowProps) {
                 live={task && <TaskState row={task} />}
                 status={itemStatusText(t, item.statusToken)}
                 repo={item.repo}
-                verdict={<ItemRoleBadge item={item} />}
+                verdict={<ItemVerdict item={item} showsRole={showsRole} />}
               />
             </button>
             <span className={rowStyles.actions}>
@@ -210,6 +213,23 @@ function menuOf(t: Translator, { item, task, actions, isStarting, handlers }: To
   ]
 }
 
+/** What the reviewers say; without them, how the item concerns the person. */
+function ItemVerdict({ item, showsRole }: { item: DashboardItem; showsRole: boolean }) {
+  const t = useTranslation()
+  const attention = attentionOfItem(item)
+  const role = showsRole && roleOfItem(item)
+  if (!attention && !role) return null
+  const isReady = attention === 'ready-to-merge'
+  return (
+    <span data-tone={isReady ? undefined : attention ? 'warning' : undefined} className={rowStyles.fact}>
+      {attention && <span aria-hidden className={rowStyles.factDot} />}
+      <span className={rowStyles.factText}>
+        {t(attention ? reviewLabels[attention] : roleLabels[role as ItemRole])}
+      </span>
+    </span>
+  )
+}
+
 /** How far the task of an item is, and what its agents do. */
 function TaskState({ row: { sessions, stage } }: { row: DashboardTaskRow }) {
   const t = useTranslation()
@@ -238,7 +258,11 @@ export const LooseRow = memo(function LooseRow({ item, isTabStop, onOpen }: Loos
   return (
     <div className={rowStyles.row}>
       <span className={rowStyles.mark}>
-        {dot ? <StatusDot aria-hidden size="sm" {...dot} /> : <MessagesSquare aria-hidden className={iconClass('sm')} />}
+        {dot ? (
+          <StatusDot aria-hidden size="sm" {...dot} />
+        ) : (
+          <MessagesSquare aria-hidden className={iconClass('sm')} />
+        )}
       </span>
       <div className={rowStyles.body}>
         <button

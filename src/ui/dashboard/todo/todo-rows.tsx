@@ -1,29 +1,17 @@
-import { useQueryClient } from '@tanstack/react-query'
 import { useRouter } from '@tanstack/react-router'
 import { useMemo, useRef, useState } from 'react'
 import { KeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
 import type { KeyboardZoneRef } from '#ui/components/primitives/hotkeys/zones.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
-import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { showSession, useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
-import type { ItemAction } from '#ui/tasks/actions/item-action.ts'
-import { useItemActionRunner } from '#ui/tasks/actions/use-item-action-runner.tsx'
 import { useCreateTaskFromExternal } from '#ui/tasks/dialogs/external/use-external-menu.ts'
-import { readLaunchRepoState } from '#ui/tasks/launch/links/read-pasted-link.ts'
 import { usePageCommand } from '#ui/tasks/page/commands/use-workspace-commands.ts'
 import { itemSectionLabel, looseKeys, type ItemGroupBy } from '../items/item-sections.ts'
-import { newTaskSeedFromItem } from '../items/new-task-seed.ts'
-import { rememberOpenItem } from '../items/open-item-links.ts'
+import { openItemLinks, rememberOpenItem } from '../items/open-item-links.ts'
 import { linkedTaskOf } from '../items/provider-items.ts'
-import {
-  isProviderItem,
-  type ResumableSessionItem,
-  type SessionItem,
-  type TodoItem,
-} from '../items/todo-item.ts'
+import { isProviderItem, type ResumableSessionItem, type SessionItem, type TodoItem } from '../items/todo-item.ts'
 import { GroupHeader } from '../lists/group-header.tsx'
 import { DashboardVirtualList, type VirtualListHandle } from '../lists/navigation/dashboard-virtual-list.tsx'
 import { createKeyboardLease } from '../lists/navigation/keyboard-lease.ts'
@@ -35,6 +23,7 @@ import type { OpenPanels } from '../page/use-open-panels.ts'
 import { useStoredFlags } from '../panels/stored-flags.ts'
 import { actionsForItem, useItemActions } from './item-actions.ts'
 import { LooseRow, TodoRow, type TodoRowHandlers } from './todo-row.tsx'
+import { useItemStarts } from './use-item-starts.ts'
 
 interface TodoRowsProps {
   sections: readonly DashboardSection<TodoItem>[]
@@ -44,19 +33,16 @@ interface TodoRowsProps {
   openIds: ReadonlySet<string>
 }
 
-const surface = 'dashboard'
 const isFoldedAtFirst = (key: string) => key === looseKeys['resumable-session']
 
 /** The items in their groups, walked through and started from by mouse, finger and keyboard. */
 export function TodoRows({ sections, groupBy, scroller, panels, openIds }: TodoRowsProps) {
   const t = useTranslation()
   const router = useRouter()
-  const client = useBackendClient()
-  const queryClient = useQueryClient()
   const revealTask = useRevealTask()
   const taskRows = useDashboardRows()
   const actions = useItemActions()
-  const runner = useItemActionRunner()
+  const starts = useItemStarts()
   const { createTask } = useCreateTaskFromExternal(revealTask)
   const isCompact = useCompactLayout()
   const list = useRef<VirtualListHandle>(null)
@@ -74,10 +60,6 @@ export function TodoRows({ sections, groupBy, scroller, panels, openIds }: TodoR
   const tasksById = useMemo(() => new Map(taskRows?.map((row) => [row.id, row])), [taskRows])
   const taskOf = (item: DashboardItem) => tasksById.get(linkedTaskOf(item)?.id ?? '')
 
-  async function compose(item: DashboardItem, action?: ItemAction): Promise<void> {
-    const seed = newTaskSeedFromItem(item, await readLaunchRepoState({ ...client, queryClient }))
-    openLauncher('scratch', { ...seed, ...(action && { prompt: action.content }) })
-  }
   function step(steps: number): void {
     const items = rows.flatMap((row) => (row.kind === 'item' && isProviderItem(row.item) ? [row.item] : []))
     const next = items[items.findIndex(({ id }) => id === panels.active) + steps]
@@ -92,16 +74,14 @@ export function TodoRows({ sections, groupBy, scroller, panels, openIds }: TodoR
   const latest = useLatest<TodoRowHandlers & { onOpen: (item: SessionItem | ResumableSessionItem) => void }>({
     onSelect(item, { metaKey, ctrlKey, shiftKey }) {
       rememberOpenItem(item)
-      if (openIds.has(item.id) || metaKey || ctrlKey || shiftKey) panels.toggle(item.id)
+      // A task that is open beside the list stays there.
+      const isInPlaceOfItem = panels.active !== null && panels.active in openItemLinks.read()
+      const isAdded = metaKey || ctrlKey || shiftKey || !isInPlaceOfItem
+      if (openIds.has(item.id) || isAdded) panels.toggle(item.id)
       else panels.replaceActive(item.id)
     },
-    onRun: (item, action) =>
-      void runner.startTaskFromItem(item, {
-        request: { action, surface },
-        onStarted: ({ itemId: taskId }) => revealTask({ taskId }),
-        onNeedsResources: (needy) => void compose(needy, action),
-      }),
-    onCompose: (item) => void compose(item),
+    onRun: starts.run,
+    onCompose: starts.compose,
     onOpenTask: (taskId) => revealTask({ taskId }),
     onOpen: (item) =>
       item.kind === 'session'
@@ -140,7 +120,8 @@ export function TodoRows({ sections, groupBy, scroller, panels, openIds }: TodoR
         actions={actionsForItem(item, actions)}
         isTabStop={isTabStop}
         isOpen={openIds.has(id)}
-        isStarting={runner.startingItemId === id}
+        isStarting={starts.startingItemId === id}
+        showsRole={groupBy !== 'role'}
         handlers={handlers}
       />
     )
@@ -162,7 +143,7 @@ export function TodoRows({ sections, groupBy, scroller, panels, openIds }: TodoR
         landing={null}
         onLanded={ignoreFocus}
       />
-      {runner.dialog}
+      {starts.dialog}
     </KeyboardZone>
   )
 }

@@ -5,11 +5,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { useResumableSessions } from '#ui/foundation/helpers/discovered-sessions.ts'
 import { useIssueList } from '#ui/providers/data/issues/issue-lists.ts'
-import {
-  useAllPullRequests,
-  useRepoIssues,
-  useRepoPullRequests,
-} from '#ui/providers/data/lists/pull-request-lists.ts'
+import { useAllPullRequests, useRepoIssues, useRepoPullRequests } from '#ui/providers/data/lists/pull-request-lists.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useFindsConversations } from '#ui/tasks/composer/new-task/continue-conversation.tsx'

@@ -15,14 +15,12 @@ export const dashboardTodo = {
   'dashboard.groupBy.assignee': 'Assignee',
   'dashboard.groupBy.attention': 'Review',
   'dashboard.groupBy.milestone': 'Milestone',
-  'dashboard.groupBy.none': 'One list',
   'dashboard.groupBy.priority': 'Priority',
   'dashboard.groupBy.provider': 'Provider',
-  'dashboard.groupBy.role': 'What you have to do with it',
+  'dashboard.groupBy.role': 'Your part',
   'dashboard.groupBy.status': 'State',
   'dashboard.groupBy.type': 'Kind',
   'dashboard.options.back': 'Back',
-  'dashboard.preview.itemGone': 'This is no longer in your lists, and its address is not known here.',
   'dashboard.priority.high': 'High',
   'dashboard.priority.low': 'Low',
   'dashboard.priority.medium': 'Medium',
@@ -84,8 +82,7 @@ export const dashboardTodo = {
   'dashboard.todo.scope.everything': 'Everybody’s',
   'dashboard.todo.scope.hugeWarningBoth':
     '{repo} has {prCount} open pull requests and {issueCount} open issues. {provider} lists the newest {listed} of each.',
-  'dashboard.todo.scope.hugeWarningIssue':
-    '{repo} has {issueCount} open issues. {provider} lists the newest {listed}.',
+  'dashboard.todo.scope.hugeWarningIssue': '{repo} has {issueCount} open issues. {provider} lists the newest {listed}.',
   'dashboard.todo.scope.hugeWarningPr':
     '{repo} has {prCount} open pull requests. {provider} lists the newest {listed}.',
   'dashboard.todo.scope.label': 'Whose',
@@ -113,6 +110,7 @@ export const dashboardTodo = {
   'dashboard.todo.sort.name': 'Name',
   'dashboard.todo.sort.type': 'Pull requests first',
   'dashboard.todo.sort.updated': 'Last changed first',
+  'dashboard.todo.starts': 'What can begin with it',
   'dashboard.type.issue': 'Issues',
   'dashboard.type.pr': 'Pull requests',
   'dashboard.type.resumableSession': 'Conversations outside of Orvane',

@@ -54,7 +54,7 @@ const roleLabels: Record<Exclude<PullRequestRole, 'unknown'>, PlainMessageKey> =
   author: 'dashboard.preview.role.author',
   reviewer: 'dashboard.preview.role.reviewer',
 }
-const reviewLabels: Record<PullRequestReviewState, PlainMessageKey> = {
+export const reviewLabels: Record<PullRequestReviewState, PlainMessageKey> = {
   'changes-requested': 'dashboard.preview.review.changesRequested',
   'merge-blocked': 'dashboard.preview.review.mergeBlocked',
   comments: 'dashboard.preview.review.comments',
@@ -63,7 +63,7 @@ const reviewLabels: Record<PullRequestReviewState, PlainMessageKey> = {
 }
 
 /** What the person has to do with the item; for a pull request first what its reviewers say. */
-export function ItemRoleBadge({ item }: { item: DashboardItem }) {
+function ItemRoleBadge({ item }: { item: DashboardItem }) {
   const t = useTranslation()
   if (item.kind === 'issue') {
     return item.relationship ? <Badge>{t(`dashboard.preview.relationship.${item.relationship}`)}</Badge> : null

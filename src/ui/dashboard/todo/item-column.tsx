@@ -1,0 +1,127 @@
+import { MessageSquare, PanelTop } from 'lucide-react'
+import { useMemo } from 'react'
+import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
+import { providerNames } from '#common/providers/provider-ids.ts'
+import { useIsHidden } from '#ui/components/panes/hidden-scope.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
+import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
+import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { PreviewPanel } from '#ui/providers/previews/preview-panel.tsx'
+import { usePreviewedItem } from '#ui/providers/previews/use-previewed-item.ts'
+import { PromptTooltip } from '#ui/tasks/actions/prompt-tooltip.tsx'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { PreviewBackButton } from '#ui/tasks/panes/pane-controls.tsx'
+import { PreviewActionsMenu } from '#ui/tasks/panes/preview-actions.tsx'
+import { PreviewHeaderControls } from '#ui/tasks/panes/preview-header-controls.tsx'
+import { ProviderReadNotice } from '#ui/tasks/resources/preview/provider-read-notice.tsx'
+import type { OpenItemLink } from '../items/open-item-links.ts'
+import { linkedTaskOf, linkedTasksByAddress } from '../items/provider-items.ts'
+import type { DashboardItem } from '../model/items.ts'
+import type { OpenPanels } from '../page/use-open-panels.ts'
+import { PanelItems } from '../preview/preview-column.tsx'
+import previewStyles from '../preview/preview.module.css'
+import { actionsForItem, useItemActions } from './item-actions.ts'
+import styles from './todo.module.css'
+import { useItemStarts } from './use-item-starts.ts'
+
+interface ItemColumnProps {
+  id: string
+  link: OpenItemLink
+  panels: OpenPanels
+  /** The column takes the place of the list. */
+  compact: boolean
+}
+
+/** An issue or a pull request beside the list, and what can be started from it. */
+export function ItemColumn({ id, link, panels, compact }: ItemColumnProps) {
+  const t = useTranslation()
+  const isHidden = useIsHidden()
+  const { item, error, isReading, readAgain } = usePreviewedItem(link)
+  const { providerId, title, url } = link
+  const close = () => panels.toggle(id)
+  const isAlone = panels.soloId === id
+  return (
+    <>
+      <PaneToolbar aria-label={title} className={previewStyles.header}>
+        {compact && <PreviewBackButton shortcutShown={false} onClose={close} />}
+        <TruncationTooltip content={title}>
+          <span className={styles.columnTitle}>{title}</span>
+        </TruncationTooltip>
+        <PreviewHeaderControls
+          pin={{ pinned: panels.pinned.includes(id), onToggle: () => panels.togglePin(id) }}
+          maximize={compact ? undefined : { maximized: isAlone, onToggle: () => panels.toggleSolo(id) }}
+          active={panels.active === id && !isHidden}
+          compact={compact}
+          condensed={false}
+          terminalLabelShedAt={0}
+          onClose={close}
+          menu={
+            <PreviewActionsMenu
+              compact={false}
+              address={{ url, provider: providerId }}
+              onClose={close}
+              panelActions={!compact && <PanelItems taskId={id} panels={panels} />}
+            />
+          }
+        />
+      </PaneToolbar>
+      <div className={styles.columnBody}>
+        {item ? (
+          <>
+            <ItemStarts item={item} />
+            <PreviewPanel item={item} />
+          </>
+        ) : item === null ? (
+          <p className={styles.hint}>{t('providers.preview.missing', { provider: providerNames[providerId] })}</p>
+        ) : error || !isReading ? (
+          <ProviderReadNotice providerId={providerId} retrying={isReading} onRetry={readAgain} />
+        ) : (
+          <LoadingStatus label={t('common.loading')} />
+        )}
+      </div>
+    </>
+  )
+}
+
+/** The task that works on the item, or what a new one can begin with. */
+function ItemStarts({ item }: { item: DashboardItem }) {
+  const t = useTranslation()
+  const revealTask = useRevealTask()
+  const { run, compose, startingItemId, dialog } = useItemStarts()
+  const actions = actionsForItem(item, useItemActions())
+  const { data: tasks } = useTasks()
+  const linkedTasks = useMemo(() => linkedTasksByAddress(tasks ?? []), [tasks])
+  const url = item.kind === 'pr' ? item.pr.pullRequest.url : item.issue.issue.url
+  const task = linkedTaskOf({ linkedTasks: linkedTasks.get(linkUrlKey(url, item.kind)) ?? [] })
+  const isStarting = startingItemId === item.id
+  return (
+    <div role="group" aria-label={t('dashboard.todo.starts')} className={styles.starts}>
+      {task && (
+        <Button variant="primary" size="sm" onClick={() => revealTask({ taskId: task.id })}>
+          <PanelTop aria-hidden />
+          {t('dashboard.todo.openTask', { name: task.name })}
+        </Button>
+      )}
+      {actions.map((action, index) => (
+        <PromptTooltip key={action.id} prompt={action.content}>
+          <Button
+            variant={index === 0 && !task ? 'primary' : 'secondary'}
+            size="sm"
+            disabled={isStarting}
+            onClick={() => run(item, action)}
+          >
+            {action.title}
+          </Button>
+        </PromptTooltip>
+      ))}
+      <Button variant="ghost" size="sm" onClick={() => compose(item)}>
+        <MessageSquare aria-hidden />
+        {t('dashboard.todo.compose')}
+      </Button>
+      {dialog}
+    </div>
+  )
+}

@@ -1,0 +1,43 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useEffect, useRef } from 'react'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
+import type { ItemAction } from '#ui/tasks/actions/item-action.ts'
+import { useItemActionRunner } from '#ui/tasks/actions/use-item-action-runner.tsx'
+import { readLaunchRepoState } from '#ui/tasks/launch/links/read-pasted-link.ts'
+import { newTaskSeedFromItem } from '../items/new-task-seed.ts'
+import type { DashboardItem } from '../model/items.ts'
+
+/** Starts tasks from issues and pull requests. */
+export function useItemStarts() {
+  const client = useBackendClient()
+  const queryClient = useQueryClient()
+  const revealTask = useRevealTask()
+  const { startTaskFromItem, startingItemId, dialog } = useItemActionRunner()
+  // Whoever has gone elsewhere meanwhile stays there.
+  const isShown = useRef(false)
+  useEffect(() => {
+    isShown.current = true
+    return () => void (isShown.current = false)
+  }, [])
+
+  async function compose(item: DashboardItem, action?: ItemAction): Promise<void> {
+    const seed = newTaskSeedFromItem(item, await readLaunchRepoState({ ...client, queryClient }))
+    openLauncher('scratch', { ...seed, ...(action && { prompt: action.content }) })
+  }
+  return {
+    /** Of the item whose task is being launched. */
+    startingItemId,
+    dialog,
+    /** Opens the form for a new task, with the item in it. */
+    compose: (item: DashboardItem) => void compose(item),
+    /** Launches the task at once. The person is asked only where nothing tells to which repository the work belongs. */
+    run: (item: DashboardItem, action: ItemAction) =>
+      void startTaskFromItem(item, {
+        request: { action, surface: 'dashboard' },
+        onStarted: ({ itemId: taskId }) => isShown.current && revealTask({ taskId }),
+        onNeedsResources: (needy) => void compose(needy, action),
+      }),
+  }
+}

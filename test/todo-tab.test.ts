@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { startBrowser } from './kit/browser.ts'
+import { GitHubStandIn } from './kit/hosts/github/github.ts'
+import { GitLabStandIn } from './kit/hosts/gitlab/gitlab.ts'
+import { startHosts } from './kit/hosts/hosts.ts'
+import { createRepository } from './kit/repositories.ts'
+import { pageClient } from './kit/requests.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
+import { startServer } from './kit/server.ts'
+
+const patience = { timeout: 60_000 }
+
+test('a task starts from an issue in the to-do tab, and goes to Review and to Done with its pull request', async () => {
+  using repository = await createRepository({ 'README.md': '# Shop\n' })
+  const remote = await repository.addRemote()
+  await repository.git('remote', 'set-url', 'origin', 'https://github.com/ada/shop.git')
+
+  const github = new GitHubStandIn()
+  const gitlab = new GitLabStandIn()
+  const issue = github.addIssue('ada/shop', { title: 'The wheels fall off', author: 'bob', assignees: ['ada'] })
+  github.addPullRequest('ada/shop', { title: 'Paint the cart', author: 'bob', reviewRequests: ['ada'] })
+  github.addPullRequest('ada/shop', { title: 'Of nobody', author: 'bob' })
+  gitlab.addMergeRequest('ada/lab', { title: 'Lab work', author: 'ada' })
+  using scripted = scriptedAgent({})
+  await using hosts = await startHosts([github, gitlab])
+  await using server = await startServer({ env: hosts.env })
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const { app, provider } = pageClient(server.origin, token!)
+  const { id: repoId } = await app.addRepo({ path: repository.path })
+  await app.updateRepo(repoId, { trusted: true })
+  await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'Ada', ...scripted, env: {}, kind: 'acp' }]))
+
+  // Without a host, the tab says how to connect one.
+  await page.goto(`${server.origin}/#/dashboard`)
+  const tabs = page.getByRole('tablist', { name: 'Tabs of the dashboard' })
+  await tabs.getByRole('tab', { name: 'To do' }).click()
+  const todo = page.getByRole('region', { name: 'To do' })
+  await todo.getByRole('heading', { name: 'What do you have to do?' }).waitFor()
+  await page.screenshot({ path: '.cache/screenshots/todo-connect.png' })
+
+  const register = (providerId: 'github' | 'gitlab', domain: string, pat: string) =>
+    provider.registerSelfHosted({ providerId, domain, pat, expectedAccountId: 'local' })
+  await register('github', 'github.com', github.addToken('ghp_ada', 'ada'))
+  await register('gitlab', 'gitlab.com', gitlab.addToken('glpat-ada', 'ada'))
+  const row = (name: string) => todo.getByRole('button', { name: new RegExp(`^#\\d+ ${name}`) })
+  await row('The wheels fall off').waitFor()
+  await row('Paint the cart').waitFor()
+  await row('Lab work').waitFor()
+  await page.screenshot({ path: '.cache/screenshots/todo-list.png' })
+  expect(await todo.getByRole('button', { name: /Of nobody/ }).count()).toBe(0)
+
+  // An item is read beside the list.
+  await row('The wheels fall off').click()
+  const column = page.getByRole('region', { name: 'The wheels fall off' })
+  await column.getByRole('button', { name: 'Implement' }).waitFor()
+  await page.screenshot({ path: '.cache/screenshots/todo-item.png' })
+  await page.reload()
+  await column.getByRole('button', { name: 'Implement' }).waitFor()
+  await column.getByRole('button', { name: 'Close' }).click()
+
+  await row('The wheels fall off').hover()
+  await todo.getByRole('button', { name: `Implement #${issue.number} in a new task` }).click()
+  const link = { identifier: String(issue.number) }
+  await expect
+    .poll(() => app.listTasks(), patience)
+    .toMatchObject([{ issueLinks: [link], worktreeEntries: [{ branch: expect.any(String) }] }])
+  const [task] = await app.listTasks()
+  const { branch } = task!.worktreeEntries[0]!
+  await page.waitForURL(/task-detail/, patience)
+
+  const stageOf = async () => (await app.listTaskStages()).find(({ taskId }) => taskId === task!.id)?.stage
+  await repository.git('push', remote, `${branch}:${branch}`)
+  const headSha = await repository.git('rev-parse', branch!)
+  const pull = github.addPullRequest('ada/shop', { title: 'Hold the wheels', author: 'ada', headRef: branch!, headSha })
+  await page.goto(`${server.origin}/#/dashboard?seg=todo`)
+  await row('The wheels fall off').waitFor()
+  await todo.getByRole('button', { name: 'Read everything anew' }).click()
+  await expect.poll(stageOf, patience).toBe('review')
+  await row('The wheels fall off.*Review').waitFor()
+  await page.screenshot({ path: '.cache/screenshots/todo-review.png' })
+  Object.assign(pull, { state: 'MERGED', mergedAt: new Date().toISOString(), mergedWith: 'MERGE' })
+  await expect.poll(stageOf, patience).toBe('done')
+}, 300_000)
