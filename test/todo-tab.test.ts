@@ -82,5 +82,8 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   await row('The wheels fall off.*Review').waitFor()
   await page.screenshot({ path: '.cache/screenshots/todo-review.png' })
   Object.assign(pull, { state: 'MERGED', mergedAt: new Date().toISOString(), mergedWith: 'MERGE' })
+  // Hosts are left alone for a moment after each time.
+  await todo.getByRole('button', { name: 'Read everything anew', disabled: true }).waitFor()
+  await todo.getByRole('button', { name: 'Read everything anew', disabled: false }).click({ timeout: 60_000 })
   await expect.poll(stageOf, patience).toBe('done')
 }, 300_000)
