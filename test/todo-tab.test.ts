@@ -83,7 +83,8 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   await page.screenshot({ path: '.cache/screenshots/todo-review.png' })
   Object.assign(pull, { state: 'MERGED', mergedAt: new Date().toISOString(), mergedWith: 'MERGE' })
   // Hosts are left alone for a moment after each time.
-  await todo.getByRole('button', { name: 'Read everything anew', disabled: true }).waitFor()
-  await todo.getByRole('button', { name: 'Read everything anew', disabled: false }).click({ timeout: 60_000 })
+  const refresh = (disabled: boolean) => todo.getByRole('button', { name: 'Read everything anew', disabled })
+  await refresh(true).waitFor()
+  await refresh(false).click(patience)
   await expect.poll(stageOf, patience).toBe('done')
 }, 300_000)

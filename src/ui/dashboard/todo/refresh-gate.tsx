@@ -88,7 +88,9 @@ function BlockedRefreshControl({ label, unblocksAt, children }: BlockedRefreshCo
           onClickCapture={swallow}
           onKeyDownCapture={(event) => event.key !== 'Tab' && event.key !== 'Escape' && swallow(event)}
         >
-          <span inert>{children}</span>
+          <span inert aria-hidden>
+            {children}
+          </span>
         </span>
       </TooltipTrigger>
       <TooltipContent>
