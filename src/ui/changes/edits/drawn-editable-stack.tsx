@@ -83,6 +83,14 @@ export function DrawnEditableStack({ edits, editTarget, onRefused, ...props }: E
     const host = surface?.hosts().find(({ element }) => path.includes(element))
     if (host && edits.editedItems().some(({ itemId }) => itemId === host.itemId)) void edits.saveItem(host.itemId)
   })
+  const leaveEditor = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return
+    const focused = document.activeElement
+    const host = surface?.hosts().find(({ element }) => element === focused)
+    if (!host || !edits.isArmed(host.itemId)) return
+    event.preventDefault()
+    surface?.root.focus({ preventScroll: true })
+  })
   useEffect(() => {
     if (!surface) return
     const notePress = (event: PointerEvent) => {
@@ -94,6 +102,8 @@ export function DrawnEditableStack({ edits, editTarget, onRefused, ...props }: E
       listen(surface.root, 'pointerdown', notePress, true),
       listen(surface.root, 'click', (event) => void begin(event)),
       listen(surface.root, 'keydown', (event) => save(event)),
+      // Dialogs listen at the document, and would close on the way.
+      listen(window, 'keydown', (event) => leaveEditor(event), true),
     ]
     return () => stops.forEach((stop) => stop())
   }, [surface])

@@ -17,9 +17,12 @@ interface EditStart {
 
 /** Lets the person type into an item, or answers why not. Nothing happens while its whole text can't be read. */
 export async function startEditing({ item, target, place, texts, edits }: EditStart): Promise<EditRefusal | undefined> {
+  const focused = document.activeElement
   if (!(await texts.ensure(item))) return undefined
   const refusal = whyUneditable(wholeTextOf(item, texts), item.type === 'file')
-  if (!refusal) edits.arm(item.id, target, place)
+  // Whoever has gone on elsewhere meanwhile, such as to the search, keeps typing there.
+  const isStillHere = document.activeElement === focused
+  if (!refusal) edits.arm(item.id, target, isStillHere ? place : undefined)
   return refusal
 }
 

@@ -88,7 +88,20 @@ export function ChangesReview({
       }}
     />
   )
-  if (!isOverlay) return <section className={styles.window}>{contents}</section>
+  if (!isOverlay) {
+    return (
+      <section
+        data-code-keys=""
+        className={styles.window}
+        onKeyDown={(event) => {
+          const isEscape = event.key === 'Escape' && !event.defaultPrevented && !event.nativeEvent.isComposing
+          if (isEscape && review.current?.handleEscape()) event.preventDefault()
+        }}
+      >
+        {contents}
+      </section>
+    )
+  }
   return (
     <OverlayFrame
       label={t('changesOverlay.modeChanges')}

@@ -198,10 +198,10 @@ export function WorktreeReview({
       requestAnimationFrame(() => list.current?.focusFilter())
     },
     stepFile: (delta) => void stepFile(delta),
-    stepChange: (delta) => stack.current?.step(delta),
+    stepChange: (delta) => (shownView === 'file' ? place : stack).current?.step(delta),
     toggleSidebar: frame.toggleTree,
     showAll: () => select({ type: 'select-all', keys }),
-    comment: () => void stack.current?.commentOnSelection(),
+    comment: () => void (shownView === 'file' ? place : stack).current?.commentOnSelection(),
     toggleEditing: () => (shownView === 'file' ? place.current?.toggleWorkingCopy() : stack.current?.toggleEditing()),
   })
 
@@ -222,7 +222,6 @@ export function WorktreeReview({
         sidebar: sidebar.current,
         leaveIncoming: incoming.leave,
         handleInCode: () => stack.current?.handleEscape() ?? false,
-        leaveEditor: () => stack.current?.focus(),
         widenScope,
       }),
   }))

@@ -37,9 +37,8 @@ export function CodeFindBar({ controls, partial, notice }: FindBarProps) {
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
-    if (event.key === 'Escape') find.close()
-    else if (event.key === 'Enter' && event.target === field.current) find.step(event.shiftKey ? -1 : 1)
-    else return
+    if (event.key !== 'Enter' || event.target !== field.current) return
+    find.step(event.shiftKey ? -1 : 1)
     event.preventDefault()
     event.stopPropagation()
   }

@@ -12,6 +12,9 @@ import type { UnheldItem } from './find-state.ts'
 
 const onOff = ['on', 'off'] as const
 
+/** Marks an overlay or window that shows one view of code: the keys of its search work in all of it. */
+const codeKeysSelector = '[data-code-keys]'
+
 export type FindOptionName = 'matchCase' | 'wholeWord' | 'regex'
 
 /** Shared by all views of code, and kept when their bars close. */
@@ -41,7 +44,7 @@ export interface CodeFindOptions {
 }
 
 export interface CodeFindControls extends FindSettings {
-  /** For the element around the code and the find bar, in which the keys work. */
+  /** For the element around the code and the find bar. */
   areaRef: (element: HTMLElement | null) => void
   /** What to look for in the files whose lines the view doesn't have; see `useUnheldMatches`. */
   search: (FindSettings & { query: string }) | null
@@ -79,8 +82,11 @@ export function useCodeFind(given: CodeFindOptions): CodeFindControls {
     const action = findActionFor(event, { isOpen: find.view().isOpen, offersScope, bindings })
     if (!action) return
     const [target] = event.composedPath()
-    const isInField = target instanceof HTMLElement && target.matches('input, textarea, [contenteditable]')
-    // Escape in a field belongs to what the field stands in, such as a comment; the bar has its own.
+    const isInField =
+      target instanceof HTMLElement &&
+      target.matches('input, textarea, [contenteditable]') &&
+      target.closest('search') === null
+    // Escape in a field belongs to what the field stands in, such as a comment.
     if (isInField && (action === 'close' || action === 'swallow')) return
     event.preventDefault()
     event.stopPropagation()
@@ -92,7 +98,21 @@ export function useCodeFind(given: CodeFindOptions): CodeFindControls {
       else find.openFind({ focus: false, step: direction })
     } else if (action !== 'swallow') toggle(action)
   })
-  useEffect(() => (area ? listen(area, 'keydown', (event) => onKey(event)) : undefined), [area])
+  useEffect(() => {
+    if (!area) return
+    const around = area.closest(codeKeysSelector) ?? area
+    const stops = [
+      listen(around, 'keydown', (event) => onKey(event)),
+      // Dialogs listen at the document, and would close before the bar does.
+      listen(
+        window,
+        'keydown',
+        (event) => event.key === 'Escape' && event.composedPath().includes(around) && onKey(event),
+        true,
+      ),
+    ]
+    return () => stops.forEach((stop) => stop())
+  }, [area])
 
   const search =
     view.isOpen && view.query !== '' && view.error === undefined ? { query: view.query, options, scope } : null

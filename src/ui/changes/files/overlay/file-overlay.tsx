@@ -7,6 +7,10 @@ import { FileReviewContext, useFileReview } from '#ui/changes/review/file-review
 import type { CommentOrigin } from '#ui/session/transcript/requests/reviews/comment-home.ts'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { treeVisibility } from '#ui/components/panes/file-tree-state.ts'
+import { useCommandBus } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
+import { KeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
+import { useZoneCommand } from '#ui/components/primitives/hotkeys/use-zone-command.ts'
+import type { KeyboardZoneRef } from '#ui/components/primitives/hotkeys/zones.ts'
 import { OverlayPopOutButton } from '#ui/components/panes/overlay-pop-out.tsx'
 import { useFileViewerLayout } from '#ui/components/panes/use-file-viewer-layout.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
@@ -16,6 +20,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useFileOpenedTracker } from '#ui/shell/marks/use-file-opened-tracker.ts'
 import { useLocatePath } from '../disk/use-locate-path.ts'
 import { viewerFormatOf } from '../disk/viewer-format.ts'
+import type { FileCodeView } from '../viewer/file-code-view.ts'
 import { FileViewer, type FileViewerHandle } from '../viewer/file-viewer.tsx'
 import { PaneHeader } from '../viewer/pane-header.tsx'
 import { breadcrumbOf } from './breadcrumb.ts'
@@ -78,6 +83,12 @@ export function FileOverlay({ request, origin, restoreFocus, onClose }: FileOver
   const isCompact = useCompactLayout()
   const openWindow = useOpenFileWindow()
   const name = baseName(path)
+  const [zone] = useState((): KeyboardZoneRef => ({ name: 'changes' }))
+  const code = useRef<FileCodeView>(undefined)
+  useZoneCommand(useCommandBus(), 'changes-comment', () => void code.current?.commentOnSelection(), {
+    zone,
+    fallbackWhenNoZone: true,
+  })
   /** The tree stays where the person found the file in it. */
   function openFile(next: string) {
     leave(() => {
@@ -97,66 +108,73 @@ export function FileOverlay({ request, origin, restoreFocus, onClose }: FileOver
         onClose={() => leave(onClose)}
         {...(restoreFocus && { restoreFocus })}
       >
-        <div ref={surface} tabIndex={-1} className={styles.overlay}>
-          <div ref={layout.measureBody} className={styles.columns}>
-            {layout.treeShown && (
-              <aside className={styles.tree} style={{ width: `${layout.treeWidthPct}%` }}>
-                <FolderPath segments={segments} folder={folder} onPick={(next) => setPicked({ path, folder: next })} />
-                <FolderTree key={folder} folder={folder} path={path} onOpen={openFile} />
-              </aside>
-            )}
-            <FileViewer
-              ref={viewer}
-              path={path}
-              line={line}
-              opensPage={source === 'link'}
-              renderHeader={(controls) => (
-                <PaneHeader
-                  {...controls}
-                  path={path}
-                  leading={
-                    !layout.tooNarrowForTree && (
-                      <IconButton
-                        size="xs"
-                        label={t(layout.treeShown ? 'fileOverlay.hideTree' : 'fileOverlay.showTree')}
-                        aria-pressed={layout.treeShown}
-                        onClick={layout.toggleTree}
-                      >
-                        <PanelLeft aria-hidden />
-                      </IconButton>
-                    )
-                  }
-                  trailing={
-                    <>
-                      {openWindow && (
-                        <OverlayPopOutButton
-                          onPopOut={() =>
-                            leave(() => {
-                              openWindow({ file: path, ...(line !== undefined && { line }) })
-                              onClose()
-                            })
-                          }
-                        />
-                      )}
-                      {!isCompact && (
+        <KeyboardZone zone={zone}>
+          <div ref={surface} tabIndex={-1} className={styles.overlay}>
+            <div ref={layout.measureBody} className={styles.columns}>
+              {layout.treeShown && (
+                <aside className={styles.tree} style={{ width: `${layout.treeWidthPct}%` }}>
+                  <FolderPath
+                    segments={segments}
+                    folder={folder}
+                    onPick={(next) => setPicked({ path, folder: next })}
+                  />
+                  <FolderTree key={folder} folder={folder} path={path} onOpen={openFile} />
+                </aside>
+              )}
+              <FileViewer
+                ref={viewer}
+                path={path}
+                line={line}
+                opensPage={source === 'link'}
+                onView={(view) => (code.current = view)}
+                renderHeader={(controls) => (
+                  <PaneHeader
+                    {...controls}
+                    path={path}
+                    leading={
+                      !layout.tooNarrowForTree && (
                         <IconButton
                           size="xs"
-                          label={t(layout.maximized ? 'layout.restoreSize' : 'layout.maximize')}
-                          onClick={() => layout.setMaximized(!layout.maximized)}
+                          label={t(layout.treeShown ? 'fileOverlay.hideTree' : 'fileOverlay.showTree')}
+                          aria-pressed={layout.treeShown}
+                          onClick={layout.toggleTree}
                         >
-                          {layout.maximized ? <Minimize2 aria-hidden /> : <Maximize2 aria-hidden />}
+                          <PanelLeft aria-hidden />
                         </IconButton>
-                      )}
-                      <IconButton size="xs" label={t('common.close')} onClick={() => leave(onClose)}>
-                        <X aria-hidden />
-                      </IconButton>
-                    </>
-                  }
-                />
-              )}
-            />
+                      )
+                    }
+                    trailing={
+                      <>
+                        {openWindow && (
+                          <OverlayPopOutButton
+                            onPopOut={() =>
+                              leave(() => {
+                                openWindow({ file: path, ...(line !== undefined && { line }) })
+                                onClose()
+                              })
+                            }
+                          />
+                        )}
+                        {!isCompact && (
+                          <IconButton
+                            size="xs"
+                            label={t(layout.maximized ? 'layout.restoreSize' : 'layout.maximize')}
+                            onClick={() => layout.setMaximized(!layout.maximized)}
+                          >
+                            {layout.maximized ? <Minimize2 aria-hidden /> : <Maximize2 aria-hidden />}
+                          </IconButton>
+                        )}
+                        <IconButton size="xs" label={t('common.close')} onClick={() => leave(onClose)}>
+                          <X aria-hidden />
+                        </IconButton>
+                      </>
+                    }
+                  />
+                )}
+              />
+            </div>
           </div>
-        </div>
+        </KeyboardZone>
       </OverlayFrame>
     </FileReviewContext>
   )

@@ -13,6 +13,7 @@ import { CodeContextMenu } from '#ui/changes/review/code-context-menu.tsx'
 import { FileReviewContext } from '#ui/changes/review/file-review.ts'
 import { NotShownNotice } from '#ui/changes/review/thread/not-shown-notice.tsx'
 import { useReviewCommentController } from '#ui/changes/review/use-review-comment-controller.tsx'
+import type { FileCodeView, OnFileCodeView } from './file-code-view.ts'
 import styles from './viewer.module.css'
 
 export interface FileCodeProps {
@@ -33,7 +34,7 @@ export interface FileCodeProps {
   partial?: { isLoading: boolean; onLoadRest: () => void } | undefined
   /** Rules for the renderer, such as marks of changed lines. */
   gutterStyles?: string | undefined
-  onSurface?: ((surface: SelectionSurface | undefined) => void) | undefined
+  onView?: OnFileCodeView | undefined
 }
 
 const hiddenHeader = { disableFileHeader: true, stickyHeaders: false } as const
@@ -56,7 +57,7 @@ export function DrawnFileCode({
   editPath,
   partial,
   gutterStyles = '',
-  onSurface,
+  onView,
 }: FileCodeProps) {
   const [surface, setSurface] = useState<SelectionSurface>()
   const [selection] = useState(createCodeSelection)
@@ -97,6 +98,14 @@ export function DrawnFileCode({
   })
   const controls = useCodeFind({ kind: 'file', offersScope: false, surface, selection, items, texts })
 
+  const reportView = useEffectEvent((view: FileCodeView | undefined) => onView?.(view))
+  const commentOnSelection = useEffectEvent(review.commentOnSelection)
+  useEffect(() => {
+    if (!surface || !isFile) return
+    reportView({ itemId, surface, selection, commentOnSelection: () => commentOnSelection() })
+    return () => reportView(undefined)
+  }, [itemId, surface, selection, isFile])
+
   const reveal = useEffectEvent((shown: SelectionSurface, at: number) => {
     const doc = { itemId, side: 'file' } as const
     const position = { line: at, column: 0 }
@@ -129,10 +138,7 @@ export function DrawnFileCode({
           editTarget={() => (isFile ? editPath : undefined)}
           onRefused={nothing}
           options={options}
-          onSurface={(next) => {
-            setSurface(next)
-            onSurface?.(next)
-          }}
+          onSurface={setSurface}
           onRendered={nothing}
         />
       </CodeContextMenu>

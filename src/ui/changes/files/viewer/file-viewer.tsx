@@ -15,11 +15,11 @@ import type { DiskFileState } from '../disk/disk-state.ts'
 import { useFileDocument } from '../disk/use-file-document.ts'
 import type { FileDocument } from '../file-document.ts'
 import { findReadOnlyReason } from '../pane/read-only-reason.ts'
-import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
 import { ReadOnlyBadge } from '../pane/file-badges.tsx'
 import { FileActionButtons, FileActionsMenu, useFileActions } from './file-actions.tsx'
 import { PartialBar, UpdatedBanner } from './file-banners.tsx'
 import { FileCode } from './file-code.tsx'
+import type { OnFileCodeView } from './file-code-view.ts'
 import {
   MissingMessage,
   NoPreviewMessage,
@@ -66,7 +66,7 @@ export interface FileViewerProps {
   onEdited?: (hasEdits: boolean) => void
   /** Rules that mark lines of this text. */
   gutterStylesOf?: (text: string) => string | undefined
-  onSurface?: (surface: SelectionSurface | undefined) => void
+  onView?: OnFileCodeView
   /** What was typed in another view of the file can't go on here. */
   onCarryRefused?: (() => void) | undefined
   ref?: Ref<FileViewerHandle>
@@ -96,7 +96,7 @@ function LocatedFile(props: LocatedFileProps) {
     renderHeader,
     onEdited,
     gutterStylesOf,
-    onSurface,
+    onView,
     onCarryRefused,
     ref,
     document,
@@ -248,7 +248,7 @@ function LocatedFile(props: LocatedFileProps) {
           edits={edits}
           editPath={isEditable ? relPath : undefined}
           gutterStyles={gutterStylesOf?.(text)}
-          onSurface={onSurface}
+          onView={onView}
           partial={document.partial ? { isLoading: document.loadingRest, onLoadRest: document.loadRest } : undefined}
         />
       </Suspense>

@@ -9,7 +9,6 @@ interface EscapeSteps {
   leaveIncoming: () => boolean
   /** Of the code and its comments. */
   handleInCode: () => boolean
-  leaveEditor: () => void
   /** Shows more than the run of commits that was picked. */
   widenScope: () => boolean
 }
@@ -18,7 +17,7 @@ const fields = 'input, textarea, select, [contenteditable]:not([contenteditable=
 
 /** Takes Escape for the innermost thing that can be left. False when that is the view itself. */
 export function handleEscape(steps: EscapeSteps): boolean {
-  const { container, sidebar, leaveIncoming, handleInCode, leaveEditor, widenScope } = steps
+  const { container, sidebar, leaveIncoming, handleInCode, widenScope } = steps
   const focused = findFocusedElement()
   const isInSidebar = sidebar?.contains(document.activeElement) ?? false
   // The controls of a row and the filter know themselves what comes next.
@@ -26,10 +25,6 @@ export function handleEscape(steps: EscapeSteps): boolean {
   if (container && pageLayers.dispatchWithin(container, 'escape') === 'taken') return true
   if (handleInCode()) return true
   if (leaveIncoming()) return true
-  if (focused?.matches(fields)) {
-    // The find bar closes itself; from a file that is being edited, the focus goes back to the code.
-    if (focused.getRootNode() instanceof ShadowRoot) leaveEditor()
-    return true
-  }
+  if (focused?.matches(fields)) return true
   return isInSidebar && widenScope()
 }

@@ -59,10 +59,11 @@ export function OverlayFrame({
               focusReturn.attach(element)
             }}
             aria-describedby={undefined}
+            data-code-keys=""
             className={mergeClassNames(styles.surface, maximized && styles.maximized)}
             style={maximized || widthPx === null ? undefined : { width: widthPx }}
             onEscapeKeyDown={(event) => {
-              if (onEscape()) event.preventDefault()
+              if (!event.defaultPrevented && onEscape()) event.preventDefault()
             }}
             onInteractOutside={(event) => event.preventDefault()}
             onOpenAutoFocus={(event) => {

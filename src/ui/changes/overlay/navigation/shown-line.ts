@@ -21,7 +21,8 @@ export function findShownPlace(
     if (caret) return caret.end
   }
   const selected = selection?.current()
-  if (selected && selected.doc.side !== 'old' && selected.doc.itemId === itemId) return selected.active
+  const isHere = selected && (itemId === undefined || selected.doc.itemId === itemId)
+  if (isHere && selected.doc.side !== 'old') return selected.active
   // Whoever is at the top has not gone anywhere yet.
   if (surface.scroller.scrollTop <= 0) return undefined
   const top = findTopLine(surface.scroller, hosts, ({ doc }) => doc.side !== 'old')

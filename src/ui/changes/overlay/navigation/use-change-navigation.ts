@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useRef } from 'react'
 import type { ChangedFileDiff, DiffSource, DiffSummaryFile } from '#common/git/diffs.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { errorMessage } from '#common/text/error-message.ts'
-import { orderSelection, type CodeSelection } from '#ui/changes/code/code-documents.ts'
+import { documentOf, orderSelection, type CodeSelection } from '#ui/changes/code/code-documents.ts'
 import type { CodeSelectionController } from '#ui/changes/code/selection/code-selection.ts'
 import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
 import { findTopLine } from '#ui/changes/code/view/visible-lines.ts'
@@ -16,61 +16,91 @@ import { changeBlocksOf, moveFromAnchor, type ChangeAnchor, type ChangeBlock, ty
 
 interface NavigationOptions {
   repoPath: string
-  source: DiffSource
+  /** Null while there is nothing to step through. */
+  source: DiffSource | null
   section: string
   /** The files below each other. */
   rows: readonly DiffSummaryFile[]
   /** A file's diff, where the view has it. */
   diffOf: (path: string) => ChangedFileDiff | undefined
   surface: SelectionSurface | undefined
-  selection: CodeSelectionController
+  selection: CodeSelectionController | undefined
+  /** Of the one file that is shown whole, and not as its changes. */
+  wholeId?: string | undefined
   /** Shows the next file of the list, if there is one. */
   onEdge: (direction: Direction) => boolean
 }
 
+/** A step leads to the next file, whose text may not be there yet. */
+interface Entering {
+  direction: Direction
+  rows?: readonly DiffSummaryFile[]
+}
+
 /** Goes from change to change, and on to the next file. Files are read on the way, one after the other. */
 export function useChangeNavigation(options: NavigationOptions): (direction: Direction) => void {
-  const { repoPath, source, section, rows, diffOf, surface, selection, onEdge } = options
+  const { repoPath, source, section, rows, diffOf, surface, selection, wholeId, onEdge } = options
   const client = useBackendClient()
   const queryClient = useQueryClient()
   /** Where the last step led, as long as the person stays there. */
   const landed = useRef<{ path: string; index: number; selection: CodeSelection | undefined }>(undefined)
-  const walk = useRef<{ latest: number; entering?: Direction | undefined }>({ latest: 0 })
+  const walk = useRef<{ latest: number; entering?: Entering | undefined }>({ latest: 0 })
 
   const keyOf = (path: string) => ({ path, section })
   const blocksOf = async (row: DiffSummaryFile): Promise<readonly ChangeBlock[]> => {
     const { path, oldPath } = row
     const file = oldPath === undefined ? { path } : { path, oldPath }
     const held = diffOf(path)
+    if (!source) return []
     const diff = held ?? (await queryClient.fetchQuery(diffFileQuery(client, repoPath, source, file))).files[0]
     return changeBlocksOf(diff ?? row)
   }
 
+  const itemIdOf = (path: string) => wholeId ?? path
+  /** What is selected, or where somebody types. */
+  function findSelected(): Pick<CodeSelection, 'doc' | 'anchor' | 'active'> | undefined {
+    const typing = surface?.hosts().find(({ element }) => element === document.activeElement)
+    const typed = typing && surface?.armedEditor(typing.itemId)?.selection()
+    if (!typed) return selection?.current()
+    return { doc: { itemId: typing.itemId, side: 'new' }, anchor: typed.start, active: typed.end }
+  }
+
   /** The lines that the person is at. */
   function findAnchor(): ChangeAnchor | undefined {
-    const selected = selection.current()
-    if (selected && rows.some(({ path }) => path === selected.doc.itemId)) {
-      const { itemId, side } = selected.doc
+    const selected = findSelected()
+    const row = selected && rows.find(({ path }) => itemIdOf(path) === selected.doc.itemId)
+    if (row) {
       const { start, end } = orderSelection(selected)
-      const key = keyOf(itemId)
-      if (side !== 'old') return { key, start: start.line, end: end.line }
-      const diff = diffOf(itemId)
+      const key = keyOf(row.path)
+      if (selected.doc.side !== 'old') return { key, start: start.line, end: end.line }
+      const diff = diffOf(row.path)
       const holder = diff && changeBlocksOf(diff).find(({ removed }) => removed && removed.end >= start.line)
       return holder && { key, start: holder.at, end: Math.max(holder.at, holder.through ?? 0) }
     }
     const { scroller } = surface ?? {}
     if (!surface || !scroller || scroller.scrollTop <= 0) return undefined
     const top = findTopLine(scroller, surface.hosts(), ({ doc }) => doc.side !== 'old')
-    return top && { key: keyOf(top.itemId), start: top.line, end: top.line - 1 }
+    const path = rows.find((each) => itemIdOf(each.path) === top?.itemId)?.path
+    return top && path !== undefined ? { key: keyOf(path), start: top.line, end: top.line - 1 } : undefined
+  }
+
+  /** The lines of a change in what is shown. */
+  function findPlace(path: string, { side, start, end, at }: ChangeBlock) {
+    const itemId = itemIdOf(path)
+    if (wholeId === undefined)
+      return { doc: { itemId, side: side === 'deletions' ? 'old' : 'new' }, start, end } as const
+    // Of removed lines, the whole file has only the place.
+    const lines = side === 'deletions' ? { start: at, end: at } : { start, end }
+    return { doc: { itemId, side: 'file' }, ...lines } as const
   }
 
   function land({ path }: DiffSummaryFile, blocks: readonly ChangeBlock[], index: number) {
-    const { side, start, end } = blocks[index]!
-    const doc = { itemId: path, side: side === 'deletions' ? 'old' : 'new' } as const
-    const last = surface?.documents(path)
-    const length = last?.kind === 'diff' ? (last[doc.side].lineText(end)?.length ?? 0) : 0
-    selection.set({ doc, anchor: { line: start, column: 0 }, active: { line: end, column: length } })
-    landed.current = { path, index, selection: selection.current() }
+    const block = blocks[index]!
+    const { doc, start, end } = findPlace(path, block)
+    const length = documentOf(surface?.documents(doc.itemId), doc.side)?.lineText(end)?.length ?? 0
+    const isRemoved = doc.side === 'file' && block.side === 'deletions'
+    selection?.set({ doc, anchor: { line: start, column: 0 }, active: { line: end, column: isRemoved ? 0 : length } })
+    landed.current = { path, index, selection: selection?.current() }
     surface?.revealPosition(doc, { line: start, column: 0 }, { align: 'center', focus: true })
     const place = { index: index + 1, total: blocks.length }
     announceText(
@@ -83,7 +113,7 @@ export function useChangeNavigation(options: NavigationOptions): (direction: Dir
   async function step(direction: Direction, isEntering = false) {
     const walked = ++walk.current.latest
     const before = landed.current
-    const stays = before !== undefined && before.selection === selection.current()
+    const stays = before !== undefined && before.selection === selection?.current()
     let anchor = isEntering ? undefined : findAnchor()
     const from = anchor ? rows.findIndex(({ path }) => path === anchor!.key.path) : -1
     let at = from >= 0 ? from : direction === 1 ? 0 : rows.length - 1
@@ -107,17 +137,21 @@ export function useChangeNavigation(options: NavigationOptions): (direction: Dir
       toast.error({ id: 'change-not-read', title, message: errorMessage(err), cause: err })
       return
     }
-    if (rows.length === 1 && onEdge(direction)) walk.current.entering = direction
+    if (rows.length < 2 && onEdge(direction)) walk.current.entering = { direction }
     else announceText(translate('changesOverlay.noMoreChanges'))
   }
 
   const enter = useEffectEvent(() => {
-    const direction = walk.current.entering
-    walk.current.entering = undefined
+    const { entering } = walk.current
     // What was under way was for files that are no longer shown.
     walk.current.latest++
-    if (direction) void step(direction, true)
+    if (!entering) return
+    const isElsewhere = entering.rows !== undefined && entering.rows !== rows
+    entering.rows = rows
+    if (!surface && !isElsewhere) return
+    walk.current.entering = undefined
+    if (!isElsewhere) void step(entering.direction, true)
   })
-  useEffect(() => enter(), [rows])
+  useEffect(() => enter(), [rows, surface])
   return (direction) => void step(direction)
 }

@@ -6,7 +6,6 @@ import { splitLines } from '#ui/changes/code/patch/full-texts.ts'
 import { findChangeMarks, styleChangeMarks } from '#ui/changes/code/view/change-marks.ts'
 import { useDiffFiles } from '#ui/changes/data/diff-reads.ts'
 import { useFileContents } from '#ui/changes/data/file-reads.ts'
-import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
 import { EditWorkingCopyButton, ReadOnlyTypingHint } from '#ui/changes/files/pane/edit-controls.tsx'
 import {
@@ -18,6 +17,7 @@ import {
 } from '#ui/changes/files/pane/file-badges.tsx'
 import { buildRevisionDocument } from '#ui/changes/files/pane/revision-document.ts'
 import { FileCode } from '#ui/changes/files/viewer/file-code.tsx'
+import type { OnFileCodeView } from '#ui/changes/files/viewer/file-code-view.ts'
 import {
   MissingMessage,
   NoPreviewMessage,
@@ -50,7 +50,7 @@ interface FilePaneProps {
   onEditWorkingCopy: (() => void) | undefined
   /** Goes back to the commit that the person came from. */
   onShowCommitted: (() => void) | undefined
-  onSurface: (surface: SelectionSurface | undefined) => void
+  onView: OnFileCodeView
   onCarryRefused: () => void
 }
 
@@ -60,7 +60,7 @@ export function FilePane({ revision, ...props }: FilePaneProps) {
 }
 
 function WorkingCopy(props: Omit<FilePaneProps, 'revision'>) {
-  const { ref, repoPath, path, row, source, since, line, onShowCommitted, onSurface } = props
+  const { ref, repoPath, path, row, source, since, line, onShowCommitted, onView } = props
   const t = useTranslation()
   const diffs = useDiffFiles(
     repoPath,
@@ -80,7 +80,7 @@ function WorkingCopy(props: Omit<FilePaneProps, 'revision'>) {
       path={`${repoPath}/${path}`}
       line={line}
       gutterStylesOf={gutterStylesOf}
-      onSurface={onSurface}
+      onView={onView}
       onCarryRefused={props.onCarryRefused}
       renderHeader={({ name, toggles, actions }) => (
         <PaneHeader
@@ -141,7 +141,7 @@ function CommittedFile(props: FilePaneProps & { revision: string }) {
           line={line}
           edits={edits}
           editPath={undefined}
-          onSurface={props.onSurface}
+          onView={props.onView}
         />
       </Suspense>
     )

@@ -1,12 +1,12 @@
-import { useImperativeHandle, useMemo, useRef, type Ref, type RefObject } from 'react'
-import type { DiffSource } from '#common/git/diffs.ts'
-import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
+import { useImperativeHandle, useMemo, useState, type Ref, type RefObject } from 'react'
+import type { DiffSource, DiffSummaryFile } from '#common/git/diffs.ts'
 import { describeScope } from '#ui/changes/branch-line/scope-texts.ts'
 import type { ChangesWorktree } from '#ui/changes/data/changes-worktree.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
 import { viewerFormatOf } from '#ui/changes/files/disk/viewer-format.ts'
 import type { SincePoint } from '#ui/changes/files/pane/file-badges.tsx'
 import { ChangedFileBody } from '#ui/changes/files/viewer/changed-file-body.tsx'
+import type { FileCodeView } from '#ui/changes/files/viewer/file-code-view.ts'
 import type { FileViewerHandle } from '#ui/changes/files/viewer/file-viewer.tsx'
 import { baseRevisionOf, revisionOfScope } from '#ui/changes/review/anchors/shown-revision.ts'
 import { FileReviewContext } from '#ui/changes/review/file-review.ts'
@@ -19,6 +19,7 @@ import { useWorkingCopy } from '../controller/use-working-copy.ts'
 import type { WorktreeView } from '../controller/use-worktree-view.ts'
 import type { Direction } from '../navigation/change-blocks.ts'
 import { findShownPlace, type ShownPlace } from '../navigation/shown-line.ts'
+import { useChangeNavigation } from '../navigation/use-change-navigation.ts'
 import type { ViewerView } from '../review-header.tsx'
 import { ChangesStack, type StackHandle } from './changes-stack.tsx'
 import { FilePane } from './file-pane.tsx'
@@ -26,7 +27,7 @@ import { referenceOf } from './use-stack-files.ts'
 import styles from './viewer.module.css'
 
 /** What the view around a whole file asks of it. */
-export interface FilePlace {
+export interface FilePlace extends Pick<StackHandle, 'step' | 'commentOnSelection'> {
   read: () => ShownPlace | undefined
   /** Of a commit's file, leads to the one on disk and back. */
   toggleWorkingCopy: () => void
@@ -59,6 +60,8 @@ interface ReviewViewerProps {
 
 /** Nobody is told of comments on what others did. */
 const noHome = { kind: 'no-conversation' } as const
+const noRows: readonly DiffSummaryFile[] = []
+const noDiff = () => undefined
 const workingRevision = { scope: 'working', pinned: false } as const
 
 const emptyTexts = {
@@ -79,25 +82,46 @@ export function ReviewViewer(props: ReviewViewerProps) {
   const parent = source?.kind === 'range' ? source.from : line.commits.find(isCommitOf(source))?.parents[0]
   const workingCopy = useWorkingCopy({ repoPath: worktree.path, source, parent })
   const onDisk = workingCopy.shown?.path
-  const fileSurface = useRef<SelectionSurface>(undefined)
+  const [codeView, setCodeView] = useState<FileCodeView & { path: string }>()
+  const fileCode = shownView === 'file' && codeView?.path === only?.path ? codeView : undefined
+  const readPlace = () => findShownPlace(fileCode?.surface, undefined, fileCode?.selection)
+  const onlyRow = only && rows.find(({ path }) => path === only.path)
+  const isOnDisk = only !== undefined && onDisk === only.path
+  // On disk, a commit's file has the later changes as well.
+  const sinceCommit = isOnDisk && scope.kind === 'commits' && parent !== undefined
+  const fileSource = useMemo(
+    (): DiffSource | null => (sinceCommit ? { kind: 'base', baseSha: parent } : source),
+    [sinceCommit, parent, source],
+  )
+  const stepInFile = useChangeNavigation({
+    repoPath: worktree.path,
+    source: fileSource,
+    section: files.section,
+    rows: useMemo(() => (shownView === 'file' && onlyRow ? [onlyRow] : noRows), [shownView, onlyRow]),
+    diffOf: noDiff,
+    surface: fileCode?.surface,
+    selection: fileCode?.selection,
+    wholeId: fileCode?.itemId,
+    onEdge: props.onEdge,
+  })
   function showOnDisk() {
-    if (!only) return
-    const row = rows.find(({ path }) => path === only.path)
-    void workingCopy.show(only.path, row, findShownPlace(fileSurface.current)?.line)
+    if (only) void workingCopy.show(only.path, onlyRow, readPlace()?.line)
   }
   const showCommitted = () => only && fileView.current?.leave(() => workingCopy.leave(only.path))
   useImperativeHandle(props.place, () => ({
-    read: () => findShownPlace(fileSurface.current),
+    read: readPlace,
+    step: stepInFile,
+    commentOnSelection: () => fileCode?.commentOnSelection() ?? false,
     toggleWorkingCopy() {
       if (scope.kind !== 'commits' || targetTip !== undefined) return
-      if (onDisk === only?.path) showCommitted()
+      if (isOnDisk) showCommitted()
       else showOnDisk()
     },
   }))
 
   if (shownView === 'file' && only) {
     const commit = scope.kind === 'commits' ? (scope.pick?.newest ?? line.commits[0]?.hash) : undefined
-    const revision = targetTip ?? (onDisk === only.path ? undefined : commit)
+    const revision = targetTip ?? (isOnDisk ? undefined : commit)
     const shownRevision =
       revision === undefined ? workingRevision : ({ scope: { commit: revision }, pinned: true } as const)
     return (
@@ -115,17 +139,17 @@ export function ReviewViewer(props: ReviewViewerProps) {
           ref={fileView}
           repoPath={worktree.path}
           path={only.path}
-          row={rows.find(({ path }) => path === only.path)}
-          source={source}
+          row={onlyRow}
+          source={fileSource}
           revision={revision ?? null}
           isIncoming={targetTip !== undefined}
-          since={sinceOf(view)}
-          line={onDisk === only.path ? workingCopy.shown?.line : props.start?.line}
+          since={sinceOf(view, sinceCommit)}
+          line={isOnDisk ? workingCopy.shown?.line : props.start?.line}
           wrap={props.wrap}
           edits={edits}
           onEditWorkingCopy={targetTip === undefined ? showOnDisk : undefined}
-          onShowCommitted={commit !== undefined && onDisk === only.path ? showCommitted : undefined}
-          onSurface={(surface) => (fileSurface.current = surface)}
+          onShowCommitted={commit !== undefined && isOnDisk ? showCommitted : undefined}
+          onView={(next) => setCodeView(next && { ...next, path: only.path })}
           onCarryRefused={() => props.onCarryRefused('file', only.path)}
         />
       </FileReviewContext>
@@ -199,7 +223,11 @@ const isCommitOf =
     source?.kind === 'commit' && hash === source.hash
 
 /** From where on a file's marks tell of changes; nothing for what isn't committed. */
-function sinceOf({ scope, line }: WorktreeView): SincePoint | undefined {
+function sinceOf({ scope, line }: WorktreeView, sinceCommit: boolean): SincePoint | undefined {
+  if (sinceCommit && scope.kind === 'commits') {
+    const sha = scope.pick?.oldest ?? line.commits.at(-1)?.hash
+    return sha === undefined ? undefined : { kind: 'before-commit', sha }
+  }
   if (scope.kind === 'all' && line.base?.sha) return { kind: 'base', name: line.base.targetBranch }
   if (scope.kind === 'working-run') return { kind: 'before-commit', sha: scope.oldest }
   return undefined
