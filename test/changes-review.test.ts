@@ -131,6 +131,22 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
   await page.mouse.wheel(0, 5000)
   const lastLineTop = async () => (await review.locator('[data-line="60"]').boundingBox())?.y
   await expect.poll(lastLineTop).toBeLessThan(800)
+  // Its keys work from the list, too, and Escape closes only what is innermost.
+  await review.locator('[data-item-path="src/cart.ts"]').click()
+  await page.keyboard.press('Control+f')
+  const search = review.getByPlaceholder('Find')
+  await search.fill('item5')
+  await page.keyboard.press('Escape')
+  await search.waitFor({ state: 'detached' })
+  await page.keyboard.press('F7')
+  const onChange = review.getByRole('textbox', { name: 'Comment on line 31' })
+  const comments = async () => {
+    await page.keyboard.press('Control+Shift+C')
+    return onChange.count()
+  }
+  await expect.poll(comments).toBe(1)
+  await onChange.press('Escape')
+  await onChange.waitFor({ state: 'detached' })
   await showView('Changes')
   await review.getByText('All changes', { exact: true }).first().click()
 
@@ -242,6 +258,11 @@ test('a review stands still while an agent writes, and a copy from it has the by
   expect(await draft.inputValue()).toBe('Half a sen')
   await page.mouse.wheel(0, -100_000)
   await review.getByRole('button', { name: 'Expand src/file-10.ts' }).waitFor()
+  // Each line is counted once, whether its file is in sight, was so before, or is still to be read.
+  await page.keyboard.press('Control+f')
+  await review.getByPlaceholder('Find').fill('const early')
+  await review.getByText(`of ${names.length}`, { exact: false }).waitFor()
+  await page.keyboard.press('Escape')
 
   // Comments lead to files without changes too, and those on files that are gone open in their list.
   const [worktree] = (await requests.app.listTaskResources(taskId)).filter(({ kind }) => kind === 'worktree')

@@ -15,6 +15,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { CodeFindBar } from '#ui/changes/code/find/find-bar.tsx'
 import { useCodeFind, useUnheldMatches } from '#ui/changes/code/find/use-code-find.ts'
+import { isPlaceholderDiff } from '#ui/changes/code/patch/file-diffs.ts'
 import { createCodeSelection, topmostDocument } from '#ui/changes/code/selection/code-selection.ts'
 import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
@@ -90,6 +91,8 @@ export interface ChangesStackProps {
 }
 
 const startDelayMs = 100
+
+const isPlaceholder = (item: ViewerItem) => item.type === 'diff' && isPlaceholderDiff(item.fileDiff)
 
 export function ChangesStack({
   ref,
@@ -233,13 +236,13 @@ export function ChangesStack({
 
   const controls = useCodeFind({ kind: 'stack', offersScope: true, surface, selection, items, texts })
   const { search, notice } = useUnreadSearch({ repoPath, source, controls, hasUnread: reads.size < rows.length })
-  const unheld = useMemo(
-    () =>
-      (search.data?.files ?? [])
-        .filter(({ path }) => fileOf(path)?.phase === 'unread')
-        .map(({ path, matches }) => ({ itemId: path, count: matches })),
-    [search.data, fileOf],
-  )
+  const unheld = useMemo(() => {
+    // Files that are out of sight again still have their lines here.
+    const held = new Set(items.flatMap((item) => (isPlaceholder(item) ? [] : [item.id])))
+    return (search.data?.files ?? [])
+      .filter(({ path }) => fileOf(path)?.phase === 'unread' && !held.has(path))
+      .map(({ path, matches }) => ({ itemId: path, count: matches }))
+  }, [search.data, fileOf, items])
   useUnheldMatches(controls, unheld)
 
   return (
