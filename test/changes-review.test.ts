@@ -264,31 +264,36 @@ test('a review stands still while an agent writes, and a copy from it has the by
   await review.getByText(`of ${names.length}`, { exact: false }).waitFor()
   await page.keyboard.press('Escape')
 
-  // Comments lead to files without changes too, and those on files that are gone open in their list.
+  // Comments lead to where their lines are by now, and to files without changes; those on files that are gone open in
+  // their list.
   const [worktree] = (await requests.app.listTaskResources(taskId)).filter(({ kind }) => kind === 'worktree')
-  for (const [id, path] of Object.entries({ plain: 'README.md', gone: 'gone.md' })) {
+  const comments = {
+    moved: { path: names[9]!, quoted: ['export const value40 = 40'] },
+    plain: { path: 'README.md', quoted: ['# Shop'] },
+    gone: { path: 'gone.md', quoted: ['# Shop'] },
+  }
+  for (const [id, place] of Object.entries(comments)) {
     await requests.app.createReviewItem({
+      ...place,
       id,
       taskId,
       kind: 'comment',
       homeKey: worktree!.id,
       worktreeId: '',
       root: worktreePath,
-      path,
       side: 'additions',
       startLine: 1,
       endLine: 1,
-      quoted: ['# Shop'],
       scope: 'working',
       body: `On the ${id} one`,
       originSessionId: null,
     })
   }
   await review.getByRole('radio', { name: /comment/i }).click()
-  await review.locator('[data-comment-row="plain"]').click()
-  await review.locator('[data-review-comment="plain"]').getByText('On the plain one').waitFor()
-  await review.locator('[data-comment-row="gone"]').click()
-  await review.locator('[data-review-comment="gone"]').getByText('On the gone one').waitFor()
+  for (const id of Object.keys(comments)) {
+    await review.locator(`[data-comment-row="${id}"]`).click()
+    await review.locator(`[data-review-comment="${id}"]`).getByText(`On the ${id} one`).waitFor()
+  }
 
   await page.setViewportSize({ width: 390, height: 800 })
   await review.getByRole('button', { name: 'Close', exact: true }).click()

@@ -156,9 +156,15 @@ export function WorktreeReview({
 
   const home = useMemo(() => worktreeCommentHome(taskId, worktree), [taskId, worktree])
   const { target } = useCommentDelivery({ home })
-  const asked = useMemo(() => (origin.line === undefined ? undefined : { line: origin.line }), [origin])
-  const start =
-    chosenView?.request === request ? (chosenView.path === only?.path ? chosenView.start : undefined) : asked
+  const asked = useMemo(
+    () => ({
+      path: origin.file ?? origin.selection[0]?.path,
+      start: origin.line === undefined ? undefined : { line: origin.line },
+    }),
+    [origin],
+  )
+  const wantedPlace = chosenView?.request === request ? chosenView : asked
+  const start = wantedPlace.path === only?.path ? wantedPlace.start : undefined
 
   function showComments() {
     if (!frame.treeShown) frame.toggleTree()

@@ -139,7 +139,10 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     const { itemId, placement } = draftPlace
     const doc = sideOf(itemId, placement.side)
     surface?.revealPosition(doc, { line: placement.endLine, column: 0 }, { align: 'nearest', focus: false })
-    whenDrawn(surface, `[${draftAttribute}] textarea`, (field) => field.focus())
+    whenDrawn(surface, `[${draftAttribute}] textarea`, (field) => {
+      field.focus()
+      if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length)
+    })
   }
 
   async function openDraft(itemId: string, picked: SelectedLineRange): Promise<void> {

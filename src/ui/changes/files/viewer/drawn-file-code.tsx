@@ -77,8 +77,19 @@ export function DrawnFileCode({
     return [{ id: `${itemId}:changes`, type: 'diff', fileDiff, version }]
   }, [itemId, name, text, baseline])
 
-  const place = use(FileReviewContext)
   const isFile = baseline === undefined
+  // Takes effect before the comments do: the one that is led to may stand at another line by now.
+  const reveal = useEffectEvent((shown: SelectionSurface, at: number) => {
+    const doc = { itemId, side: 'file' } as const
+    const position = { line: at, column: 0 }
+    shown.revealPosition(doc, position, { align: 'center', focus: false })
+    selection.set({ doc, anchor: position, active: { line: at, column: Infinity } })
+  })
+  useEffect(() => {
+    if (surface && line !== undefined && isFile) reveal(surface, line)
+  }, [surface, line, isFile])
+
+  const place = use(FileReviewContext)
   const isPartial = partial !== undefined
   const review = useReviewCommentController({
     home: (isFile && place?.home) || noHome,
@@ -105,16 +116,6 @@ export function DrawnFileCode({
     reportView({ itemId, surface, selection, commentOnSelection: () => commentOnSelection() })
     return () => reportView(undefined)
   }, [itemId, surface, selection, isFile])
-
-  const reveal = useEffectEvent((shown: SelectionSurface, at: number) => {
-    const doc = { itemId, side: 'file' } as const
-    const position = { line: at, column: 0 }
-    shown.revealPosition(doc, position, { align: 'center', focus: false })
-    selection.set({ doc, anchor: position, active: { line: at, column: Infinity } })
-  })
-  useEffect(() => {
-    if (surface && line !== undefined && isFile) reveal(surface, line)
-  }, [surface, line, isFile])
 
   const { options: reviewOptions } = review.stackProps
   const options = useMemo(

@@ -6,6 +6,7 @@ import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -54,6 +55,10 @@ export function CommitForm(props: CommitFormProps) {
   useEffect(() => noteShownForm(resourceId), [resourceId])
   const area = useRef<HTMLTextAreaElement>(null)
   useEffect(() => area.current?.focus(), [])
+  // The button that cancelled a commit is gone with it.
+  useEffect(() => {
+    if (!commitInFlight && isFocusLost()) area.current?.focus()
+  }, [commitInFlight])
   function showForm(ofTask: string) {
     const origin = { worktreeResourceId: resourceId, scope: { kind: 'working' }, commitMode: true } as const
     requestChanges({ taskId: ofTask, origin: { ...origin, selection: [] } })
