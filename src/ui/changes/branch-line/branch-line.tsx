@@ -42,7 +42,7 @@ export function BranchLine({ worktreePath, scope, runAnchor, pinned, onScope }: 
   const texts = commits.map(({ message }) => message)
   const { data: autolinks } = useIssueAutolinks({ kind: 'message', texts })
 
-  const shown = lineRows(rows)
+  const shown = lineRows(rows).filter(({ kind }) => kind !== 'base' || line.base?.sha)
   const states = rowStates(shown, scope, rows)
   const marks = rowMarks(shown, states)
   const heading = lineHeading(t, line)

@@ -16,7 +16,8 @@ export function lineRows({ workingShown, commits }: DiffRows): LineRow[] {
   const first = workingShown ? 1 : 0
   if (first + commits.length === 0) return []
   return [
-    { kind: 'all-changes' },
+    // Without commits, the uncommitted changes are all that there are.
+    ...(commits.length > 0 ? [{ kind: 'all-changes' as const }] : []),
     ...(workingShown ? [{ kind: 'working' as const, index: 0 }] : []),
     ...(commits.length > 0 ? [{ kind: 'commits-heading' as const }] : []),
     ...commits.map((hash, index) => ({ kind: 'commit' as const, index: first + index, hash })),

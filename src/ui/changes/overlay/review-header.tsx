@@ -142,20 +142,24 @@ export function ReviewHeader(props: ReviewHeaderProps) {
         )}
         {!incoming.view && (
           <>
-            <SimpleDropdownPicker
-              label={t('changesOverlay.scopeLabel')}
-              items={(['working', 'all', 'commits'] as const).map((kind) => ({
-                value: kind,
-                name: scopeLabel(t, wholeScopes[kind], line.commits),
-              }))}
-              value={picked === 'working-run' ? undefined : picked}
-              onValueChange={(kind) => props.onScope(wholeScopes[kind])}
-            >
-              <Button variant="ghost" size="xs" aria-label={t('changesOverlay.scopeLabel')}>
-                {scopeLabel(t, scope, line.commits)}
-                <ChevronDown aria-hidden />
-              </Button>
-            </SimpleDropdownPicker>
+            {scope.kind === 'working' && line.commits.length === 0 ? (
+              <span className={styles.scope}>{scopeLabel(t, scope, line.commits)}</span>
+            ) : (
+              <SimpleDropdownPicker
+                label={t('changesOverlay.scopeLabel')}
+                items={(['working', 'all', 'commits'] as const).map((kind) => ({
+                  value: kind,
+                  name: scopeLabel(t, wholeScopes[kind], line.commits),
+                }))}
+                value={picked === 'working-run' ? undefined : picked}
+                onValueChange={(kind) => props.onScope(wholeScopes[kind])}
+              >
+                <Button variant="ghost" size="xs" aria-label={t('changesOverlay.scopeLabel')}>
+                  {scopeLabel(t, scope, line.commits)}
+                  <ChevronDown aria-hidden />
+                </Button>
+              </SimpleDropdownPicker>
+            )}
             {line.base?.sha && scope.kind === 'all' && (
               <span className={styles.quiet}>{t('changesOverlay.fromBase', { branch: line.base.targetBranch })}</span>
             )}
