@@ -150,10 +150,10 @@ export const waiting = [
   // For the views of changes.
   'src/ui/foundation/helpers/{changes-prefetch,dom-elements,text-segments}.ts',
   // For the guided onboarding.
+  'src/common/repositories/trust-rules.ts',
   'src/ui/foundation/helpers/onboarding.ts',
   // For the settings pages of agents, tasks, actions and repositories.
   'src/ui/settings/general/{agent-controls,task-controls}.tsx',
-  'src/ui/settings/frame/subpage.tsx',
   'src/ui/settings/search/reveal-requests.ts',
   // For screens.
   'src/ui/components/inputs/{align-overlay,header-icon-slot}.ts',

@@ -8,8 +8,8 @@ export function openProfile(taskCount: number, repoPath: string) {
   const folder = temporaryFolder()
   const root = openScratchBackend(folder.path, createRecordingLogger().logger)
   const { db, settingsWriter } = root
-  settingsWriter.set('worktrees.defaultRoot', JSON.stringify(join(folder.path, 'worktrees')))
-  settingsWriter.set('tasks.defaultRoot', JSON.stringify(join(folder.path, 'tasks')))
+  settingsWriter.set('defaultWorktreeRoot', JSON.stringify(join(folder.path, 'worktrees')))
+  settingsWriter.set('defaultTasksRoot', JSON.stringify(join(folder.path, 'tasks')))
   const { id: repoId } = db.addRepo({ path: repoPath, name: 'shop', trusted: true })
   db.transaction(() => {
     for (let at = 0; at < taskCount; at++) {

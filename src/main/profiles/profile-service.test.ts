@@ -42,7 +42,7 @@ test('a copy begins with what may be copied, and never with a secret or a folder
     locale: 'es',
     'agents.modelEndpoint': '"https://key@example.test"',
     'agent.customServers': '[{"env":{"KEY":"s"}}]',
-    'tasks.defaultRoot': JSON.stringify('/disk/tasks'),
+    defaultTasksRoot: JSON.stringify('/disk/tasks'),
     'onboarding.guided': '{"enteredAt":5,"start":{"outcome":"done","at":6}}',
   }
   for (const [key, value] of Object.entries(stored)) db.setSetting(key, value)
@@ -58,8 +58,8 @@ test('a copy begins with what may be copied, and never with a secret or a folder
   const { settings, ...seed } = parseProfileSeed(JSON.parse(readFileSync(join(folder, 'profile-seed.json'), 'utf8')))!
   expect(settings).toEqual({
     locale: 'es',
-    'tasks.defaultRoot': '"/disk/tasks/work-2"',
-    'worktrees.defaultRoot': JSON.stringify(join(home, 'orvane-work-2/worktrees/<REPOSITORY_NAME>')),
+    defaultTasksRoot: '"/disk/tasks/work-2"',
+    defaultWorktreeRoot: JSON.stringify(join(home, 'orvane-work-2/worktrees/<REPOSITORY_NAME>')),
     'onboarding.guided': '{"enteredAt":5,"appVersion":"","start":{"outcome":"done","at":6}}',
     'onboarding.welcomedAt': '1000',
     'onboarding.seenGuides': expect.stringContaining('"todo":{"status":"seen"'),
@@ -80,8 +80,8 @@ test('a copy of a profile shares no folder with it, opened or not', async () => 
   const seed = readFileSync(join(dataDir, 'profiles', second.id, 'profile-seed.json'), 'utf8')
   expect(parseProfileSeed(JSON.parse(seed))?.settings).toMatchObject({
     locale: 'es',
-    'tasks.defaultRoot': JSON.stringify(join(home, 'orvane-two/tasks')),
-    'worktrees.defaultRoot': JSON.stringify(join(home, 'orvane-two/worktrees/<REPOSITORY_NAME>')),
+    defaultTasksRoot: JSON.stringify(join(home, 'orvane-two/tasks')),
+    defaultWorktreeRoot: JSON.stringify(join(home, 'orvane-two/worktrees/<REPOSITORY_NAME>')),
   })
 })
 

@@ -90,7 +90,7 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
       const settings = (await second.evaluate(`__ipc.invoke('app.getSettings')`)) as { key: string; value: string }[]
       expect(Object.fromEntries(settings.map(({ key, value }) => [key, value]))).toMatchObject({
         themeMode: 'dark',
-        'tasks.defaultRoot': JSON.stringify(join(home.path, 'orvane-work/tasks')),
+        defaultTasksRoot: JSON.stringify(join(home.path, 'orvane-work/tasks')),
       })
       expect(JSON.stringify(settings)).not.toContain('secret')
       await expect

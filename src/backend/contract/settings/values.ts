@@ -593,7 +593,7 @@ export const workSettings = {
     descriptionKey: 'settings.insights.retention.help',
   },
   'defaults.repositories-root': {
-    key: 'repos.defaultRoot',
+    key: 'defaultRepositoriesRoot',
     type: { kind: 'path' },
     risk: 'ask',
     sectionId: 'repositories-root',
@@ -602,7 +602,7 @@ export const workSettings = {
     followUp: 'repositories-scan',
   },
   'defaults.worktrees-root': {
-    key: 'worktrees.defaultRoot',
+    key: 'defaultWorktreeRoot',
     type: { kind: 'path' },
     risk: 'ask',
     sectionId: 'repositories-root',
@@ -610,7 +610,7 @@ export const workSettings = {
     descriptionKey: 'settings.defaultWorktreeRootHelp',
   },
   'defaults.tasks-root': {
-    key: 'tasks.defaultRoot',
+    key: 'defaultTasksRoot',
     type: { kind: 'path' },
     risk: 'ask',
     sectionId: 'new-tasks',

@@ -21,7 +21,7 @@ function openProfile(seed: unknown, stored: Record<string, string> = {}) {
 test('a seed sets what the profile lacks, and nothing that no seed may carry', () => {
   const seed = {
     version: 1,
-    settings: { locale: 'es', themeMode: 'dark', 'agent.customServers': '[]', 'tasks.defaultRoot': '"/t"' },
+    settings: { locale: 'es', themeMode: 'dark', 'agent.customServers': '[]', defaultTasksRoot: '"/t"' },
     repos: [],
     deviceId: 'd1',
     connections: [box, { id: 'c2' }],
@@ -34,7 +34,7 @@ test('a seed sets what the profile lacks, and nothing that no seed may carry', (
   expect(first).toEqual({
     locale: 'en',
     themeMode: 'dark',
-    'tasks.defaultRoot': '"/t"',
+    defaultTasksRoot: '"/t"',
     'app.deviceId': '"d1"',
     'remote.savedConnections': JSON.stringify([box]),
     'window.openWindows': '{"version":1,"windows":[]}',

@@ -36,10 +36,10 @@ test('an agent changes settings, actions, repositories, views and automations as
   using folder = temporaryFolder()
   const moveRoot = () => record('settings_set', { id: 'defaults.repositories-root', value: folder.path })
   const overtaken = await moveRoot()
-  await app.setSetting('repos.defaultRoot', '"/elsewhere"')
+  await app.setSetting('defaultRepositoriesRoot', '"/elsewhere"')
   expect(await approve(overtaken)).toMatchObject(changed('(it is /elsewhere now), so it was left as it is.'))
   expect(JSON.stringify(await approve(await moveRoot()))).toContain('repositories-scan')
-  expect(db.getSettingParsed('repos.defaultRoot')).toBe(folder.path)
+  expect(db.getSettingParsed('defaultRepositoriesRoot')).toBe(folder.path)
 
   const action = root.actions.list()[0]!
   const rewrite = () => record('action_update', { actionId: action.id, prompt: 'By the agent' })

@@ -17,6 +17,7 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
@@ -38,6 +39,7 @@ import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { choosePanelSession } from '../page/panel-sessions.ts'
 import type { OpenPanels } from '../page/use-open-panels.ts'
 import { usePreviewSessionChoice } from './preview-session.ts'
+import { PreviewRunControl } from './run-control.tsx'
 import styles from './preview.module.css'
 
 const viewKey = 'dashboard'
@@ -98,6 +100,17 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
           </button>
         </TruncationTooltip>
         <StagePicker task={task} />
+        <PreviewRunControl
+          taskId={taskId}
+          shownPath={shown?.worktreePath}
+          onRunStarted={(terminalId) => {
+            const onClick = () => showTask({ taskId, terminalId, taskPageOnly: true })
+            toast.info({
+              title: t('dashboard.preview.run.started'),
+              actions: [{ label: t('dashboard.preview.run.show'), effect: 'leaves', onClick }],
+            })
+          }}
+        />
         {shown && (
           <IconToggleButton label={t('taskPreview.resources')} pressed={target !== null} onClick={togglePane}>
             <Layers aria-hidden />

@@ -122,6 +122,9 @@ export const queryKeys = {
   projects: family('projects'),
   fsResources: family('fsResources'),
   trustedFolders: family('trustedFolders'),
+  repoSource: family<[source: string]>('repoSource'),
+  cloneTarget: family<[url: string, parentPath: string]>('cloneTarget'),
+  defaultRoot: family<[of: 'repositories' | 'worktrees']>('defaultRoot'),
   catalogRemotes: family('catalogRemotes'),
   branchConflicts: family<[repoPath: string, branch: string]>('branchConflicts'),
   batchUpdatePlan:
@@ -132,7 +135,10 @@ export const queryKeys = {
   worktreeCorrelations: family<[repoId: string, worktreeId: string, askedBy: Id]>('worktreeCorrelations'),
   worktreeCorrelationsRoot: family('worktreeCorrelations'),
   worktreeDeletionGuard: family<[worktreePath: string, excludeTaskId: Id]>('worktreeDeletionGuard'),
+  branchInventory: family<[repoId: string]>('branchInventory'),
   branchInventoryRoot: family('branchInventory'),
+  branchLanded: family<[repoId: string, branch: string, tip: string]>('branchInventory', 'landed'),
+  latestBatchUpdateRun: family<[repoId: string]>('latestBatchUpdateRun'),
   prLaunchStatesBatchPrefix: family('prLaunchStatesBatch'),
 
   // Git

@@ -4,19 +4,23 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 
 /** An address, where its clone goes, and what the person wants the repository to be called. */
-export type RepositoryToClone = CloneOptions & Pick<RepoToAdd, 'customName' | 'description'>
+export type RepositoryToClone = CloneOptions & Pick<RepoToAdd, 'customName' | 'description' | 'branchPrefix'>
 
 /** Gets a repository from its address. One that was cloned before is taken as it is. */
 export async function cloneOrAdoptRepository(
   app: BackendClient['app'],
   git: BackendClient['git'],
   queryClient: QueryClient,
-  { customName, description, ...options }: RepositoryToClone,
+  { customName, description, branchPrefix, ...options }: RepositoryToClone,
 ): Promise<RepoRecord> {
   const found = await git.inspectCloneTarget(options)
   const add = (path: string) => {
     const now = new Date().toISOString()
-    const words = { ...(customName && { customName }), ...(description && { description }) }
+    const words = {
+      ...(customName && { customName }),
+      ...(description && { description }),
+      ...(branchPrefix && { branchPrefix }),
+    }
     return app.addRepo({ path, ...words, addedAt: now, lastActivityAt: now })
   }
   switch (found.status) {

@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/react-query'
+import { queryOptions, useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import type { RepoRemote } from '#common/git/network.ts'
 import { matchRemoteUrlToConnections } from '#common/providers/addresses/match-remote.ts'
@@ -8,7 +8,7 @@ import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { CatalogRemotes, RepoRecord } from '#common/repositories/catalog.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { useProvidersQuery } from './providers-query.ts'
 
@@ -30,9 +30,16 @@ const serves = ({ id, connected, connections }: ProviderSummary, { host = '', ur
     ? matchRemoteUrlToConnections(connections, url, id).length > 0
     : cloudProviderOfHost(host) === id)
 
+/** Where each repository of the catalogue is fetched from. */
+export const catalogRemotesQuery = ({ git }: Pick<BackendClient, 'git'>) =>
+  queryOptions({
+    queryKey: queryKeys.catalogRemotes(),
+    queryFn: ({ signal }) => withAbortSignal(git, { signal }).listCatalogRemotes(),
+  })
+
 /** The repositories of this machine, with the connected git hosts that they belong to. */
 export function useRepositoryHostMatches() {
-  const { git } = useBackendClient()
+  const client = useBackendClient()
   const repos = useRepos()
   const providers = useProvidersQuery()
   const hasCodeHostingProvider = (providers.data ?? noProviders).some(
@@ -40,11 +47,7 @@ export function useRepositoryHostMatches() {
   )
   // Without a host, no remote can lead to one.
   const readsRemotes = hasCodeHostingProvider && (repos.data ?? noRepos).length > 0
-  const remotes = useQuery({
-    queryKey: queryKeys.catalogRemotes(),
-    queryFn: ({ signal }) => withAbortSignal(git, { signal }).listCatalogRemotes(),
-    enabled: readsRemotes,
-  })
+  const remotes = useQuery({ ...catalogRemotesQuery(client), enabled: readsRemotes })
   const data = useMemo((): RepositoryHostMatch[] => {
     const byRepo = new Map((remotes.data ?? noRemotes).map((entry) => [entry.repoId, entry.remotes]))
     return (repos.data ?? noRepos).map((repo) => {

@@ -4,6 +4,13 @@ import { useBackendClient, type BackendClient } from '#ui/foundation/client/back
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
 
+/** In place of a command's id: the editor begins a new one. */
+export const newCommand = 'new'
+
+/** Where the commands of a repository are edited. */
+export const commandsPlace = (repoId: string, commandId?: string): string =>
+  `/settings/repositories?${new URLSearchParams({ view: 'repo', id: repoId, ...(commandId && { command: commandId }) })}`
+
 /** The command lines that people keep with a repository. */
 export const repoCommandsQuery = ({ app }: Pick<BackendClient, 'app'>, repoId: string) =>
   queryOptions({ queryKey: queryKeys.repoCommands(repoId), queryFn: () => app.listRepoCommands(repoId) })

@@ -64,7 +64,6 @@ export type DeferredContent =
       repoId: string
       worktreePath: string
       onRun: (request: CommandRunRequest) => void
-      onCreateCommand?: () => void
     }
   /** The applications of this computer that open a folder. Only where the window reaches them. */
   | { kind: 'open-in'; path: string }

@@ -190,7 +190,7 @@ test('a command runs in its worktree, and is made the default by the key beside 
   const commands = ['Test', 'Serve'].map((name) => ({ id: name, name, command: '', trigger: 'manual' }) as RepoCommand)
   const setSetting = vi.fn<(key: string, value: string) => Promise<void>>().mockResolvedValue(undefined)
   const onRun = vi.fn<(request: object) => void>()
-  const content = { kind: 'run-command', repoId: 'shop', worktreePath: '/shop', onRun, onCreateCommand() {} } as const
+  const content = { kind: 'run-command', repoId: 'shop', worktreePath: '/shop', onRun } as const
   await openMenu([section('a', { id: 'run', type: 'submenu', label: 'Run', content })], {
     app: { listRepoCommands: async () => commands, setSetting },
   })

@@ -1,3 +1,4 @@
+import type { CommandRunRequest } from '#common/repositories/commands.ts'
 import type { ReactNode } from 'react'
 import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { SessionRecord } from '#common/session/record.ts'
@@ -41,6 +42,8 @@ export interface ItemActions {
   closeTerminal: (terminalId: string) => void
   forceCloseTerminal: (terminalId: string) => void
   openTerminalIn: (worktreeId: string, repoId: string) => void
+  /** One of the commands that people keep with a repository. */
+  runCommand: (request: CommandRunRequest) => void
   /** In a place of the task, by the id of its resource. */
   startSessionIn: (resourceId: string) => void
 }

@@ -95,6 +95,7 @@ export function useTaskPage(options: TaskPageOptions): UsedTaskPage {
         closeTerminal: terminalTabs.close,
         forceCloseTerminal: terminalTabs.forceClose,
         openTerminalIn: newTerminal.openIn,
+        runCommand: newTerminal.run,
         startSessionIn: openNewSession,
       },
     },

@@ -14,4 +14,8 @@ export const dashboardPanels = {
   'dashboard.preview.resizeGestureDoubleClick': 'Double-click: {action}',
   'dashboard.preview.resizeGestureDrag': 'Drag: {action}',
   'dashboard.preview.resizeOne': 'size this column',
+  'dashboard.preview.run.more': 'Choose a command',
+  'dashboard.preview.run.otherWorktrees': 'Other worktrees',
+  'dashboard.preview.run.show': 'Show the task',
+  'dashboard.preview.run.started': 'The command is running',
 } as const satisfies MessageCatalog

@@ -73,7 +73,10 @@ export const taskMenus = {
   'filePreview.openWithDefaultApp': 'Open with default application',
 
   'runCommand.createCommand': 'New command…',
+  'runCommand.failed': 'Unable to run the command',
   'runCommand.isDefault': 'Default command',
+  'runCommand.label': 'Run command',
+  'runCommand.manageCommands': 'Manage commands…',
   'runCommand.noneYet': 'No commands yet',
   'runCommand.setDefault': 'Make default',
   'runCommand.title': 'Run command',

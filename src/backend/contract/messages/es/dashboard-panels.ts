@@ -14,4 +14,8 @@ export const dashboardPanels: TranslationOf<typeof english> = {
   'dashboard.preview.resizeGestureDoubleClick': 'Doble clic: {action}',
   'dashboard.preview.resizeGestureDrag': 'Arrastrar: {action}',
   'dashboard.preview.resizeOne': 'cambiar esta columna',
+  'dashboard.preview.run.more': 'Elegir un comando',
+  'dashboard.preview.run.otherWorktrees': 'Otros worktrees',
+  'dashboard.preview.run.show': 'Mostrar la tarea',
+  'dashboard.preview.run.started': 'El comando está en marcha',
 }

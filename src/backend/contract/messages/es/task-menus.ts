@@ -75,7 +75,10 @@ export const taskMenus: TranslationOf<typeof english> = {
   'filePreview.openWithDefaultApp': 'Abrir con la aplicación predeterminada',
 
   'runCommand.createCommand': 'Nuevo comando…',
+  'runCommand.failed': 'No se pudo ejecutar el comando',
   'runCommand.isDefault': 'Comando predeterminado',
+  'runCommand.label': 'Ejecutar comando',
+  'runCommand.manageCommands': 'Administrar comandos…',
   'runCommand.noneYet': 'Todavía no hay comandos',
   'runCommand.setDefault': 'Hacer predeterminado',
   'runCommand.title': 'Ejecutar un comando',

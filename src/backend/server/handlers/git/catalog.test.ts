@@ -90,7 +90,7 @@ test('an untrusted repository is inspected, added and listed, and no request run
 test('a clone goes to the repositories root, is not trusted, and a scan never brings back what was removed', async () => {
   const { app, git, folder, repository, path } = await openGitPage()
   const url = `file://${await repository.addRemote()}`
-  await app.setSetting('repos.defaultRoot', '"~/code"')
+  await app.setSetting('defaultRepositoriesRoot', '"~/code"')
   expect(await app.rescanDefaultRepositoriesRoot()).toMatchObject({ added: 0, nothingToScan: true })
   const options = { url, folderName: 'shop' }
   const target = join(folder, 'code/shop')

@@ -1,27 +1,29 @@
-import { Plus } from 'lucide-react'
+import { useRouter } from '@tanstack/react-router'
+import { Plus, Settings2 } from 'lucide-react'
 import type { ComponentType } from 'react'
 import type { CommandRunRequest } from '#common/repositories/commands.ts'
 import { DropdownMenuItem, DropdownMenuSeparator } from '#ui/components/menus/dropdown-menu.tsx'
 import type { MenuItemProps } from '#ui/components/menus/menu-parts.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { RunCommandRow } from '#ui/settings/repositories/run-command-row.tsx'
-import { useRunCommands } from '#ui/settings/repositories/run-commands.ts'
+import { commandsPlace, newCommand, useRunCommands } from '#ui/settings/repositories/run-commands.ts'
 
 interface RunCommandEntriesProps {
   repoId: string
   worktreePath: string
   onRun: (request: CommandRunRequest) => void
-  onCreateCommand?: (() => void) | undefined
   item?: ComponentType<MenuItemProps>
   separator?: ComponentType
 }
 
 /** What can be run in a worktree, of the commands that people keep with its repository. */
 export function RunCommandEntries(props: RunCommandEntriesProps) {
-  const { repoId, worktreePath, onRun, onCreateCommand } = props
+  const { repoId, worktreePath, onRun } = props
   const { item: Item = DropdownMenuItem, separator: Separator = DropdownMenuSeparator } = props
   const t = useTranslation()
+  const router = useRouter()
   const { commands, pinnedCommandId, setDefault, unsetDefault } = useRunCommands(repoId)
   return (
     <>
@@ -37,15 +39,15 @@ export function RunCommandEntries(props: RunCommandEntriesProps) {
           unsetDefault={unsetDefault}
         />
       ))}
-      {onCreateCommand && (
-        <>
-          <Separator />
-          <Item handsOffFocus onSelect={onCreateCommand}>
-            <Plus aria-hidden className={iconClass()} />
-            {t('runCommand.createCommand')}
-          </Item>
-        </>
-      )}
+      <Separator />
+      <Item handsOffFocus onSelect={() => void openSettingsPlace(router, { href: commandsPlace(repoId, newCommand) })}>
+        <Plus aria-hidden className={iconClass()} />
+        {t('runCommand.createCommand')}
+      </Item>
+      <Item handsOffFocus onSelect={() => void openSettingsPlace(router, { href: commandsPlace(repoId) })}>
+        <Settings2 aria-hidden className={iconClass()} />
+        {t('runCommand.manageCommands')}
+      </Item>
     </>
   )
 }

@@ -135,6 +135,7 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
           onRecreate: recreation.recreate,
           onDelete: setDeleted,
           onOpenTerminal: ({ worktreeId, repo }) => itemActions.openTerminalIn(worktreeId, repo.id),
+          onRunCommand: ({ worktreeId }, request) => itemActions.runCommand({ ...request, worktreeId }),
           ...(path !== null && {
             onContinueOperation: () => operations.onContinue(path),
             onAbortOperation: (_worktree, restoreFocus) => operations.onAbort(path, restoreFocus),

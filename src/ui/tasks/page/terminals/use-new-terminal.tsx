@@ -1,7 +1,9 @@
 import { useRef, useState, type ReactNode } from 'react'
+import type { CommandRunRequest } from '#common/repositories/commands.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useStartTerminal } from '#ui/session/terminal/list/terminal-actions.ts'
+import { useRunRepoCommand, useStartTerminal } from '#ui/session/terminal/list/terminal-actions.ts'
+import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { useSessionPlaces } from '#ui/session/workspace/sources/session-places.ts'
 import { TerminalPlaceMenu } from './terminal-place-menu.tsx'
 
@@ -9,6 +11,8 @@ export interface NewTerminal {
   /** Opens one where the task works. With several places it asks in which, beside the element. */
   request: (beside: HTMLElement | null) => void
   openIn: (worktreeId: string, repoId: string) => void
+  /** Runs a command of a repository in a terminal of its own. */
+  run: (request: CommandRunRequest) => void
   menu: ReactNode
 }
 
@@ -20,6 +24,7 @@ export function useNewTerminal(
   const t = useTranslation()
   const { workdirs } = useSessionPlaces(taskId)
   const { mutate: start } = useStartTerminal()
+  const { mutate: run } = useRunRepoCommand()
   const [anchor, setAnchor] = useState<DOMRect | null>(null)
   const places = workdirs.filter(({ gone }) => !gone)
 
@@ -45,6 +50,14 @@ export function useNewTerminal(
   }
   return {
     openIn,
+    run: (request) =>
+      run(
+        { ...request, taskId },
+        {
+          onSuccess: ({ terminalId }) => onStarted(terminalId),
+          onError: (error) => reportTaskFailure('runCommand.failed', error),
+        },
+      ),
     request(beside) {
       if (isOpening.current) return
       const [first] = places

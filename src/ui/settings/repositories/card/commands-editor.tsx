@@ -1,0 +1,158 @@
+import { ArrowDown, ArrowUp, Plus, Trash2 } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import type { RepoCommand } from '#common/repositories/commands.ts'
+import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { Input } from '#ui/components/inputs/text-inputs.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import styles from '../repositories.module.css'
+import { newCommand } from '../run-commands.ts'
+import { commandEdits, mergeEditedCommands, orderEdits } from './merge-edited-commands.ts'
+
+const emptyLine = (): RepoCommand => ({ id: `new-${crypto.randomUUID()}`, name: '', command: '', trigger: 'manual' })
+
+export interface CommandsDraft {
+  commands: readonly RepoCommand[]
+  /** Of the line that the person came for. */
+  firstId: string | undefined
+  change: (commands: readonly RepoCommand[]) => void
+  isDirty: boolean
+  save: () => Promise<boolean>
+}
+
+/** The commands of a repository while they are edited. What others save meanwhile is taken over. */
+export function useCommandsDraft(
+  repoId: string,
+  saved: readonly RepoCommand[],
+  focusCommand: string | undefined,
+): CommandsDraft {
+  const { app } = useBackendClient()
+  const [begun] = useState(() => (focusCommand === newCommand ? emptyLine() : undefined))
+  const [{ edited, base }, set] = useState({ edited: begun ? [...saved, begun] : saved, base: saved })
+  if (base !== saved) set({ edited: mergeEditedCommands(edited, base, saved), base: saved })
+  const order = (commands: readonly RepoCommand[]) => commands.map(({ id }) => id).join(' ')
+  const edits = commandEdits(edited, saved)
+  const isDirty = edits.length > 0 || order(edited) !== order(saved)
+  return {
+    commands: edited,
+    firstId: begun?.id ?? focusCommand,
+    change: (commands) => set({ edited: commands, base: saved }),
+    isDirty,
+    async save() {
+      const whole = edited.filter(({ command }) => command.trim() !== '')
+      try {
+        const stored = await app.editRepoCommands(repoId, commandEdits(whole, saved))
+        const moves = orderEdits(whole, stored)
+        const next = moves.length > 0 ? await app.editRepoCommands(repoId, moves) : stored
+        set({ edited: next, base: next })
+        return true
+      } catch (err) {
+        reportTaskFailure('runCommand.saveFailed', err as Error)
+        return false
+      }
+    },
+  }
+}
+
+export function CommandsEditor({ draft }: { draft: CommandsDraft }) {
+  const { commands, change, isDirty, save, firstId } = draft
+  const t = useTranslation()
+  const [isSaving, setSaving] = useState(false)
+  const lines = useRef<HTMLUListElement>(null)
+  const [focusId, focus] = useState(firstId)
+  useEffect(() => {
+    if (focusId) lines.current?.querySelector<HTMLElement>(`[data-command="${CSS.escape(focusId)}"] input`)?.focus()
+  }, [focusId])
+  const add = () => {
+    const line = emptyLine()
+    change([...commands, line])
+    focus(line.id)
+  }
+  const replace = (id: string, patch: Partial<RepoCommand>) =>
+    change(commands.map((command) => (command.id === id ? { ...command, ...patch } : command)))
+  const move = (index: number, to: number) => change(commands.toSpliced(index, 1).toSpliced(to, 0, commands[index]!))
+  return (
+    <>
+      {commands.length === 0 && <p className={styles.empty}>{t('runCommand.noneYet')}</p>}
+      <ul ref={lines} className={styles.commands}>
+        {commands.map(({ id, name, command, trigger }, index) => (
+          <li key={id} data-command={id}>
+            <Input
+              size="sm"
+              aria-label={t('runCommand.name')}
+              placeholder={t('runCommand.name')}
+              value={name}
+              onChange={({ target }) => replace(id, { name: target.value })}
+            />
+            <Input
+              size="sm"
+              aria-label={t('runCommand.commandLine')}
+              placeholder="npm test"
+              spellCheck={false}
+              autoComplete="off"
+              className={styles.code}
+              value={command}
+              onChange={({ target }) => replace(id, { command: target.value })}
+            />
+            <span className={styles.commandActions}>
+              <IconButton
+                size="xs"
+                label={t('runCommand.moveUp')}
+                disabled={index === 0}
+                onClick={() => move(index, index - 1)}
+              >
+                <ArrowUp aria-hidden />
+              </IconButton>
+              <IconButton
+                size="xs"
+                label={t('runCommand.moveDown')}
+                disabled={index === commands.length - 1}
+                onClick={() => move(index, index + 1)}
+              >
+                <ArrowDown aria-hidden />
+              </IconButton>
+              <IconButton
+                size="xs"
+                label={t('runCommand.remove', { name: name || command })}
+                onClick={() => change(commands.filter((each) => each.id !== id))}
+              >
+                <Trash2 aria-hidden />
+              </IconButton>
+            </span>
+            <label className={styles.trigger}>
+              <Checkbox
+                size="sm"
+                checked={trigger === 'copy-created'}
+                onCheckedChange={(checked) => replace(id, { trigger: checked === true ? 'copy-created' : 'manual' })}
+              />
+              {t('runCommand.onCreate')}
+            </label>
+          </li>
+        ))}
+      </ul>
+      <div className={styles.editorActions}>
+        <Button size="sm" onClick={add}>
+          <Plus aria-hidden />
+          {t('runCommand.createCommand')}
+        </Button>
+        {isDirty && (
+          <Button
+            size="sm"
+            variant="primary"
+            loading={isSaving}
+            onClick={async () => {
+              setSaving(true)
+              await save()
+              setSaving(false)
+            }}
+          >
+            {t('runCommand.save')}
+          </Button>
+        )}
+      </div>
+    </>
+  )
+}

@@ -1,0 +1,140 @@
+import { useQuery } from '@tanstack/react-query'
+import { useId, useMemo, useState } from 'react'
+import { findHostedRepository } from '#common/providers/addresses/host-pages.ts'
+import type { RepoFacts, RepoPatch, RepoRecord } from '#common/repositories/catalog.ts'
+import { repoDisplayNames } from '#common/repositories/display-names.ts'
+import type { RepoCommand } from '#common/repositories/commands.ts'
+import { isBranchPrefix } from '#contract/settings/texts.ts'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
+import { catalogRemotesQuery } from '#ui/providers/data/repository-matches.ts'
+import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import { useRepos } from '#ui/tasks/data/places.ts'
+import { Subpage } from '#ui/settings/frame/subpage.tsx'
+import { repoCommandsQuery } from '../run-commands.ts'
+import styles from '../repositories.module.css'
+import { CommandsEditor, useCommandsDraft } from './commands-editor.tsx'
+import { RepoDescriptionField } from './description-field.tsx'
+import { RepoFactsLine } from './facts-line.tsx'
+import { Gone } from './gone.tsx'
+import { PathRow } from './path-row.tsx'
+import { SaveField } from './save-field.tsx'
+import { RepoTrustRow } from './trust-row.tsx'
+
+interface RepoDetailsProps {
+  repoId: string
+  /** Of the command that the person came to edit. */
+  focusCommand: string | undefined
+  onBack: () => void
+}
+
+/** Everything that a person may say of a repository. */
+export function RepoDetails({ repoId, focusCommand, onBack }: RepoDetailsProps) {
+  const t = useTranslation()
+  const client = useBackendClient()
+  const { data: repos, refetch } = useRepos()
+  const { data: commands, error } = useQuery(repoCommandsQuery(client, repoId))
+  const repo = repos?.find(({ id }) => id === repoId)
+  if (repos && !repo) return <Gone look={refetch} onBack={onBack} />
+  if (error) return <p role="alert">{error.message}</p>
+  if (!repo || !commands) return <LoadingStatus label={t('common.loading')} />
+  return <RepoCard repo={repo} commands={commands} focusCommand={focusCommand} onBack={onBack} />
+}
+
+interface RepoCardProps extends Omit<RepoDetailsProps, 'repoId'> {
+  repo: RepoRecord
+  commands: readonly RepoCommand[]
+}
+
+function RepoCard({ repo, commands, focusCommand, onBack }: RepoCardProps) {
+  const t = useTranslation()
+  const { app } = useBackendClient()
+  const { id, path, name, customName, branchPrefix, trusted, trustedVia } = repo
+  const { data: repos = [] } = useRepos()
+  const title = repoDisplayNames(repos).get(id) ?? name
+  const save = (patch: RepoPatch) => app.updateRepo(id, patch)
+  const { data: inspection } = useQuery({
+    queryKey: queryKeys.repoSource(path),
+    queryFn: ({ signal }) => withAbortSignal(app, { signal }).inspectRepoSource(path),
+  })
+  const facts = inspection?.kind === 'local' ? inspection.facts : undefined
+  const { data: remotes } = useQuery(catalogRemotesQuery(useBackendClient()))
+  const { data: providers } = useProvidersQuery()
+  const hosted = useMemo(
+    () => findHostedRepository(remotes?.find(({ repoId }) => repoId === id)?.remotes ?? [], providers ?? []),
+    [remotes, providers, id],
+  )
+  const { value: globalPrefix } = useAppSetting('tasks.branchPrefix')
+  const draft = useCommandsDraft(id, commands, focusCommand)
+  return (
+    <Subpage title={title} onBack={onBack} dirty={draft.isDirty} save={draft.save}>
+      <SettingsSection id="repository" title={t('repo.card.about')}>
+        <PathRow path={path} kind="repo" />
+        {facts && <RepoFactsLine facts={facts} webUrl={hosted?.webUrl ?? null} />}
+        <SaveField
+          label={t('repo.card.name')}
+          value={customName ?? ''}
+          placeholder={name}
+          save={(text) => save({ customName: text && text !== name ? text : null })}
+        />
+        <Description repo={repo} found={facts} save={save} />
+        <SaveField
+          label={t('settings.branchPrefix.label')}
+          value={branchPrefix ?? ''}
+          placeholder={typeof globalPrefix === 'string' ? globalPrefix : ''}
+          help={t('repo.card.branchPrefixHelp')}
+          check={(text) => (text === '' || isBranchPrefix(text) ? undefined : t('repo.card.branchPrefixInvalid'))}
+          save={(text) => save({ branchPrefix: text || null })}
+        />
+        <RepoTrustRow trusted={trusted} via={trustedVia} record={title} write={(next) => save({ trusted: next })} />
+      </SettingsSection>
+      <SettingsSection
+        id="repository-commands"
+        title={t('runCommand.listTitle')}
+        description={t('runCommand.listHelp')}
+      >
+        <div className={styles.editor}>
+          <CommandsEditor draft={draft} />
+        </div>
+      </SettingsSection>
+    </Subpage>
+  )
+}
+
+type SaveRepo = (patch: RepoPatch) => Promise<unknown>
+
+interface DescriptionProps {
+  repo: RepoRecord
+  /** What the repository says of itself. */
+  found: RepoFacts | undefined
+  save: SaveRepo
+}
+
+function Description({ repo: { description }, found, save }: DescriptionProps) {
+  const id = useId()
+  const [draft, setDraft] = useState<string | null>(null)
+  const own = found?.description ?? null
+  const text = description ?? own ?? ''
+  return (
+    <RepoDescriptionField
+      id={id}
+      value={draft ?? text}
+      touched={draft !== null || (description !== null && description !== own)}
+      origin={found?.descriptionOrigin ?? null}
+      onChange={setDraft}
+      onBlur={() => {
+        if (draft === null || draft === text) return setDraft(null)
+        save({ description: draft.trim() || null }).then(
+          () => setDraft(null),
+          (err: Error) => reportTaskFailure('repo.card.saveFailed', err),
+        )
+      }}
+    />
+  )
+}

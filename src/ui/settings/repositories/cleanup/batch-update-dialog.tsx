@@ -1,0 +1,137 @@
+import { useQueries } from '@tanstack/react-query'
+import { useId, useState } from 'react'
+import type { BatchOperation, BatchPlanItem } from '#common/git/batch-update.ts'
+import type { WorktreeInventoryEntry } from '#common/git/worktree-inventory.ts'
+import { baseName } from '#common/text/base-name.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '#ui/components/primitives/dialog/dialog.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import { batchPlanQuery } from './batch-runs.ts'
+import styles from './cleanup.module.css'
+
+interface BatchUpdateDialogProps {
+  /** Of any number of repositories. */
+  entries: readonly WorktreeInventoryEntry[]
+  onClose: () => void
+}
+
+/** Shows what an update of several worktrees would do, and starts it. */
+export function BatchUpdateDialog({ entries, onClose }: BatchUpdateDialogProps) {
+  const t = useTranslation()
+  const client = useBackendClient()
+  const publishId = useId()
+  const [operation, setOperation] = useState<BatchOperation>('rebase')
+  const [publish, setPublish] = useState(false)
+  const [isStarting, setStarting] = useState(false)
+  const byRepo = [...Map.groupBy(entries, ({ repoId }) => repoId)]
+  const plans = useQueries({
+    queries: byRepo.map(([repoId, own]) =>
+      batchPlanQuery(client, { repoId, worktreeIds: own.map(({ worktreeId }) => worktreeId), operation, publish }),
+    ),
+  })
+  const error = plans.find((plan) => plan.error)?.error
+  const isPlanning = plans.some(({ isFetching }) => isFetching)
+  const items = plans.flatMap(({ data }) => data ?? [])
+  const due = items.filter(({ verdict }) => verdict === 'will-update' || verdict === 'will-publish')
+
+  async function start(): Promise<void> {
+    setStarting(true)
+    try {
+      for (const [repoId, own] of byRepo) {
+        const ids = own.map(({ worktreeId }) => worktreeId)
+        const chosen = due.filter(({ worktreeId }) => ids.includes(worktreeId))
+        if (chosen.length === 0) continue
+        // Each goes where the person saw that it would.
+        const pushTargets = Object.fromEntries(
+          chosen.flatMap(({ worktreeId, pushTarget }) => (pushTarget ? [[worktreeId, pushTarget]] : [])),
+        )
+        await client.sync.runBatchUpdate(
+          repoId,
+          chosen.map(({ worktreeId }) => worktreeId),
+          { push: true, operation, ...(publish && { publish }), pushTargets },
+        )
+      }
+      onClose()
+    } catch (err) {
+      reportTaskFailure('settings.worktrees.update.startFailed', err as Error)
+      setStarting(false)
+    }
+  }
+
+  return (
+    <Dialog open onOpenChange={(next) => !next && onClose()}>
+      <DialogContent>
+        <DialogHeader>
+          <DialogTitle>{t('settings.worktrees.update.title', { count: entries.length })}</DialogTitle>
+          <DialogDescription>{t('settings.worktrees.update.description')}</DialogDescription>
+        </DialogHeader>
+        <div className={styles.options}>
+          <SegmentedControl
+            aria-label={t('settings.worktrees.update.operation')}
+            value={operation}
+            options={(['rebase', 'merge'] as const).map((value) => ({
+              value,
+              label: t(`settings.worktrees.update.${value}`),
+            }))}
+            onChange={setOperation}
+          />
+          <label htmlFor={publishId}>
+            <Checkbox
+              id={publishId}
+              size="sm"
+              checked={publish}
+              onCheckedChange={(checked) => setPublish(checked === true)}
+            />
+            {t('settings.worktrees.update.publish')}
+          </label>
+        </div>
+        {error && <p role="alert">{error.message}</p>}
+        {isPlanning ? (
+          <LoadingStatus label={t('common.loading')} />
+        ) : (
+          <ul className={styles.plan}>
+            {items.map((item) => (
+              <li key={item.worktreeId}>
+                <strong>{item.branch ?? baseName(item.path)}</strong>
+                <span>{planText(t, item)}</span>
+              </li>
+            ))}
+          </ul>
+        )}
+        <DialogFooter>
+          <Button onClick={onClose}>{t('common.cancel')}</Button>
+          <Button
+            variant="primary"
+            disabled={isPlanning || due.length === 0}
+            loading={isStarting}
+            onClick={() => void start()}
+          >
+            {t('settings.worktrees.update.start', { count: due.length })}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function planText(t: Translator, { verdict, reason, base, behind, push }: BatchPlanItem): string {
+  if (verdict === 'skip') return t(`settings.worktrees.update.reason.${reason ?? 'error'}`)
+  if (verdict === 'up-to-date') return t('settings.worktrees.update.upToDate')
+  const what =
+    verdict === 'will-update' ? t('settings.worktrees.update.willUpdate', { count: behind, base: base ?? '' }) : ''
+  const then = push === 'off' ? '' : t(`settings.worktrees.update.push.${push}`)
+  return [what, then].filter(Boolean).join(' ')
+}

@@ -1,0 +1,313 @@
+import { RefreshCw, Trash2 } from 'lucide-react'
+import { useCallback, useId, useMemo, useState } from 'react'
+import type { WorktreeInventoryEntry } from '#common/git/worktree-inventory.ts'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
+import { repoDisplayNames } from '#common/repositories/display-names.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { BatchBar } from '#ui/components/primitives/toolbar/batch-bar.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useWorktreeIdleDays } from '#ui/changes/data/worktree-inventory.ts'
+import { useAgentSessions } from '#ui/session/data/roster.ts'
+import { useRepos } from '#ui/tasks/data/places.ts'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { Subpage } from '#ui/settings/frame/subpage.tsx'
+import { BatchUpdateDialog } from './batch-update-dialog.tsx'
+import { BatchUpdateResults } from './batch-update-results.tsx'
+import { BranchRow } from './branch-row.tsx'
+import styles from './cleanup.module.css'
+import { deleteBranches, type BranchDeletion } from './delete-branches.ts'
+import {
+  cleanupSummary,
+  filterEmptyText,
+  filterSelectAllLabel,
+  groupCleanupRows,
+  isSafe,
+  matchesFilter,
+  worktreeFilters,
+  worktreeLockReason,
+  type WorktreeFilter,
+} from './inventory-groups.ts'
+import { runReclaim } from './reclaim.ts'
+import { useStaleBranches, useWorktreeInventory } from './use-inventory.ts'
+import { WorktreeRow } from './worktree-row.tsx'
+
+const noRepos: readonly RepoRecord[] = []
+const noTasks: readonly TaskSummary[] = []
+const noSessions: readonly SessionRecord[] = []
+const nothing: ReadonlySet<string> = new Set()
+
+const branchKey = (repoId: string, name: string) => `${repoId} ${name}`
+
+/** Worktrees and branches that nobody needs any more. */
+export function CleanUpView({ title, onBack }: { title: string; onBack: () => void }) {
+  const t = useTranslation()
+  const { git } = useBackendClient()
+  const { data: repos = noRepos } = useRepos()
+  const { data: tasks = noTasks } = useTasks()
+  const { data: sessions = noSessions } = useAgentSessions()
+  const { inventory, entries, error, refresh, isRefreshing, isInspecting } = useWorktreeInventory()
+  const branches = useStaleBranches(repos)
+  const { value: idleDays } = useWorktreeIdleDays()
+  const [filter, setFilter] = useState<WorktreeFilter>('all')
+  const [picked, setPicked] = useState(nothing)
+  const [pickedBranches, setPickedBranches] = useState(nothing)
+  const [asking, ask] = useState<'delete' | 'update' | null>(null)
+  const [isBusy, setBusy] = useState(false)
+
+  const names = useMemo(() => repoDisplayNames(repos), [repos])
+  const groups = useMemo(() => {
+    const shown = entries.filter((entry) => matchesFilter(entry, filter, idleDays))
+    // Only a look at everything includes branches without a worktree.
+    const rows = new Map([...branches].map(([repoId, own]) => [repoId, filter === 'all' ? own.rows : []]))
+    return groupCleanupRows(shown, names, rows, t.locale)
+  }, [entries, branches, names, filter, idleDays, t.locale])
+  const ties = useMemo(() => tieTasks(entries, tasks, sessions), [entries, tasks, sessions])
+  const counts = useMemo(
+    () => ({
+      worktrees: entries.length,
+      branches: [...branches.values()].reduce((count, { rows }) => count + rows.length, 0),
+      repos: new Set(entries.map(({ repoId }) => repoId)).size,
+      safe: entries.filter(isSafe).length,
+    }),
+    [entries, branches],
+  )
+  const pick = useCallback((id: string) => setPicked((ids) => ids.symmetricDifference(new Set([id]))), [])
+  const pickBranch = useCallback(
+    (repoId: string, name: string) =>
+      setPickedBranches((keys) => keys.symmetricDifference(new Set([branchKey(repoId, name)]))),
+    [],
+  )
+
+  if (error) return <p role="alert">{error.message}</p>
+  const chosen = entries.filter(({ worktreeId }) => picked.has(worktreeId))
+  const deletions = [...branches].flatMap(([repoId, { rows }]) =>
+    rows
+      .filter(({ name }) => pickedBranches.has(branchKey(repoId, name)))
+      .map((row): BranchDeletion => ({ repoId, row, remotes: row.remotes })),
+  )
+  const choosable = groups.flatMap((group) => group.entries).filter((entry) => !worktreeLockReason(t, entry))
+  const count = chosen.length + deletions.length
+
+  async function remove({ withBranches, withRemotes }: RemovalChoices): Promise<void> {
+    ask(null)
+    setBusy(true)
+    if (deletions.length > 0) {
+      const targets = deletions.map((deletion) =>
+        // One that is only on remotes was chosen as such.
+        withRemotes || !deletion.row.local ? deletion : { ...deletion, remotes: [] },
+      )
+      await deleteBranches(t, git, targets)
+      setPickedBranches(nothing)
+    }
+    if (chosen.length > 0) {
+      await runReclaim(
+        chosen,
+        { deleteBranches: withBranches },
+        {
+          t,
+          request: (targets, options) => git.reclaimWorktrees(targets, options),
+          onRemoved: (ids) => setPicked((all) => all.difference(ids)),
+          refresh,
+        },
+      )
+    }
+    setBusy(false)
+  }
+
+  return (
+    <Subpage title={title} onBack={onBack}>
+      {!inventory ? (
+        <LoadingStatus label={t('common.loading')} />
+      ) : (
+        <>
+          <div className={styles.toolbar}>
+            <p role="status">{cleanupSummary(t, counts)}</p>
+            <Button size="sm" loading={isRefreshing || isInspecting} onClick={() => refresh()}>
+              <RefreshCw aria-hidden />
+              {t('settings.worktrees.refresh')}
+            </Button>
+          </div>
+          <BatchUpdateResults repos={repos.map(({ id, name }) => ({ id, name: names.get(id) ?? name }))} />
+          <div className={styles.toolbar}>
+            <SegmentedControl
+              aria-label={t('settings.worktrees.filter')}
+              value={filter}
+              options={worktreeFilters.map((value) => ({ value, label: t(`settings.worktrees.filter.${value}`) }))}
+              onChange={setFilter}
+            />
+            {choosable.length > 0 && (
+              <Button
+                size="sm"
+                variant="ghost"
+                onClick={() => setPicked(new Set([...picked, ...choosable.map(({ worktreeId }) => worktreeId)]))}
+              >
+                {filterSelectAllLabel(t, filter)}
+              </Button>
+            )}
+          </div>
+          {groups.length === 0 && <p className={styles.idle}>{filterEmptyText(t, filter)}</p>}
+          {groups.map((group) => (
+            <section key={group.repoId} aria-label={group.repoName} className={styles.group}>
+              <h3>{group.repoName}</h3>
+              <ul>
+                {group.entries.map((entry) => (
+                  <WorktreeRow
+                    key={entry.worktreeId}
+                    entry={entry}
+                    picked={picked.has(entry.worktreeId)}
+                    tasks={ties.get(entry.worktreeId)?.tasks ?? noTasks}
+                    sessions={ties.get(entry.worktreeId)?.sessions ?? noSessions}
+                    onPick={pick}
+                  />
+                ))}
+                {group.branches.map((row) => (
+                  <BranchRow
+                    key={row.name}
+                    repoId={group.repoId}
+                    row={row}
+                    base={branches.get(group.repoId)?.base ?? null}
+                    picked={pickedBranches.has(branchKey(group.repoId, row.name))}
+                    onPick={pickBranch}
+                  />
+                ))}
+              </ul>
+            </section>
+          ))}
+          {inventory.unreadableRepos.map(({ repoId, error: reason }) => (
+            <p key={repoId} className={styles.idle}>
+              {names.get(repoId) ?? repoId}: {reason}
+            </p>
+          ))}
+        </>
+      )}
+      <BatchBar
+        count={count}
+        label={t('settings.worktrees.picked', { count })}
+        onClear={() => {
+          setPicked(nothing)
+          setPickedBranches(nothing)
+        }}
+      >
+        {chosen.length > 0 && <Button onClick={() => ask('update')}>{t('settings.worktrees.update.open')}</Button>}
+        <Button variant="destructive" loading={isBusy} onClick={() => ask('delete')}>
+          <Trash2 aria-hidden />
+          {t('common.delete')}
+        </Button>
+      </BatchBar>
+      {asking === 'update' && <BatchUpdateDialog entries={chosen} onClose={() => ask(null)} />}
+      {asking === 'delete' && (
+        <RemovalDialog
+          worktrees={chosen}
+          deletions={deletions}
+          onConfirm={(choices) => void remove(choices)}
+          onClose={() => ask(null)}
+        />
+      )}
+    </Subpage>
+  )
+}
+
+interface Ties {
+  tasks: readonly TaskSummary[]
+  sessions: readonly SessionRecord[]
+}
+
+/** Of each worktree, the tasks that use it and what runs in it. Lists that stay the same keep their identity. */
+function tieTasks(
+  entries: readonly WorktreeInventoryEntry[],
+  tasks: readonly TaskSummary[],
+  sessions: readonly SessionRecord[],
+): ReadonlyMap<string, Ties> {
+  const byId = new Map(tasks.map((task) => [task.id, task]))
+  const byPath = Map.groupBy(
+    sessions.filter(({ archived }) => !archived),
+    ({ worktreePath }) => worktreePath,
+  )
+  return new Map(
+    entries.flatMap(({ worktreeId, path, taskIds }) => {
+      const own = taskIds.flatMap((id) => byId.get(id) ?? [])
+      const running = byPath.get(path) ?? noSessions
+      return own.length > 0 || running.length > 0 ? [[worktreeId, { tasks: own, sessions: running }] as const] : []
+    }),
+  )
+}
+
+interface RemovalChoices {
+  withBranches: boolean
+  withRemotes: boolean
+}
+
+interface RemovalDialogProps {
+  worktrees: readonly WorktreeInventoryEntry[]
+  deletions: readonly BranchDeletion[]
+  onConfirm: (choices: RemovalChoices) => void
+  onClose: () => void
+}
+
+/** What would lose work is kept all the same, and told afterwards. Copies on remotes have no such guard. */
+function RemovalDialog({ worktrees, deletions, onConfirm, onClose }: RemovalDialogProps) {
+  const t = useTranslation()
+  const [branchesId, remotesId] = [useId(), useId()]
+  const [withBranches, setWithBranches] = useState(true)
+  const [withRemotes, setWithRemotes] = useState(false)
+  const remotes = deletions.flatMap(({ row, remotes: copies }) =>
+    copies.map(({ name, merged }) => ({ name, merged, isOnlyThere: row.local === null })),
+  )
+  const going = remotes.filter(({ isOnlyThere }) => withRemotes || isOnlyThere)
+  return (
+    <ConfirmDialog
+      open
+      destructive
+      title={t('settings.worktrees.deleteQuestion', { count: worktrees.length + deletions.length })}
+      description={
+        <span className={styles.choices}>
+          {t('settings.worktrees.deleteNote')}
+          {worktrees.some(({ branch }) => branch !== null) && (
+            <label htmlFor={branchesId}>
+              <Checkbox
+                id={branchesId}
+                size="sm"
+                checked={withBranches}
+                onCheckedChange={(checked) => setWithBranches(checked === true)}
+              />
+              {t('settings.worktrees.deleteBranches')}
+            </label>
+          )}
+          {remotes.some(({ isOnlyThere }) => !isOnlyThere) && (
+            <label htmlFor={remotesId}>
+              <Checkbox
+                id={remotesId}
+                size="sm"
+                checked={withRemotes}
+                onCheckedChange={(checked) => setWithRemotes(checked === true)}
+              />
+              {t('settings.worktrees.deleteRemotes')}
+            </label>
+          )}
+        </span>
+      }
+      warning={
+        going.length > 0 && (
+          <>
+            {t('settings.worktrees.remotesGo')}
+            <ul className={styles.copies}>
+              {going.map(({ name, merged }) => (
+                <li key={name}>{merged ? name : t('settings.worktrees.notMerged', { name })}</li>
+              ))}
+            </ul>
+          </>
+        )
+      }
+      confirmLabel={t('common.delete')}
+      onConfirm={() => onConfirm({ withBranches, withRemotes })}
+      onClose={onClose}
+    />
+  )
+}

@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest'
+import type { BranchInventoryEntry } from '#common/git/branch-inventory.ts'
+import type { ReclaimSkip, WorktreeInventoryEntry } from '#common/git/worktree-inventory.ts'
+import { translateToEnglish as t } from '#contract/messages/translator.ts'
+import { branchEvidence, branchRefusalText, buildBranchRows, isStaleBranch } from './branches.ts'
+import { groupCleanupRows } from './inventory-groups.ts'
+import { reclaimSkipToast } from './reclaim.ts'
+
+const branch = (name: string, fields: Partial<BranchInventoryEntry> = {}) =>
+  ({
+    name,
+    kind: 'local',
+    remote: null,
+    upstreamGone: false,
+    worktreePath: null,
+    isBase: false,
+    merged: false,
+    pullRequest: null,
+    ...fields,
+  }) as BranchInventoryEntry
+
+test('a branch and its copies on remotes are one row, which follows the local one', () => {
+  const remote = { kind: 'remote', remote: 'origin' } as const
+  const rows = buildBranchRows([
+    branch('origin/a', { ...remote, merged: true }),
+    branch('a', { upstreamGone: true }),
+    branch('origin/b', { ...remote, merged: true }),
+    branch('c', { pullRequest: { number: 7, url: '', state: 'open' } }),
+  ])
+  expect(rows.map(({ name, merged, remotes }) => [name, merged, remotes.length])).toEqual([
+    ['a', false, 1],
+    ['b', true, 1],
+    ['c', false, 0],
+  ])
+  expect(rows.map((row) => branchEvidence(row, 'main').map(({ kind }) => kind))).toEqual([
+    ['upstreamGone'],
+    ['branchMerged'],
+    [],
+  ])
+  expect(rows.map((row) => isStaleBranch(row, null))).toEqual([true, false, false])
+})
+
+test('a refusal says what is in the way', () => {
+  const refusal = (code: string, data?: object) =>
+    branchRefusalText(t, Object.assign(new Error('git said no'), { code, data }))
+  expect(refusal('BRANCH_NOT_MERGED')).toBe('it is not fully merged')
+  expect(refusal('checked-out', { worktreePath: '/w' })).toBe('it is checked out in /w')
+  expect(refusal('checked-out')).toBe('it is checked out')
+  expect(refusal('other')).toBe('git said no')
+})
+
+const entry = (worktreeId: string, fields: Partial<WorktreeInventoryEntry> = {}) =>
+  ({
+    worktreeId,
+    repoId: 'r',
+    repoName: 'shop',
+    path: `/w/${worktreeId}`,
+    branch: worktreeId,
+    activity: 'unclaimed',
+    idleDays: null,
+    ...fields,
+  }) as WorktreeInventoryEntry
+
+test('what is likeliest to go stands first', () => {
+  const entries = [
+    entry('busy', { activity: 'active', idleDays: 90 }),
+    entry('b'),
+    entry('a'),
+    entry('old', { idleDays: 3 }),
+    entry('over', { activity: 'finished' }),
+  ]
+  const [group] = groupCleanupRows(entries, new Map([['r', 'Shop']]), new Map())
+  expect(group).toMatchObject({ repoName: 'Shop' })
+  expect(group!.entries.map(({ worktreeId }) => worktreeId)).toEqual(['over', 'old', 'a', 'b', 'busy'])
+})
+
+test('only what the person chose and what loses work or agents can be forced, and once', () => {
+  const skips: ReclaimSkip[] = [
+    { worktreePath: '/w/a', kind: 'at-risk', loss: [{ kind: 'uncommitted', count: 2 }], liveSessions: 1 },
+    { worktreePath: '/elsewhere', kind: 'at-risk', loss: [], liveSessions: 1 },
+    { worktreePath: '/w/b', kind: 'locked', reason: 'on a stick', orvaneTask: false },
+  ]
+  const told = reclaimSkipToast(t, skips, [entry('a'), entry('b')], false)
+  expect(told).toMatchObject({ variant: 'warning', title: '3 worktrees were kept' })
+  expect(told.forceable.map(({ path }) => path)).toEqual(['/w/a'])
+  expect(told.message).toBe('Deleting them anyway loses this work. It also ends their agents.')
+  expect(told.items?.map(({ detail }) => detail)).toEqual([
+    expect.stringMatching(/2 .*and 1 agent at work$/),
+    '1 agent at work',
+    'Locked: on a stick',
+  ])
+  const forced = reclaimSkipToast(t, skips, [entry('a')], true)
+  expect([forced.forceable, forced.message]).toEqual([[], undefined])
+})

@@ -1,0 +1,115 @@
+import { listLosses } from '#common/git/deletion-guard.ts'
+import type { WorktreeActivity, WorktreeInventoryEntry } from '#common/git/worktree-inventory.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { branchRank, type BranchRow } from './branches.ts'
+
+export const worktreeFilters = ['safe', 'needsUpdate', 'conflicts', 'idle', 'all'] as const
+export type WorktreeFilter = (typeof worktreeFilters)[number]
+
+export interface CleanupGroup {
+  repoId: string
+  repoName: string
+  entries: readonly WorktreeInventoryEntry[]
+  /** Those that look finished and have no worktree. */
+  branches: readonly BranchRow[]
+}
+
+const ranks: Record<WorktreeActivity, number> = { finished: 0, unclaimed: 1, 'in-task': 2, active: 3 }
+
+const nameOf = ({ branch, path }: WorktreeInventoryEntry) => branch ?? path
+
+/** Nobody works in it, and nothing is lost with it and its branch. */
+export function isSafe({ activity, liveSessions, guard, inspectedAt }: WorktreeInventoryEntry): boolean {
+  if (inspectedAt === null || guard.lock !== null || liveSessions > 0) return false
+  return (activity === 'finished' || activity === 'unclaimed') && listLosses(guard, { deleteBranch: true }).length === 0
+}
+
+/** Why a worktree can't be chosen; undefined when it can. */
+export function worktreeLockReason(
+  t: Translator,
+  { guard: { isMainWorktree, lock } }: Pick<WorktreeInventoryEntry, 'guard'>,
+): string | undefined {
+  if (isMainWorktree) return t('settings.worktrees.skip.mainWorktree')
+  if (lock?.kind !== 'foreign') return undefined
+  return lock.reason
+    ? t('settings.worktrees.skip.locked', { reason: lock.reason })
+    : t('settings.worktrees.skip.lockedNoReason')
+}
+
+export function matchesFilter(entry: WorktreeInventoryEntry, filter: WorktreeFilter, idleDays: number): boolean {
+  switch (filter) {
+    case 'safe':
+      return isSafe(entry)
+    case 'needsUpdate':
+      return (entry.baseCheck?.behind ?? 0) > 0
+    case 'conflicts':
+      return entry.baseCheck?.conflicts === true
+    case 'idle':
+      return (entry.idleDays ?? 0) >= idleDays
+    case 'all':
+      return true
+  }
+}
+
+/** By repository, what is likeliest to go first. */
+export function groupCleanupRows(
+  entries: readonly WorktreeInventoryEntry[],
+  repoNames: ReadonlyMap<string, string>,
+  branchesByRepo: ReadonlyMap<string, readonly BranchRow[]>,
+  locale?: string,
+): CleanupGroup[] {
+  const { compare } = new Intl.Collator(locale)
+  const byRepo = Map.groupBy(entries, ({ repoId }) => repoId)
+  const withBranches = [...branchesByRepo].flatMap(([repoId, rows]) => (rows.length > 0 ? [repoId] : []))
+  return [...new Set([...byRepo.keys(), ...withBranches])]
+    .map((repoId): CleanupGroup => {
+      const own = byRepo.get(repoId) ?? []
+      return {
+        repoId,
+        repoName: repoNames.get(repoId) ?? own[0]?.repoName ?? repoId,
+        entries: own.toSorted(
+          (one, other) =>
+            ranks[one.activity] - ranks[other.activity] ||
+            (other.idleDays ?? 0) - (one.idleDays ?? 0) ||
+            compare(nameOf(one), nameOf(other)),
+        ),
+        branches: (branchesByRepo.get(repoId) ?? []).toSorted(
+          (one, other) =>
+            branchRank(one) - branchRank(other) ||
+            (one.committedAt ?? '').localeCompare(other.committedAt ?? '') ||
+            compare(one.name, other.name),
+        ),
+      }
+    })
+    .toSorted((one, other) => compare(one.repoName, other.repoName))
+}
+
+export function cleanupSummary(
+  t: Translator,
+  { worktrees, branches, repos, safe }: Record<'worktrees' | 'branches' | 'repos' | 'safe', number>,
+): string {
+  const counts = t('settings.worktrees.summaryCounts', {
+    worktrees: t('settings.worktrees.summaryWorktrees', { count: worktrees }),
+    branches: t('settings.worktrees.summaryBranches', { count: branches }),
+    repos: t('settings.worktrees.summaryRepos', { count: repos }),
+  })
+  const ofSafe =
+    safe === 0 ? t('settings.worktrees.summaryNoneSafe') : t('settings.worktrees.summarySafe', { count: safe })
+  return `${counts} ${ofSafe}`
+}
+
+export const filterSelectAllLabel = (t: Translator, filter: WorktreeFilter): string =>
+  t(
+    (
+      {
+        safe: 'settings.worktrees.selectAllSafe',
+        needsUpdate: 'settings.worktrees.selectAllNeedsUpdate',
+        conflicts: 'settings.worktrees.selectAllConflicts',
+        idle: 'settings.worktrees.selectAllIdle',
+        all: 'settings.worktrees.selectAll',
+      } as const
+    )[filter],
+  )
+
+export const filterEmptyText = (t: Translator, filter: WorktreeFilter): string =>
+  filter === 'all' ? t('settings.worktrees.empty') : t(`settings.worktrees.filterEmpty.${filter}`)

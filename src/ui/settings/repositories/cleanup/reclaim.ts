@@ -1,0 +1,127 @@
+import type {
+  ReclaimAnswer,
+  ReclaimOptions,
+  ReclaimSkip,
+  ReclaimTarget,
+  WorktreeInventoryEntry,
+} from '#common/git/worktree-inventory.ts'
+import { baseName } from '#common/text/base-name.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import type { ToastItem, ToastOptions } from '#ui/components/toasts/toast-options.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { lossesAsText } from '#ui/changes/worktrees/fate-texts.ts'
+
+export type ReclaimEntry = Pick<WorktreeInventoryEntry, 'repoId' | 'repoName' | 'worktreeId' | 'path' | 'branch'>
+
+interface Reclaim {
+  t: Translator
+  request: (targets: ReclaimTarget[], options: ReclaimOptions) => Promise<ReclaimAnswer>
+  onRemoved: (worktreeIds: ReadonlySet<string>) => void
+  refresh: () => unknown
+}
+
+/** Removes worktrees from the disk and tells which were kept, and why. Answers whether the request succeeded. */
+export async function runReclaim(
+  entries: readonly ReclaimEntry[],
+  options: ReclaimOptions,
+  reclaim: Reclaim,
+): Promise<boolean> {
+  const { t, request, onRemoved, refresh } = reclaim
+  try {
+    const targets = entries.map(({ repoId, path }) => ({ repoId, worktreePath: path }))
+    const { removed, skipped } = await request(targets, options)
+    if (skipped.length > 0) {
+      const { variant, forceable, ...toastOptions } = reclaimSkipToast(t, skipped, entries, options.force ?? false)
+      toast[variant]({
+        ...toastOptions,
+        ...(forceable.length > 0 && {
+          duration: Infinity,
+          actions: [
+            {
+              label: t('settings.worktrees.forceDelete', { count: forceable.length }),
+              emphasis: 'danger',
+              effect: 'in-place',
+              onClick: () => void runReclaim(forceable, { ...options, force: true }, reclaim),
+            },
+          ],
+        }),
+      })
+    }
+    onRemoved(new Set(removed.map(({ worktreeId }) => worktreeId)))
+    return true
+  } catch (err) {
+    toast.error({ title: t('settings.worktrees.reclaimFailed'), message: errorMessage(err), cause: err })
+    return false
+  } finally {
+    void refresh()
+  }
+}
+
+interface SkipToast extends ToastOptions {
+  variant: 'error' | 'warning'
+  /** Those that only the person's word keeps. */
+  forceable: readonly ReclaimEntry[]
+}
+
+export function reclaimSkipToast(
+  t: Translator,
+  skips: readonly ReclaimSkip[],
+  entries: readonly ReclaimEntry[],
+  forced: boolean,
+): SkipToast {
+  const entryOf = ({ worktreePath }: ReclaimSkip) => entries.find(({ path }) => path === worktreePath)
+  const atRisk = skips.flatMap((skip) => {
+    const entry = entryOf(skip)
+    return !forced && skip.kind === 'at-risk' && entry ? [{ skip, entry }] : []
+  })
+  const hasLoss = atRisk.some(({ skip }) => skip.loss !== null && skip.loss.length > 0)
+  const hasSessions = atRisk.some(({ skip }) => skip.liveSessions > 0)
+  const message = hasLoss
+    ? [t('settings.worktrees.forceWarning.loss'), hasSessions && t('settings.worktrees.forceWarning.sessions')]
+        .filter(Boolean)
+        .join(' ')
+    : hasSessions
+      ? t('settings.worktrees.forceWarning.sessionsOnly')
+      : undefined
+  return {
+    variant: skips.some(({ kind }) => kind === 'failed' || kind === 'unlock-failed') ? 'error' : 'warning',
+    title: t('settings.worktrees.reclaimSkipped', { count: skips.length }),
+    message,
+    items: skips.map((skip): ToastItem => {
+      const entry = entryOf(skip)
+      const isFailure = skip.kind === 'failed' || skip.kind === 'unlock-failed'
+      return {
+        primary: entry?.branch ?? baseName(skip.worktreePath),
+        secondary: entry?.repoName,
+        detail: skipText(t, skip),
+        ...(isFailure && { tone: 'danger' }),
+      }
+    }),
+    forceable: atRisk.map(({ entry }) => entry),
+  }
+}
+
+function skipText(t: Translator, skip: ReclaimSkip): string {
+  switch (skip.kind) {
+    case 'main-worktree':
+      return t('settings.worktrees.skip.mainWorktree')
+    case 'unlock-failed':
+      return t('settings.worktrees.skip.unlockFailed')
+    case 'failed':
+      return skip.error
+    case 'locked': {
+      const { reason, orvaneTask } = skip
+      if (orvaneTask) return t('settings.worktrees.skip.lockedByOrvane', { reason: reason ?? '' })
+      return reason ? t('settings.worktrees.skip.locked', { reason }) : t('settings.worktrees.skip.lockedNoReason')
+    }
+    case 'at-risk': {
+      const { loss, liveSessions } = skip
+      const texts = [
+        ...(loss ?? []).map((each) => lossesAsText(t, [each])),
+        ...(liveSessions > 0 ? [t('settings.worktrees.skip.liveSessions', { count: liveSessions })] : []),
+      ]
+      return new Intl.ListFormat(t.locale, { type: 'conjunction' }).format(texts)
+    }
+  }
+}

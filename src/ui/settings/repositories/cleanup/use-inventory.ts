@@ -1,0 +1,73 @@
+import { useMutation, useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
+import { useMemo } from 'react'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
+import type { WorktreeInventoryEntry } from '#common/git/worktree-inventory.ts'
+import { useWorktreeInventoryInspection, worktreeInventoryRefreshOptions } from '#ui/changes/data/worktree-inventory.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { buildBranchRows, isStaleBranch, type BranchRow } from './branches.ts'
+
+const noEntries: readonly WorktreeInventoryEntry[] = []
+
+/** Every worktree of the catalogue, each looked at more closely while the person reads. */
+export function useWorktreeInventory() {
+  const { git } = useBackendClient()
+  const queryClient = useQueryClient()
+  const { data, error } = useQuery({
+    queryKey: queryKeys.worktreeInventory(),
+    queryFn: ({ signal }) => withAbortSignal(git, { signal }).listWorktreeInventory(),
+  })
+  const { mutate: refresh, isPending } = useMutation(worktreeInventoryRefreshOptions(git, queryClient))
+  const entries = data?.entries ?? noEntries
+  const isInspecting = useWorktreeInventoryInspection(entries)
+  return { inventory: data, entries, error, refresh, isRefreshing: isPending, isInspecting }
+}
+
+export interface RepoBranches {
+  base: string | null
+  rows: readonly BranchRow[]
+}
+
+/** By repository, the branches that look finished and have no worktree. */
+export function useStaleBranches(repos: readonly RepoRecord[]): ReadonlyMap<string, RepoBranches> {
+  const { git } = useBackendClient()
+  const trusted = useMemo(() => repos.filter((repo) => repo.trusted), [repos])
+  const found = useQueries({
+    queries: trusted.map(({ id }) => ({
+      queryKey: queryKeys.branchInventory(id),
+      queryFn: ({ signal }: { signal: AbortSignal }) =>
+        withAbortSignal(git, { signal }).listBranchInventory(id, { pullRequests: true }),
+    })),
+    combine: (reads) =>
+      reads.flatMap(({ data }) => {
+        if (!data) return []
+        const { repoId, base, branches } = data
+        return [{ repoId, base, rows: buildBranchRows(branches).filter((row) => isStaleBranch(row, base)) }]
+      }),
+  })
+  // Work can have reached the base under other commits.
+  const unclear = found.flatMap(({ repoId, rows }) =>
+    rows.flatMap(({ name, local, merged }) => (local && !merged ? [{ repoId, name, tip: local.sha ?? '' }] : [])),
+  )
+  const landed = useQueries({
+    queries: unclear.map(({ repoId, name, tip }) => ({
+      queryKey: queryKeys.branchLanded(repoId, name, tip),
+      queryFn: async () => (await git.checkBranchLanded(repoId, name))?.landed ?? false,
+      staleTime: Infinity,
+    })),
+    combine: (reads) => {
+      const names = unclear.flatMap(({ repoId, name }, index) => (reads[index]?.data ? [`${repoId} ${name}`] : []))
+      return names.join('\n')
+    },
+  })
+  return useMemo(() => {
+    const names = new Set(landed.split('\n'))
+    return new Map(
+      found.map(({ repoId, base, rows }) => [
+        repoId,
+        { base, rows: rows.map((row) => (names.has(`${repoId} ${row.name}`) ? { ...row, landed: true } : row)) },
+      ]),
+    )
+  }, [found, landed])
+}

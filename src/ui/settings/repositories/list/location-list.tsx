@@ -1,0 +1,182 @@
+import { useMutation } from '@tanstack/react-query'
+import { Folder, FolderGit2, Trash2 } from 'lucide-react'
+import { useMemo, useState, type ReactNode } from 'react'
+import type { FsResourceRecord, RepoRecord } from '#common/repositories/catalog.ts'
+import { repoDisplayNames } from '#common/repositories/display-names.ts'
+import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import { useFsResources, useRepos } from '#ui/tasks/data/places.ts'
+import type { RepositoriesView } from '../page-view.ts'
+import styles from '../repositories.module.css'
+import { TrustBadge } from './trust-badge.tsx'
+
+type LocationItem = { id: string; name: string; path: string } & (
+  | { kind: 'repo'; record: RepoRecord }
+  | { kind: 'folder'; record: FsResourceRecord }
+)
+
+/** Every repository, then every folder. What was copied for a task belongs to that task alone. */
+function useLocationItems(): { items: readonly LocationItem[]; loading: boolean } {
+  const { data: repos } = useRepos()
+  const { data: resources } = useFsResources()
+  const items = useMemo(() => {
+    const names = repoDisplayNames(repos ?? [])
+    return [
+      ...(repos ?? []).map((record): LocationItem => {
+        const { id, path, name } = record
+        return { kind: 'repo', id, path, name: names.get(id) ?? name, record }
+      }),
+      ...(resources ?? [])
+        .filter(({ kind, ownerTaskId }) => kind === 'folder' && ownerTaskId === null)
+        .map((record): LocationItem => ({
+          kind: 'folder',
+          id: record.id,
+          path: record.path,
+          name: record.name,
+          record,
+        })),
+    ]
+  }, [repos, resources])
+  return { items, loading: !repos || !resources }
+}
+
+export function LocationList({ open }: { open: (view: RepositoriesView) => void }) {
+  const t = useTranslation()
+  const { items, loading } = useLocationItems()
+  const [picked, setPicked] = useState<ReadonlySet<string> | null>(null)
+  const [removed, setRemoved] = useState<readonly LocationItem[]>([])
+  const { remove, isRemoving } = useRemoveLocations()
+  if (loading) return <LoadingStatus label={t('common.loading')} />
+  if (items.length === 0) return <p className={styles.empty}>{t('settings.repositories.empty')}</p>
+  const chosen = items.filter(({ id }) => picked?.has(id))
+  const [only] = removed
+  return (
+    <>
+      {items.length > 1 && (
+        <div className={styles.listActions}>
+          {picked && (
+            <Button size="xs" variant="destructive" disabled={chosen.length === 0} onClick={() => setRemoved(chosen)}>
+              {t('settings.repositories.removePicked', { count: chosen.length })}
+            </Button>
+          )}
+          <Button
+            size="xs"
+            variant="ghost"
+            aria-pressed={picked !== null}
+            onClick={() => setPicked(picked ? null : new Set())}
+          >
+            {t(picked ? 'common.done' : 'settings.repositories.select')}
+          </Button>
+        </div>
+      )}
+      <ul aria-label={t('settings.repositories.sectionTitle')} className={styles.rows}>
+        {items.map((item) => (
+          <LocationRow
+            key={item.id}
+            item={item}
+            picker={
+              picked && (
+                <Checkbox
+                  aria-label={t('settings.repositories.selectRow', { name: item.name })}
+                  checked={picked.has(item.id)}
+                  onCheckedChange={() => setPicked(picked.symmetricDifference(new Set([item.id])))}
+                />
+              )
+            }
+            onOpen={() => open({ kind: item.kind, id: item.id })}
+            onRemove={() => setRemoved([item])}
+          />
+        ))}
+      </ul>
+      <ConfirmDialog
+        open={only !== undefined}
+        destructive
+        pending={isRemoving}
+        title={
+          removed.length === 1
+            ? t('settings.repositories.removeQuestion', { name: only?.name ?? '' })
+            : t('settings.repositories.removeManyQuestion', { count: removed.length })
+        }
+        description={t('settings.repositories.removeNote')}
+        confirmLabel={t('common.remove')}
+        onConfirm={async () => {
+          const areGone = await remove(removed)
+          setRemoved([])
+          if (areGone) setPicked(null)
+        }}
+        onClose={() => setRemoved([])}
+      />
+    </>
+  )
+}
+
+/** Takes places off the catalogue. Their files stay. */
+function useRemoveLocations() {
+  const t = useTranslation()
+  const { app } = useBackendClient()
+  const { mutateAsync, isPending } = useMutation({
+    async mutationFn(items: readonly LocationItem[]) {
+      const repoIds = items.flatMap(({ kind, id }) => (kind === 'repo' ? [id] : []))
+      for (const { kind, id } of items) if (kind === 'folder') await app.removeFsResource(id)
+      // A single one that tasks use is refused with the reason; of several, such ones stay.
+      if (repoIds.length <= 1) {
+        for (const id of repoIds) await app.removeRepo(id)
+        return 0
+      }
+      const { removedRepoIds } = await app.removeUnusedRepos(repoIds)
+      return repoIds.length - removedRepoIds.length
+    },
+    onSuccess: (kept) => kept > 0 && toast.warning({ title: t('settings.repositories.keptInUse', { count: kept }) }),
+    onError: (error) => reportTaskFailure('settings.repositories.removeFailed', error),
+  })
+  return {
+    remove: (items: readonly LocationItem[]) =>
+      mutateAsync(items).then(
+        () => true,
+        () => false,
+      ),
+    isRemoving: isPending,
+  }
+}
+
+interface LocationRowProps {
+  item: LocationItem
+  picker: ReactNode
+  onOpen: () => void
+  onRemove: () => void
+}
+
+function LocationRow({ item, picker, onOpen, onRemove }: LocationRowProps) {
+  const t = useTranslation()
+  const { kind, id, name, path, record } = item
+  const Icon = kind === 'repo' ? FolderGit2 : Folder
+  return (
+    <li className={styles.row}>
+      {picker}
+      <button type="button" data-opens={`${kind} ${id}`} className={styles.opener} onClick={onOpen}>
+        <Icon aria-hidden className={iconClass('md')} />
+        <span className={styles.name}>{name}</span>
+        <span className={styles.path}>{path}</span>
+      </button>
+      <TrustBadge record={record} />
+      <IconButton
+        size="xs"
+        className={styles.onHover}
+        label={t(kind === 'repo' ? 'settings.repositories.removeAria' : 'settings.locations.removeFolderAria', {
+          name,
+        })}
+        onClick={onRemove}
+      >
+        <Trash2 aria-hidden />
+      </IconButton>
+    </li>
+  )
+}

@@ -1,0 +1,80 @@
+import { FolderPlus, FolderSearch, Plus } from 'lucide-react'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { SettingText } from '#ui/settings/frame/setting-text.tsx'
+import { SettingAnchor } from '#ui/settings/frame/setting-anchor.tsx'
+import { useSettingsSections } from '#ui/settings/frame/use-settings-sections.ts'
+import type { RepositoriesView } from '../page-view.ts'
+import styles from '../repositories.module.css'
+import { ProjectList } from '../projects/project-list.tsx'
+import { RepositoriesRootRow } from '../roots/repositories-root-row.tsx'
+import { TrustedFolderList } from '../roots/trusted-folders.tsx'
+import { WorktreeRootRow } from '../roots/worktree-root-row.tsx'
+import { LocationList } from './location-list.tsx'
+import { useAddFolder } from './use-add-folder.ts'
+
+export function RepositoriesHome({ open }: { open: (view: RepositoriesView) => void }) {
+  const t = useTranslation()
+  const section = useSettingsSections()
+  const addFolder = useAddFolder(open)
+  return (
+    <>
+      <SettingAnchor settingId="repositories.list">
+        <SettingsSection
+          {...section('repositories')}
+          surface="plain"
+          aside={
+            <div className={styles.aside}>
+              <Button size="sm" onClick={() => void addFolder()}>
+                <FolderPlus aria-hidden />
+                {t('settings.locations.addFolder')}
+              </Button>
+              <Button size="sm" variant="primary" data-opens="add" onClick={() => open({ kind: 'add' })}>
+                <Plus aria-hidden />
+                {t('settings.repositories.add')}
+              </Button>
+            </div>
+          }
+        >
+          <LocationList open={open} />
+        </SettingsSection>
+      </SettingAnchor>
+      <SettingAnchor settingId="projects.list">
+        <SettingsSection
+          {...section('projects')}
+          surface="plain"
+          aside={
+            <Button size="sm" data-opens="new-project" onClick={() => open({ kind: 'new-project' })}>
+              <Plus aria-hidden />
+              {t('settings.projects.new')}
+            </Button>
+          }
+        >
+          <ProjectList open={open} />
+        </SettingsSection>
+      </SettingAnchor>
+      <SettingsSection
+        {...section('worktrees')}
+        aside={
+          <SettingAnchor settingId="repositories.worktree-cleanup">
+            <Button size="sm" data-opens="clean-up" onClick={() => open({ kind: 'clean-up' })}>
+              <FolderSearch aria-hidden />
+              {t('settings.worktrees.open')}
+            </Button>
+          </SettingAnchor>
+        }
+      >
+        <SettingText settingId="repositories.worktree-idle-days" />
+      </SettingsSection>
+      <SettingsSection {...section('repositories-root')}>
+        <RepositoriesRootRow />
+        <WorktreeRootRow />
+        <SettingText settingId="tasks.branch-prefix" />
+      </SettingsSection>
+      <SettingsSection {...section('trusted-folders')} surface="plain">
+        <TrustedFolderList />
+      </SettingsSection>
+    </>
+  )
+}
