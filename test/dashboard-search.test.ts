@@ -6,7 +6,7 @@ import { pageClient } from './kit/requests.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
 
-test('tasks are found by their notes and conversations, and a typed query and the filter menu say the same', async () => {
+test('tasks are found by their notes and conversations, and a typed query, filters and groups are changed from menus', async () => {
   using repository = await createRepository()
   using scripted = scriptedAgent({ prompts: { Talk: [{ do: 'say', text: 'The marmalade is ready.' }] } })
   await using server = await startServer()
@@ -71,4 +71,29 @@ test('tasks are found by their notes and conversations, and a typed query and th
   await page.screenshot({ path: '.cache/screenshots/dashboard-search-problem.png' })
   await page.getByRole('button', { name: 'Clear the search' }).click()
   await expect.poll(names).toHaveLength(3)
+
+  // A group is made from a row, named anew at its heading, and left again from the palette.
+  await tasks.getByRole('link', { name: /^Other/ }).focus()
+  await page.keyboard.press('g')
+  await page.getByRole('menuitem', { name: 'New group' }).press('Enter')
+  await page.getByRole('textbox', { name: 'Name' }).fill('Fruit')
+  await page.keyboard.press('Enter')
+  await expect.poll(async () => (await app.listTaskGroups()).map(({ name }) => name)).toEqual(['Fruit'])
+  await tasks.getByRole('link', { name: /^Other/ }).focus()
+  await page.keyboard.press('Shift+G')
+  await tasks.getByRole('button', { name: /^Fruit/ }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Edit “Fruit”' }).click()
+  await page.getByRole('textbox', { name: 'Name' }).fill('Jam')
+  await page.keyboard.press('Enter')
+  await tasks.getByRole('button', { name: /^Jam/ }).waitFor()
+  await page.keyboard.press('ControlOrMeta+Shift+P')
+  await page.getByRole('dialog').getByRole('combobox').fill('other')
+  await page
+    .getByRole('option', { name: /^Other/ })
+    .getByRole('button', { name: 'Actions of the task' })
+    .waitFor()
+  await page.keyboard.press('Alt+Enter')
+  await page.getByRole('menuitem', { name: 'Group Jam' }).press('ArrowRight')
+  await page.getByRole('menuitem', { name: 'No group' }).press('Enter')
+  await expect.poll(async () => (await app.listTasks()).some(({ groupId }) => groupId)).toBe(false)
 }, 300_000)

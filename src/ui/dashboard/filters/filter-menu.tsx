@@ -17,7 +17,7 @@ import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { matchesSearch } from '#ui/components/surfaces/command-list.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
-import { MenuCountCell, MenuRowLabel } from '../menus/menu-labels.tsx'
+import { GroupSwatch, MenuCountCell, MenuRowLabel } from '../menus/menu-labels.tsx'
 import { SearchableSubContent } from '../menus/searchable-sub-content.tsx'
 import { optionLabel, optionToken, type FilterGroup, type FilterOption } from './facet-groups.ts'
 import { listFacetSelection, summarizeFacetSelection, toggleFilter, withSelectedOptions } from './facet-selection.ts'
@@ -138,9 +138,7 @@ function FilterOptionItem({ group, option, selected, onChange }: FacetProps & { 
         exclude()
       }}
     >
-      {option.color && (
-        <span aria-hidden className={styles.swatch} style={{ background: `oklch(var(--group-${option.color}))` }} />
-      )}
+      {option.color && <GroupSwatch color={option.color} />}
       {isExcluded ? <ExcludedValueLabel label={label} /> : <span className={styles.optionLabel}>{label}</span>}
       {group.excludable && <ExcludeOptionButton label={label} isExcluded={isExcluded} onToggle={exclude} />}
       <MenuCountCell count={option.count} />

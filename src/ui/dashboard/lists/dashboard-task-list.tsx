@@ -15,7 +15,9 @@ import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
 import { useUpdateTask } from '#ui/tasks/data/tasks.ts'
 import { contextMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 import { taskSectionLabel } from '../model/grouping/section-labels.ts'
-import { openRowMenu, TaskListMenu, type MenuLanding } from '../menus/task-list-menu.tsx'
+import { TaskGroupMenuButton } from '../menus/groups/task-group-menu.tsx'
+import { openRowMenu, TaskListMenu } from '../menus/task-list-menu.tsx'
+import type { MenuLanding } from '../menus/task-row-items.tsx'
 import type { DashboardSection } from '../model/grouping/sections.ts'
 import type { TaskGroupBy } from '../model/grouping/task-sections.ts'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
@@ -211,6 +213,15 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
         onStart={() => startCleanup(groupKey)}
       />
     )
+  const headerActions = (groupKey: string, isTabStop = true) => {
+    const group = sectionsByKey.get(groupKey)?.outer && groups.find(({ id }) => id === groupKey)
+    return (
+      <>
+        {cleanupButton(groupKey, isTabStop)}
+        {group && <TaskGroupMenuButton group={group} tabIndex={isTabStop ? undefined : -1} />}
+      </>
+    )
+  }
   const renderItem = ({ id, item }: ItemRow<DashboardTaskRow>, isTabStop: boolean) => (
     <TaskRow
       row={item}
@@ -244,6 +255,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
         targetsOf={targetsOf}
         landing={menuPart}
         onClose={() => setMenuPart(null)}
+        onFormClosed={() => list.current?.restoreFocus()}
         actions={{
           open,
           preview: onPreview,
@@ -278,7 +290,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
               folds={folds}
               labelOf={labelOf}
               renderCard={renderItem}
-              headerActions={cleanupButton}
+              headerActions={headerActions}
               heightOf={cardHeight}
             />
           ) : (
@@ -300,7 +312,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
                     isTabStop={isTabStop}
                     onToggle={() => folds.toggle(row.groupKey)}
                   >
-                    {cleanupButton(row.groupKey, isTabStop)}
+                    {headerActions(row.groupKey, isTabStop)}
                   </GroupHeader>
                 )
               }

@@ -2,7 +2,7 @@ import { commandDeclined } from '#ui/components/primitives/hotkeys/command-bus.t
 import { useCommandBus } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { useZoneCommand } from '#ui/components/primitives/hotkeys/use-zone-command.ts'
 import type { KeyboardZoneRef } from '#ui/components/primitives/hotkeys/zones.ts'
-import type { MenuLanding } from '../menus/task-list-menu.tsx'
+import type { MenuLanding } from '../menus/task-row-items.tsx'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
 
 export interface TaskRowActions {

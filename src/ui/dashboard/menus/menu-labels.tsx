@@ -45,6 +45,15 @@ export function CurrentStageMarker() {
   )
 }
 
+/** The colour of a group of tasks. */
+export const GroupSwatch = ({ color }: { color: string | null }) => (
+  <span
+    aria-hidden
+    className={styles.swatch}
+    style={color === null ? undefined : { background: `oklch(var(--group-${color}))` }}
+  />
+)
+
 interface MenuCountCellProps {
   count: number | undefined
   loading?: boolean

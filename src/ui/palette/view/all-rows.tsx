@@ -26,7 +26,8 @@ import { AnswerButtons } from './answer-buttons.tsx'
 import { CommandRow } from './command-rows.tsx'
 import type { PaletteFrame } from './frame.ts'
 import styles from './palette.module.css'
-import { PaletteGroup, PaletteRow } from './row.tsx'
+import { PaletteGroup, PaletteRow, rowId } from './row.tsx'
+import { TaskRowMenu } from './task-row-menu.tsx'
 import { TodoRow } from './todo-row.tsx'
 
 const shownCommands = 4
@@ -121,6 +122,9 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
             detail={[row.detail, row.item.task.status === 'archived' && t('goToAll.archived')]
               .filter(Boolean)
               .join(' · ')}
+            trailing={
+              <TaskRowMenu rowId={rowId(value)} taskId={row.taskId} onOpen={() => open(row.taskId)} onClose={close} />
+            }
             onChoose={() => open(row.taskId, row.kind === 'task' ? row.sessionId : undefined)}
           />
         )

@@ -161,7 +161,9 @@ export function Palette({ firstTab, onClose }: PaletteProps) {
         {highlighted && <AnswerKeyHints sheet={highlighted.sheet} />}
         <KeyHint combo="Enter" text={t('goToFile.hint.open')} />
         {view.kind !== 'all' && text === '' && <KeyHint combo="Backspace" text={t('goToFile.tab.all')} />}
-        {view.kind === 'files' && <KeyHint combo="Alt+Enter" text={t('goToFile.hint.actions')} />}
+        {(view.kind === 'files' || highlight?.id?.startsWith(rowId('task:'))) && (
+          <KeyHint combo="Alt+Enter" text={t('goToFile.hint.actions')} />
+        )}
         {'scope' in view && scopeCombo && <KeyHint combo={scopeCombo} text={t('goToFile.hint.scope')} />}
         <KeyHint combo="Shift+Tab" text={t('goToFile.hint.switchTab')} />
         {isBehind && <LoadingStatus label={t('common.loading')} />}

@@ -15,6 +15,14 @@ export const HighlightContext = createContext<string | undefined>(undefined)
 
 export const rowMenuSelector = '[data-palette-row-menu]'
 
+/** For a menu that closes: the search goes on where it was, unless a dialog has opened. */
+export function focusPaletteInput(event: Event): void {
+  const input = document.querySelector<HTMLElement>('[data-slot="command-input"]')
+  if (!input || event.defaultPrevented) return
+  event.preventDefault()
+  input.focus()
+}
+
 interface PathRowMenuProps {
   rowId: string
   path: string
@@ -60,13 +68,7 @@ function OpenableMenu({ path, kind, isOpen, setOpen }: OpenableMenuProps) {
         { id: 'open', items: openExt },
         { id: 'copy', items: copy },
       ]}
-      // The search goes on where it was.
-      onCloseAutoFocus={(event) => {
-        const input = document.querySelector<HTMLElement>('[data-slot="command-input"]')
-        if (!input) return
-        event.preventDefault()
-        input.focus()
-      }}
+      onCloseAutoFocus={focusPaletteInput}
       trigger={
         <IconButton
           size="xs"

@@ -26,7 +26,12 @@ export const PaletteRow = ({ value, icon, title, indices = [], detail, trailing,
       </span>
       {detail && <span className={styles.detail}>{detail}</span>}
     </span>
-    {trailing}
+    {trailing && (
+      // What is pressed there, or in a menu that opens from it, doesn't choose the row.
+      <span role="none" style={{ display: 'contents' }} onClick={(event) => event.stopPropagation()}>
+        {trailing}
+      </span>
+    )}
   </CommandItem>
 )
 

@@ -15,6 +15,7 @@ export const TaskCleanupDialog = late(
 export const TaskGroupDialog = late(
   trackLazyResidency(() => import('./groups/task-group-dialog.tsx'), 'TaskGroupDialog'),
 )
+export const TaskGroupForm = late(trackLazyResidency(() => import('./groups/task-group-dialog.tsx'), 'TaskGroupForm'))
 
 function late<Props extends object>(Module: LazyModule<Props>): ComponentType<Props> {
   return function LateDialog(props: Props) {

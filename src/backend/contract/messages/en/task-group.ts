@@ -1,6 +1,17 @@
 import type { MessageCatalog } from '../catalog.ts'
 
 export const taskGroup = {
+  'dashboard.group.announceAdded': '{title} is in the group {group} now.',
+  'dashboard.group.announceAddedMany': {
+    one: '{count} task is in the group {group} now.',
+    other: '{count} tasks are in the group {group} now.',
+  },
+  'dashboard.group.announceRemoved': '{title} is in no group now.',
+  'dashboard.group.announceRemovedMany': {
+    one: '{count} task is in no group now.',
+    other: '{count} tasks are in no group now.',
+  },
+  'dashboard.group.setFailed': 'The group could not be changed',
   'groupColor.blue': 'Blue',
   'groupColor.brown': 'Brown',
   'groupColor.cyan': 'Cyan',
@@ -19,7 +30,15 @@ export const taskGroup = {
   'taskGroup.dialog.editTitle': 'Edit group',
   'taskGroup.dialog.name': 'Name',
   'taskGroup.dialog.noColour': 'No color',
+  'taskGroup.menu.announceMoved': '{name} is number {position} of {count} groups now.',
+  'taskGroup.menu.delete': 'Delete group',
+  'taskGroup.menu.deleteDescription': 'Its tasks stay, without a group.',
+  'taskGroup.menu.deleteTitle': 'Delete the group “{name}”?',
   'taskGroup.menu.edit': 'Edit “{name}”…',
+  'taskGroup.menu.label': 'Actions of the group {name}',
+  'taskGroup.menu.moveDown': 'Move down',
+  'taskGroup.menu.moveUp': 'Move up',
+  'taskGroup.menu.updateFailed': 'The group could not be moved',
   'taskGroup.name.empty': 'Enter a name.',
   'taskGroup.name.taken': 'Another group has this name already.',
 } as const satisfies MessageCatalog

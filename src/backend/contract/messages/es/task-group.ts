@@ -2,6 +2,17 @@ import type { TranslationOf } from '../catalog.ts'
 import type { taskGroup as english } from '../en/task-group.ts'
 
 export const taskGroup: TranslationOf<typeof english> = {
+  'dashboard.group.announceAdded': '{title} está ahora en el grupo {group}.',
+  'dashboard.group.announceAddedMany': {
+    one: '{count} tarea está ahora en el grupo {group}.',
+    other: '{count} tareas están ahora en el grupo {group}.',
+  },
+  'dashboard.group.announceRemoved': '{title} ya no está en ningún grupo.',
+  'dashboard.group.announceRemovedMany': {
+    one: '{count} tarea ya no está en ningún grupo.',
+    other: '{count} tareas ya no están en ningún grupo.',
+  },
+  'dashboard.group.setFailed': 'No se pudo cambiar el grupo',
   'groupColor.blue': 'Azul',
   'groupColor.brown': 'Marrón',
   'groupColor.cyan': 'Cian',
@@ -20,7 +31,15 @@ export const taskGroup: TranslationOf<typeof english> = {
   'taskGroup.dialog.editTitle': 'Editar grupo',
   'taskGroup.dialog.name': 'Nombre',
   'taskGroup.dialog.noColour': 'Sin color',
+  'taskGroup.menu.announceMoved': '{name} es ahora el grupo {position} de {count}.',
+  'taskGroup.menu.delete': 'Eliminar el grupo',
+  'taskGroup.menu.deleteDescription': 'Sus tareas se conservan, sin grupo.',
+  'taskGroup.menu.deleteTitle': '¿Eliminar el grupo «{name}»?',
   'taskGroup.menu.edit': 'Editar «{name}»…',
+  'taskGroup.menu.label': 'Acciones del grupo {name}',
+  'taskGroup.menu.moveDown': 'Bajar',
+  'taskGroup.menu.moveUp': 'Subir',
+  'taskGroup.menu.updateFailed': 'No se pudo mover el grupo',
   'taskGroup.name.empty': 'Escribe un nombre.',
   'taskGroup.name.taken': 'Otro grupo ya tiene este nombre.',
 }

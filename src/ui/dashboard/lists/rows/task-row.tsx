@@ -1,4 +1,4 @@
-import { ArchiveRestore, Bot, PanelRight, Star } from 'lucide-react'
+import { ArchiveRestore, Bot, Ellipsis, PanelRight, Star } from 'lucide-react'
 import { memo, useMemo, type MouseEvent } from 'react'
 import { Link } from '@tanstack/react-router'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -15,6 +15,7 @@ import { usePaletteAnswers } from '#ui/palette/answers/use-palette-answers.ts'
 import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { openRowMenu } from '#ui/dashboard/menus/task-list-menu.tsx'
 import { dashboardRows } from '#ui/dashboard/model/dashboard-rows.ts'
 import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
 import { rowFocusAttribute } from '../navigation/keyboard-lease.ts'
@@ -190,6 +191,14 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
               onClick={() => handlers.onPreview(row)}
             >
               <PanelRight aria-hidden />
+            </IconButton>
+            <IconButton
+              {...action}
+              label={t('task.actions.menu')}
+              aria-haspopup="menu"
+              onClick={({ currentTarget }) => openRowMenu(id, currentTarget)}
+            >
+              <Ellipsis aria-hidden />
             </IconButton>
           </span>
         )}

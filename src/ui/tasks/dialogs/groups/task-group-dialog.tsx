@@ -1,4 +1,4 @@
-import { useId, useRef, useState, type FormEvent, type RefObject } from 'react'
+import { useId, useRef, useState, type FormEvent, type ReactNode, type RefObject } from 'react'
 import type { TaskGroup } from '#common/tasks/organising.ts'
 import { ColorChoice } from '#ui/components/inputs/color-choice.tsx'
 import { Field } from '#ui/components/inputs/field.tsx'
@@ -38,25 +38,41 @@ export interface TaskGroupDialogProps {
 /** Makes a group, or renames and recolours one. What was typed is still there when the dialog opens again. */
 export function TaskGroupDialog({ target, onClose }: TaskGroupDialogProps) {
   const t = useTranslation()
-  const group = 'group' in target ? target.group : undefined
-  const form = useTaskGroupForm(target, onClose)
   return (
     <Dialog open onOpenChange={(next) => !next && onClose()}>
       <DialogContent aria-describedby={undefined} onOpenAutoFocus={(event) => event.preventDefault()}>
-        <form className={styles.form} onSubmit={form.submit}>
+        <TaskGroupForm target={target} onClose={onClose}>
           <DialogHeader>
-            <DialogTitle>{t(group ? 'taskGroup.dialog.editTitle' : 'taskGroup.dialog.createTitle')}</DialogTitle>
+            <DialogTitle>
+              {t('group' in target ? 'taskGroup.dialog.editTitle' : 'taskGroup.dialog.createTitle')}
+            </DialogTitle>
           </DialogHeader>
-          <TaskGroupFormFields form={form} />
-          <DialogFooter>
-            <Button onClick={onClose}>{t('common.cancel')}</Button>
-            <Button type="submit" variant="primary" loading={form.isPending}>
-              {t(group ? 'common.save' : 'taskGroup.dialog.create')}
-            </Button>
-          </DialogFooter>
-        </form>
+        </TaskGroupForm>
       </DialogContent>
     </Dialog>
+  )
+}
+
+interface TaskGroupFormProps extends TaskGroupDialogProps {
+  /** Above the fields. */
+  children?: ReactNode
+}
+
+/** The same without a dialog around it. */
+export function TaskGroupForm({ target, onClose, children }: TaskGroupFormProps) {
+  const t = useTranslation()
+  const form = useTaskGroupForm(target, onClose)
+  return (
+    <form className={styles.form} onSubmit={form.submit}>
+      {children}
+      <TaskGroupFormFields form={form} />
+      <DialogFooter>
+        <Button onClick={onClose}>{t('common.cancel')}</Button>
+        <Button type="submit" variant="primary" loading={form.isPending}>
+          {t('group' in target ? 'common.save' : 'taskGroup.dialog.create')}
+        </Button>
+      </DialogFooter>
+    </form>
   )
 }
 

@@ -1,0 +1,92 @@
+import { useQueryClient } from '@tanstack/react-query'
+import type { OrderAnchor, TaskGroup } from '#common/tasks/organising.ts'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useReorderTaskGroup, useSetTaskGroup as useSendTaskGroup } from '#ui/tasks/data/task-groups.ts'
+
+function useGroupReport() {
+  const { app } = useBackendClient()
+  const queryClient = useQueryClient()
+  const groups = () => queryClient.getQueryData<readonly TaskGroup[]>(queryKeys.taskGroups()) ?? []
+  return {
+    groups,
+    report: (operation: 'add' | 'remove' | 'reorder', taskCount: number) =>
+      trackQuietly(app, 'taskGroupsChanged', { operation, groupCount: groups().length, taskCount }),
+  }
+}
+
+interface GroupAssignment {
+  taskIds: readonly string[]
+  /** Of the tasks; the first one is named. */
+  titles: readonly string[]
+  /** Null takes the tasks out of their groups. */
+  groupId: string | null
+  /** Null: there is nothing to say. */
+  speak?: (text: string | null) => void
+}
+
+const speakAloud = (text: string | null) => text !== null && announceText(text)
+
+/** Puts tasks into a group or takes them out, and says so. Answers whether it was done. */
+export function useSetTaskGroup(): (change: GroupAssignment) => Promise<boolean> {
+  const t = useTranslation()
+  const { mutateAsync: send } = useSendTaskGroup({ failed: 'dashboard.group.setFailed' })
+  const { groups, report } = useGroupReport()
+  return async ({ taskIds, titles, groupId, speak = speakAloud }) => {
+    try {
+      await send({ taskIds: [...taskIds], groupId })
+    } catch {
+      // It has been told.
+      speak(null)
+      return false
+    }
+    const { length: count } = taskIds
+    const [title = ''] = titles
+    report(groupId === null ? 'remove' : 'add', count)
+    const group = groups().find(({ id }) => id === groupId)?.name
+    if (groupId === null) {
+      speak(
+        count === 1
+          ? t('dashboard.group.announceRemoved', { title })
+          : t('dashboard.group.announceRemovedMany', { count }),
+      )
+    } else if (group === undefined) speak(null)
+    else {
+      speak(
+        count === 1
+          ? t('dashboard.group.announceAdded', { title, group })
+          : t('dashboard.group.announceAddedMany', { count, group }),
+      )
+    }
+    return true
+  }
+}
+
+interface GroupMove {
+  groupId: string
+  name: string
+  anchor: OrderAnchor
+  /** From 1, among `count` groups. */
+  position: number
+  count: number
+}
+
+/** Moves a group among the others, and says where it is. */
+export function useMoveTaskGroup(): (move: GroupMove) => Promise<boolean> {
+  const t = useTranslation()
+  const { mutateAsync: send } = useReorderTaskGroup({ failed: 'taskGroup.menu.updateFailed' })
+  const { report } = useGroupReport()
+  return async ({ groupId, name, anchor, position, count }) => {
+    try {
+      await send({ groupId, anchor })
+    } catch {
+      return false
+    }
+    announceText(t('taskGroup.menu.announceMoved', { name, position, count }))
+    report('reorder', 0)
+    return true
+  }
+}

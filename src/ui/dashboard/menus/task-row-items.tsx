@@ -1,0 +1,228 @@
+import {
+  Archive,
+  ArchiveRestore,
+  FolderKanban,
+  MailOpen,
+  PanelRight,
+  PanelTop,
+  Pencil,
+  Plus,
+  Share2,
+  Star,
+  Trash2,
+} from 'lucide-react'
+import type { ReactNode } from 'react'
+import { taskStages } from '#common/records/task-stage.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useAuthState } from '#ui/shell/gate/auth-state.ts'
+import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
+import type { MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import type { DashboardTaskRow } from '../model/task-rows.ts'
+import { StageGlyph } from '../stages/stage-glyph.tsx'
+import { StageSubmenu } from '../stages/stage-items.tsx'
+import { useApplyStageToSelection } from '../stages/use-send-task-stage.ts'
+import { useSetTaskGroup } from './groups/group-changes.ts'
+import { CurrentStageMarker, GroupSwatch, MenuRowLabel } from './menu-labels.tsx'
+import { menuRequest, taskCard } from './requests/menu-requests.ts'
+
+type Rows = readonly DashboardTaskRow[]
+
+export interface TaskRowActions {
+  open: (row: DashboardTaskRow) => void
+  /** Null where there is no list beside which it could stand. */
+  preview: ((row: DashboardTaskRow) => void) | null
+  /** In its row; null where that isn't drawn. */
+  rename: ((row: DashboardTaskRow) => void) | null
+  star: (rows: Rows) => void
+  toggleRead: (rows: Rows) => void
+  archive: (rows: Rows) => void
+  restore: (rows: Rows) => void
+  remove: (rows: Rows) => void
+  /** Entries that move a row among the others of its group; null where that can't be. */
+  orderItems: (row: DashboardTaskRow) => ReactNode
+}
+
+/** What the menu opens with, when a key of a row asks for one of its parts. */
+export type MenuLanding = 'progress' | 'group'
+
+interface TaskRowItemsProps {
+  rows: Rows
+  parts: MenuParts
+  /** The menu was asked for to get there. */
+  landing: MenuLanding | null
+  actions: TaskRowActions
+  /** The menu belongs to rows of a list, on which its keys work as well. */
+  rowKeys: boolean
+}
+
+/** What can be done with one or several tasks, as the items of a menu. */
+export function TaskRowItems({ rows, parts, landing, actions, rowKeys }: TaskRowItemsProps) {
+  const t = useTranslation()
+  const canShare = useAuthState().data?.serviceConfigured === true
+  const { preview, rename } = actions
+  const keyOf = (name: string) => (rowKeys ? `task-row-${name}` : undefined)
+  const { Item, Separator } = parts
+  const [row] = rows
+  if (!row) return null
+  const isOne = rows.length === 1
+  const isArchived = rows.every(({ task }) => task.status === 'archived')
+  return (
+    <>
+      {isOne && (
+        <>
+          <Item handsOffFocus shortcut={keyOf('open')} onSelect={() => actions.open(row)}>
+            <PanelTop aria-hidden />
+            {t('dashboard.preview.openTaskPage')}
+          </Item>
+          {preview && (
+            <Item onSelect={() => preview(row)}>
+              <PanelRight aria-hidden />
+              {t('dashboard.rowMenu.beside')}
+            </Item>
+          )}
+          {rename && (
+            <Item handsOffFocus shortcut={keyOf('rename')} onSelect={() => rename(row)}>
+              <Pencil aria-hidden />
+              {t('taskDetail.header.rename')}
+            </Item>
+          )}
+          <Separator />
+        </>
+      )}
+      {!isArchived && (
+        <>
+          <Item shortcut={keyOf('star')} onSelect={() => actions.star(rows)}>
+            <Star aria-hidden />
+            {t(rows.every(({ task }) => task.starred) ? 'taskDetail.header.unstar' : 'taskDetail.header.star')}
+          </Item>
+          <Item shortcut={keyOf('read')} onSelect={() => actions.toggleRead(rows)}>
+            <MailOpen aria-hidden />
+            {t('dashboard.rowMenu.toggleRead')}
+          </Item>
+          {isOne ? (
+            <StageSubmenu
+              task={row.task}
+              parts={parts}
+              shortcut={keyOf('progress')}
+              isLanding={landing === 'progress'}
+            />
+          ) : (
+            <SelectionStages
+              rows={rows}
+              parts={parts}
+              shortcut={keyOf('progress')}
+              isLanding={landing === 'progress'}
+            />
+          )}
+          <GroupSubmenu
+            rows={rows}
+            parts={parts}
+            shortcut={keyOf('group')}
+            isInList={rowKeys}
+            isLanding={landing === 'group'}
+          />
+          {isOne && actions.orderItems(row)}
+          {isOne && canShare && (
+            <Item handsOffFocus onSelect={() => menuRequest.set({ kind: 'share', taskId: row.id })}>
+              <Share2 aria-hidden />
+              {t('taskSharing.shareTitle')}
+            </Item>
+          )}
+          <Separator />
+          <Item handsOffFocus shortcut={keyOf('archive')} onSelect={() => actions.archive(rows)}>
+            <Archive aria-hidden />
+            {t('taskDetail.header.archive')}
+          </Item>
+        </>
+      )}
+      {isArchived && (
+        <Item onSelect={() => actions.restore(rows)}>
+          <ArchiveRestore aria-hidden />
+          {t('home.restore')}
+        </Item>
+      )}
+      <Item variant="destructive" handsOffFocus shortcut={keyOf('delete')} onSelect={() => actions.remove(rows)}>
+        <Trash2 aria-hidden />
+        {t('taskDetail.header.delete')}
+      </Item>
+    </>
+  )
+}
+
+interface SelectionProps extends Pick<TaskRowItemsProps, 'rows' | 'parts'> {
+  shortcut: string | undefined
+  isLanding: boolean
+}
+
+function SelectionStages({ rows, parts, shortcut, isLanding }: SelectionProps) {
+  const { Item, Separator, Sub, SubContent, SubTrigger } = parts
+  const t = useTranslation()
+  const apply = useApplyStageToSelection()
+  const states = rows.map(({ task, stageUnderlying, stageSource, stageEvidence }) => ({
+    task,
+    effective: stageUnderlying,
+    source: stageSource,
+    evidence: stageEvidence,
+  }))
+  return (
+    <Sub defaultOpen={isLanding}>
+      <SubTrigger shortcut={shortcut}>{t('dashboard.stage.menu.label')}</SubTrigger>
+      <SubContent>
+        {taskStages.map((stage) => (
+          <Item key={stage} onSelect={() => apply(states, stage)}>
+            <StageGlyph stage={stage} />
+            {t(`approvals.stage.${stage}`)}
+          </Item>
+        ))}
+        <Separator />
+        <Item onSelect={() => apply(states, null)}>{t('dashboard.stage.menu.reopen')}</Item>
+      </SubContent>
+    </Sub>
+  )
+}
+
+const nowhere = () => null
+
+function GroupSubmenu({ rows, parts, shortcut, isLanding, isInList }: SelectionProps & { isInList: boolean }) {
+  const { Item, Sub, SubContent, SubTrigger } = parts
+  const t = useTranslation()
+  const { data: groups = [] } = useTaskGroups()
+  const setGroup = useSetTaskGroup()
+  const taskIds = rows.map(({ id }) => id)
+  const titles = rows.map(({ title }) => title)
+  const own = groups.find(({ id }) => rows.every(({ task }) => task.groupId === id))
+  return (
+    <Sub defaultOpen={isLanding}>
+      <SubTrigger shortcut={shortcut}>
+        <FolderKanban aria-hidden />
+        <MenuRowLabel label={t('taskDetail.header.group')} hint={own?.name} />
+      </SubTrigger>
+      <SubContent>
+        {groups
+          .filter(({ archived }) => !archived)
+          .map(({ id, name, color }) => (
+            <Item key={id} onSelect={() => id !== own?.id && void setGroup({ taskIds, titles, groupId: id })}>
+              <GroupSwatch color={color} />
+              {name}
+              {id === own?.id && <CurrentStageMarker />}
+            </Item>
+          ))}
+        {rows.some(({ task }) => task.groupId) && (
+          <Item onSelect={() => void setGroup({ taskIds, titles, groupId: null })}>
+            <GroupSwatch color={null} />
+            {t('taskDetail.header.noGroup')}
+          </Item>
+        )}
+        <Item
+          handsOffFocus
+          onSelect={() =>
+            menuRequest.set({ kind: 'group', target: { taskIds }, anchor: isInList ? taskCard(taskIds[0]!) : nowhere })
+          }
+        >
+          <Plus aria-hidden />
+          {t('taskDetail.header.newGroup')}
+        </Item>
+      </SubContent>
+    </Sub>
+  )
+}
