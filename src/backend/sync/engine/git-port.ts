@@ -1,3 +1,5 @@
+import { lstat } from 'node:fs/promises'
+import { join, posix } from 'node:path'
 import { isCancellation } from '#common/async/cancellation.ts'
 import { isFullSha } from '#common/git/revisions.ts'
 import { pathspecBatches, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
@@ -127,7 +129,7 @@ export async function refreshCheckout(
     }),
   )
   // Git itself would overwrite an ignored file, such as one with local settings.
-  for (const paths of pathspecBatches(added)) {
+  for (const paths of pathspecBatches([...added, ...(await findFilesAbove(port, added, { signal }))])) {
     const [inTheWay] = splitNul(await port.exec(['ls-files', '--others', '-z', '--', ...paths], { signal }))
     if (inTheWay !== undefined) throw new Error(`The untracked file '${inTheWay}' would be overwritten`)
   }
@@ -136,6 +138,23 @@ export async function refreshCheckout(
     if (isCancellation(err)) throw err
   })
   await port.exec(['read-tree', '-m', '-u', fromSha, toSha], { signal })
+}
+
+/** Files where new ones need a folder. */
+async function findFilesAbove(port: SyncGitPort, paths: readonly string[], options: OpOptions): Promise<string[]> {
+  const folders = new Set<string>()
+  for (const path of paths)
+    for (let folder = posix.dirname(path); folder !== '.' && !folders.has(folder); folder = posix.dirname(folder))
+      folders.add(folder)
+  if (folders.size === 0) return []
+  const root = (await port.exec(['rev-parse', '--show-toplevel'], options)).trim()
+  const isFile = async (folder: string) => {
+    const stats = await lstat(join(root, folder)).catch(() => undefined)
+    return stats !== undefined && !stats.isDirectory()
+  }
+  const files: string[] = []
+  for (const folder of folders) if (await isFile(folder)) files.push(folder)
+  return files
 }
 
 export interface WorktreeEntry {

@@ -98,21 +98,21 @@ test.each(['rebase', 'merge'] as const)('the conflicts of a %s are named, and no
 test('nothing is applied over what changed after the preparation', async () => {
   const { repository, path, sync, head } = await openTopic(
     { 'topic.txt': '' },
-    { base: 'main\n', 'my.local': 'main\n' },
+    { base: 'main\n', 'my.local': 'main\n', 'folder.local/file': '' },
   )
   writeFiles(path, { '.git/info/exclude': '*.local' })
   const prepare = () => sync.run(path, { target: 'main' })
   const before = await head()
   await prepare()
 
-  // One is edited, the other ignored.
-  for (const file of ['base', 'my.local']) {
+  // One is edited, the others are ignored, and the last is in the way of a folder.
+  for (const file of ['base', 'my.local', 'folder.local']) {
     writeFiles(path, { [file]: 'mine\n' })
     await expect(sync.apply(path)).rejects.toThrow("'topic' has uncommitted changes in its worktree.")
     expect([await head(), readFileSync(join(path, file), 'utf8')]).toEqual([before, 'mine\n'])
     await repository.git('checkout', '--', 'base')
+    if (file !== 'base') rmSync(join(path, file))
   }
-  rmSync(join(path, 'my.local'))
 
   await repository.git('branch', '--force', 'main', 'main~')
   await expect(sync.apply(path)).rejects.toThrow('The sync target changed after preparation.')

@@ -86,7 +86,7 @@ const resultBaseOf = ({ status, shownBase }: BranchUpdate): string => status?.ta
 /** What the branch is updated from, and how. */
 function UpdateChoices({ path, update }: { path: string; update: BranchUpdate }) {
   const t = useTranslation()
-  const { shownBase, operation, view, busy } = update
+  const { shownBase, operation, view, busy, isLocked } = update
   const base = shownBase ?? t('sync.update.basePicker.none')
   if (view === 'prepared' || view === 'applied') {
     return <p className={styles.about}>{t(`sync.update.about.${operation}`, { base: resultBaseOf(update) })}</p>
@@ -104,7 +104,7 @@ function UpdateChoices({ path, update }: { path: string; update: BranchUpdate })
         }))}
         onValueChange={update.chooseOperation}
       >
-        <Button size="sm" variant="outline" disabled={busy !== null}>
+        <Button size="sm" variant="outline" disabled={busy !== null || isLocked}>
           {t(`sync.update.operation.${operation}`)}
           <ChevronDown aria-hidden />
         </Button>
@@ -113,7 +113,7 @@ function UpdateChoices({ path, update }: { path: string; update: BranchUpdate })
   )
 }
 
-function BasePicker({ path, update: { shownBase, busy, pickBase } }: { path: string; update: BranchUpdate }) {
+function BasePicker({ path, update: { shownBase, busy, isLocked, pickBase } }: { path: string; update: BranchUpdate }) {
   const t = useTranslation()
   const [isOpen, setOpen] = useState(false)
   const candidates = useBaseCandidates(path, { enabled: isOpen })
@@ -135,7 +135,7 @@ function BasePicker({ path, update: { shownBase, busy, pickBase } }: { path: str
         <Button
           size="sm"
           variant="outline"
-          disabled={busy !== null}
+          disabled={busy !== null || isLocked}
           aria-label={`${t('sync.update.basePicker.label')}: ${shownBase ?? t('sync.update.basePicker.none')}`}
           className={styles.base}
         >
