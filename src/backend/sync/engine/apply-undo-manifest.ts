@@ -296,15 +296,17 @@ async function restoreHead(
   warnings: string[],
 ): Promise<boolean> {
   const label = branch ?? shortSha(sha)
+  // Git would take an ignored file for one that nobody misses.
+  const checkout = ['checkout', '--quiet', '--no-overwrite-ignore']
   onProgress(`Restoring HEAD to ${label}`)
   try {
     const tip = branch === null ? null : await readRef(git, fullRefOf({ kind: 'branch', name: branch }))
     if (branch !== null && tip !== null) {
-      await git.exec(['checkout', '--quiet', branch, '--'])
+      await git.exec([...checkout, branch, '--'])
       if (tip !== sha) warnings.push(`'${branch}' has later commits and keeps them.`)
       return true
     }
-    await git.exec(['checkout', '--quiet', '--detach', sha])
+    await git.exec([...checkout, '--detach', sha])
     if (branch !== null) warnings.push(`Could not checkout branch '${branch}' — detached at ${shortSha(sha)} instead.`)
     return true
   } catch {
