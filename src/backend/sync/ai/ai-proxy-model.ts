@@ -77,7 +77,7 @@ export function createAiProxyModel(options: AiProxyOptions): { createSession(): 
             temperature,
           }
           const { message, usage } = await completeChat(options, action, conversationId, body, signal)
-          return { text: textOf(message?.content) ?? '', ...(usage && { usage }) }
+          return { text: readWords(message), ...(usage && { usage }) }
         },
       }
     },
@@ -88,6 +88,10 @@ export const modelIdOf = ({ model }: Pick<ModelEndpoint, 'model'>): string => mo
 
 export const withSystem = (system: string | undefined, messages: readonly object[]): readonly object[] =>
   system === undefined ? messages : [{ role: 'system', content: system }, ...messages]
+
+/** What the model answered. Some endpoints on one's own machine leave in front of it what the model thought. */
+export const readWords = (message: JsonRecord | undefined): string =>
+  (textOf(message?.content) ?? '').replace(/^\s*<think>[^]*?<\/think>\s*/, '')
 
 /** One call, and its record, whether it answered or failed. */
 export async function completeChat(

@@ -37,7 +37,7 @@ async function openSession(answers: ModelAnswer[], timeoutMs = 60_000) {
 
 test('a model looks things up before it answers, and its own words come back to it as they were', async () => {
   const lookUp = { toolCalls: [{ name: 'read', arguments: { path: 'a' } }] }
-  const broken = { toolCalls: [{ name: 'read', arguments: 'path: a' }], text: 'Again' }
+  const broken = { toolCalls: [{ name: 'read', arguments: 'path: a' }], text: '<think>\nOr {"b"}?\n</think>\n\nAgain' }
   await using opened = await openSession([lookUp, broken, 'Done'])
   const { session, model, records } = opened
   const tools = [{ name: 'read', description: 'Reads a file', parameters: { type: 'object' } }]

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { parseJson, recordOf, recordsOf, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
-import { completeChat, modelIdOf, withSystem, type AiProxyOptions, type ModelEndpoint } from './ai-proxy-model.ts'
+import { completeChat, modelIdOf, readWords, withSystem, type AiProxyOptions, type ModelEndpoint } from './ai-proxy-model.ts'
 import type { ModelEndpoints } from './model-endpoints.ts'
 import type { ToolCall, ToolMessage, ToolModelSession } from './model-session.ts'
 
@@ -70,7 +70,7 @@ export function createToolSession(options: AiProxyOptions & { action: string }):
         if (call.thought_signature !== undefined) thoughtSignatures.set(id, call.thought_signature)
         return [{ id, name: textOf(name)!, arguments: recordOf(parseJson(textOf(written) ?? '{}')) ?? null }]
       })
-      return { text: textOf(message?.content) ?? '', toolCalls, ...(usage && { usage }) }
+      return { text: readWords(message), toolCalls, ...(usage && { usage }) }
     },
   }
 }
