@@ -1,7 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { parseJson, recordOf, recordsOf, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
-import { completeChat, modelIdOf, readWords, withSystem, type AiProxyOptions, type ModelEndpoint } from './ai-proxy-model.ts'
+import {
+  completeChat,
+  modelIdOf,
+  readWords,
+  withSystem,
+  type AiProxyOptions,
+  type ModelEndpoint,
+} from './ai-proxy-model.ts'
 import type { ModelEndpoints } from './model-endpoints.ts'
 import type { ToolCall, ToolMessage, ToolModelSession } from './model-session.ts'
 

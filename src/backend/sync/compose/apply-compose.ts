@@ -252,6 +252,14 @@ async function writeNewBranches(
     throw new ComposePreconditionError(`'${original}' is checked out in another worktree. Keep the original.`)
   const successor = created.find(({ name }) => name === original)
   const last = created.at(-1)!
+  // The last of a single stack has all that the files have.
+  const movesFiles = groups.length > 1
+  if (isCheckedOut && movesFiles)
+    await refreshCheckout(git, headSha, last.newSha!, { isTrial: true }).catch(() => {
+      throw new ComposePreconditionError(
+        'Some of the uncommitted changes are in files that go to another branch. Commit or stash them first, or keep the original.',
+      )
+    })
   return {
     changes: [
       ...created.filter((change) => change !== successor),
@@ -259,9 +267,8 @@ async function writeNewBranches(
     ],
     async settle() {
       if (!isCheckedOut) return
-      // The last of a single stack has all that the files have.
-      if (groups.length === 1) await adoptInIndex(git, headSha, last.newSha!)
-      else await refreshCheckout(git, headSha, last.newSha!)
+      if (movesFiles) await refreshCheckout(git, headSha, last.newSha!)
+      else await adoptInIndex(git, headSha, last.newSha!)
       await git.exec(['symbolic-ref', '-m', 'compose', 'HEAD', `refs/heads/${last.name}`])
     },
   }

@@ -230,7 +230,33 @@ test('what goes to new branches leaves the files only if it is told to, and alon
   const some = { plan: { branches: [{ ...first!, name: 'moved' }] }, applyCommitIds: ['b', 'c'] }
   const moved = await apply({ type: 'branch', preserveOriginal: false }, some)
   expect([await state(), await log('main..moved')]).toEqual(['## main\n M a', 'Change c\nChange b'])
+  writeFiles(repository.path, { a: '3\n' })
   await expect(undo(moved.undoId)).rejects.toThrow('has changes made after the operation')
-  await undo(moved.undoId, true)
+  writeFiles(repository.path, { a: '2\n' })
+  expect((await undo(moved.undoId)).warnings).toEqual([])
   expect(await state()).toBe('## main\n M a\n M b\n?? c')
+  expect(await repository.git('for-each-ref', 'refs/orvane', 'refs/undo')).toBe('')
+})
+
+test('a branch is parted in two around uncommitted changes, unless they are in what leaves it', async () => {
+  const source = { type: 'branch', name: 'topic', mergeTarget: 'main' } as const
+  const { repository, plan, apply, undo, state } = await openComposition({ a: '1\n' }, source)
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  await repository.commit({ b: '1\n', c: '1\n' }, 'Both')
+  const before = await repository.git('rev-parse', 'topic')
+  const [whole] = (await plan()).plan.branches
+  const branches = ['b', 'c'].map((id) => ({
+    ...whole!,
+    id,
+    name: id === 'c' ? 'topic' : 'other',
+    commits: whole!.commits.filter((commit) => commit.id === id),
+  }))
+  const part = () => apply({ type: 'branch', preserveOriginal: false }, { plan: { branches } })
+  writeFiles(repository.path, { b: '2\n' })
+  await expect(part()).rejects.toThrow('are in files that go to another branch')
+  writeFiles(repository.path, { a: '2\n', b: '1\n', d: '' })
+  const { undoId } = await part()
+  expect([await state(), await repository.git('ls-files')]).toEqual(['## topic\n M a\n?? d', 'a\nc'])
+  expect((await undo(undoId)).warnings).toEqual([])
+  expect([await state(), await repository.git('rev-parse', 'HEAD')]).toEqual(['## topic\n M a\n?? d', before])
 })

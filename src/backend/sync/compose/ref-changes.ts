@@ -1,14 +1,16 @@
 import { errorMessage } from '#common/text/error-message.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
+import { updateRefGuarded } from '../engine/git-port.ts'
 import {
   createUndoId,
   fullRefOf,
+  leftFilesRefOf,
   UndoManifestStore,
   type RefKind,
   type UndoManifest,
 } from '../engine/undo-manifests.ts'
-import type { WorkspaceCapture } from '../engine/workspace-capture.ts'
+import { createWorkdirBackup, type WorkspaceCapture } from '../engine/workspace-capture.ts'
 import { ComposeError, ComposePreconditionError } from './compose-errors.ts'
 
 /** Without `previousSha` the ref is new, without `newSha` it goes. */
@@ -130,6 +132,9 @@ export async function writeUndoably(
     const text = `${errorMessage(err)} The branches are where they were. Should a file lack something, undo ${manifest.id} with force.`
     throw new ComposeError('OPERATION_FAILED', text, err)
   }
+  // Without it an undo only asks more often.
+  const left = await createWorkdirBackup(git).catch(() => undefined)
+  if (left) await updateRefGuarded(git, leftFilesRefOf(manifest.id), left, {}).catch(() => {})
   return manifest.id
 }
 

@@ -3,7 +3,14 @@ import { pathspecBatches } from '#backend/git/process/safe-arguments.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { currentBranchOf, readRef, updateRefGuarded, type OpOptions } from './git-port.ts'
 import { shortSha, syncRefusal } from './sync-error.ts'
-import { fullRefOf, keepForcedAway, UndoManifestStore, type RefKind, type UndoManifest } from './undo-manifests.ts'
+import {
+  fullRefOf,
+  keepForcedAway,
+  leftFilesRefOf,
+  UndoManifestStore,
+  type RefKind,
+  type UndoManifest,
+} from './undo-manifests.ts'
 import { allowsNewCommits, type UndoOptions } from './undo-sync.ts'
 import { createWorkdirBackup, isWorkdirClean, listUntrackedFiles } from './workspace-capture.ts'
 
@@ -257,20 +264,23 @@ async function isAside(
 }
 
 /**
- * A stash commit of the files, unless they are as they were before the operation, so that bringing those back loses nothing.
+ * A stash commit of the files, unless they are as they were before or right after the operation: bringing the earlier ones
+ * back loses nothing then.
  * What lies in other repositories within this one, such as submodules, is no change here.
  */
 async function readLaterChanges(
   git: SyncGitPort,
-  { previousHead, workdirBackupSha = previousHead.sha }: UndoManifest,
+  { id, previousHead, workdirBackupSha = previousHead.sha }: UndoManifest,
   { signal }: OpOptions,
 ): Promise<string | undefined> {
   if (await isWorkdirClean(git, { signal })) return undefined
   const backup = await createWorkdirBackup(git, signal)
   if (!backup) return undefined
-  const trees = await git.exec(['rev-parse', `${backup}^{tree}`, `${workdirBackupSha}^{tree}`], { signal })
-  const [now, before] = trees.trim().split('\n')
-  return now === before ? undefined : backup
+  const left = await readRef(git, leftFilesRefOf(id), { signal })
+  const commits = [backup, workdirBackupSha, ...(left ? [left] : [])]
+  const trees = await git.exec(['rev-parse', ...commits.map((sha) => `${sha}^{tree}`)], { signal })
+  const [now, ...known] = trees.trim().split('\n')
+  return known.includes(now!) ? undefined : backup
 }
 
 /** Makes room for what comes back. Answers where later changes went, if there were any. */

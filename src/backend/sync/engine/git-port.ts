@@ -113,6 +113,11 @@ export async function explainRefFailure(
   )
 }
 
+interface RefreshOptions extends OpOptions {
+  /** Changes nothing, and fails where the move would. */
+  isTrial?: boolean
+}
+
 /**
  * Moves index and working tree of the port's worktree from one commit's tree to another's. Local changes stay; where they
  * are in the way, it fails and changes nothing.
@@ -121,7 +126,7 @@ export async function refreshCheckout(
   port: SyncGitPort,
   fromSha: string,
   toSha: string,
-  { signal }: OpOptions = {},
+  { isTrial = false, signal }: RefreshOptions = {},
 ): Promise<void> {
   const added = splitNul(
     await port.exec(['diff-tree', '-r', '-z', '--no-renames', '--name-only', '--diff-filter=A', fromSha, toSha], {
@@ -137,7 +142,7 @@ export async function refreshCheckout(
   await port.exec(['update-index', '-q', '--refresh'], { signal }).catch((err: unknown) => {
     if (isCancellation(err)) throw err
   })
-  await port.exec(['read-tree', '-m', '-u', fromSha, toSha], { signal })
+  await port.exec(['read-tree', ...(isTrial ? ['--dry-run'] : []), '-m', '-u', fromSha, toSha], { signal })
 }
 
 /** Files where new ones need a folder. */

@@ -89,6 +89,9 @@ export class UndoManifestStore {
 
 const heldRefsOf = (id: string) => `refs/orvane/undo-objects/${id}/`
 
+/** Holds the uncommitted files as the operation has left them, which tells them from later changes. */
+export const leftFilesRefOf = (id: string): string => `${heldRefsOf(id)}left-files`
+
 function commitsToHold({ previousHead, workdirBackupSha, deletedRefs, movedRefs }: UndoManifest): Set<string> {
   return new Set([
     previousHead.sha,
