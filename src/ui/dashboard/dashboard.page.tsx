@@ -1,5 +1,5 @@
 import { useNavigate, useRouterState, useSearch } from '@tanstack/react-router'
-import { Suspense, useEffect, useMemo, useState } from 'react'
+import { Suspense, use, useEffect, useMemo, useState } from 'react'
 import { useStoredWidth } from '#ui/components/panes/stored-width.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
@@ -14,6 +14,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useFlows } from '#ui/shell/frame/flows.ts'
+import { DashboardTabsContext } from '#ui/shell/frame/tabs/segment-buttons.tsx'
 import { useSeedStarterDashboardTabs } from '#ui/shell/frame/tabs/starter-tabs.ts'
 import { launcherComposition } from '#ui/tasks/composer/new-task/composition.ts'
 import { NewTaskComposer } from '#ui/tasks/composer/new-task/new-task-composer.tsx'
@@ -27,28 +28,42 @@ import { ListToolbar, ViewOptions } from './page/list-toolbar.tsx'
 import { useDashboardPage } from './page/use-dashboard-page.ts'
 import { useOpenPanels } from './page/use-open-panels.ts'
 import { focusRegionAttribute } from './panels/panel-focus.ts'
+import { TabRail } from './tabs/tab-rail.tsx'
 import styles from './home/home.module.css'
 import pageStyles from './page/page.module.css'
 import { LooseSession } from './home/loose-session.tsx'
 
 /** Where a person begins something new, or goes on with what is there. */
 export default function DashboardPage() {
-  const t = useTranslation()
   // Nothing while another page is shown: a session that stayed here unseen would count as read.
   const search: SearchOf<'dashboard'> | undefined = useSearch({ from: '/dashboard', shouldThrow: false })
   const isGraph = useRouterState({ select: ({ location }) => location.pathname === '/agent-graph' })
-  const flows = useFlows()
+  const hasRail = use(DashboardTabsContext)?.inTopBar === false
+  const compact = useCompactLayout()
   if (!search && !isGraph) return null
-  const page = search?.seg === 'automations' || search?.seg === 'insights' ? search.seg : undefined
-  const Segment = isGraph || search?.seg === 'agent-graph' ? flows['agent-graph'] : page && flows[page]
-  if (Segment) {
+  const shown = <Segment search={search ?? { seg: 'agent-graph' }} />
+  if (!hasRail || compact) return shown
+  return (
+    <div className={styles.railed}>
+      <TabRail />
+      <div>{shown}</div>
+    </div>
+  )
+}
+
+function Segment({ search }: { search: DashboardSearch }) {
+  const t = useTranslation()
+  const flows = useFlows()
+  const page = search.seg === 'tasks' || search.seg === 'todo' ? undefined : search.seg
+  const Page = page && flows[page]
+  if (Page) {
     return (
       <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
-        <Segment />
+        <Page />
       </Suspense>
     )
   }
-  return search?.session ? <ShownSession sessionId={search.session} /> : <Home search={search ?? {}} />
+  return search.session ? <ShownSession sessionId={search.session} /> : <Home search={search} />
 }
 
 const TodoTab = trackLazyResidency(() => import('./todo/todo-tab.tsx'), 'TodoTab')

@@ -1,4 +1,4 @@
-import { ArrowDownWideNarrow, Columns3, List, Rows3, SlidersHorizontal, Waypoints } from 'lucide-react'
+import { ArrowDownWideNarrow, Rows3, SlidersHorizontal } from 'lucide-react'
 import type { ReactNode } from 'react'
 import {
   DropdownMenu,
@@ -20,6 +20,7 @@ import { iconClass, type IconComponent } from '#ui/components/primitives/icons/i
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { MenuRowLabel } from '../menus/menu-labels.tsx'
 import type { DashboardLayout } from '../page/dashboard-search.ts'
+import { layoutIcons } from '../tabs/view-icons.ts'
 import { FilterMenu, type FilterMenuProps } from './filter-menu.tsx'
 import styles from './filters.module.css'
 import { groupBySummary, layoutSummaryText, type ViewOption } from './view-summaries.ts'
@@ -45,8 +46,6 @@ export interface ViewOptionsProps {
     filterCount: number
   }
 }
-
-export const layoutIcons: Record<DashboardLayout, IconComponent> = { rows: List, columns: Columns3, graph: Waypoints }
 
 const labelOf = ({ options, value }: ViewChoice) => options.find((option) => option.value === value)?.label
 

@@ -13,14 +13,9 @@ import { MenuCountCell } from '../menus/menu-labels.tsx'
 import { optionLabel, optionToken, type FilterGroup } from './facet-groups.ts'
 import { summarizeFacetSelection, toggleFilter, withSelectedOptions } from './facet-selection.ts'
 import { AnyOfLines, ExcludedValueLabel, type FilterMenuProps } from './filter-menu.tsx'
+import { layoutIcons } from '../tabs/view-icons.ts'
 import styles from './filters.module.css'
-import {
-  layoutIcons,
-  useViewSummary,
-  ViewOptionsButton,
-  type ViewChoice,
-  type ViewOptionsProps,
-} from './view-options-menu.tsx'
+import { useViewSummary, ViewOptionsButton, type ViewChoice, type ViewOptionsProps } from './view-options-menu.tsx'
 
 /** The view options for fingers: one sheet, in which everything opens in its place. */
 export function ViewOptionsSheet(props: ViewOptionsProps) {

@@ -62,7 +62,7 @@ export function useDashboardPage(search: DashboardSearch) {
   return {
     tab,
     search: shownSearch,
-    change(changes: { [Field in keyof DashboardSearch]?: DashboardSearch[Field] | undefined }) {
+    change: (changes: { [Field in keyof DashboardSearch]?: DashboardSearch[Field] | undefined }) => {
       const merged = Object.entries({ ...shownSearch, ...changes }).filter(([, value]) => value !== undefined)
       const next = Object.fromEntries(merged) as DashboardSearch
       if (tab) edits.edit(tab, dashboardTabStateFromSearch({ ...next, seg: tab.type }))

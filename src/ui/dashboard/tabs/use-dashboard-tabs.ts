@@ -53,6 +53,8 @@ export function useDashboardTabs(): readonly DashboardView[] | undefined {
 export interface TabActions {
   add: (type?: TabType) => Promise<void>
   rename: (tab: DashboardView, name: string) => void
+  /** Null for the one that follows from how the tab shows its tasks. */
+  setIcon: (tab: DashboardView, icon: string | null) => void
   duplicate: (tab: DashboardView) => Promise<void>
   move: (tab: DashboardView, direction: -1 | 1) => void
   remove: (tab: DashboardView) => void
@@ -101,6 +103,10 @@ export function useTabActions(tabs: readonly DashboardView[]): TabActions {
       if (!name) return
       change((views) => views.map((view) => (view.id === id ? { ...view, name } : view)))
       void send(app.updateDashboardView(id, { name }))
+    },
+    setIcon({ id }, icon) {
+      change((views) => views.map((view) => (view.id === id ? { ...view, icon } : view)))
+      void send(app.updateDashboardView(id, { icon }))
     },
     move({ id }, direction) {
       // The back end orders all views, also those that have no tab here.

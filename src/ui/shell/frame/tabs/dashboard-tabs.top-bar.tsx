@@ -8,9 +8,9 @@ import styles from './tabs.module.css'
 
 function DashboardTabRow() {
   const { 'dashboard-tab-strip': DashboardTabStrip } = useFlows()
-  const tabStyle = use(DashboardTabsContext)?.tabStyle
+  const { tabStyle, inTopBar } = use(DashboardTabsContext) ?? {}
   // On a phone the tabs stand in the drawer.
-  if (useCompactLayout() || !DashboardTabStrip || !tabStyle) return null
+  if (useCompactLayout() || !DashboardTabStrip || !tabStyle || !inTopBar) return null
   return (
     <ShedStage value={0}>
       <div data-dashboard-tab-row data-tab-style={tabStyle} className={styles.row}>

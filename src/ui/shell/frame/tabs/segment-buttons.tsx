@@ -16,6 +16,8 @@ type SegmentPage = 'automations' | 'insights'
 /** What the dashboard tells the tab row, by a provider of its own. Without one there is no row. */
 export const DashboardTabsContext = createContext<{
   tabStyle: TabStyle
+  /** False where the person has the tabs beside the page. */
+  inTopBar: boolean
   automationBadges: { needsYou: number; unread: number }
 } | null>(null)
 

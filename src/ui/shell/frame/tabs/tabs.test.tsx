@@ -50,7 +50,7 @@ function Strip() {
   )
 }
 
-const facts = { tabStyle: 'folder', automationBadges: { needsYou: 3, unread: 5 } } as const
+const facts = { tabStyle: 'folder', inTopBar: true, automationBadges: { needsYou: 3, unread: 5 } } as const
 const Facts = ({ children }: { children: ReactNode }) => (
   <DashboardTabsContext value={facts}>{children}</DashboardTabsContext>
 )

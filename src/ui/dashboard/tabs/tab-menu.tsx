@@ -1,0 +1,171 @@
+import { PanelLeft, Scaling } from 'lucide-react'
+import { useState } from 'react'
+import type { DashboardView } from '#common/tasks/organising.ts'
+import { railSizes, tabPlacements } from '#contract/settings/choices.ts'
+import {
+  ContextMenuCheckboxItem,
+  ContextMenuContent,
+  ContextMenuItem,
+  ContextMenuRadioGroup,
+  ContextMenuRadioItem,
+  ContextMenuSeparator,
+  ContextMenuSub,
+  ContextMenuSubContent,
+  ContextMenuSubTrigger,
+} from '#ui/components/menus/context-menu.tsx'
+import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { contextMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import { MenuRowLabel } from '../menus/menu-labels.tsx'
+import { SearchableSubContent } from '../menus/searchable-sub-content.tsx'
+import type { TabActions } from './use-dashboard-tabs.ts'
+import { iconNameOfTab, readViewIcon, tabIcons, viewIcons, type ViewIcon } from './view-icons.ts'
+
+interface TabMenuProps {
+  tab: DashboardView
+  tabs: readonly DashboardView[]
+  actions: TabActions
+  onRename: () => void
+  onDelete: () => void
+}
+
+export function TabMenu({ tab, tabs, actions, onRename, onDelete }: TabMenuProps) {
+  const t = useTranslation()
+  const index = tabs.indexOf(tab)
+  const [showsCounts, setShowsCounts] = useChoiceSetting('dashboard.tabCounts', [true, false], true)
+  const [placement, setPlacement] = useChoiceSetting('dashboard.tabPlacement', tabPlacements, 'row')
+  const [size, setSize] = useChoiceSetting('dashboard.railSize', railSizes, 'large')
+  return (
+    <ContextMenuContent>
+      <ContextMenuItem handsOffFocus onSelect={onRename}>
+        {t('dashboard.tabs.rename')}
+      </ContextMenuItem>
+      <ViewIconSubmenu tab={tab} onChange={(icon) => actions.setIcon(tab, icon)} />
+      <ContextMenuItem onSelect={() => void actions.duplicate(tab)}>{t('dashboard.tabs.duplicate')}</ContextMenuItem>
+      {index > 0 && (
+        <ContextMenuItem onSelect={() => actions.move(tab, -1)}>{t('dashboard.tabs.moveLeft')}</ContextMenuItem>
+      )}
+      {index < tabs.length - 1 && (
+        <ContextMenuItem onSelect={() => actions.move(tab, 1)}>{t('dashboard.tabs.moveRight')}</ContextMenuItem>
+      )}
+      <ContextMenuSeparator />
+      <ContextMenuCheckboxItem checked={showsCounts} onCheckedChange={setShowsCounts}>
+        {t('dashboard.tabs.showCounts')}
+      </ContextMenuCheckboxItem>
+      <ChoiceSubmenu
+        icon={PanelLeft}
+        label={t('dashboard.tabs.position')}
+        value={placement}
+        options={tabPlacements.map((value) => ({ value, name: t(`settings.dashboardTabs.placement.${value}`) }))}
+        onChange={setPlacement}
+      />
+      {placement === 'side' && (
+        <ChoiceSubmenu
+          icon={Scaling}
+          label={t('dashboard.tabs.size')}
+          value={size}
+          options={railSizes.map((value) => ({ value, name: t(`settings.dashboardTabs.railSize.${value}`) }))}
+          onChange={setSize}
+        />
+      )}
+      {tabs.length > 1 && (
+        <>
+          <ContextMenuSeparator />
+          <ContextMenuItem variant="destructive" handsOffFocus onSelect={onDelete}>
+            {t('dashboard.tabs.delete')}
+          </ContextMenuItem>
+        </>
+      )}
+    </ContextMenuContent>
+  )
+}
+
+interface ChoiceSubmenuProps<Value extends string> {
+  icon: IconComponent
+  label: string
+  value: Value
+  options: readonly { value: Value; name: string }[]
+  onChange: (value: Value) => void
+}
+
+function ChoiceSubmenu<Value extends string>({
+  icon: Icon,
+  label,
+  value,
+  options,
+  onChange,
+}: ChoiceSubmenuProps<Value>) {
+  return (
+    <ContextMenuSub>
+      <ContextMenuSubTrigger>
+        <Icon aria-hidden className={iconClass()} />
+        <MenuRowLabel label={label} hint={options.find((option) => option.value === value)?.name} />
+      </ContextMenuSubTrigger>
+      <ContextMenuSubContent>
+        <ContextMenuRadioGroup
+          aria-label={label}
+          value={value}
+          onValueChange={(next) => {
+            const option = options.find((each) => each.value === next)
+            if (option) onChange(option.value)
+          }}
+        >
+          {options.map((option) => (
+            <ContextMenuRadioItem key={option.value} value={option.value}>
+              {option.name}
+            </ContextMenuRadioItem>
+          ))}
+        </ContextMenuRadioGroup>
+      </ContextMenuSubContent>
+    </ContextMenuSub>
+  )
+}
+
+interface ViewIconSubmenuProps {
+  tab: DashboardView
+  /** Null: the one that says how the tab shows its tasks. */
+  onChange: (icon: ViewIcon | null) => void
+}
+
+function ViewIconSubmenu({ tab, onChange }: ViewIconSubmenuProps) {
+  const t = useTranslation()
+  const [query, setQuery] = useState('')
+  const Shown = tabIcons[iconNameOfTab(tab)]
+  const words = query.trim().toLocaleLowerCase(t.locale)
+  const nameOf = (icon: ViewIcon) => t(`dashboard.viewIcon.name.${icon}`)
+  const found = (Object.keys(viewIcons) as ViewIcon[]).filter((icon) =>
+    nameOf(icon).toLocaleLowerCase(t.locale).includes(words),
+  )
+  return (
+    <ContextMenuSub onOpenChange={() => setQuery('')}>
+      <ContextMenuSubTrigger>
+        <Shown aria-hidden className={iconClass()} />
+        {t('dashboard.tabs.icon')}
+      </ContextMenuSubTrigger>
+      <SearchableSubContent
+        parts={contextMenuParts}
+        query={query}
+        onQuery={setQuery}
+        placeholder={t('dashboard.viewIcon.search')}
+      >
+        <ContextMenuRadioGroup aria-label={t('dashboard.viewIcon.title')} value={readViewIcon(tab.icon) ?? ''}>
+          {!words && (
+            <ContextMenuRadioItem value="" onSelect={() => onChange(null)}>
+              {t('dashboard.tabs.iconDefault')}
+            </ContextMenuRadioItem>
+          )}
+          {found.map((icon) => {
+            const Icon = viewIcons[icon]
+            return (
+              <ContextMenuRadioItem key={icon} value={icon} onSelect={() => onChange(icon)}>
+                <Icon aria-hidden className={iconClass()} />
+                {nameOf(icon)}
+              </ContextMenuRadioItem>
+            )
+          })}
+        </ContextMenuRadioGroup>
+      </SearchableSubContent>
+    </ContextMenuSub>
+  )
+}

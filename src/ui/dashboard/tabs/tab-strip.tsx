@@ -1,0 +1,204 @@
+import { Plus } from 'lucide-react'
+import { useEffect, useMemo, useRef, useState } from 'react'
+import type { railSizes } from '#contract/settings/choices.ts'
+import type { DashboardView } from '#common/tasks/organising.ts'
+import { ContextMenu, ContextMenuTrigger } from '#ui/components/menus/context-menu.tsx'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '#ui/components/menus/dropdown-menu.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
+import { handleStripKeyDown } from '#ui/shell/frame/tabs/strip-keys.ts'
+import { useStripOverflow, type StripOrientation, type TabStatus } from '#ui/shell/frame/tabs/strip-overflow.ts'
+import { useDashboardTabCommands } from '#ui/shell/frame/tabs/tab-commands.ts'
+import { TabNameEditor } from '#ui/shell/frame/tabs/tab-name-editor.tsx'
+import { useDashboardTabSelection } from '#ui/shell/frame/tabs/tab-selection.ts'
+import { useDashboardRows } from '../model/dashboard-rows.ts'
+import { useQueryNames } from '../model/search/use-query-names.ts'
+import { useSearchAnswers } from '../model/search/use-search-answers.ts'
+import { TabMenu } from './tab-menu.tsx'
+import { TabStatusBadge } from './tab-status-badge.tsx'
+import styles from './tabs.module.css'
+import { dashboardTabStatuses, tabSearchRequests } from './tab-statuses.ts'
+import { useDashboardTabs, useTabActions, type TabActions } from './use-dashboard-tabs.ts'
+import { iconNameOfTab, layoutIcons, layoutOfTab, tabIcons } from './view-icons.ts'
+
+type RailSize = (typeof railSizes)[number]
+
+const none: readonly never[] = []
+const zone = { name: 'dashboard-tabs' }
+
+interface TabStripProps {
+  orientation: StripOrientation
+  onNavigate?: (() => void) | undefined
+  /** Stands beside the page, where a tab is its icon above all. */
+  rail?: RailSize
+}
+
+/** The dashboard's tabs: in the top bar, beside the page, or in a phone's drawer. */
+export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
+  const t = useTranslation()
+  const tabs = useDashboardTabs() ?? none
+  const rows = useDashboardRows() ?? none
+  const strip = useRef<HTMLDivElement>(null)
+  const [renamedId, setRenamedId] = useState<string | null>(null)
+  const [deleted, setDeleted] = useState<DashboardView | null>(null)
+  const actions = useTabActions(tabs)
+  const selection = useDashboardTabSelection(tabs)
+  useDashboardTabCommands({ ...selection, tabs, select: actions.select, actions, zone })
+  const context = useQueryNames()
+  const { value: showsCounts } = useSettingWithLocal('dashboard.tabCounts')
+  const asyncAnswers = useSearchAnswers(useMemo(() => tabSearchRequests(tabs), [tabs]))
+  const { statuses, counts } = useMemo(
+    () => dashboardTabStatuses(tabs, rows, { showCounts: showsCounts !== false, context, asyncAnswers }),
+    [tabs, rows, showsCounts, context, asyncAnswers],
+  )
+  const { overflow } = useStripOverflow(strip, orientation, statuses)
+  const { shownId } = selection
+  useEffect(() => {
+    if (shownId === undefined) return
+    const tab = strip.current?.querySelector(`[data-tab-id="${CSS.escape(shownId)}"]`)
+    tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [shownId, tabs.length])
+  const openMenu = (tabId: string) => {
+    const tab = strip.current?.querySelector<HTMLElement>(`[data-tab-id="${CSS.escape(tabId)}"]`)
+    const { left = 0, bottom = 0 } = tab?.getBoundingClientRect() ?? {}
+    tab?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, clientX: left, clientY: bottom }))
+  }
+  return (
+    <>
+      {/* oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- its tabs take the focus */}
+      <div
+        ref={strip}
+        role="tablist"
+        aria-label={t('dashboard.tabs.label')}
+        aria-orientation={orientation}
+        data-overflow-start={overflow.start || undefined}
+        data-overflow-end={overflow.end || undefined}
+        className={mergeClassNames(styles.strip, styles[orientation], rail && styles.icons)}
+        onKeyDown={(event) => handleStripKeyDown(event, { orientation, onRename: setRenamedId, onOpenMenu: openMenu })}
+      >
+        {tabs.map((tab) =>
+          tab.id === renamedId ? (
+            <TabNameEditor
+              key={tab.id}
+              name={tab.name}
+              onEnd={(name, reason) => {
+                setRenamedId(null)
+                if (reason !== 'escape') actions.rename(tab, name)
+              }}
+            />
+          ) : (
+            <Tab
+              key={tab.id}
+              tab={tab}
+              tabs={tabs}
+              status={statuses.get(tab.id)}
+              count={counts.get(tab.id)}
+              isSelected={tab.id === selection.shownId}
+              isStop={tab.id === selection.stopId}
+              rail={rail}
+              actions={actions}
+              onSelect={() => {
+                actions.select(tab.id)
+                onNavigate?.()
+              }}
+              onRename={() => setRenamedId(tab.id)}
+              onDelete={() => setDeleted(tab)}
+            />
+          ),
+        )}
+        <DropdownMenu>
+          <DropdownMenuTrigger asChild>
+            <IconButton size="xs" label={t('dashboard.tabs.add')}>
+              <Plus aria-hidden />
+            </IconButton>
+          </DropdownMenuTrigger>
+          <DropdownMenuContent>
+            <DropdownMenuItem onSelect={() => void actions.add('tasks')}>
+              {t('dashboard.tabs.addTasks')}
+            </DropdownMenuItem>
+            <DropdownMenuItem onSelect={() => void actions.add('todo')}>{t('dashboard.tabs.addTodo')}</DropdownMenuItem>
+          </DropdownMenuContent>
+        </DropdownMenu>
+      </div>
+      <ConfirmDialog
+        open={deleted !== null}
+        destructive
+        title={t('dashboard.tabs.deleteTitle', { name: deleted?.name ?? '' })}
+        description={t('dashboard.tabs.deleteDescription')}
+        confirmLabel={t('dashboard.tabs.delete')}
+        onConfirm={() => {
+          if (deleted) actions.remove(deleted)
+          setDeleted(null)
+        }}
+        onClose={() => setDeleted(null)}
+      />
+    </>
+  )
+}
+
+interface TabProps {
+  tab: DashboardView
+  tabs: readonly DashboardView[]
+  status: TabStatus | undefined
+  /** Of the tasks that its own search selects. */
+  count: number | undefined
+  isSelected: boolean
+  isStop: boolean
+  rail: RailSize | undefined
+  actions: TabActions
+  onSelect: () => void
+  onRename: () => void
+  onDelete: () => void
+}
+
+function Tab(props: TabProps) {
+  const { tab, tabs, status, count, isSelected, isStop, rail, actions, onSelect, onRename, onDelete } = props
+  const t = useTranslation()
+  const name = status ? t(`dashboard.tabs.withStatus.${status}`, { name: tab.name }) : tab.name
+  const Icon = tabIcons[iconNameOfTab(tab)]
+  const layout = layoutOfTab(tab)
+  const LayoutIcon = layoutIcons[layout]
+  return (
+    <ContextMenu>
+      <OptionalTooltip content={rail === 'compact' && tab.name}>
+        <ContextMenuTrigger asChild>
+          <button
+            type="button"
+            role="tab"
+            data-tab-id={tab.id}
+            aria-selected={isSelected}
+            aria-label={count ? t('dashboard.tabs.withCount', { name, count }) : name}
+            tabIndex={isStop ? 0 : -1}
+            className={styles.tab}
+            onClick={onSelect}
+            onDoubleClick={onRename}
+          >
+            <TabStatusBadge status={status} scale={rail === 'large' ? 'lg' : 'sm'}>
+              <Icon aria-hidden className={iconClass(rail === 'large' ? 'md' : undefined)} />
+            </TabStatusBadge>
+            {rail !== 'compact' && <span className={styles.name}>{tab.name}</span>}
+            {!rail && LayoutIcon !== Icon && tab.type === 'tasks' && layout !== 'rows' && (
+              <LayoutIcon aria-hidden data-tab-layout={layout} className={iconClass('sm', styles.layout)} />
+            )}
+            {count !== undefined && count > 0 && (
+              <span aria-hidden data-tab-count="" className={styles.count}>
+                {count.toLocaleString(t.locale)}
+              </span>
+            )}
+          </button>
+        </ContextMenuTrigger>
+      </OptionalTooltip>
+      <TabMenu tab={tab} tabs={tabs} actions={actions} onRename={onRename} onDelete={onDelete} />
+    </ContextMenu>
+  )
+}
