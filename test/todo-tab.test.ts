@@ -52,8 +52,15 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   await page.screenshot({ path: '.cache/screenshots/todo-list.png' })
   expect(await todo.getByRole('button', { name: /Of nobody/ }).count()).toBe(0)
 
-  // An item is read beside the list.
-  await row('The wheels fall off').click()
+  // The list is filtered by typing, and walked through by keyboard. An item is read beside it.
+  const search = todo.getByRole('combobox', { name: 'Find an item' })
+  await search.fill('type:issue')
+  await row('Paint the cart').waitFor({ state: 'detached' })
+  await search.fill('')
+  await row('Paint the cart').focus()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
   const column = page.getByRole('region', { name: 'The wheels fall off' })
   await column.getByRole('button', { name: 'Implement' }).waitFor()
   await page.screenshot({ path: '.cache/screenshots/todo-item.png' })
@@ -77,10 +84,16 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   const pull = github.addPullRequest('ada/shop', { title: 'Hold the wheels', author: 'ada', headRef: branch!, headSha })
   await page.goto(`${server.origin}/#/dashboard?seg=todo`)
   await row('The wheels fall off').waitFor()
+  // One failing host gets one line, and its rows stay.
+  hosts.intercept('gitlab.com', 'cut')
   await todo.getByRole('button', { name: 'Read everything anew' }).click()
+  await todo.getByText('GitLab can’t be reached').waitFor()
+  await row('Lab work').waitFor()
   await expect.poll(stageOf, patience).toBe('review')
   await row('The wheels fall off.*Review').waitFor()
-  await page.screenshot({ path: '.cache/screenshots/todo-review.png' })
+  await page.emulateMedia({ colorScheme: 'dark' })
+  await page.setViewportSize({ width: 390, height: 800 })
+  await page.screenshot({ path: '.cache/screenshots/todo-phone.png' })
   Object.assign(pull, { state: 'MERGED', mergedAt: new Date().toISOString(), mergedWith: 'MERGE' })
   // Hosts are left alone for a moment after each time.
   const refresh = (disabled: boolean) => todo.getByRole('button', { name: 'Read everything anew', disabled })

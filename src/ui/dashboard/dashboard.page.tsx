@@ -23,7 +23,7 @@ import { HomeLists } from './home/home-lists.tsx'
 import { taskGroupings, type TaskGroupBy } from './model/grouping/task-sections.ts'
 import type { TaskSearch } from './model/search/task-filters.ts'
 import { taskSortModes, type TaskSortMode } from './model/task-order.ts'
-import type { DashboardSearch } from './page/dashboard-search.ts'
+import { toAddress, type DashboardSearch } from './page/dashboard-search.ts'
 import { ListToolbar, ViewOptions } from './page/list-toolbar.tsx'
 import { useDashboardPage } from './page/use-dashboard-page.ts'
 import { useOpenPanels } from './page/use-open-panels.ts'
@@ -81,14 +81,6 @@ const useTaskSearch = ({ q, searchIn, filters, anyOf }: DashboardSearch): TaskSe
     () => ({ ...(q && { q }), ...(searchIn && { searchIn }), ...(filters && { filters }), ...(anyOf && { anyOf }) }),
     [q, searchIn, filters, anyOf],
   )
-
-/** What is empty leaves the address. */
-const toAddress = ({ q, searchIn, filters, anyOf }: TaskSearch) => ({
-  q: q || undefined,
-  searchIn: searchIn?.length ? searchIn : undefined,
-  filters: filters?.length ? filters : undefined,
-  anyOf: anyOf?.length ? anyOf : undefined,
-})
 
 /** There were no tabs before these. */
 const readEarlierStates = () => ({})

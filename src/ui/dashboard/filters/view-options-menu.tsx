@@ -72,24 +72,26 @@ export function ViewOptionsMenu(props: ViewOptionsProps) {
         <ViewOptionsButton summary={text} filterCount={list?.filterCount ?? 0} />
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" className={styles.viewMenu}>
-        <DropdownMenuSegmentedRadioGroup
-          aria-label={t('dashboard.layout.label')}
-          value={layout}
-          onValueChange={(value) => {
-            const next = layouts.find((each) => each === value)
-            if (next) onLayoutChange(next)
-          }}
-        >
-          {layouts.map((value) => {
-            const Icon = layoutIcons[value]
-            return (
-              <DropdownMenuSegmentedRadioItem key={value} value={value} onSelect={(event) => event.preventDefault()}>
-                <Icon aria-hidden className={iconClass('sm')} />
-                {t(`dashboard.layout.${value}`)}
-              </DropdownMenuSegmentedRadioItem>
-            )
-          })}
-        </DropdownMenuSegmentedRadioGroup>
+        {layouts.length > 1 && (
+          <DropdownMenuSegmentedRadioGroup
+            aria-label={t('dashboard.layout.label')}
+            value={layout}
+            onValueChange={(value) => {
+              const next = layouts.find((each) => each === value)
+              if (next) onLayoutChange(next)
+            }}
+          >
+            {layouts.map((value) => {
+              const Icon = layoutIcons[value]
+              return (
+                <DropdownMenuSegmentedRadioItem key={value} value={value} onSelect={(event) => event.preventDefault()}>
+                  <Icon aria-hidden className={iconClass('sm')} />
+                  {t(`dashboard.layout.${value}`)}
+                </DropdownMenuSegmentedRadioItem>
+              )
+            })}
+          </DropdownMenuSegmentedRadioGroup>
+        )}
         {list && (
           <>
             <RadioSubmenu

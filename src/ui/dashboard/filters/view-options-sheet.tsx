@@ -33,19 +33,21 @@ export function ViewOptionsSheet(props: ViewOptionsProps) {
       />
       <PhoneSheet open={isOpen} onOpenChange={setOpen} title={t('dashboard.viewOptions.label')}>
         <div className={styles.sheet}>
-          <SegmentedField
-            label={t('dashboard.layout.label')}
-            value={layout}
-            options={layouts.map((value) => {
-              const Icon = layoutIcons[value]
-              return {
-                value,
-                label: t(`dashboard.layout.${value}`),
-                icon: <Icon aria-hidden className={iconClass('sm')} />,
-              }
-            })}
-            onChange={onLayoutChange}
-          />
+          {layouts.length > 1 && (
+            <SegmentedField
+              label={t('dashboard.layout.label')}
+              value={layout}
+              options={layouts.map((value) => {
+                const Icon = layoutIcons[value]
+                return {
+                  value,
+                  label: t(`dashboard.layout.${value}`),
+                  icon: <Icon aria-hidden className={iconClass('sm')} />,
+                }
+              })}
+              onChange={onLayoutChange}
+            />
+          )}
           {list && (
             <>
               <ChoiceGroup label={t('dashboard.toolbar.groupBy')} choice={list.groupBy} summary={group}>

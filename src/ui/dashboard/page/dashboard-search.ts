@@ -1,5 +1,11 @@
 import { finiteNumberOf, textsOf, type JsonRecord } from '#common/json/read.ts'
-import { orderSources, type FilterGroup, type FilterToken, type SearchSource } from '#common/task-query/tokens.ts'
+import {
+  orderSources,
+  type FilterGroup,
+  type FilterToken,
+  type SearchSource,
+  type TaskFilterState,
+} from '#common/task-query/tokens.ts'
 import { pickTexts } from '#ui/foundation/routes/page-searches.ts'
 import { taskSortModes, type TaskSortMode } from '../model/task-order.ts'
 
@@ -90,3 +96,11 @@ export function parseDashboardSearch(raw: JsonRecord): DashboardSearch {
   const pinned = textsOf(raw.pinned).filter((id) => open.includes(id))
   return { ...search, ...unlessEmpty('pinned', pinned.slice(0, mostOpenItems - 1)) }
 }
+
+/** What is empty leaves the address. */
+export const toAddress = ({ q, searchIn, filters, anyOf }: Partial<TaskFilterState>) => ({
+  q: q || undefined,
+  searchIn: searchIn?.length ? searchIn : undefined,
+  filters: filters?.length ? filters : undefined,
+  anyOf: anyOf?.length ? anyOf : undefined,
+})

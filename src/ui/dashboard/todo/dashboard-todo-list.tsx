@@ -1,23 +1,27 @@
 import { Plus, RefreshCw } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { searchTerms, termsMatch } from '#common/task-query/search-terms.ts'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useProviderRefresh } from '#ui/providers/data/connections/refresh.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { compileItemFilter } from '../items/item-filter.ts'
+import { toggleFilter } from '../filters/facet-selection.ts'
 import { groupDashboardItems } from '../items/item-sections.ts'
 import { searchedTextsOf } from '../items/provider-items.ts'
-import { isProviderItem } from '../items/todo-item.ts'
+import { isProviderItem, type TodoItem } from '../items/todo-item.ts'
 import { DashboardEmptyState } from '../lists/list-states.tsx'
 import type { OpenPanels } from '../page/use-open-panels.ts'
 import { EmptyRoom, TodoConnectEmptyState, type EmptyRoomState } from './empty-states.tsx'
 import { todoListState } from './list-state.ts'
 import { ProviderFailures, SkippedListsNote, TodoPendingNote } from './notices.tsx'
 import { LoadMoreSentinel } from './paging.tsx'
-import { useProviderReadFailures } from './read-failures.ts'
+import { useProviderReadFailures, type ProviderReadFailure } from './read-failures.ts'
 import type { ScopeView } from './scope-menu.tsx'
 import { TodoRows } from './todo-rows.tsx'
+import { isProviderFilteredOut } from './todo-facets.ts'
 import type { TodoScope } from './todo-scope.ts'
 import { TodoToolbar, type TodoView } from './todo-toolbar.tsx'
 import { useTodoItems, type TodoItems } from './use-todo-items.ts'
@@ -33,15 +37,19 @@ export interface DashboardTodoListProps {
   panels: OpenPanels
 }
 
+const none: readonly never[] = []
+
 /** The person's issues and pull requests, and what was begun without a task. */
 export function DashboardTodoList(props: DashboardTodoListProps) {
   const { scroller, view, onViewChange, scope, onScopeChange, panels } = props
-  const { q, groupBy, sort } = view
+  const { search, groupBy, sort } = view
+  const { q = '', filters = none, anyOf = none } = search
   const t = useTranslation()
   const now = useNow()
   const openIds = useMemo(() => new Set(panels.open), [panels.open])
   const todo = useTodoItems(scope, openIds)
-  const { items, loose, isConnected } = todo
+  const { items, loose, connected } = todo
+  const isConnected = connected.length > 0
   const { refresh, isRefreshing } = useProviderRefresh()
   const { shownFailures, everyProviderFailed } = useProviderReadFailures(todo.repositoryRead)
   const [scopeView, setScopeView] = useState<ScopeView | null>(null)
@@ -49,13 +57,19 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
   if (intro === undefined && !todo.isConnecting) setIntro(isConnected ? 'over' : 'due')
   useLogPrimaryInputs(todo)
 
+  const all = useMemo(() => [...items, ...loose], [items, loose])
   const sections = useMemo(() => {
     const terms = searchTerms(q)
-    const found = [...items, ...loose].filter((item) =>
-      termsMatch(terms, isProviderItem(item) ? searchedTextsOf(item) : [item.title.toLowerCase()]),
+    const passes = compileItemFilter(filters, anyOf, now)
+    const isFound = (item: TodoItem) =>
+      termsMatch(terms, isProviderItem(item) ? searchedTextsOf(item) : [item.title.toLowerCase()])
+    return groupDashboardItems(
+      all.filter((item) => isFound(item) && passes(item)),
+      groupBy,
+      sort,
+      now,
     )
-    return groupDashboardItems(found, groupBy, sort, now)
-  }, [items, loose, q, groupBy, sort, now])
+  }, [all, q, filters, anyOf, groupBy, sort, now])
   const isLoading = todo.isConnecting || todo.isLoading
   const state = todoListState({
     hasUnfilteredProviderItems: items.length > 0,
@@ -85,18 +99,30 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
     }
   }
   const room = emptyRoom()
+  function filterOut({ providerId, name }: ProviderReadFailure): void {
+    onViewChange({ search: { ...search, filters: toggleFilter(filters, `!provider:${providerId}`) } })
+    announceText(t('dashboard.todo.providerFailure.filteredOut', { provider: name }))
+  }
   return (
     <section aria-label={t('dashboard.tabs.starterTodo')} className={styles.section}>
       {isConnected && (
         <TodoToolbar
           view={view}
           onViewChange={onViewChange}
+          items={all}
+          connected={connected}
+          now={now}
           scopeMenu={{ ...todo, scope, onChange: onScopeChange, view: scopeView, onView: setScopeView }}
           isRefreshing={isRefreshing}
           onRefresh={refresh}
         />
       )}
-      <ProviderFailures failures={shownFailures} onRetry={refresh} isRetrying={isRefreshing} />
+      <ProviderFailures
+        failures={shownFailures.filter(({ providerId }) => !isProviderFilteredOut(filters, providerId))}
+        onFilterOut={filterOut}
+        onRetry={refresh}
+        isRetrying={isRefreshing}
+      />
       <SkippedListsNote skipped={todo.skipped} chosen={scope.repos} onChoose={() => setScopeView('repos')} />
       <TodoPendingNote pending={todo.pending} />
       {state === 'connect' && <TodoConnectEmptyState isConnected={isConnected} onShowTodo={() => setIntro('over')} />}
@@ -105,8 +131,9 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
       {state === 'filtered-empty' && (
         <DashboardEmptyState
           message={t('dashboard.todo.nothingFound')}
-          queryActive
-          onClearFilters={() => onViewChange({ q: '' })}
+          queryActive={q !== ''}
+          filtersActive={filters.length + anyOf.length > 0}
+          onClearFilters={() => onViewChange({ search: {} })}
         />
       )}
       {sections.length > 0 && (

@@ -1,10 +1,11 @@
-import { Info, TriangleAlert } from 'lucide-react'
+import { EyeOff, Info, TriangleAlert } from 'lucide-react'
 import type { RepositoryListOutcome } from '#common/providers/read-answers.ts'
 import type { ReadFailureKind } from '#common/providers/read-health.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { TextWithSlots } from '#ui/agents/menu-items.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { openConnectDialog } from '#ui/providers/connect/connect-requests.ts'
@@ -42,9 +43,11 @@ interface ProviderFailuresProps {
   failures: readonly ProviderReadFailure[]
   onRetry: () => void
   isRetrying: boolean
+  /** Leaves the provider's items out, and its troubles with them. */
+  onFilterOut: (failure: ProviderReadFailure) => void
 }
 
-export function ProviderFailures({ failures, onRetry, isRetrying }: ProviderFailuresProps) {
+export function ProviderFailures({ failures, onRetry, isRetrying, onFilterOut }: ProviderFailuresProps) {
   const t = useTranslation()
   return failures.map((failure) => (
     <div key={failure.providerId} role="status" data-tone="warning" className={styles.notice}>
@@ -65,6 +68,13 @@ export function ProviderFailures({ failures, onRetry, isRetrying }: ProviderFail
           {t('dashboard.preview.comments.retry')}
         </Button>
       )}
+      <IconButton
+        size="xs"
+        label={t('dashboard.todo.providerFailure.filterOut', { provider: failure.name })}
+        onClick={() => onFilterOut(failure)}
+      >
+        <EyeOff aria-hidden />
+      </IconButton>
     </div>
   ))
 }

@@ -1,6 +1,8 @@
 import { ArrowLeft, ChevronRight, ListFilter } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import type { ListedRepository } from '#common/providers/read-answers.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { TextWithSlots } from '#ui/agents/menu-items.tsx'
 import { RadioGroup, RadioOption } from '#ui/components/inputs/radio-groups.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
@@ -66,7 +68,10 @@ export function TodoScopeMenu(props: TodoScopeMenuProps) {
   )
 }
 
-function ScopeOptions({ scope, onChange, skipped, onView }: TodoScopeMenuProps) {
+const hugeWarnings = (t: Translator, capped: readonly SkippedList[]) =>
+  [...Map.groupBy(capped, ({ key }) => key).values()].flatMap((lists) => hugeListWarning(t, lists) ?? [])
+
+function ScopeOptions({ scope, onChange, skipped, capped, onView }: TodoScopeMenuProps) {
   const t = useTranslation()
   const repos = todoReposRow(t, scope.repos, skipped)
   return (
@@ -77,7 +82,12 @@ function ScopeOptions({ scope, onChange, skipped, onView }: TodoScopeMenuProps) 
             key={value}
             name="todo-scope"
             title={t(`dashboard.todo.scope.${value}`)}
-            description={todoScopeDetail(t, { ...scope, scope: value }, skipped)}
+            description={
+              <ScopeDetailWithHuge
+                detail={todoScopeDetail(t, { ...scope, scope: value }, skipped)}
+                huge={value === 'everything' ? hugeWarnings(t, capped)[0] : undefined}
+              />
+            }
             checked={scope.scope === value}
             onChange={() => onChange({ scope: value })}
           />
@@ -99,6 +109,21 @@ function ScopeOptions({ scope, onChange, skipped, onView }: TodoScopeMenuProps) 
         </>
       )}
     </>
+  )
+}
+
+/** The detail, and what the person should know of a repository that they have chosen. */
+function ScopeDetailWithHuge({ detail, huge }: { detail: string; huge: string | undefined }) {
+  const t = useTranslation()
+  if (!huge) return detail
+  const names = { detail, huge: <span className={styles.huge}>{huge}</span> }
+  return (
+    <TextWithSlots
+      text={({ detail: plain = '', huge: warning = '' }) =>
+        t('dashboard.todo.scope.detailWithHuge', { detail: plain, huge: warning })
+      }
+      names={names}
+    />
   )
 }
 
@@ -163,9 +188,7 @@ function TodoReposOptions(props: TodoScopeMenuProps & { onBack: () => void }) {
   const { scope, onChange, listed, skipped, capped, onBack } = props
   const t = useTranslation()
   const chosen = new Set(scope.repos)
-  const warnings = [...Map.groupBy(capped, ({ key }) => key).values()].flatMap(
-    (lists) => hugeListWarning(t, lists) ?? [],
-  )
+  const warnings = hugeWarnings(t, capped)
   return (
     <>
       <PickerBackHeader title={t('dashboard.todo.scope.repos')} onBack={onBack}>
@@ -175,7 +198,7 @@ function TodoReposOptions(props: TodoScopeMenuProps & { onBack: () => void }) {
           </Button>
         )}
       </PickerBackHeader>
-      <p className={styles.hint}>{todoAllHint(t, skipped)}</p>
+      <p className={styles.hint}>{todoAllHint(t, [...skipped, ...capped])}</p>
       <CommandList>
         <CommandInput
           aria-label={t('launcher.explorer.repos.search')}

@@ -1,5 +1,5 @@
 import { itemGroupings } from '../items/item-sections.ts'
-import { itemSortModes, type DashboardSearch } from '../page/dashboard-search.ts'
+import { itemSortModes, toAddress, type DashboardSearch } from '../page/dashboard-search.ts'
 import type { useDashboardPage } from '../page/use-dashboard-page.ts'
 import type { OpenPanels } from '../page/use-open-panels.ts'
 import { DashboardTodoList } from './dashboard-todo-list.tsx'
@@ -19,11 +19,15 @@ export function TodoTab({ search, onChange, scroller, panels }: TodoTabProps) {
       scroller={scroller}
       panels={panels}
       view={{
-        q: search.q ?? '',
+        search: {
+          q: search.q ?? '',
+          ...(search.filters && { filters: search.filters }),
+          ...(search.anyOf && { anyOf: search.anyOf }),
+        },
         groupBy: itemGroupings.find((each) => each === search.groupBy) ?? 'role',
         sort: itemSortModes.find((mode) => mode === search.sort) ?? 'updated',
       }}
-      onViewChange={({ q, ...changes }) => onChange({ ...changes, ...(q !== undefined && { q: q || undefined }) })}
+      onViewChange={({ search: next, ...changes }) => onChange({ ...changes, ...(next && toAddress(next)) })}
       scope={todoScopeOf(search)}
       onScopeChange={({ scope, repos, windowDays }) =>
         onChange({

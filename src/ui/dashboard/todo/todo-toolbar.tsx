@@ -1,17 +1,26 @@
-import { ArrowDownWideNarrow, Rows3 } from 'lucide-react'
-import { Input } from '#ui/components/inputs/text-inputs.tsx'
-import { SimpleDropdownPicker } from '#ui/components/menus/simple-dropdown-picker.tsx'
-import { Button } from '#ui/components/primitives/button/button.tsx'
-import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import { useMemo } from 'react'
+import type { ProviderSummary } from '#common/providers/provider-summary.ts'
+import { buildTaskQueryContext } from '#common/task-query/context.ts'
+import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useQueryText } from '../filters/query/use-query-text.ts'
+import { DashboardSearchField } from '../filters/search-field.tsx'
+import type { FilterSource } from '../filters/use-filter-source.ts'
+import { ViewOptionsMenu } from '../filters/view-options-menu.tsx'
+import { ViewOptionsSheet } from '../filters/view-options-sheet.tsx'
+import { milestoneOfItem } from '../items/item-facts.ts'
 import { itemGroupings, type ItemGroupBy } from '../items/item-sections.ts'
+import { isProviderItem, type TodoItem } from '../items/todo-item.ts'
+import type { TaskSearch } from '../model/search/task-filters.ts'
+import { useQueryNames } from '../model/search/use-query-names.ts'
 import { itemSortModes, type ItemSortMode } from '../page/dashboard-search.ts'
 import { RefreshTodoButton } from './refresh-gate.tsx'
 import { TodoScopeMenu, type TodoScopeMenuProps } from './scope-menu.tsx'
+import { todoFacetGroups } from './todo-facets.ts'
 import styles from './todo.module.css'
 
 export interface TodoView {
-  q: string
+  search: TaskSearch
   groupBy: ItemGroupBy
   sort: ItemSortMode
 }
@@ -19,61 +28,82 @@ export interface TodoView {
 interface TodoToolbarProps {
   view: TodoView
   onViewChange: (changes: Partial<TodoView>) => void
+  /** All that there is to filter. */
+  items: readonly TodoItem[]
+  connected: readonly ProviderSummary[]
+  now: number
   scopeMenu: TodoScopeMenuProps
   isRefreshing: boolean
   onRefresh: () => void
 }
 
 /** Which items are listed, and in which order. */
-export function TodoToolbar({ view, onViewChange, scopeMenu, isRefreshing, onRefresh }: TodoToolbarProps) {
+export function TodoToolbar(props: TodoToolbarProps) {
+  const { view, onViewChange, scopeMenu, isRefreshing, onRefresh } = props
+  const { search, groupBy, sort } = view
   const t = useTranslation()
+  const source = useTodoFilterSource(props)
+  const query = useQueryText(search, source.context, (next) => onViewChange({ search: next }))
+  const Options = useCompactLayout() ? ViewOptionsSheet : ViewOptionsMenu
+  const { filters = [], anyOf = [], ...words } = search
   return (
     <div className={styles.toolbar}>
-      <Input
-        type="search"
-        size="xs"
-        value={view.q}
-        placeholder={t('dashboard.todo.search')}
+      <DashboardSearchField
+        {...query}
+        source={source}
         aria-label={t('dashboard.todo.search')}
+        placeholder={t('dashboard.todo.search')}
         className={styles.search}
-        onChange={({ target }) => onViewChange({ q: target.value })}
       />
       <TodoScopeMenu {...scopeMenu} />
-      <Choice
-        icon={Rows3}
-        label={t('dashboard.toolbar.groupBy')}
-        value={view.groupBy}
-        options={itemGroupings.map((value) => ({ value, name: t(`dashboard.groupBy.${value}`) }))}
-        onChange={(groupBy) => onViewChange({ groupBy })}
-      />
-      <Choice
-        icon={ArrowDownWideNarrow}
-        label={t('dashboard.toolbar.sort')}
-        value={view.sort}
-        options={itemSortModes.map((value) => ({ value, name: t(`dashboard.todo.sort.${value}`) }))}
-        onChange={(sort) => onViewChange({ sort })}
+      <Options
+        layout="rows"
+        layouts={onlyRows}
+        onLayoutChange={ignore}
+        list={{
+          groupBy: {
+            value: groupBy,
+            options: itemGroupings.map((value) => ({ value, label: t(`dashboard.groupBy.${value}`) })),
+            onChange: (value) => onViewChange({ groupBy: itemGroupings.find((each) => each === value) ?? groupBy }),
+          },
+          yourGroups: undefined,
+          sort: {
+            value: sort,
+            options: itemSortModes.map((value) => ({ value, label: t(`dashboard.todo.sort.${value}`) })),
+            onChange: (value) => onViewChange({ sort: itemSortModes.find((mode) => mode === value) ?? sort }),
+          },
+          filterCount: filters.length + anyOf.length,
+          filters: () => ({
+            groups: source.groups(),
+            selected: filters,
+            onChange: (next) => onViewChange({ search: { ...search, filters: next } }),
+            anyOf,
+            onClearAll: () => onViewChange({ search: words }),
+            context: source.context,
+          }),
+        }}
       />
       <RefreshTodoButton isRefreshing={isRefreshing} onRefresh={onRefresh} />
     </div>
   )
 }
 
-interface ChoiceProps<Value extends string> {
-  icon: IconComponent
-  label: string
-  value: Value
-  options: { value: Value; name: string }[]
-  onChange: (value: Value) => void
-}
+const onlyRows = ['rows'] as const
+const ignore = () => {}
 
-function Choice<Value extends string>({ icon: Icon, label, value, options, onChange }: ChoiceProps<Value>) {
-  const name = options.find((option) => option.value === value)?.name ?? ''
-  return (
-    <SimpleDropdownPicker label={label} items={options} value={value} onValueChange={onChange}>
-      <Button variant="ghost" size="xs" aria-label={`${label}: ${name}`}>
-        <Icon aria-hidden className={iconClass()} />
-        {name}
-      </Button>
-    </SimpleDropdownPicker>
-  )
+function useTodoFilterSource({ view, items, connected, now, scopeMenu }: TodoToolbarProps): FilterSource {
+  const t = useTranslation()
+  const { agentNames } = useQueryNames()
+  const { scope } = scopeMenu.scope
+  const { filters, anyOf } = view.search
+  const context = useMemo(() => {
+    const titles = items.filter(isProviderItem).flatMap((item) => milestoneOfItem(item)?.title ?? [])
+    const adapterIds = agentNames && [...agentNames.keys()]
+    return buildTaskQueryContext('todo', { adapterIds, milestoneNames: [...new Set(titles)] }, filters, scope, anyOf)
+  }, [items, agentNames, filters, anyOf, scope])
+  return useMemo(() => {
+    let groups: ReturnType<FilterSource['groups']> | undefined
+    const read = () => todoFacetGroups(t, items, { now, scope, connected, selected: filters ?? [] })
+    return { context, groups: () => (groups ??= read()) }
+  }, [context, t, items, now, scope, connected, filters])
 }

@@ -77,15 +77,16 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope, openIds: R
 
   const pages = [issues, pullRequests]
   const reads = readsRepositories ? [...pages, repoPullRequests, repoIssues] : pages
-  const isConnected = (providers.data ?? noProviders).some((provider) => provider.connected)
+  const summaries = providers.data ?? noProviders
+  const connected = useMemo(() => summaries.filter((provider) => provider.connected), [summaries])
   return {
     items,
     loose: useLooseItems(),
-    isConnected,
+    connected,
     /** Nothing is known yet of what is connected. */
     isConnecting: providers.isPending,
     /** No read has answered yet, or some rows are still to come. */
-    isLoading: isConnected && reads.some(({ isLoading }) => isLoading),
+    isLoading: connected.length > 0 && reads.some(({ isLoading }) => isLoading),
     listed,
     skipped: longListsOf('skippedRepos', ofRepoPulls, ofRepoIssues),
     capped: longListsOf('cappedRepos', ofRepoPulls, ofRepoIssues),
