@@ -93,7 +93,7 @@ export const waiting = [
   // For the server on other machines, the windows that show it, and the settings of hosts.
   'src/common/remote/{connect-progress,platform-key,window-connection-state}.ts',
   'src/backend/remote/*.ts',
-  'src/backend/remote/{install,ssh}/**/*.ts',
+  'src/backend/remote/{connect,forward,install,ssh}/**/*.ts',
   // For connections to other machines, and for voice input.
   'src/main/native/codex-import.ts',
   'src/main/windows/remote/{connect-progress,recovery-log,splash-windows}.ts',

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { PlatformKey } from '#common/remote/platform-key.ts'
@@ -29,14 +29,22 @@ export function prepareTarget(platformKey: PlatformKey): BuildTarget {
 const nodePackage = (platform: NodeJS.Platform, arch: string) =>
   `node-${platform === 'win32' ? 'win' : platform}-${arch}`
 
+/** Some systems get a release a little later. */
+const nodeRange = packageJson.dependencies.node.replace(/^(\d+\.\d+)\..*/, '~$1.0')
+
 function install({ platform, arch, packagesRoot }: BuildTarget): void {
-  const { dependencies } = packageJson
+  const { dependencies, overrides } = packageJson
   const wanted = Object.fromEntries(
     [...packagesOfServers(), orbiterPackage].map((name) => [name, dependencies[name as keyof typeof dependencies]]),
   )
   const facts = JSON.stringify({
     private: true,
-    dependencies: { ...wanted, [nodePackage(platform, arch)]: dependencies.node },
+    dependencies: {
+      ...wanted,
+      [nodePackage(platform, arch)]: nodeRange,
+      'no-program': `file:${join(root, 'scripts/setup/no-program')}`,
+    },
+    overrides,
   })
   const stamp = join(packagesRoot, '.installed')
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === facts) return
@@ -48,7 +56,8 @@ function install({ platform, arch, packagesRoot }: BuildTarget): void {
     const system = [`--os=${platform}`, `--cpu=${arch}`, ...(platform === 'linux' ? ['--libc=glibc'] : [])]
     // Scripts of packages would run for this system, and its programs are no good here.
     const args = ['install', ...system, '--ignore-scripts', '--force', '--no-audit', '--no-fund', '--loglevel=error']
-    execFileSync('npm', args, { cwd: partial, stdio: 'inherit', shell: process.platform === 'win32' })
+    const { status } = spawnSync('npm', args, { cwd: partial, stdio: 'inherit', shell: process.platform === 'win32' })
+    if (status !== 0) throw new SetupError(`The packages for ${platform}-${arch} could not be had; npm says why above.`)
     writeFileSync(join(partial, '.installed'), facts)
     rmSync(packagesRoot, { recursive: true, force: true })
     renameSync(partial, packagesRoot)

@@ -1,0 +1,62 @@
+import type { Server } from 'node:net'
+
+/**
+ * A page keeps its drafts and its sign-in by the address that it came from. So each forward gets the same port in every
+ * run, and no port ever serves another machine's pages.
+ */
+export interface ForwardPorts {
+  read(): Readonly<Record<string, number>>
+  write(ports: Readonly<Record<string, number>>): void
+}
+
+const maxAttempts = 20
+
+export async function listenForForward(server: Server, key: string, ports: ForwardPorts): Promise<number> {
+  const known = ports.read()
+  const others = new Set(Object.entries(known).flatMap(([other, port]) => (other === key ? [] : [port])))
+  let lastFailure: NodeJS.ErrnoException | undefined
+  const tryPort = (port: number) =>
+    listen(server, port).catch((err: NodeJS.ErrnoException) => {
+      lastFailure = err
+      return undefined
+    })
+
+  const own = Object.hasOwn(known, key) ? await tryPort(known[key]!) : undefined
+  if (own !== undefined) return own
+  for (let attempt = 0; attempt < maxAttempts; attempt++) {
+    const port = await tryPort(0)
+    if (port === undefined) break
+    if (!others.has(port)) {
+      ports.write({ ...ports.read(), [key]: port })
+      return port
+    }
+    await new Promise((resolve) => server.close(resolve))
+  }
+  const message = 'No local port could be taken for the connection'
+  throw lastFailure
+    ? new Error(`${message} (last error: ${lastFailure.code ?? 'unknown'}: ${lastFailure.message})`, {
+        cause: lastFailure,
+      })
+    : new Error(message)
+}
+
+function listen(server: Server, port: number): Promise<number> {
+  return new Promise((resolve, reject) => {
+    const settle = () => {
+      server.off('error', fail)
+      server.off('listening', succeed)
+    }
+    const fail = (err: Error) => {
+      settle()
+      reject(err)
+    }
+    const succeed = () => {
+      settle()
+      const address = server.address()
+      if (address && typeof address === 'object') resolve(address.port)
+      else reject(new Error('The listener has no port'))
+    }
+    server.on('error', fail).on('listening', succeed)
+    server.listen(port, '127.0.0.1')
+  })
+}

@@ -1,0 +1,86 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { Socket } from 'node:net'
+import { serverPaths } from '#common/server/http.ts'
+import { findHttpMethod } from '#contract/requests/http.ts'
+import type { UiMode } from '../connection-resolver.ts'
+import { forwardHttpRequest, spliceUpgrade, UpstreamAgent, type Dial } from './upstream.ts'
+
+/** What all windows on other machines share. */
+export interface WindowProxySettings {
+  /** Whose pages windows get. Asked for each document. */
+  mode: () => UiMode
+  /** Answers with a file of this desktop's pages. */
+  serveDesktopPage: (path: string, request: IncomingMessage, response: ServerResponse) => Promise<void>
+  /** Of this installation. */
+  desktopId: string
+}
+
+export interface WindowProxyPorts {
+  /** Undefined while no tunnel leads to the server. */
+  targetPort: () => number | undefined
+  dial: Dial
+  onSplice: (windowSocket: Socket, daemonSocket: Socket) => void
+}
+
+export interface WindowProxy {
+  accept(socket: Socket): void
+  /** Connections to the last tunnel are of no use any more. */
+  retarget(): void
+  dispose(): void
+}
+
+const ownPaths: ReadonlySet<string> = new Set(Object.values(serverPaths))
+/** Files that agents made, and the tools that they are offered. */
+const serverFolders = ['/api/', '/agent/', '/artifact-preview/', '/mcp']
+
+/** Whatever the pages are made of; all else is asked of the back end. */
+function isPageRequest({ method = 'GET', headers }: IncomingMessage, path: string): boolean {
+  if ((method !== 'GET' && method !== 'HEAD') || headers.authorization) return false
+  if (ownPaths.has(path) || findHttpMethod(method, path)) return false
+  return !serverFolders.some((folder) => path.startsWith(folder))
+}
+
+/** Speaks with the windows on one forward. It adds no token: a page has its own, or may do nothing. */
+export function createForwardProxy(settings: WindowProxySettings, ports: WindowProxyPorts): WindowProxy {
+  let agent = new UpstreamAgent(ports.dial)
+
+  async function answer(request: IncomingMessage, response: ServerResponse) {
+    const path = URL.parse(request.url ?? '/', 'http://localhost')?.pathname ?? '/'
+    const isPage = isPageRequest(request, path)
+    if (isPage && settings.mode() === 'desktop') return settings.serveDesktopPage(path, request, response)
+    const port = ports.targetPort()
+    if (port === undefined) return void request.socket.destroy()
+    // The host's pages may be another build's tomorrow, at the same address.
+    await forwardHttpRequest(request, response, { port, agent, desktopId: settings.desktopId, noStore: isPage })
+  }
+
+  const server = createServer((request, response) => {
+    answer(request, response).catch(() => response.destroy())
+  })
+  // A large upload over a slow line is no attack.
+  server.requestTimeout = 0
+  server.on('upgrade', (request: IncomingMessage, windowSocket: Socket, head: Buffer) => {
+    const port = ports.targetPort()
+    if (port === undefined) return void windowSocket.destroy()
+    const daemonSocket = ports.dial(port)
+    spliceUpgrade(request, windowSocket, head, daemonSocket, settings.desktopId)
+    ports.onSplice(windowSocket, daemonSocket)
+  })
+
+  const windowSockets = new Set<Socket>()
+  return {
+    accept(socket) {
+      windowSockets.add(socket)
+      socket.once('close', () => windowSockets.delete(socket))
+      server.emit('connection', socket)
+    },
+    retarget() {
+      agent.retire()
+      agent = new UpstreamAgent(ports.dial)
+    },
+    dispose() {
+      agent.retire()
+      for (const socket of windowSockets) socket.destroy()
+    },
+  }
+}
