@@ -30,7 +30,7 @@ export interface HealthWaitOptions {
 /** Asks `BASE/api/health` until it answers. */
 export type WaitForRemoteHealth = (base: string, options: HealthWaitOptions) => Promise<HealthAnswer>
 
-const standard = { timeoutMs: 20_000, intervalMs: 250, perAttemptTimeoutMs: 2_000 }
+const standard = { timeoutMs: 15_000, intervalMs: 250, perAttemptTimeoutMs: 2_000 }
 
 export const waitForRemoteHealth: WaitForRemoteHealth = async (
   base,

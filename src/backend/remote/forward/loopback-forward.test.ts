@@ -23,7 +23,9 @@ async function startDaemon(name: string, handle?: Handle) {
   })
   const sockets = new WebSocketServer({ server })
   sockets.on('connection', (socket, { headers }) =>
-    socket.on('message', (message: Buffer) => socket.send(`${name} ${String(headers[desktopIdHeader])} ${message}`)),
+    socket.on('message', (message: Buffer) =>
+      socket.send(`${name} ${String(headers[desktopIdHeader])} ${message.toString()}`),
+    ),
   )
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const close = () => {

@@ -35,7 +35,7 @@ export function packSmallBuild(folder: string, layers: Record<string, Files> = s
     const content = join(folder, `${id}-content`)
     rmSync(content, { recursive: true, force: true })
     writeFiles(content, files)
-    if (files['bin/node']) chmodSync(join(content, 'bin/node'), 0o755)
+    for (const path of Object.keys(files)) if (path.startsWith('bin/')) chmodSync(join(content, path), 0o755)
     const key = createHash('sha256').update(JSON.stringify(files)).digest('hex').slice(0, 16)
     const tarballPath = join(folder, `${id}-${key}.tar.gz`)
     execFileSync('tar', ['-czf', tarballPath, '-C', content, ...readdirSync(content)])

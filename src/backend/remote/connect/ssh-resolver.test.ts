@@ -1,0 +1,148 @@
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { ConnectStage } from '#common/remote/connect-progress.ts'
+import { defaultServerDirName, serverFiles } from '#common/remote/server-files.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { missingSshHost } from '#test/kit/ssh-host.ts'
+import type { ConnectOptions } from '../connection-resolver.ts'
+import { createLoopbackForwards } from '../forward/loopback-forward.ts'
+import { packSmallBuild, smallBuildFiles } from '../install/testing/small-build.ts'
+import { createUpdateLockClient } from '../install/update-lock.ts'
+import { waitForRemoteHealth } from '../server-health.ts'
+import { createCredentialMemory } from '../ssh/askpass/credentials.ts'
+import { SshHostLinkRegistry } from '../ssh/links/host-links.ts'
+import { createSshFactories } from '../ssh/links/ssh-factories.ts'
+import { createPerson, openHost } from '../ssh/testing/signing-in.ts'
+import { SshResolver } from './ssh-resolver.ts'
+
+const skipReason = missingSshHost()
+afterEach(() => void vi.unstubAllEnvs())
+
+const orbiter = fileURLToPath(new URL('../../../orbiter/main.ts', import.meta.url))
+
+/** A desktop whose build is small. */
+function openDesktop({ hasMaster = true } = {}) {
+  const folder = temporaryFolder()
+  const { logger } = createRecordingLogger()
+  const state = { build: 'first', layers: packBuild('first') }
+  const forwards = createLoopbackForwards({
+    settings: {
+      mode: () => 'host',
+      serveDesktopPage: async (_path, _request, response) => void response.end(),
+      desktopId: 'desk',
+    },
+    ports: { read: () => ({}), write: () => {} },
+    bytes: null,
+  })
+  const factories = createSshFactories({
+    waitForHealth: waitForRemoteHealth,
+    canPrompt: async () => true,
+    retargetForward: (...change) => forwards.retargetForward(...change),
+    readWindowsTarget: () => undefined,
+    saveWindowsTarget: () => {},
+  })
+  const resolver = new SshResolver({
+    links: new SshHostLinkRegistry({ ...factories, hasMaster: () => hasMaster }),
+    forwards,
+    source: {
+      resolveLayers: async () => state.layers,
+      ensureLayersDownloaded: async (_key, layers) => [...layers],
+      cdnLayerUrl: () => undefined,
+      availableBuildId: () => state.build,
+      watchAvailableBuildId: () => () => {},
+    },
+    schemaVersion: 3,
+    remoteDirName: () => defaultServerDirName,
+    forwardKey: ({ id }) => id,
+    start: {},
+    log: logger,
+  })
+  onTestFinished(async () => {
+    await forwards.dispose()
+    folder.remove()
+  })
+
+  function packBuild(build: string) {
+    const run = `#!/bin/sh\nexec '${process.execPath}' '${orbiter}' "$@"\n`
+    return packSmallBuild(folder.path, { ...smallBuildFiles(build), orbiter: { 'bin/orvane-orbiter': run } })
+  }
+  const release = (build: string) => {
+    state.build = build
+    state.layers = packBuild(build)
+  }
+  return { resolver, release }
+}
+
+test.skipIf(skipReason).each([{ hasMaster: true }, { hasMaster: false }])(
+  'an empty host serves its page on a local port, after one password (shared connections: $hasMaster)',
+  async ({ hasMaster }) => {
+    await using host = await openHost({ homeName: 'a tester' })
+    const { resolver, release } = openDesktop({ hasMaster })
+    const person = createPerson(host.password)
+    const credentials = { prompter: person.prompter, memory: createCredentialMemory() }
+    const stages: ConnectStage[] = []
+    const connect = (options: ConnectOptions = {}) =>
+      resolver.start(
+        host.config,
+        credentials,
+        new AbortController().signal,
+        ({ stage }) => {
+          if (stages.at(-1) !== stage) stages.push(stage)
+        },
+        options,
+      )
+    const ask = async (port: number) => (await fetch(`http://127.0.0.1:${port}/`)).json()
+
+    const first = await connect()
+    expect(first).toMatchObject({ token: 'secret-token', uiMode: 'host', daemonStarted: expect.any(Number) as number })
+    expect(await ask(first.localPort)).toMatchObject({ build: 'first' })
+    expect(stages.filter((stage) => stage !== 'detecting')).toEqual([
+      'probing',
+      'uploading',
+      'extracting',
+      'starting',
+      'tunneling',
+    ])
+    const second = await connect()
+    expect(second).toMatchObject({ localPort: first.localPort, daemonStarted: first.daemonStarted })
+
+    // A server that works is not replaced by a connect, but by an update that was brought before.
+    release('second')
+    await (await connect()).cleanup()
+    expect(await ask(first.localPort)).toMatchObject({ build: 'first' })
+    const signal = new AbortController().signal
+    const prepared = await resolver.prepareUpdate(host.config, credentials, signal, () => {}, {})
+    expect(prepared).toMatchObject({ needsInstall: true, probeVersion: 'first' })
+    const updated = await connect({ prepared, replaceRunning: true })
+    expect(prepared.spent).toBe(true)
+    await prepared.discard()
+    expect(updated).toMatchObject({ localPort: first.localPort })
+    expect(await ask(first.localPort)).toMatchObject({ build: 'second' })
+
+    const lock = createUpdateLockClient((...request) => resolver.runUpdateLockOp(...request))
+    const claim = { owner: 'ada', host: 'desk', startedAt: 'now' }
+    expect(await lock.tryAcquire(host.config, credentials, claim)).toEqual({ acquired: true })
+    await lock.release(host.config, credentials, 'ada')
+
+    await resolver.stopServer(host.config, credentials, undefined, {})
+    await expect(connect({ respectDeliberateStop: true })).rejects.toThrow('was stopped on purpose')
+    expect(person.asked).toHaveLength(1)
+    await Promise.all([first, second, updated].map((each) => each.cleanup()))
+    await expect.poll(() => host.listClients()).toEqual([])
+  },
+)
+
+test.skipIf(skipReason)('what keeps a server from being reached is said in words that help', async () => {
+  await using host = await openHost({ settings: ['AllowTcpForwarding no'] })
+  const { resolver } = openDesktop()
+  const connect = () =>
+    resolver.start(host.config, { password: host.password }, new AbortController().signal, () => {}, {})
+  await expect(connect()).rejects.toThrow('refuses to forward ports')
+  rmSync(join(host.home, defaultServerDirName, serverFiles.version))
+  writeFileSync(join(host.home, defaultServerDirName, serverFiles.schema), '9')
+  await resolver.stopServer(host.config, { password: host.password }, undefined, {})
+  await expect(connect()).rejects.toThrow(/^A newer Orvane has used this host/)
+})

@@ -1,0 +1,442 @@
+import { once } from '#common/collections/once.ts'
+import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { abortError } from '#backend/foundation/processes/sleep.ts'
+import { withDetails } from '../command-errors.ts'
+import type {
+  ConnectionResolver,
+  ConnectOptions,
+  PreparedUpdate,
+  RemoteConnectResult,
+  UpdateLockOp,
+} from '../connection-resolver.ts'
+import type { ForwardLease, LoopbackForwards } from '../forward/loopback-forward.ts'
+import { ServerStartError } from '../install/announce.ts'
+import { discardDelivery } from '../install/delivery.ts'
+import { buildStopServerScript, type StopOptions } from '../install/posix/running-server.ts'
+import { buildPosixProbeScript, runProbe } from '../install/probe.ts'
+import { remoteDaemonPaths } from '../install/server-layout.ts'
+import { takeStages } from '../install/stage-markers.ts'
+import { runStagedCommand, type OnProgress } from '../install/staged-command.ts'
+import { buildUpdateLockScript } from '../install/update-lock.ts'
+import type { RemoteExecutor } from '../remote-executor.ts'
+import { HttpReadyTimeoutError, waitForRemoteHealth } from '../server-health.ts'
+import { createCredentialMemory, type ConnectCredentials } from '../ssh/askpass/credentials.ts'
+import type { DialConfig } from '../ssh/dial-config.ts'
+import { SshTunnelError, type SshTunnel } from '../ssh/forward/tunnel.ts'
+import type { HostLinkLease, SshHostLinkRegistry } from '../ssh/links/host-links.ts'
+import type { UpdateSessionSpec } from '../ssh/links/update-session.ts'
+import { explainSshFailure, SshOneTimeCodeUnsupportedError } from '../ssh/ssh-errors.ts'
+import { SshCommandExecutor } from '../ssh/ssh-executor.ts'
+import { RemoteForwardingRefusedError, RemoteServerNotRespondingError } from './connect-errors.ts'
+import { deliverBuild, provideServer, type ServerAddress, type ServerDelivery } from './server-steps.ts'
+import { createPreparedUpdate, isUpdateAvailable } from './start-plan.ts'
+
+export interface SshResolverOptions extends ServerDelivery {
+  links: SshHostLinkRegistry
+  forwards: LoopbackForwards
+  /** Names the address under which windows find the server. */
+  forwardKey: (config: ConnectionConfig) => string
+  log: Pick<ScopedLogger, 'warn'>
+}
+
+/** One operation's way to a host. */
+interface HostUse {
+  lease: HostLinkLease
+  dialConfig: DialConfig
+  signal: AbortSignal | undefined
+  onProgress: OnProgress
+}
+
+interface Steps {
+  executor: RemoteExecutor
+  controlPath?: string
+  release: () => void
+}
+
+const tag = 'ssh:resolver'
+const lockBudget = { stallMs: 45_000, ceilingMs: 30 * 60_000 }
+const stopLimitMs = { detach: 30_000, end: 60_000 }
+const never = new AbortController().signal
+
+/** Brings up the server of a host that is reached over SSH, and leads to it. */
+export class SshResolver implements ConnectionResolver {
+  readonly #options: SshResolverOptions
+
+  constructor(options: SshResolverOptions) {
+    this.#options = options
+  }
+
+  async start(
+    config: ConnectionConfig,
+    credentials: ConnectCredentials,
+    signal: AbortSignal,
+    onProgress: OnProgress,
+    options: ConnectOptions,
+  ): Promise<RemoteConnectResult> {
+    const { forwards, forwardKey } = this.#options
+    const key = forwardKey(config)
+    const { lease, use } = await this.#acquire(config, credentials, signal, onProgress)
+    let dialConfig: DialConfig = config
+    let forward: ForwardLease | undefined
+    const restarted = () => new Error(`The remote server on ${config.sshHost} restarted while connecting`)
+    try {
+      onProgress({ stage: 'detecting' })
+      dialConfig = await lease.dialConfig(signal)
+      const reach = () => this.#reachServer(use(dialConfig), options)
+      const { tunnel, token, controlPath } = await reach().catch((err: unknown) => {
+        const isOver = signal.aborted || lease.askpass?.prompts.abortReason() !== undefined
+        if (isOver || !lease.forgetUnprovenTargetOs(err)) throw err
+        console.error(`[${tag}] the OS kept from an earlier run did not hold; checking it`)
+        return reach()
+      })
+      if (signal.aborted) throw abortError(signal)
+      if (lease.currentTunnel()?.daemonPort !== tunnel.daemonPort) throw restarted()
+      const { latencyMs: roundTripMs, started } = tunnel.health
+      forward = await forwards.acquireLoopbackForward(key, tunnel.localPort, { remoteType: config.type, roundTripMs })
+      const current = lease.currentTunnel()
+      if (current?.daemonPort !== tunnel.daemonPort) throw restarted()
+      if (current !== tunnel) forwards.retargetForward(key, tunnel.localPort, current.localPort)
+      return describeConnection(forward, () => lease.release(), { token, controlPath, started, roundTripMs })
+    } catch (err) {
+      await forward?.release()
+      await lease.release()
+      throw explainFailure(err, lease, dialConfig, signal)
+    }
+  }
+
+  async install(
+    config: ConnectionConfig,
+    credentials: ConnectCredentials,
+    signal: AbortSignal,
+    onProgress: OnProgress,
+    options: ConnectOptions,
+  ): Promise<void> {
+    await this.#withHost(config, credentials, signal, onProgress, (use) =>
+      this.#withSteps(use, ({ executor }) => this.#provide(executor, use, options)),
+    )
+  }
+
+  async prepareUpdate(
+    config: ConnectionConfig,
+    credentials: ConnectCredentials,
+    signal: AbortSignal,
+    onProgress: OnProgress,
+    { updateLockOwner, force }: ConnectOptions,
+  ): Promise<PreparedUpdate> {
+    const { source } = this.#options
+    const { lease, use } = await this.#acquire(config, credentials, signal, onProgress)
+    let dialConfig: DialConfig = config
+    let steps: Steps | undefined
+    try {
+      onProgress({ stage: 'detecting' })
+      dialConfig = await lease.dialConfig(signal)
+      const host = use(dialConfig)
+      await this.#requirePosix(host)
+      steps = await this.#openSteps(host)
+      const { executor, release } = steps
+      onProgress({ stage: 'probing' })
+      const dirName = this.#options.remoteDirName()
+      const probe = await runProbe(executor, dirName, { signal, onProgress, ownOwner: updateLockOwner })
+      const expected = source.availableBuildId()
+      const isNeeded = force === true || isUpdateAvailable(probe.installedVersion, expected)
+      const daemon = probe.daemon ? 'running' : probe.daemonBooting ? 'starting' : 'none'
+      console.error(
+        `[${tag}] prepare: installedVersion=${probe.installedVersion ?? ''}, expectedVersion=${expected}, daemon=${daemon} -> ${isNeeded ? 'deliver' : 'nothing to deliver'}`,
+      )
+      return createPreparedUpdate({
+        probeVersion: probe.installedVersion ?? '',
+        delivery: isNeeded
+          ? await deliverBuild(executor, probe, this.#options, { signal, onProgress }, tag)
+          : undefined,
+        // The signal of the preparation may have fired.
+        removeFolder: (name) => discardDelivery(this.#executorOf({ ...host, signal: undefined }), dirName, name),
+        async release() {
+          release()
+          await lease.release()
+        },
+      })
+    } catch (err) {
+      steps?.release()
+      await lease.release()
+      throw explainFailure(err, lease, dialConfig, signal)
+    }
+  }
+
+  async stopServer(
+    config: ConnectionConfig,
+    credentials: ConnectCredentials,
+    signal: AbortSignal | undefined,
+    options: StopOptions,
+  ): Promise<void> {
+    const script = buildStopServerScript(remoteDaemonPaths({ remoteRoot: this.#options.remoteDirName() }), options)
+    const limitMs = options.endSessions ? stopLimitMs.end : stopLimitMs.detach
+    await this.#withHost(
+      config,
+      credentials,
+      signal,
+      () => {},
+      (use) =>
+        this.#withSteps(use, async ({ executor }) => {
+          const { exitCode, stderr } = await executor.execFile('sh', ['-c', script], limitMs)
+          if (exitCode !== 0) throw new Error(withDetails('The server could not be stopped', stderr.slice(-500)))
+        }),
+    )
+  }
+
+  async runUpdateLockOp(
+    config: ConnectionConfig,
+    credentials: ConnectCredentials,
+    op: UpdateLockOp,
+    { signal, onProgress = () => {} }: { signal?: AbortSignal; onProgress?: OnProgress },
+  ): Promise<string> {
+    const { updateLockFile } = remoteDaemonPaths({ remoteRoot: this.#options.remoteDirName() })
+    return this.#withHost(config, credentials, signal, onProgress, (use) =>
+      this.#withSteps(use, async ({ executor }) => {
+        const child = executor.spawn('sh', ['-c', buildUpdateLockScript(updateLockFile, op)], {
+          stdio: ['ignore', 'pipe', 'pipe'],
+        })
+        const { promptHold } = executor
+        const options = { ...lockBudget, label: 'Remote update lock', promptHold, signal, onProgress }
+        const { code, stdout, stderrTail } = await runStagedCommand(child, options)
+        if (code === 0) return stdout
+        throw new Error(withDetails(`The update lock failed on the host (exit=${code})`, stderrTail.slice(-500)))
+      }),
+    )
+  }
+
+  /** Keeps one signed-in session for the steps of an update, where clients can't share a connection. */
+  async openUpdateSession(
+    config: ConnectionConfig,
+    credentials: ConnectCredentials,
+    signal: AbortSignal,
+  ): Promise<{ release(): Promise<void> } | undefined> {
+    const { lease, use } = await this.#acquire(config, credentials, signal, () => {})
+    let dialConfig: DialConfig = config
+    try {
+      dialConfig = await lease.dialConfig(signal)
+      const host = use(dialConfig)
+      await this.#requirePosix(host)
+      const hold = await lease.openUpdateSession(this.#sessionSpec(host), signal)
+      if (!hold) {
+        await lease.release()
+        return undefined
+      }
+      const release = once(() => {
+        hold.release()
+        return lease.release()
+      })
+      return { release }
+    } catch (err) {
+      await lease.release()
+      throw explainFailure(err, lease, dialConfig, signal)
+    }
+  }
+
+  async #acquire(
+    config: ConnectionConfig,
+    credentials: ConnectCredentials,
+    signal: AbortSignal | undefined,
+    onProgress: OnProgress,
+  ) {
+    if (!config.sshHost) throw new Error('SSH connection config missing `sshHost`')
+    const withMemory = { ...credentials, memory: credentials.memory ?? createCredentialMemory() }
+    const lease = await this.#options.links.acquire(config, withMemory, this.#options.forwardKey(config))
+    const { memory } = withMemory
+    const use = (dialConfig: DialConfig): HostUse & { memory: typeof memory } => ({
+      lease,
+      dialConfig,
+      signal,
+      onProgress,
+      memory,
+    })
+    return { lease, use }
+  }
+
+  /** For operations that keep nothing of the host. */
+  async #withHost<T>(
+    config: ConnectionConfig,
+    credentials: ConnectCredentials,
+    signal: AbortSignal | undefined,
+    onProgress: OnProgress,
+    run: (use: HostUse) => Promise<T>,
+  ): Promise<T> {
+    const { lease, use } = await this.#acquire(config, credentials, signal, onProgress)
+    let dialConfig: DialConfig = config
+    try {
+      dialConfig = await lease.dialConfig(signal)
+      const host = use(dialConfig)
+      await this.#requirePosix(host)
+      return await run(host)
+    } catch (err) {
+      throw explainFailure(err, lease, dialConfig, signal)
+    } finally {
+      await lease.release()
+    }
+  }
+
+  async #requirePosix(use: HostUse & { memory?: { askedOneTimeCode: boolean } }): Promise<void> {
+    const { lease, signal } = use
+    const master = await lease.masterBeforeSniff(signal)
+    const isWindows = await lease.detectWindowsTarget(() => detectWindows(this.#executorOf(use, master?.controlPath)))
+    if (!isWindows) return
+    if (use.memory?.askedOneTimeCode) throw new SshOneTimeCodeUnsupportedError()
+    throw new Error('Orvane cannot be installed on Windows hosts yet. Connect to WSL on that machine instead.')
+  }
+
+  #executorOf({ lease, dialConfig, signal }: HostUse, controlPath?: string): SshCommandExecutor {
+    return new SshCommandExecutor(dialConfig, lease.askpass, signal, controlPath)
+  }
+
+  #sessionSpec({ onProgress }: HostUse): UpdateSessionSpec {
+    const remoteDirName = this.#options.remoteDirName()
+    return {
+      script: buildPosixProbeScript(remoteDaemonPaths({ remoteRoot: remoteDirName })),
+      remoteDirName,
+      takeStages,
+      onStage: (stage) => onProgress({ stage }),
+      log: this.#options.log,
+    }
+  }
+
+  /** Through the master connection; else through one held session, which a host has once it has a server. */
+  async #openSteps(use: HostUse): Promise<Steps> {
+    const { lease, signal } = use
+    const { controlPath } = await lease.ensureMaster(signal)
+    if (controlPath !== undefined)
+      return { executor: this.#executorOf(use, controlPath), controlPath, release: () => {} }
+    const hold = await lease.openUpdateSession(this.#sessionSpec(use), signal)
+    const held = hold?.session.executor
+    if (hold && held) return { executor: held, release: () => hold.release() }
+    hold?.release()
+    return { executor: this.#executorOf(use), release: () => {} }
+  }
+
+  async #withSteps<T>(use: HostUse, run: (steps: Steps) => Promise<T>): Promise<T> {
+    const steps = await this.#openSteps(use)
+    try {
+      return await run(steps)
+    } finally {
+      steps.release()
+    }
+  }
+
+  #provide(
+    executor: RemoteExecutor,
+    { dialConfig, signal = never, onProgress }: HostUse,
+    options: ConnectOptions,
+  ): Promise<ServerAddress> {
+    const host = dialConfig.name || dialConfig.sshHost!
+    return provideServer(executor, this.#options, host, { ...options, signal, onProgress }, tag)
+  }
+
+  async #reachServer(use: HostUse, options: ConnectOptions) {
+    await this.#requirePosix(use)
+    return this.#withSteps(use, async ({ executor, controlPath }) => {
+      const { port, token } = await this.#provide(executor, use, options)
+      use.onProgress({ stage: 'tunneling' })
+      const tunnel: SshTunnel = await use.lease
+        .openTunnel(port, use.signal)
+        .catch(async (err: unknown) => Promise.reject(await this.unansweredDaemonError(executor, err, use.signal)))
+      return { tunnel, token, controlPath }
+    })
+  }
+
+  /** Asks the host itself why no server answers through the tunnel. */
+  async unansweredDaemonError(executor: RemoteExecutor | undefined, err: unknown, signal?: AbortSignal) {
+    const isUnanswered = err instanceof HttpReadyTimeoutError || err instanceof SshTunnelError
+    if (!isUnanswered || signal?.aborted) return err
+    const verdict = executor ? await this.#askOnHost(executor) : 'unchecked'
+    console.error(`[${tag}] the server did not answer through the tunnel; on the remote machine it is ${verdict}`)
+    if (verdict === 'healthy') return new RemoteForwardingRefusedError(err.sshStderr ?? '')
+    return verdict === 'not answering' ? new RemoteServerNotRespondingError() : err
+  }
+
+  async #askOnHost(executor: RemoteExecutor): Promise<'healthy' | 'not answering' | 'unchecked'> {
+    const { nodeBin, portFile } = remoteDaemonPaths({ remoteRoot: this.#options.remoteDirName() })
+    const ask = `fetch("http://127.0.0.1:" + process.argv[1] + "/api/health", { signal: AbortSignal.timeout(5000) })
+      .then((answer) => process.exit(answer.ok ? 0 : 3), () => process.exit(3))`
+    const run = await executor
+      .execFile('sh', ['-c', `${nodeBin} -e '${ask}' "$(cat ${portFile})"`])
+      .catch(() => undefined)
+    if (run?.exitCode === 0) return 'healthy'
+    return run?.exitCode === 3 ? 'not answering' : 'unchecked'
+  }
+}
+
+/** Prints its version on Windows alone, whichever shell receives it. */
+async function detectWindows(executor: SshCommandExecutor): Promise<boolean> {
+  const { stdout, stderr, exitCode } = await executor.execRaw('cmd /d /c ver')
+  // The client's own failure says nothing of the host.
+  if (exitCode === 255) throw new Error(stderr.trim() || 'The host cannot be reached.')
+  return /Microsoft Windows/i.test(stdout)
+}
+
+function describeConnection(
+  forward: ForwardLease,
+  release: () => Promise<void>,
+  facts: { token: string; controlPath: string | undefined; started: number | undefined; roundTripMs: number },
+): RemoteConnectResult {
+  const { token, controlPath, started, roundTripMs } = facts
+  return {
+    localPort: forward.localPort,
+    token,
+    ...(controlPath !== undefined && { controlPath }),
+    ...(started !== undefined && { daemonStarted: started }),
+    roundTripMs,
+    uiMode: forward.mode,
+    cleanup: once(async () => {
+      await forward.release()
+      await release()
+    }),
+  }
+}
+
+/** The failure keeps its kind, by which others tell failures apart, and gets a message for the person. */
+function explainFailure(
+  err: unknown,
+  { askpass }: HostLinkLease,
+  config: DialConfig,
+  signal: AbortSignal | undefined,
+): unknown {
+  if (signal?.aborted) return abortError(signal)
+  const reason = askpass?.prompts.abortReason()
+  if (reason) return reason
+  if (!(err instanceof Error)) return err
+  if (err instanceof ServerStartError && err.explanation) err.message = err.explanation
+  else err.message = explainSshFailure(errorMessage(err), askpass, config)
+  return err
+}
+
+export interface LiveConnection {
+  localPort: number
+  token: string
+  roundTripMs: number
+}
+
+/** A window joins the connection of another one, if that still answers. */
+export async function attachLiveSshConnection(
+  { localPort, token, roundTripMs }: LiveConnection,
+  forward: ForwardLease,
+  release: () => Promise<void>,
+  controlPath: string | undefined,
+  signal: AbortSignal,
+): Promise<RemoteConnectResult | undefined> {
+  const timeoutMs = answerLimitMs(roundTripMs)
+  const base = `http://127.0.0.1:${localPort}`
+  const health = await waitForRemoteHealth(base, { timeoutMs, perAttemptTimeoutMs: timeoutMs, signal }).catch(() => {})
+  if (health) {
+    const { started, latencyMs } = health
+    return describeConnection(forward, release, { token, controlPath, started, roundTripMs: latencyMs })
+  }
+  await forward.release().catch(() => {})
+  await release().catch(() => {})
+  return undefined
+}
+
+const answerLimit = { baseMs: 2_000, roundTrips: 10, capMs: 10_000 }
+
+/** Far hosts get more time. */
+export const answerLimitMs = (roundTripMs: number): number =>
+  Math.min(answerLimit.capMs, answerLimit.baseMs + answerLimit.roundTrips * roundTripMs)
