@@ -22,7 +22,7 @@ interface McpServersDialogProps extends ManageMcpServersProps {
 export function McpServersDialog({ target, launch, onChanged, onClose }: McpServersDialogProps) {
   const t = useTranslation()
   const router = useRouter()
-  const hasSettings = usePages().has('settings-agents')
+  const hasSettings = usePages().has('settings-agent-tools')
   const { cwd } = target
   const selection = useMcpSelection(cwd)
   const { accountId, adapter, loading } = selection
@@ -41,7 +41,7 @@ export function McpServersDialog({ target, launch, onChanged, onClose }: McpServ
             target={{ adapterId: adapter.id, accountId, cwd }}
             agentName={adapter.name}
             onOpenSettings={
-              hasSettings ? () => void toPlace(router, 'settings', { to: '/settings/agents' }) : undefined
+              hasSettings ? () => void toPlace(router, 'settings', { to: '/settings/agent-tools' }) : undefined
             }
             {...(isOwn && { launch, onChanged })}
           />

@@ -20,15 +20,15 @@ export function SettingSaveStatus({ settingKey, label }: { settingKey: string; l
   return <SaveIndicator status={useSaveTracker(settingKey, label)} label={label} className={styles.status!} />
 }
 
-export interface SettingFieldProps {
+export interface ControlRowProps {
   label: string
   /** The label is only read out. */
   hideLabel?: boolean
   /** The id of the control. Groups of options take their name from `fieldLabelId` of it. */
   htmlFor: string
   help?: ReactNode
-  /** Where the setting is stored. */
-  settingKey: string
+  /** Before the control, such as a `SaveIndicator`. */
+  status?: ReactNode
   /** `row`: the control stands at the end of the label's row, where that is wide enough. `stack`: below it, as wide as the page. */
   layout?: 'row' | 'stack'
   children: ReactNode
@@ -36,16 +36,16 @@ export interface SettingFieldProps {
 
 export const fieldLabelId = (controlId: string): string => `${controlId}-label`
 
-/** The label of a setting, what it does, its control, and whether a change was saved. */
-export function SettingField({
+/** As a `SettingField`, for what isn't stored as a setting. */
+export function ControlRow({
   label,
   hideLabel = false,
   htmlFor,
   help,
-  settingKey,
+  status,
   layout = 'row',
   children,
-}: SettingFieldProps) {
+}: ControlRowProps) {
   const helpId = help ? `${htmlFor}-help` : undefined
   const field = useMemo(() => ({ controlId: htmlFor, helpId, messageId: `${htmlFor}-message` }), [htmlFor, helpId])
   const name = (
@@ -64,7 +64,7 @@ export function SettingField({
         )}
       </div>
       <div className={styles.control}>
-        <SettingSaveStatus settingKey={settingKey} label={label} />
+        {status}
         <FieldControlContext value="row">
           <FieldContext value={field}>{children}</FieldContext>
         </FieldControlContext>
@@ -72,6 +72,16 @@ export function SettingField({
     </div>
   )
 }
+
+export interface SettingFieldProps extends Omit<ControlRowProps, 'status'> {
+  /** Where the setting is stored. */
+  settingKey: string
+}
+
+/** The label of a setting, what it does, its control, and whether a change was saved. */
+export const SettingField = ({ settingKey, ...props }: SettingFieldProps) => (
+  <ControlRow {...props} status={<SettingSaveStatus settingKey={settingKey} label={props.label} />} />
+)
 
 export interface ControlFieldProps {
   controlId: string

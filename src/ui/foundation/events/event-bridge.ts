@@ -61,7 +61,10 @@ function createHandlers({ queryClient, invalidateOrDefer }: BridgeParts): Handle
       : sessions
 
   return {
-    'settings-changed': () => invalidate(queryKeys.settings()),
+    'settings-changed'() {
+      invalidate(queryKeys.settings())
+      invalidate(queryKeys.modelStatus())
+    },
     'sessions-changed'(sessions) {
       writeAndCancel(queryKeys.agentSessions())(sessions)
       invalidateOrDefer(queryKeys.taskSessions('').slice(0, 1))

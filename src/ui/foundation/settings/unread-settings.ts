@@ -18,6 +18,8 @@ export const unreadSettings: ReadonlySet<string> = new Set([
   // Sessions that end with the application.
   'general.keep-agents-running',
   'agents.updates-restart-notice',
+  // The maker's `qm` tool, which doesn't exist.
+  'agents.quillmere-mcp',
   // Windows of other machines, and dictation.
   'remote.always-desktop-ui',
   'voice.dictation-language',
