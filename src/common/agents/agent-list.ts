@@ -16,6 +16,10 @@ export interface AgentListEntry {
   terminal?: TerminalSupport
   supportsMultiAccount: boolean
   supportsSharedHistory: boolean
+  /** Accounts that share the program's history work in its own folder. */
+  sharesHistoryInPlace?: boolean
+  /** The folder of its settings and conversations can be another one. */
+  hasMovableHome?: boolean
   supportsUsage: boolean
   /** It can go back to an earlier prompt of a conversation. */
   supportsRewind: boolean

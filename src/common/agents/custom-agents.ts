@@ -94,3 +94,31 @@ export function parseEnvironmentLines(text: string): { env: Record<string, strin
     badLines: lines.filter((_, index) => !variables[index]).map((line) => line.trim()),
   }
 }
+
+/** Stands for a stored value, which pages only know in its sealed form. */
+const maskedValue = '••••••••'
+
+export const emptyCustomAgentForm: CustomAgentForm = { name: '', command: '', args: '', env: '', kind: 'acp' }
+
+/** A stored agent as it is edited. Its variables are named, and their values stay hidden. */
+export const toCustomAgentForm = ({ name, command, args, env, kind }: CustomAgentServer): CustomAgentForm => ({
+  name,
+  command,
+  args: args.join('\n'),
+  env: Object.keys(env)
+    .map((variable) => `${variable}=${maskedValue}`)
+    .join('\n'),
+  kind,
+})
+
+/** Gives back the stored values that nobody has typed anew. `unknown`: variables whose hidden value belongs to another name. */
+export function restoreHiddenValues(
+  agent: CustomAgentServer,
+  before: CustomAgentServer | undefined,
+): { agent: CustomAgentServer } | { unknown: string[] } {
+  const hidden = Object.keys(agent.env).filter((variable) => agent.env[variable] === maskedValue)
+  const unknown = hidden.filter((variable) => before?.env[variable] === undefined)
+  if (unknown.length > 0) return { unknown }
+  const stored = Object.fromEntries(hidden.map((variable) => [variable, before!.env[variable]!]))
+  return { agent: { ...agent, env: { ...agent.env, ...stored } } }
+}

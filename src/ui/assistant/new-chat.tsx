@@ -1,3 +1,4 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { useEffect, useRef, useState } from 'react'
 import { toSelectionOverrides } from '#common/agents/selection/launch-options.ts'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -21,6 +22,7 @@ import { PromptComposer, type PromptComposerHandle } from '#ui/session/composer/
 import { useSessionComposerActions } from '#ui/session/composer/send-menu/composer-actions.ts'
 import { SendControl } from '#ui/session/composer/send-menu/send-control.tsx'
 import { parseLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { askPanelSurface, startingAgentValueFor } from '#ui/session/workspace/launch/starting-agent.ts'
 import { useStartPanelSession } from '#ui/tasks/actions/use-start-panel-session.ts'
 import { useComposerAgent, type DraftAgent } from '#ui/tasks/composer/agent/use-composer-agent.ts'
 import { createSessionId } from '#ui/tasks/composer/session-draft/start-from-draft.ts'
@@ -49,8 +51,13 @@ export function NewChat({ location, focusRequest, onStarted, onAuthRequired }: N
   const composer = useRef<PromptComposerHandle>(null)
   const prompt = sessionDrafts.draftOf(askOrvaneDraft)
   const stored = usePageValue(lastAgent)
-  const [draft, setDraft] = useState<DraftAgent>(stored ? { agent: stored, agentChosen: true } : {})
-  const { picker, agent, readSelection } = useComposerAgent({ draft, onChange: setDraft })
+  const queryClient = useQueryClient()
+  const [draft, setDraft] = useState<DraftAgent>(() =>
+    stored && startingAgentValueFor(askPanelSurface, queryClient) === 'last-used'
+      ? { agent: stored, agentChosen: true }
+      : {},
+  )
+  const { picker, agent, readSelection } = useComposerAgent({ draft, onChange: setDraft, surface: askPanelSurface })
   const [isUploading, setUploading] = useState(false)
   const start = useStartPanelSession(onAuthRequired)
   /** The same prompt, sent again after a failure, asks for the same chat. */

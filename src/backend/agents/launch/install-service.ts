@@ -78,6 +78,8 @@ export function createAdapterInstallService({
       ...(terminal && { terminal }),
       supportsMultiAccount: adapter.supportsMultiAccount === true,
       supportsSharedHistory: adapter.supportsSharedHistory === true,
+      sharesHistoryInPlace: adapter.homeLayout?.sharedHistoryInPlace === true,
+      hasMovableHome: adapter.homeLayout !== undefined,
       supportsUsage: Boolean(adapter.fetchUsage),
       supportsRewind: Boolean(adapter.forkAtMessage),
       ...(planReview && { planReview }),

@@ -1,3 +1,5 @@
+import { defaultAgentKeys, parseDefaultAgent } from '#common/agents/selection/starting-agent.ts'
+import { workSettings } from '#contract/settings/values.ts'
 import { digestToken } from '#backend/account/credential.ts'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { readAgentSettings } from '#backend/agents/launch/agent-settings.ts'
@@ -59,15 +61,21 @@ export function createAutomationServices(context: ServiceContext, neighbours: Ne
     onRunCompleted: automationStageMarks.markDone,
   })
 
-  /** One that names no agent gets the agent that was used last, as a new task does. */
+  /** One that names no agent gets the default agent or the one that was used last, as a new task does. */
   async function readAgentGround(): Promise<AgentGround> {
     await launching.programs.ready()
+    const startsWithDefault = db.getSettingParsed(workSettings['tasks.starting-agent'].key) === 'default'
     const [last] = agent.listSessions().toSorted((a, b) => b.createdAt.localeCompare(a.createdAt))
     return {
       agents: [...launching.getAdapterMap().values()].filter(
         (adapter) => readAgentSettings(db, adapter.id).enabled && launching.programs.isInstalled(adapter),
       ),
-      defaults: { adapterId: last?.adapterId ?? null, defaultPresetId: null, optionsByAgent: {}, accountByAgent: {} },
+      defaults: (startsWithDefault && parseDefaultAgent(db.getSettingParsed(defaultAgentKeys.tasks))) || {
+        adapterId: last?.adapterId ?? null,
+        defaultPresetId: null,
+        optionsByAgent: {},
+        accountByAgent: {},
+      },
       presets: parseAgentPresets(db.getSettingParsed(agentPresetsKey)),
       accounts: db.listAccountRows(),
       isBeingRemoved: launching.accounts.scopes.isFenced,

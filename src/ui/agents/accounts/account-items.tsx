@@ -131,7 +131,13 @@ export function AuthAwareAccountItem(props: AuthAwareAccountItemProps) {
 /** An account without a colour has none; `reserve` keeps its name in line with those that have. */
 export function AccountSwatch({ account, reserve = false }: { account: ListedAgentAccount; reserve?: boolean }) {
   if (!account.color && !reserve) return null
-  return <span aria-hidden className={styles.swatch} style={{ background: account.color }} />
+  return (
+    <span
+      aria-hidden
+      className={styles.swatch}
+      style={account.color ? { background: `oklch(var(--group-${account.color}))` } : undefined}
+    />
+  )
 }
 
 export function CurrentAccountMark() {

@@ -38,6 +38,8 @@ export interface LaunchAgentSettingsProps {
   onStrategyChange: ((strategy: SessionStrategy) => void) | null
   /** Where the agent will work, if that is there already: its MCP servers can depend on it. */
   worktreePath: string | undefined
+  /** For what is a preset itself. */
+  hidesPresets?: boolean
 }
 
 /** In a narrow pane, the mode is chosen among the other settings. */
@@ -45,7 +47,7 @@ const modeShedAt = 4
 
 /** With which agent, account and settings a session is to start. */
 export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
-  const { value, onChange, onCorrect, onStrategyChange, worktreePath } = props
+  const { value, onChange, onCorrect, onStrategyChange, worktreePath, hidesPresets = false } = props
   const t = useTranslation()
   const { agents, strategyOf } = useAgentAccounts()
   const { accountId, adapterIdOverride, presetId } = value
@@ -134,7 +136,7 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
               ? { servers, count: mcp.servers.length, manage: <ManageMcpServers {...{ target, launch }} /> }
               : undefined
           }
-          {...presets}
+          {...(!hidesPresets && presets)}
         >
           {more}
         </ComposerAgentSettings>

@@ -1,3 +1,4 @@
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { findSetting, listSettings, type NamedAdapter } from '#contract/settings/catalog.ts'
 import type { SettingsCatalogEntry } from '#contract/settings/definitions.ts'
 import type { PageDirectory } from '../routes/page-directory.ts'
@@ -7,10 +8,31 @@ import { unreadSettings } from './unread-settings.ts'
 
 type SettingsPages = Pick<PageDirectory, 'settings'>
 
-export const settingsEntriesForChannel = (adapters: readonly NamedAdapter[]): SettingsCatalogEntry[] =>
-  listSettings({ adapterIds: adapters.map(({ id }) => id), production: true }).filter(
-    ({ id }) => !unreadSettings.has(id),
+/** An agent with what decides which of its settings mean anything. */
+export type SettingsAgent = NamedAdapter &
+  Partial<Pick<AgentListEntry, 'hasMovableHome' | 'supportsMultiAccount' | 'terminal'>>
+
+/** Those of the person's own are edited as a whole, and have no entries. */
+const hasSettings = ({ id }: NamedAdapter) => !id.startsWith('custom:')
+
+export const settingsEntriesForChannel = (agents: readonly SettingsAgent[]): SettingsCatalogEntry[] => {
+  const known = agents.filter(hasSettings)
+  const hidden = new Set(known.flatMap(listHiddenAgentSettings))
+  return listSettings({ adapterIds: known.map(({ id }) => id), production: true }).filter(
+    ({ id }) => !unreadSettings.has(id) && !hidden.has(id),
   )
+}
+
+/** Nothing publishes artifacts yet. */
+const unreadAgentSettings = ['artifacts-by-default', 'artifact-comment-turns']
+
+const listHiddenAgentSettings = ({ id, hasMovableHome, supportsMultiAccount, terminal }: SettingsAgent): string[] =>
+  [
+    ...unreadAgentSettings,
+    ...(terminal && terminal.strategies.length > 1 ? [] : ['mode']),
+    ...(hasMovableHome ? [] : ['home-path']),
+    ...(supportsMultiAccount ? [] : ['limit-fallback-accounts']),
+  ].map((name) => `agents.${id}.${name}`)
 
 /** The id of the element around a setting's control. A section's is the section's own id. */
 export const settingAnchorId = (settingId: string): string => `setting-${settingId}`
@@ -40,7 +62,7 @@ function sectionLocation({ page, section }: SettingsSectionPlace, anchor: string
 /** `settingId` may also name a page or a section of the settings. */
 export function findSettingLocation(
   pages: SettingsPages,
-  adapters: readonly NamedAdapter[],
+  adapters: readonly SettingsAgent[],
   settingId: string,
 ): PlaceNavigation | undefined {
   const entry = findSetting(settingsEntriesForChannel(adapters), settingId)

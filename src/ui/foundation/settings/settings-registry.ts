@@ -33,6 +33,8 @@ export interface SettingsSectionEntry {
   id: string
   titleKey: PlainMessageKey
   descriptionKey?: PlainMessageKey
+  /** It stands in that other section of the page, so the navigation doesn't list it. */
+  within?: string
   /** It is a subpage, which the page shows while its search parameter `view` says so. */
   view?: string
   /** Asked at each look, as for what only a desktop window has. */

@@ -3,16 +3,11 @@
  * Who builds the reader takes its setting off this list.
  */
 export const unreadSettings: ReadonlySet<string> = new Set([
-  // The tab strip and the panel of the dashboard.
+  // The tab strip of the dashboard.
   'appearance.tab-style',
   'appearance.tab-placement',
   'appearance.rail-icon-size',
   'appearance.tab-counts',
-  'tasks.new-task-panel',
-  'tasks.open-target',
-  'tasks.preview-auto-open',
-  // The docked assistant.
-  'ask-orvane.close-on-outside',
   // The mascot.
   'appearance.seasonal-touches',
   // Sessions that end with the application.

@@ -24,6 +24,7 @@ interface SettingsNavigationProps {
 
 export function SettingsNavigation({ pages, compact, current, ...place }: SettingsNavigationProps) {
   const t = useTranslation()
+  const sections = current?.sections.filter(({ within }) => within === undefined) ?? []
   const groups = settingsGroups
     .map((group) => ({ group, members: pages.filter((page) => page.group === group) }))
     .filter(({ members }) => members.length > 0)
@@ -38,9 +39,9 @@ export function SettingsNavigation({ pages, compact, current, ...place }: Settin
             {members.map((page) => (
               <li key={page.id}>
                 <PageLink page={page} active={page === current} chevron={compact} />
-                {page === current && !compact && page.sections.length > 1 && (
+                {page === current && !compact && sections.length > 1 && (
                   <ul className={styles.sections}>
-                    {page.sections.map((section) => (
+                    {sections.map((section) => (
                       <li key={section.id}>
                         <SectionLink {...place} page={page} id={section.id} sectionView={section.view}>
                           {t(section.titleKey)}

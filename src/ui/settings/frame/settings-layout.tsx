@@ -34,7 +34,7 @@ export function SettingsLayout() {
   const [container, setContainer] = useState<HTMLElement | null>(null)
   const sectionInView = useSectionInView(
     container,
-    useMemo(() => page?.sections.map(({ id }) => id) ?? [], [page]),
+    useMemo(() => page?.sections.filter(({ within }) => !within).map(({ id }) => id) ?? [], [page]),
   )
   useFrameTimings(container, pages.length)
   useFirstContent()

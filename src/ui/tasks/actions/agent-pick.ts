@@ -6,12 +6,19 @@ import {
   toSelectionOverrides,
 } from '#common/agents/selection/launch-options.ts'
 import { resolveAgentSelection, type StartingAgentDefaults } from '#common/agents/selection/resolve-selection.ts'
+import { defaultAgentKeys, parseDefaultAgent } from '#common/agents/selection/starting-agent.ts'
+import { settings } from '#contract/settings/values.ts'
 import { catalogForAccount } from '#common/agents/catalog-for-account.ts'
 import type { QueryClient } from '@tanstack/react-query'
 import { isStartable } from '#ui/agents/startable-agents.ts'
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { findSettingText, parseSettingText, settingsQuery } from '#ui/foundation/settings/app-settings.ts'
+import {
+  findSettingText,
+  parseSettingText,
+  settingsQuery,
+  type StoredSetting,
+} from '#ui/foundation/settings/app-settings.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { adapterCapabilitiesQuery } from '#ui/session/data/capabilities/adapter-capabilities.ts'
 import type { StoredLaunchChoice } from '#ui/session/data/launch-choice.ts'
@@ -33,20 +40,28 @@ function inheritedDefaults(choice: StoredLaunchChoice | null): StartingAgentDefa
   }
 }
 
+/** For whoever wants tasks to start with one agent, whatever was used last. */
+function readDefaultAgent(stored: readonly StoredSetting[]): StartingAgentDefaults | undefined {
+  const read = (key: string) => parseSettingText(key, findSettingText(stored, key))
+  return read(settings['tasks.starting-agent'].key) === 'default'
+    ? parseDefaultAgent(read(defaultAgentKeys.tasks))
+    : undefined
+}
+
 /** The agent that an action pins, else the one that its person would start with. Nothing when no agent can be had. */
 export async function resolveActionAgent(
   action: Pick<ItemAction, 'agentConfig'>,
   client: Pick<BackendClient, 'agent' | 'app'>,
   queryClient: QueryClient,
 ): Promise<ItemAgentPick | undefined> {
-  const [agents, settings] = await Promise.all([
+  const [agents, storedSettings] = await Promise.all([
     queryClient.ensureQueryData(agentsQuery(client)),
     queryClient.ensureQueryData(settingsQuery(client)),
   ])
   const { accountId, adapterId, options, presetId } = resolveAgentSelection(parseAgentSelection(action.agentConfig), {
-    defaults: inheritedDefaults(readStoredLaunchChoice()),
+    defaults: readDefaultAgent(storedSettings) ?? inheritedDefaults(readStoredLaunchChoice()),
     available: agents.filter((agent) => agent.enabled && isStartable(agent)).map(({ id }) => id),
-    presets: parseAgentPresets(parseSettingText(agentPresetsKey, findSettingText(settings, agentPresetsKey))),
+    presets: parseAgentPresets(parseSettingText(agentPresetsKey, findSettingText(storedSettings, agentPresetsKey))),
     isBeingRemoved: () => false,
   })
   if (!adapterId) return undefined

@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query'
+import { defaultAgentKeys } from '#common/agents/selection/starting-agent.ts'
 import { startingAgents } from '#contract/settings/choices.ts'
 import { settings } from '#contract/settings/values.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -10,22 +11,42 @@ import {
   useSetSetting,
   type StoredSetting,
 } from '#ui/foundation/settings/app-settings.ts'
+import { parseLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 
 export type StartingAgent = (typeof startingAgents)[number]
 
 /** A place where sessions are started, with the setting that says which agent is chosen there at first. */
 export interface StartingSurface {
   startingAgentKey: string
+  /** Of the agent that `default` stands for. */
+  defaultAgentKey: string
 }
 
-export const launcherSurface: StartingSurface = { startingAgentKey: settings['tasks.starting-agent'].key }
-export const askPanelSurface: StartingSurface = { startingAgentKey: settings['agents.ask-orvane-starting-agent'].key }
+export const launcherSurface: StartingSurface = {
+  startingAgentKey: settings['tasks.starting-agent'].key,
+  defaultAgentKey: defaultAgentKeys.tasks,
+}
+export const askPanelSurface: StartingSurface = {
+  startingAgentKey: settings['agents.ask-orvane-starting-agent'].key,
+  defaultAgentKey: defaultAgentKeys.askOrvane,
+}
 
 const fallback: StartingAgent = 'last-used'
 const toStartingAgent = (value: unknown) => startingAgents.find((choice) => choice === value) ?? fallback
 
 export const useStartingAgentFor = ({ startingAgentKey }: StartingSurface) =>
   useChoiceSetting(startingAgentKey, startingAgents, fallback)
+
+/** Null while the person has chosen none. */
+export function useDefaultAgentFor({ defaultAgentKey: key }: StartingSurface) {
+  const { loaded, value } = useAppSetting(key)
+  const { mutate } = useSetSetting()
+  return {
+    loaded,
+    agent: parseLaunchOverrides(value),
+    choose: (agent: SessionLaunchOverrides) => mutate({ key, value: JSON.stringify(agent) }),
+  }
+}
 
 export const useLauncherStartingAgent = () => useStartingAgentFor(launcherSurface)
 

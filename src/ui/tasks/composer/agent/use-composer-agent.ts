@@ -16,7 +16,12 @@ import {
 } from '#ui/session/data/launch-choice.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
-import { useLauncherStartingAgent } from '#ui/session/workspace/launch/starting-agent.ts'
+import {
+  launcherSurface,
+  useDefaultAgentFor,
+  useStartingAgentFor,
+  type StartingSurface,
+} from '#ui/session/workspace/launch/starting-agent.ts'
 import { useTaskCreatorAgent } from '#ui/tasks/data/tasks.ts'
 import {
   launchAgentRestoreDecision,
@@ -38,6 +43,8 @@ interface ComposerAgentOptions {
   /** Of the task that gets the session; absent for a new task. */
   taskId?: string | undefined
   worktreePath?: string | undefined
+  /** Where the session is started, when that is not a task. */
+  surface?: StartingSurface
 }
 
 const stateOf = ({ status }: Pick<UseQueryResult, 'status'>) => status
@@ -50,10 +57,17 @@ const newestSession = (sessions: readonly SessionRecord[]): SessionRecord | unde
   )
 
 /** The agent of a composer: that of its draft, or the one that the person would pick anyway. */
-export function useComposerAgent({ draft, onChange, taskId, worktreePath }: ComposerAgentOptions) {
+export function useComposerAgent({
+  draft,
+  onChange,
+  taskId,
+  worktreePath,
+  surface = launcherSurface,
+}: ComposerAgentOptions) {
   const client = useBackendClient()
   const settings = useQuery(settingsQuery(client))
-  const [startingAgent] = useLauncherStartingAgent()
+  const [startingAgent] = useStartingAgentFor(surface)
+  const { agent: defaultAgent } = useDefaultAgentFor(surface)
   const latest = useAgentSessions(newestSession)
   const creator = useTaskCreatorAgent(taskId)
   const agents = useEnabledAgents()
@@ -83,15 +97,18 @@ export function useComposerAgent({ draft, onChange, taskId, worktreePath }: Comp
     const ofLatest = latest.data && overridesFromSelection({ ...latest.data, overrides: undefined }, stored)
     return usable(stored) ?? usable(ofLatest ?? null) ?? usable(ofCreator ?? null)
   }
+  const isDefault = startingAgent === 'default' && defaultAgent !== null
+  const findDefault = () =>
+    isDefault ? restoreLaunchOverrides(defaultAgent, agents.data ?? [], accounts.data ?? []) : null
 
   const begin = useEffectEvent(() => {
     const remembered = decision === 'apply' ? findRemembered() : null
-    const value = remembered ?? (first && { ...noLaunchOverrides, adapterIdOverride: first.id })
+    const value = remembered ?? findDefault() ?? (first && { ...noLaunchOverrides, adapterIdOverride: first.id })
     const agent = value && restorer.apply(value)
     if (agent) onChange({ ...draft, agent })
   })
   // An agent that was just installed or added is there at once.
-  const isWanted = draft.agent === undefined && decision !== 'wait'
+  const isWanted = draft.agent === undefined && decision !== 'wait' && !(isDefault && accounts.isPending)
   useEffect(() => {
     if (isWanted) begin()
   }, [isWanted, first?.id])

@@ -1,0 +1,142 @@
+import { useId } from 'react'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import { sessionStrategies, startingAgents } from '#contract/settings/choices.ts'
+import { settings } from '#contract/settings/values.ts'
+import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
+import { isStartable } from '#ui/agents/startable-agents.ts'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
+import { ControlRow, SettingField, SettingSaveStatus } from '#ui/components/settings/setting-field.tsx'
+import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
+import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { noLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import {
+  askPanelSurface,
+  launcherSurface,
+  useDefaultAgentFor,
+  type StartingSurface,
+} from '#ui/session/workspace/launch/starting-agent.ts'
+import { SettingAnchor } from '../frame/setting-anchor.tsx'
+import { SettingChoice } from '../frame/setting-controls.tsx'
+import { useSettingsSections } from '../frame/use-settings-sections.ts'
+import styles from './agents.module.css'
+
+/** With which agent, and how, new sessions start. */
+export function AgentDefaults({ agents }: { agents: readonly AgentListEntry[] }) {
+  const t = useTranslation()
+  const section = useSettingsSections()
+  const usable = agents.filter((agent) => agent.enabled && isStartable(agent))
+  if (usable.length === 0) return null
+  const startingOptions = startingAgents.map((value) => ({
+    value,
+    label: t(`settings.launcherStartingAgent.${value}`),
+  }))
+  const chats = usable.some(({ terminal }) => !terminal || terminal.strategies.includes('acp'))
+  return (
+    <SettingsSection {...section('agent-defaults')}>
+      <div id="default-agent" className={styles.pair}>
+        <SettingChoice
+          settingId="tasks.starting-agent"
+          as="segments"
+          fallback="last-used"
+          help={null}
+          options={startingOptions}
+        />
+        <SettingAnchor settingId="tasks.default-agent">
+          <DefaultAgentControl
+            surface={launcherSurface}
+            label={t('settings.defaultAgent.title')}
+            help={t('settings.defaultAgent.description')}
+          />
+        </SettingAnchor>
+      </div>
+      {chats && (
+        <div id="ask-orvane" className={styles.pair}>
+          <SettingChoice
+            settingId="agents.ask-orvane-starting-agent"
+            as="segments"
+            fallback="last-used"
+            help={null}
+            options={startingOptions}
+          />
+          <SettingAnchor settingId="agents.ask-orvane-agent">
+            <DefaultAgentControl
+              surface={askPanelSurface}
+              label={t('settings.askOrvane.defaultAgent.title')}
+              help={t('settings.askOrvane.defaultAgent.description')}
+            />
+          </SettingAnchor>
+        </div>
+      )}
+      {usable.some(({ terminal }) => terminal && terminal.strategies.length > 1) && <DefaultModeControl />}
+    </SettingsSection>
+  )
+}
+
+interface DefaultAgentControlProps {
+  surface: StartingSurface
+  label: string
+  help: string
+}
+
+function DefaultAgentControl({ surface, label, help }: DefaultAgentControlProps) {
+  const id = useId()
+  const { agent, choose, loaded } = useDefaultAgentFor(surface)
+  return (
+    <ControlRow
+      label={label}
+      htmlFor={id}
+      help={help}
+      status={<SettingSaveStatus settingKey={surface.defaultAgentKey} label={label} />}
+    >
+      <div id={id} role="group" aria-label={label} className={styles.picker}>
+        {loaded && (
+          <LaunchAgentSettings
+            value={agent ?? noLaunchOverrides}
+            strategy={surface === askPanelSurface ? 'acp' : undefined}
+            onStrategyChange={null}
+            worktreePath={undefined}
+            onChange={choose}
+            onCorrect={choose}
+          />
+        )}
+      </div>
+    </ControlRow>
+  )
+}
+
+/** Nothing is stored: each agent runs as suits it best. */
+const eachItsOwn = 'own'
+
+function DefaultModeControl() {
+  const t = useTranslation()
+  const id = useId()
+  const { key } = settings['agents.default-mode']
+  const { value } = useSettingWithLocal(key)
+  const { mutate: store } = useSetSetting()
+  const { mutate: clear } = useClearSetting()
+  return (
+    <SettingAnchor settingId="agents.default-mode">
+      <SettingField
+        label={t('settings.agents.mode.rowLabel')}
+        htmlFor={id}
+        help={t('settings.agents.mode.allAgentsCaption')}
+        settingKey={key}
+      >
+        <Select
+          value={sessionStrategies.find((each) => each === value) ?? eachItsOwn}
+          onValueChange={(next) => (next === eachItsOwn ? clear(key) : store({ key, value: JSON.stringify(next) }))}
+        >
+          <SelectTrigger id={id}>
+            <SelectValue />
+          </SelectTrigger>
+          <SelectContent>
+            <SelectItem value={eachItsOwn}>{t('settings.agents.mode.eachItsOwn')}</SelectItem>
+            <SelectItem value="acp">{t('settings.agents.mode.chatTitle')}</SelectItem>
+            <SelectItem value="terminal">{t('settings.agents.mode.terminalTitle')}</SelectItem>
+          </SelectContent>
+        </Select>
+      </SettingField>
+    </SettingAnchor>
+  )
+}

@@ -1,0 +1,128 @@
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import { agentSettingKey } from '#contract/settings/agent-keys.ts'
+import { useQuery } from '@tanstack/react-query'
+import { useId } from 'react'
+import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
+import { agentUpdatesQuery, useAgentUpdateRunner } from '#ui/agents/updates/use-agent-updates.ts'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { ControlRow, SettingField } from '#ui/components/settings/setting-field.tsx'
+import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { SettingAnchor } from '../frame/setting-anchor.tsx'
+import { BooleanSettingGroup } from '../frame/setting-controls.tsx'
+import { Subpage } from '../frame/subpage.tsx'
+import { AgentAccounts } from './accounts/agent-accounts.tsx'
+import { ProgramOutput } from './program-output.tsx'
+import { ProgramPlaces } from './program-places.tsx'
+
+interface AgentPanelProps {
+  agent: AgentListEntry
+  onClose: () => void
+}
+
+/** Everything that concerns one agent alone. */
+export function AgentPanel({ agent, onClose }: AgentPanelProps) {
+  const t = useTranslation()
+  const { id, installed, name, terminal } = agent
+  return (
+    <Subpage title={name} ancestors={[{ label: t('settings.page.agents'), onSelect: onClose }]}>
+      {!installed && <MissingAgent agent={agent} />}
+      <ProgramOutput adapterId={id} />
+      <SettingsSection id="agent-use" title={t('settings.agents.use')}>
+        <SettingAnchor settingId={`agents.${id}.enabled`}>
+          <BooleanSettingGroup
+            settingKey={agentSettingKey(id, 'enabled')}
+            defaultValue
+            label={t('settings.agents.enabled')}
+            description={t('settings.agents.enabledHelp')}
+          />
+        </SettingAnchor>
+        {terminal && terminal.strategies.length > 1 && <ModeControl adapterId={id} />}
+        {installed && <VersionRow agent={agent} />}
+      </SettingsSection>
+      <AgentAccounts agent={agent} />
+      <ProgramPlaces agent={agent} />
+    </Subpage>
+  )
+}
+
+/** Nothing is stored: what is chosen for all agents counts. */
+const asAll = 'as-all'
+
+function ModeControl({ adapterId }: { adapterId: string }) {
+  const t = useTranslation()
+  const id = useId()
+  const key = agentSettingKey(adapterId, 'strategy')
+  const { value } = useSettingWithLocal(key)
+  const { mutate: store } = useSetSetting()
+  const { mutate: clear } = useClearSetting()
+  return (
+    <SettingAnchor settingId={`agents.${adapterId}.mode`}>
+      <SettingField
+        label={t('settings.agents.mode.rowLabel')}
+        htmlFor={id}
+        help={t('settings.agents.mode.help')}
+        settingKey={key}
+      >
+        <Select
+          value={value === 'acp' || value === 'terminal' ? value : asAll}
+          onValueChange={(next) => (next === asAll ? clear(key) : store({ key, value: JSON.stringify(next) }))}
+        >
+          <SelectTrigger id={id}>
+            <SelectValue />
+          </SelectTrigger>
+          <SelectContent>
+            <SelectItem value={asAll}>{t('settings.agents.mode.asAll')}</SelectItem>
+            <SelectItem value="acp">{t('settings.agents.mode.chatTitle')}</SelectItem>
+            <SelectItem value="terminal">{t('settings.agents.mode.terminalTitle')}</SelectItem>
+          </SelectContent>
+        </Select>
+      </SettingField>
+    </SettingAnchor>
+  )
+}
+
+function VersionRow({ agent: { id: adapterId, name } }: { agent: AgentListEntry }) {
+  const t = useTranslation()
+  const id = useId()
+  const client = useBackendClient()
+  const { data: statuses } = useQuery(agentUpdatesQuery(client))
+  const { run, running } = useAgentUpdateRunner()
+  const status = statuses?.find((each) => each.adapterId === adapterId)
+  const isUpdating = status?.upgrading || running.includes(adapterId)
+  const installed = status?.installedVersion ?? t('settings.agents.binaryPicker.versionUnknown')
+  const reason =
+    status?.reason && status.reason !== 'not-installed' && status.reason !== 'installed-version-unknown'
+      ? t(`settings.agents.updates.reason.${status.reason}`, { name })
+      : undefined
+  return (
+    <ControlRow
+      label={t('settings.agents.version')}
+      htmlFor={id}
+      help={status && [installed, reason].filter(Boolean).join(' · ')}
+    >
+      {isUpdating && (
+        <Button
+          size="sm"
+          variant="quiet"
+          onClick={() => logFailure('cancelling the update of an agent', client.agent.cancelAdapterMutation(adapterId))}
+        >
+          {t('common.cancel')}
+        </Button>
+      )}
+      {status && (status.updateAvailable || isUpdating) ? (
+        <Button id={id} size="sm" loading={isUpdating} onClick={() => run([adapterId])}>
+          {status.latestVersion
+            ? t('settings.agents.updateTo', { version: status.latestVersion })
+            : t('agentUpdate.card.update')}
+        </Button>
+      ) : (
+        status?.upgradeSupported && <span id={id}>{t('settings.agents.newest')}</span>
+      )}
+    </ControlRow>
+  )
+}

@@ -1,0 +1,163 @@
+import { useId, useState } from 'react'
+import {
+  customAgentFromForm,
+  customAgentsKey,
+  emptyCustomAgentForm,
+  isCustomAgentFormReady,
+  putCustomAgent,
+  readCustomAgents,
+  restoreHiddenValues,
+  toCustomAgentForm,
+  type CustomAgentServer,
+} from '#common/agents/custom-agents.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { CustomAgentFields } from '#ui/agents/install/custom-agent-fields.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { Subpage } from '../../frame/subpage.tsx'
+import { useFinish } from '../../frame/use-finish.ts'
+import styles from '../agents.module.css'
+
+interface CustomAgentEditorProps {
+  /** `new` for one that is to be added. */
+  agentId: string
+  onClose: () => void
+}
+
+/** Waits for the stored agents: a save before that would leave them out. */
+export function CustomAgentEditor({ agentId, onClose }: CustomAgentEditorProps) {
+  const t = useTranslation()
+  const { loaded, value } = useAppSetting(customAgentsKey)
+  if (!loaded) return <LoadingStatus label={t('common.loading')} />
+  const servers = readCustomAgents(JSON.stringify(value ?? []))
+  const before = servers.find(({ id }) => id === agentId)
+  return <LoadedEditor servers={servers} before={before} onClose={onClose} />
+}
+
+interface LoadedEditorProps {
+  servers: readonly CustomAgentServer[]
+  before: CustomAgentServer | undefined
+  onClose: () => void
+}
+
+function LoadedEditor({ servers, before, onClose }: LoadedEditorProps) {
+  const t = useTranslation()
+  const id = useId()
+  const [initial] = useState(() => (before ? toCustomAgentForm(before) : emptyCustomAgentForm))
+  const [form, setForm] = useState(initial)
+  const [envError, setEnvError] = useState<string>()
+  const [failure, setFailure] = useState<string>()
+  const [isRemoving, setRemoving] = useState(false)
+  const [isFinished, finish] = useFinish(onClose)
+  const store = useStoreCustomAgents()
+  const isDirty = JSON.stringify(form) !== JSON.stringify(initial)
+
+  async function save(): Promise<boolean> {
+    if (!isCustomAgentFormReady(form) || store.isPending) return false
+    setFailure(undefined)
+    setEnvError(undefined)
+    const read = customAgentFromForm(before?.id ?? crypto.randomUUID(), form)
+    if (!('agent' in read)) {
+      setEnvError(t('agentInstall.add.badEnvLines', { lines: read.badEnvLines.join(', ') }))
+      return false
+    }
+    const restored = restoreHiddenValues(read.agent, before)
+    if (!('agent' in restored)) {
+      setEnvError(t('settings.customAgents.retypeValues', { names: restored.unknown.join(', ') }))
+      return false
+    }
+    const { agent } = restored
+    try {
+      await store.run(putCustomAgent(servers, agent), before ? 'updated' : 'created')
+      return true
+    } catch (err) {
+      setFailure(t('settings.customAgents.saveFailed', { name: agent.name, reason: errorMessage(err) }))
+      return false
+    }
+  }
+  async function remove() {
+    try {
+      await store.run(
+        servers.filter((server) => server.id !== before?.id),
+        'deleted',
+      )
+      finish()
+    } catch (err) {
+      setRemoving(false)
+      toast.error({ title: t('settings.customAgents.removeFailed', { name: form.name }), message: errorMessage(err) })
+    }
+  }
+  return (
+    <Subpage
+      title={before?.name ?? t('agentInstall.add')}
+      ancestors={[{ label: t('settings.page.agents'), onSelect: onClose }]}
+      dirty={isDirty && !isFinished}
+      save={save}
+    >
+      <form
+        className={styles.form}
+        onSubmit={(event) => {
+          event.preventDefault()
+          logFailure(
+            'saving an agent',
+            save().then((isSaved) => isSaved && finish()),
+          )
+        }}
+      >
+        <CustomAgentFields id={id} form={form} onChange={setForm} envError={envError} offersKinds />
+        {failure && (
+          <p role="alert" className={styles.error}>
+            {failure}
+          </p>
+        )}
+        <div className={styles.actions}>
+          <Button
+            type="submit"
+            variant="primary"
+            loading={store.isPending}
+            aria-disabled={!isCustomAgentFormReady(form)}
+          >
+            {t(before ? 'settings.unsaved.save' : 'agentInstall.add.confirm')}
+          </Button>
+          {before && (
+            <Button variant="destructive-ghost" className={styles.remove} onClick={() => setRemoving(true)}>
+              {t('settings.customAgents.remove')}
+            </Button>
+          )}
+        </div>
+      </form>
+      <ConfirmDialog
+        open={isRemoving}
+        destructive
+        pending={store.isPending}
+        title={t('settings.customAgents.removeTitle', { name: before?.name ?? '' })}
+        description={t('settings.customAgents.removeBody')}
+        confirmLabel={t('settings.customAgents.remove')}
+        onConfirm={() => void remove()}
+        onClose={() => setRemoving(false)}
+      />
+    </Subpage>
+  )
+}
+
+function useStoreCustomAgents() {
+  const { app } = useBackendClient()
+  const { isPending, mutateAsync } = useSetSetting()
+  return {
+    isPending,
+    async run(servers: readonly CustomAgentServer[], operation: 'created' | 'updated' | 'deleted') {
+      await mutateAsync({ key: customAgentsKey, value: JSON.stringify(servers) })
+      // Neither commands nor arguments nor variables leave the machine.
+      logFailure(
+        'reporting a change of agents',
+        app.track('customAgentServerChanged', { operation, count: servers.length }),
+      )
+    },
+  }
+}

@@ -1,0 +1,201 @@
+import { useId, useState } from 'react'
+import { isPresetSelection, parseAgentSelection } from '#common/agents/selection/agent-selection.ts'
+import {
+  agentPresetsKey,
+  normalizePresetOptions,
+  parseAgentPresets,
+  type AgentPreset,
+} from '#common/agents/selection/launch-options.ts'
+import { actionsSettingKey, listActions, parseActionsSetting } from '#contract/prompts/actions.ts'
+import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
+import { automationName, useAiTriggers } from '#ui/automations/data/triggers.ts'
+import { Field } from '#ui/components/inputs/field.tsx'
+import { Input } from '#ui/components/inputs/text-inputs.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { Subpage } from '../../frame/subpage.tsx'
+import { useFinish } from '../../frame/use-finish.ts'
+import styles from '../agents.module.css'
+
+interface PresetEditorProps {
+  /** `new` for one that is to be made. */
+  presetId: string
+  onClose: () => void
+}
+
+/** Waits for the stored presets: a save before that would leave them out. */
+export function PresetEditor({ presetId, onClose }: PresetEditorProps) {
+  const t = useTranslation()
+  const { loaded, value } = useAppSetting(agentPresetsKey)
+  if (!loaded) return <LoadingStatus label={t('common.loading')} />
+  const presets = parseAgentPresets(value)
+  return <LoadedEditor presets={presets} before={presets.find(({ id }) => id === presetId)} onClose={onClose} />
+}
+
+interface LoadedEditorProps {
+  presets: readonly AgentPreset[]
+  before: AgentPreset | undefined
+  onClose: () => void
+}
+
+const toOverrides = (preset: AgentPreset | undefined): SessionLaunchOverrides =>
+  preset ? { ...noLaunchOverrides, ...preset.options, adapterIdOverride: preset.adapterId } : noLaunchOverrides
+
+function LoadedEditor({ presets, before, onClose }: LoadedEditorProps) {
+  const t = useTranslation()
+  const id = useId()
+  const [name, setName] = useState(before?.name ?? '')
+  const [agent, setAgent] = useState(() => toOverrides(before))
+  const [isEdited, setEdited] = useState(false)
+  const [isTried, setTried] = useState(false)
+  const [failure, setFailure] = useState<string>()
+  const [dialog, setDialog] = useState<'use' | 'remove' | null>(null)
+  const [isFinished, finish] = useFinish(onClose)
+  const { isPending, mutateAsync } = useSetSetting()
+  const users = usePresetUsers(before?.id)
+  const store = (next: readonly AgentPreset[]) => mutateAsync({ key: agentPresetsKey, value: JSON.stringify(next) })
+
+  const adapterId = agent.adapterIdOverride
+  const nameError = name.trim() ? undefined : t('settings.agentPresets.nameMissing')
+  const agentError = adapterId === null ? t('settings.agentPresets.agentMissing') : undefined
+
+  async function save({ isConfirmed }: { isConfirmed: boolean }): Promise<boolean> {
+    setTried(true)
+    if (isPending || nameError || adapterId === null) return false
+    if (users.automations.length > 0 && !isConfirmed) {
+      setDialog('use')
+      return false
+    }
+    setFailure(undefined)
+    const preset = {
+      id: before?.id ?? crypto.randomUUID(),
+      name: name.trim(),
+      adapterId,
+      options: normalizePresetOptions(agent),
+    }
+    try {
+      await store(before ? presets.map((each) => (each.id === preset.id ? preset : each)) : [...presets, preset])
+      return true
+    } catch (err) {
+      setFailure((err instanceof Error && err.message) || t('settings.agentPresets.saveFailed'))
+      return false
+    } finally {
+      setDialog(null)
+    }
+  }
+  const submit = (isConfirmed: boolean) =>
+    logFailure(
+      'saving a preset',
+      save({ isConfirmed }).then((isSaved) => isSaved && finish()),
+    )
+  async function remove() {
+    try {
+      await store(presets.filter((preset) => preset.id !== before?.id))
+      finish()
+    } catch (err) {
+      setDialog(null)
+      toast.error({ title: t('settings.agentPresets.removeFailed', { name }), cause: err })
+    }
+  }
+  const usersText = new Intl.ListFormat(t.locale).format([...users.actions, ...users.automations])
+  return (
+    <Subpage
+      title={before?.name ?? t('settings.agentPresets.add')}
+      ancestors={[{ label: t('settings.page.agents'), onSelect: onClose }]}
+      dirty={(isEdited || name !== (before?.name ?? '')) && !isFinished}
+      save={() => save({ isConfirmed: true })}
+    >
+      <form
+        className={styles.form}
+        onSubmit={(event) => {
+          event.preventDefault()
+          submit(false)
+        }}
+      >
+        <Field
+          label={t('composer.settings.preset.name')}
+          htmlFor={`${id}-name`}
+          message={isTried && nameError ? { tone: 'error', text: nameError, focus: true } : null}
+        >
+          <Input id={`${id}-name`} size="md" value={name} onChange={(event) => setName(event.target.value)} />
+        </Field>
+        <Field
+          label={t('composer.settings.agent')}
+          htmlFor={`${id}-agent`}
+          message={isTried && agentError ? { tone: 'error', text: agentError } : null}
+        >
+          <div id={`${id}-agent`} role="group" aria-label={t('composer.settings.agent')} className={styles.choices}>
+            <LaunchAgentSettings
+              hidesPresets
+              value={agent}
+              strategy={undefined}
+              onStrategyChange={null}
+              worktreePath={undefined}
+              onChange={(next) => {
+                setEdited(true)
+                setAgent(next)
+              }}
+              onCorrect={setAgent}
+            />
+          </div>
+        </Field>
+        {failure && (
+          <p role="alert" className={styles.error}>
+            {failure}
+          </p>
+        )}
+        <div className={styles.actions}>
+          <Button type="submit" variant="primary" loading={isPending}>
+            {t('settings.unsaved.save')}
+          </Button>
+          {before && (
+            <Button variant="destructive-ghost" className={styles.remove} onClick={() => setDialog('remove')}>
+              {t('settings.agentPresets.remove')}
+            </Button>
+          )}
+        </div>
+      </form>
+      <ConfirmDialog
+        open={dialog === 'use'}
+        pending={isPending}
+        title={t('settings.agentPresets.inUseTitle', { name })}
+        description={t('settings.agentPresets.inUseBody', { names: usersText })}
+        confirmLabel={t('settings.unsaved.save')}
+        onConfirm={() => submit(true)}
+        onClose={() => setDialog(null)}
+      />
+      <ConfirmDialog
+        open={dialog === 'remove'}
+        destructive
+        pending={isPending}
+        title={t('settings.agentPresets.removeTitle', { name: before?.name ?? '' })}
+        description={usersText && t('settings.agentPresets.removeInUse', { names: usersText })}
+        confirmLabel={t('settings.agentPresets.remove')}
+        onConfirm={() => void remove()}
+        onClose={() => setDialog(null)}
+      />
+    </Subpage>
+  )
+}
+
+/** The names of the actions and automations that start agents with the preset. */
+function usePresetUsers(presetId: string | undefined): { actions: string[]; automations: string[] } {
+  const { value } = useAppSetting(actionsSettingKey)
+  const { data: triggers = [] } = useAiTriggers()
+  const usesPreset = ({ agentConfig }: { agentConfig?: unknown }) => {
+    const selection = parseAgentSelection(agentConfig)
+    return presetId !== undefined && isPresetSelection(selection) && selection.presetId === presetId
+  }
+  return {
+    actions: listActions(parseActionsSetting(value))
+      .filter(usesPreset)
+      .map(({ title }) => title),
+    automations: triggers.filter(usesPreset).map(automationName),
+  }
+}
