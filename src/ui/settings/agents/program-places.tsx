@@ -13,11 +13,12 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useClearSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAdapterBinaries } from '#ui/session/data/adapter-queries.ts'
+import { FolderControl } from '../frame/folder-control.tsx'
 import { SettingAnchor } from '../frame/setting-anchor.tsx'
-import { SettingTextInput } from '../frame/setting-text.tsx'
 import { useSettingsAnchorRevealAnswer } from '../search/reveal-requests.ts'
 import { settingAnchorId } from '#ui/foundation/settings/settings-entries.ts'
 import { RescanButton } from './agents-overview.tsx'
+import frameStyles from '../frame/frame.module.css'
 import styles from './agents.module.css'
 import { autoProgram, listProgramOptions, type ProgramOption } from './program-options.ts'
 
@@ -58,7 +59,7 @@ function ProgramPicker({ adapterId }: { adapterId: string }) {
     await refetch()
   }
   async function browse() {
-    const path = await pickFilePath({ title: t('settings.agents.binaryPicker.browse') })
+    const path = await pickFilePath({ title: t('settings.browse') })
     if (path) await choose(path)
   }
   return (
@@ -70,7 +71,7 @@ function ProgramPicker({ adapterId }: { adapterId: string }) {
         settingKey={key}
         layout="stack"
       >
-        <div className={styles.withButton}>
+        <div className={frameStyles.withButton}>
           <Select
             value={current?.value ?? autoProgram}
             onValueChange={(value) =>
@@ -93,7 +94,7 @@ function ProgramPicker({ adapterId }: { adapterId: string }) {
             </SelectContent>
           </Select>
           <IconButton
-            label={t('settings.agents.binaryPicker.browse')}
+            label={t('settings.browse')}
             onClick={() => logFailure('choosing the program of an agent', browse())}
           >
             <FolderOpen aria-hidden />
@@ -124,38 +125,13 @@ function ProgramLabel({ option: { isAuto, path, version } }: { option: ProgramOp
 
 function HomeFolder({ adapterId }: { adapterId: string }) {
   const t = useTranslation()
-  const id = useId()
-  const key = agentSettingKey(adapterId, 'homePath')
-  const { mutate: store } = useSetSetting()
-  const { pick } = useDirectoryPicker()
-  async function browse() {
-    const folder = await pick({ title: t('settings.agents.homePath') })
-    if (folder) store({ key, value: JSON.stringify(folder) })
-  }
   return (
     <SettingAnchor settingId={`agents.${adapterId}.home-path`}>
-      <SettingField
+      <FolderControl
+        settingKey={agentSettingKey(adapterId, 'homePath')}
         label={t('settings.agents.homePath')}
-        htmlFor={id}
         help={t('settings.agents.homePathHelp')}
-        settingKey={key}
-        layout="stack"
-      >
-        <div className={styles.withButton}>
-          <SettingTextInput
-            id={id}
-            setting={{ key, type: { kind: 'path' } }}
-            placeholder={t('settings.font.default')}
-            clearsWhenEmpty
-          />
-          <IconButton
-            label={t('settings.agents.binaryPicker.browse')}
-            onClick={() => logFailure("choosing an agent's folder", browse())}
-          >
-            <FolderOpen aria-hidden />
-          </IconButton>
-        </div>
-      </SettingField>
+      />
     </SettingAnchor>
   )
 }

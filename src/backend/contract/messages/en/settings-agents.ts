@@ -26,7 +26,6 @@ export const settingsAgents = {
   'settings.agents.binaryPicker.auto': 'Automatic',
   'settings.agents.binaryPicker.notFound': 'Not found',
   'settings.agents.binaryPicker.versionUnknown': 'Unknown version',
-  'settings.agents.binaryPicker.browse': 'Browse…',
   'settings.agents.mode.asAll': 'As for all agents',
   'settings.agents.mode.eachItsOwn': 'As each agent prefers',
   'settings.agents.accounts': 'Accounts',

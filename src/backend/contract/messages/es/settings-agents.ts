@@ -26,7 +26,6 @@ export const settingsAgents: TranslationOf<typeof english> = {
   'settings.agents.binaryPicker.auto': 'Automático',
   'settings.agents.binaryPicker.notFound': 'No encontrado',
   'settings.agents.binaryPicker.versionUnknown': 'Versión desconocida',
-  'settings.agents.binaryPicker.browse': 'Examinar…',
   'settings.agents.mode.asAll': 'Como todos los agentes',
   'settings.agents.mode.eachItsOwn': 'Como prefiera cada agente',
   'settings.agents.accounts': 'Cuentas',

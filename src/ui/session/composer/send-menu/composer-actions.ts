@@ -1,9 +1,10 @@
 import { useMemo } from 'react'
-import { promptPresets, type ActionTarget, type PromptPreset } from '#contract/prompts/presets.ts'
+import { actionsSettingKey, listActions, parseActionsSetting } from '#contract/prompts/actions.ts'
+import type { ActionTarget, PromptPreset } from '#contract/prompts/presets.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { sendKeys } from '#contract/settings/choices.ts'
 import { settings } from '#contract/settings/values.ts'
-import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useAppSetting, useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
 
 /** What somebody chose in the send menu. */
 export type SendAction = { kind: 'send' } | { kind: 'sendAfterTurn' } | { kind: 'action'; action: PromptPreset }
@@ -43,7 +44,11 @@ export function useSessionComposerActions<Options = undefined>({
   steering = false,
 }: SessionComposerActionsOptions<Options>) {
   const sendShortcut = useSendShortcut()
-  const actions = useMemo(() => findQuickActions(taskId ? ['task', ...resourceKinds] : []), [taskId, resourceKinds])
+  const { value: stored } = useAppSetting(actionsSettingKey)
+  const actions = useMemo(
+    () => findQuickActions(stored, taskId ? ['task', ...resourceKinds] : []),
+    [stored, taskId, resourceKinds],
+  )
   return {
     actions,
     verbs: steering && sendAfterTurn ? steeringVerbs : plainVerbs,
@@ -60,9 +65,9 @@ export function useSessionComposerActions<Options = undefined>({
 
 const noKinds: readonly never[] = []
 
-/** The built-in ones; those of a person's own come with their settings. */
-const findQuickActions = (kinds: readonly ActionTarget[]): readonly PromptPreset[] =>
-  promptPresets.filter(({ targets }: PromptPreset) => targets.some((target) => kinds.includes(target)))
+/** As the person has changed and added them. */
+const findQuickActions = (stored: unknown, kinds: readonly ActionTarget[]): readonly PromptPreset[] =>
+  listActions(parseActionsSetting(stored)).filter(({ targets }) => targets.some((target) => kinds.includes(target)))
 
 const composeActionPrompt = ({ content }: PromptPreset, text: string) =>
   text === '' ? content : `${content}\n\n${text}`

@@ -1,0 +1,107 @@
+import { Plus } from 'lucide-react'
+import { useCallback, useState } from 'react'
+import {
+  actionsSettingKey,
+  isBuiltInActionId,
+  listActions,
+  parseActionsSetting,
+  type ActionsSetting,
+} from '#contract/prompts/actions.ts'
+import type { PromptPreset } from '#contract/prompts/presets.ts'
+import { Badge } from '#ui/components/primitives/badges/badge.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
+import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { OpenRow, OpenRows, useRowFocus } from '../frame/open-rows.tsx'
+import { usePageSearch } from '../frame/page-search.ts'
+import { SettingAnchor } from '../frame/setting-anchor.tsx'
+import { useSettingsSections } from '../frame/use-settings-sections.ts'
+import { ActionEditor } from './action-editor.tsx'
+import type { ActionsSettingsSearch } from './settings-actions.search.ts'
+import { useActionChange } from './use-action-change.ts'
+
+const addButtonId = 'add-action'
+
+/** The prompts that a person fires on tasks, issues and pull requests. */
+export default function ActionsSettingsPage() {
+  const t = useTranslation()
+  const [{ action: opened }, show] = usePageSearch<ActionsSettingsSearch>()
+  const { loaded, value } = useAppSetting(actionsSettingKey)
+  useRowFocus(
+    opened,
+    useCallback(() => document.getElementById(addButtonId), []),
+  )
+  if (!loaded) return <LoadingStatus label={t('common.loading')} />
+  const setting = parseActionsSetting(value)
+  if (opened === undefined) return <ActionList setting={setting} onOpen={(action) => show({ action })} />
+  const action = listActions(setting).find(({ id }) => id === opened)
+  return (
+    <ActionEditor
+      key={opened}
+      action={action}
+      isChanged={setting.overrides[opened] !== undefined}
+      onClose={() => show({})}
+    />
+  )
+}
+
+function ActionList({ setting, onOpen }: { setting: ActionsSetting; onOpen: (id: string) => void }) {
+  const t = useTranslation()
+  const section = useSettingsSections()
+  const [isRestoring, setRestoring] = useState(false)
+  const { isPending, mutate } = useActionChange()
+  const asideOf = ({ id }: PromptPreset) =>
+    isBuiltInActionId(id)
+      ? setting.overrides[id] && <Badge>{t('settings.actions.changed')}</Badge>
+      : t('settings.actions.own')
+  return (
+    <SettingAnchor settingId="actions.list">
+      <SettingsSection
+        {...section('action-list')}
+        aside={
+          <Button id={addButtonId} size="sm" onClick={() => onOpen('new')}>
+            <Plus aria-hidden />
+            {t('settings.actions.add')}
+          </Button>
+        }
+      >
+        <OpenRows label={t('settings.actions.allTitle')}>
+          {listActions(setting).map((action) => (
+            <OpenRow
+              key={action.id}
+              id={action.id}
+              name={action.title}
+              detail={action.content}
+              aside={asideOf(action)}
+              onOpen={() => onOpen(action.id)}
+            />
+          ))}
+        </OpenRows>
+        {Object.keys(setting.overrides).length > 0 && (
+          <div>
+            <Button size="sm" variant="quiet" onClick={() => setRestoring(true)}>
+              {t('settings.actions.restoreAll')}
+            </Button>
+          </div>
+        )}
+        <ConfirmDialog
+          open={isRestoring}
+          destructive
+          pending={isPending}
+          title={t('settings.actions.restoreAllTitle')}
+          description={t('settings.actions.restoreAllBody')}
+          confirmLabel={t('settings.actions.restoreAll')}
+          onConfirm={() =>
+            mutate((app) => app.mutateActions({ kind: 'restore-all-defaults' }), {
+              onSettled: () => setRestoring(false),
+            })
+          }
+          onClose={() => setRestoring(false)}
+        />
+      </SettingsSection>
+    </SettingAnchor>
+  )
+}

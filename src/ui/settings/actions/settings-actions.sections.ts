@@ -1,0 +1,5 @@
+import type { SettingsPageEntry } from '#ui/foundation/settings/settings-registry.ts'
+
+export default {
+  sections: [{ id: 'action-list', titleKey: 'settings.actions.allTitle', descriptionKey: 'settings.actions.help' }],
+} satisfies SettingsPageEntry

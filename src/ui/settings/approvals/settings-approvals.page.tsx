@@ -1,0 +1,73 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import type { AlwaysGrant } from '#common/approvals/approval.ts'
+import { Badge } from '#ui/components/primitives/badges/badge.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { ControlRow } from '#ui/components/settings/setting-field.tsx'
+import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
+import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { EmptyRow } from '../frame/open-rows.tsx'
+import { SettingAnchor } from '../frame/setting-anchor.tsx'
+import { useSettingsSections } from '../frame/use-settings-sections.ts'
+import { approvalKindName } from './kind-names.ts'
+
+/** What agents may do without asking, because the person has said "always" to a request of that kind. */
+export default function ApprovalsSettingsPage() {
+  const t = useTranslation()
+  const section = useSettingsSections()
+  const { agent } = useBackendClient()
+  const { data: grants, error } = useQuery({
+    queryKey: queryKeys.approvalGrants(),
+    queryFn: () => agent.listApprovalGrants(),
+  })
+  return (
+    <SettingAnchor settingId="agents.approvals">
+      <SettingsSection {...section('approvals')}>
+        {error && <p role="alert">{error.message}</p>}
+        {!grants && !error && <LoadingStatus label={t('common.loading')} />}
+        {grants?.length === 0 && <EmptyRow>{t('settings.approvals.none')}</EmptyRow>}
+        {grants?.map((grant) => (
+          <GrantRow key={grant.id} grant={grant} />
+        ))}
+      </SettingsSection>
+    </SettingAnchor>
+  )
+}
+
+function GrantRow({ grant }: { grant: AlwaysGrant }) {
+  const t = useTranslation()
+  const now = useNow()
+  const { agent } = useBackendClient()
+  const queryClient = useQueryClient()
+  const { isPending, mutate } = useMutation({
+    mutationFn: () => agent.revokeApprovalGrant(grant.id),
+    onSuccess: () => queryClient.invalidateQueries({ queryKey: queryKeys.approvalGrants() }),
+    onError: ({ message }) => toast.error({ title: t('settings.approvals.revokeFailed'), message }),
+  })
+  const { createdFrom, lastUsedAt, severity, useCount } = grant
+  const name = approvalKindName(t, grant.kind)
+  const id = `grant-${grant.id}`
+  const origin = createdFrom && [createdFrom.taskName, createdFrom.sessionLabel].filter(Boolean).join(', ')
+  const facts = [
+    useCount > 0 && t('settings.approvals.used', { count: useCount }),
+    lastUsedAt && t('settings.approvals.lastUsed', { when: messageAgeText(t, lastUsedAt, now) ?? '' }),
+    origin && t('settings.approvals.givenIn', { place: origin }),
+  ]
+  return (
+    <ControlRow
+      label={name}
+      htmlFor={id}
+      help={facts.filter(Boolean).join(' · ') || undefined}
+      status={severity === 'destructive' && <Badge variant="danger">{t('settings.approvals.destructive')}</Badge>}
+    >
+      <Button id={id} size="sm" loading={isPending} onClick={() => mutate()}>
+        {t('settings.approvals.revoke')}
+      </Button>
+    </ControlRow>
+  )
+}

@@ -1,0 +1,81 @@
+import { useMutation } from '@tanstack/react-query'
+import { useEffect, useState } from 'react'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
+import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { saveBlob } from '#ui/foundation/host/save-blob.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { SettingAnchor } from '../frame/setting-anchor.tsx'
+import { useSettingsSections } from '../frame/use-settings-sections.ts'
+import styles from './help.module.css'
+
+export default function HelpSettingsPage() {
+  const section = useSettingsSections()
+  const { app } = useBackendClient()
+  useEffect(() => logFailure('reporting a visit', app.track('helpOpened', { source: 'settings-nav' })), [app])
+  return (
+    <SettingsSection {...section('logs')}>
+      <SettingAnchor settingId="help.logs">
+        <LogActions />
+      </SettingAnchor>
+    </SettingsSection>
+  )
+}
+
+async function saveLogs(app: BackendClient['app']) {
+  const saveBundle = getHostBridge()?.logs?.saveBundle
+  if (saveBundle) return saveBundle()
+  const { base64 } = await app.packageLogs()
+  return saveBlob('orvane-logs.zip', new Blob([Uint8Array.fromBase64(base64)], { type: 'application/zip' }))
+}
+
+function LogActions() {
+  const t = useTranslation()
+  const { app } = useBackendClient()
+  const [isClearing, setClearing] = useState(false)
+  const showLocal = getHostBridge()?.logs?.showLocal
+  const onError = ({ message }: Error) => toast.error({ title: t('settings.logs.failed'), message })
+  const show = useMutation({ mutationFn: async () => showLocal?.(), onError })
+  const save = useMutation({
+    mutationFn: () => saveLogs(app),
+    onSuccess: (outcome) => outcome === 'saved' && toast.success({ title: t('settings.logs.saved') }),
+    onError,
+  })
+  const clear = useMutation({
+    mutationFn: () => app.clearLog(),
+    onSuccess: () => toast.success({ title: t('settings.logs.cleared') }),
+    onError,
+    onSettled: () => setClearing(false),
+  })
+  return (
+    <div className={styles.actions}>
+      {showLocal && (
+        <Button loading={show.isPending} onClick={() => show.mutate()}>
+          {t('settings.logs.show')}
+        </Button>
+      )}
+      <Button loading={save.isPending} onClick={() => save.mutate()}>
+        {t('settings.logs.save')}
+      </Button>
+      <Button variant="destructive-ghost" onClick={() => setClearing(true)}>
+        {t('settings.logs.clear')}
+      </Button>
+      <ConfirmDialog
+        open={isClearing}
+        destructive
+        pending={clear.isPending}
+        title={t('settings.logs.clearConfirmTitle')}
+        description={t('settings.logs.clearConfirmMessage')}
+        warning={t('common.cantUndo')}
+        confirmLabel={t('settings.logs.clearConfirm')}
+        cancelLabel={t('settings.logs.clearCancel')}
+        onConfirm={() => clear.mutate()}
+        onClose={() => setClearing(false)}
+      />
+    </div>
+  )
+}

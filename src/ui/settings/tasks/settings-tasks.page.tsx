@@ -1,0 +1,35 @@
+import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
+import { SettingSwitch } from '../frame/setting-controls.tsx'
+import { useSettingsSections } from '../frame/use-settings-sections.ts'
+import {
+  NewTaskPanelControl,
+  PreviewAutoOpenControl,
+  TaskOpenTargetControl,
+  TaskTabsControls,
+  TaskWorkingCopyControl,
+} from '../general/task-controls.tsx'
+import { TaskGroups } from './task-groups.tsx'
+import { BranchPrefixPointer, DefaultAgentPointer } from './task-pointers.tsx'
+import { TasksFolderControl } from './tasks-folder.tsx'
+
+export default function TasksSettingsPage() {
+  const section = useSettingsSections()
+  return (
+    <>
+      <SettingsSection {...section('new-tasks')}>
+        <DefaultAgentPointer />
+        <BranchPrefixPointer />
+        <SettingSwitch settingId="tasks.ai-naming" />
+        <TaskWorkingCopyControl />
+        <TasksFolderControl />
+      </SettingsSection>
+      <SettingsSection {...section('task-page')}>
+        <TaskOpenTargetControl />
+        <TaskTabsControls />
+        <PreviewAutoOpenControl />
+        <NewTaskPanelControl />
+      </SettingsSection>
+      <TaskGroups />
+    </>
+  )
+}
