@@ -1,0 +1,171 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query'
+import { useState } from 'react'
+import { installationKey } from '#common/providers/addresses/base-urls.ts'
+import {
+  isProjectScopedProvider,
+  isSelfHostedProvider,
+  providerNames,
+  type ProviderId,
+} from '#common/providers/provider-ids.ts'
+import type { ProviderProject } from '#common/providers/read-answers.ts'
+import { createVisibilityMatcher } from '#common/providers/visibility/visibility-matcher.ts'
+import type { HiddenProject, VisibilityScope } from '#common/providers/visibility/visibility-scope.ts'
+import { useProviderOrgs, useProviderRepos } from '#ui/providers/data/lists/catalogues.ts'
+import { providerProjectsQuery } from '#ui/providers/data/lists/projects-query.ts'
+import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
+import { providerVisibilityQuery, useSetProviderVisibility } from '#ui/providers/data/visibility/visibility-query.ts'
+import { Switch } from '#ui/components/inputs/switch.tsx'
+import { Input } from '#ui/components/inputs/text-inputs.tsx'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogHeader,
+  DialogTitle,
+} from '#ui/components/primitives/dialog/dialog.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { matchesSearch } from '#ui/components/surfaces/command-list.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { editHiddenScope, type HiddenScopeEdit } from './edit-hidden-scope.ts'
+import styles from './integrations.module.css'
+
+interface VisibilityDialogProps {
+  providerId: ProviderId
+  onClose: () => void
+}
+
+/** Nobody reads on further: the field above finds the rest. */
+const maxRows = 200
+const noScope: VisibilityScope = { orgs: [], repos: [], projects: [] }
+
+interface VisibilityRow {
+  key: string
+  name: string
+  /** It goes with its organization. */
+  isWithin: boolean
+  isHidden: boolean
+  /** Hidden with its organization. */
+  isCovered: boolean
+  edit: HiddenScopeEdit
+}
+
+/** What of a provider shows in lists. Whatever is turned off here is hidden everywhere in Orvane. */
+export function VisibilityDialog({ providerId, onClose }: VisibilityDialogProps) {
+  const t = useTranslation()
+  const client = useBackendClient()
+  const { data: scope, error } = useQuery(providerVisibilityQuery(client))
+  const { mutate: store } = useSetProviderVisibility()
+  const [search, setSearch] = useState('')
+  const hidden = scope?.hidden[providerId] ?? noScope
+  const { rows, isLoading } = useVisibilityRows(providerId, hidden)
+  const found = rows.filter(({ name }) => matchesSearch(name, search))
+  const isReady = scope?.status === 'ready'
+  const apply = (edit: HiddenScopeEdit) => {
+    if (!scope) return
+    const { generation, instanceId } = scope
+    store({ providerId, hidden: editHiddenScope(hidden, [edit]), base: hidden, holder: { generation, instanceId } })
+  }
+  return (
+    <Dialog open onOpenChange={(open) => !open && onClose()}>
+      <DialogContent>
+        <DialogHeader>
+          <DialogTitle>{t('settings.providers.visibility.title', { provider: providerNames[providerId] })}</DialogTitle>
+          <DialogDescription>{t('settings.providers.visibility.help')}</DialogDescription>
+        </DialogHeader>
+        <Input
+          type="search"
+          size="md"
+          aria-label={t('settings.providers.visibility.search')}
+          placeholder={t('settings.providers.visibility.search')}
+          value={search}
+          onChange={(event) => setSearch(event.target.value)}
+        />
+        {error && <p role="alert">{error.message}</p>}
+        {isLoading && <LoadingStatus label={t('common.loading')} />}
+        {!isLoading && found.length === 0 && <p role="status">{t('settings.providers.visibility.nothing')}</p>}
+        <ul className={styles.scopes}>
+          {found.slice(0, maxRows).map(({ edit, isCovered, isHidden, isWithin, key, name }) => (
+            <li key={key} data-within={isWithin || undefined}>
+              <span title={name}>{name}</span>
+              <Switch
+                aria-label={name}
+                aria-disabled={!isReady || isCovered || undefined}
+                checked={!isHidden}
+                onCheckedChange={(isShown) => isReady && !isCovered && apply({ ...edit, hide: !isShown })}
+              />
+            </li>
+          ))}
+        </ul>
+        {found.length > maxRows && <p>{t('settings.providers.visibility.more', { count: found.length - maxRows })}</p>}
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** In the form in which issues name their project. */
+const toHiddenProject = ({ id, name, org, project, providerId }: ProviderProject): HiddenProject =>
+  isProjectScopedProvider(providerId)
+    ? { id: `${org}/${project}`.toLowerCase(), name: `${org}/${project}`, identity: 'name' }
+    : { id: (providerId === 'trello' ? id : project).toLowerCase(), name }
+
+/** Organizations, each followed by its repositories, and then projects. */
+function useVisibilityRows(providerId: ProviderId, hidden: VisibilityScope) {
+  const client = useBackendClient()
+  const queryClient = useQueryClient()
+  const { data: providers = [] } = useProvidersQuery()
+  const summary = providers.find(({ id }) => id === providerId)
+  const orgs = useProviderOrgs(providerId, { includeHidden: true })
+  const repos = useProviderRepos(providerId, { includeHidden: true })
+  const projects = useQuery(providerProjectsQuery(client, queryClient, { providerId }, summary))
+  const matcher = createVisibilityMatcher({ [providerId]: hidden }, [], providers)
+
+  const installationFor = ({ baseUrl }: { baseUrl?: string }) =>
+    isSelfHostedProvider(providerId) && baseUrl ? installationKey(providerId, baseUrl) : undefined
+  const ownerOf = ({ owner, project }: { owner: string; project?: string }) =>
+    isProjectScopedProvider(providerId) && project && !owner.includes('/') ? `${owner}/${project}` : owner
+
+  const repoRows = (repos.data?.repos ?? []).map((repo): VisibilityRow & { owner: string } => {
+    const owner = ownerOf(repo)
+    const name = `${owner}/${repo.repo}`
+    return {
+      key: `repo ${repo.baseUrl} ${name}`,
+      name,
+      owner,
+      isWithin: true,
+      isHidden: matcher.hidesProviderRepo(repo),
+      isCovered: matcher.hidesOrg(providerId, owner, repo),
+      edit: { kind: 'repos', name, hide: true, installation: installationFor(repo) },
+    }
+  })
+  const orgNames = new Map((orgs.data?.orgs ?? []).map((org) => [org.name.toLowerCase(), org]))
+  const orgRows = [...orgNames.values()].flatMap((org): VisibilityRow[] => [
+    {
+      key: `org ${org.baseUrl} ${org.name}`,
+      name: org.name,
+      isWithin: false,
+      isHidden: matcher.hidesOrg(providerId, org.name, org),
+      isCovered: false,
+      edit: { kind: 'orgs', name: org.name, hide: true, installation: installationFor(org) },
+    },
+    ...repoRows.filter(({ owner }) => owner.split('/')[0]?.toLowerCase() === org.name.toLowerCase()),
+  ])
+  const otherRepos = repoRows
+    .filter(({ owner }) => !orgNames.has(owner.split('/')[0]!.toLowerCase()))
+    .map((row) => ({ ...row, isWithin: false }))
+  const projectRows = (projects.data?.projects ?? []).map((project): VisibilityRow => {
+    const hiddenProject = toHiddenProject(project)
+    return {
+      key: `project ${project.baseUrl} ${hiddenProject.id}`,
+      name: hiddenProject.name,
+      isWithin: false,
+      isHidden: matcher.hidesProject(project),
+      isCovered: matcher.hidesOrg(providerId, project.org, project),
+      edit: { kind: 'projects', project: hiddenProject, hide: true, installation: installationFor(project) },
+    }
+  })
+  return {
+    rows: [...orgRows, ...otherRepos, ...projectRows],
+    isLoading: orgs.isLoading || repos.isLoading || projects.isLoading,
+  }
+}
