@@ -119,8 +119,8 @@ export const waiting = [
   'src/ui/providers/data/{connections/refresh,visibility/hidden-scope,warnings/awaiting-refresh}.ts',
   'src/ui/providers/data/{resource-refs,worktree-heads}.ts',
   'src/ui/providers/previews/{use-previewed-item,worktree-holds-work}.ts',
-  // For the integrations page of the settings.
-  'src/ui/providers/data/{connections/connection-changes,lists/catalogues,visibility/visibility-query}.ts',
+  // For connections that the account's service holds.
+  'src/ui/providers/data/connections/connection-changes.ts',
   // For the clean-up of many worktrees at once.
   'src/ui/changes/worktrees/deletion-summary.tsx',
   'src/ui/components/primitives/layers/use-modal-marks.ts',
@@ -152,9 +152,6 @@ export const waiting = [
   // For the guided onboarding.
   'src/common/repositories/trust-rules.ts',
   'src/ui/foundation/helpers/onboarding.ts',
-  // For the settings pages of agents, tasks, actions and repositories.
-  'src/ui/settings/general/{agent-controls,task-controls}.tsx',
-  'src/ui/settings/search/reveal-requests.ts',
   // For screens.
   'src/ui/components/inputs/{align-overlay,header-icon-slot}.ts',
   'src/ui/components/menus/{context-menu,dropdown-menu,picker}.tsx',

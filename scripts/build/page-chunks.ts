@@ -17,15 +17,20 @@ function nameFirstChunks(entry: string, graph: Graph): ReadonlyMap<string, strin
   const lazy = (id: string) => graph.getModuleInfo(id)?.dynamicallyImportedIds ?? []
   const pages = [...new Set([...start].flatMap(lazy).filter(isPage))].toSorted()
   const frame = listStaticImports([entry, ...(graph.getModuleInfo(entry)?.importedIds ?? [])].flatMap(lazy), graph)
-  const names = new Map<string, string>()
+  const users = new Map<string, string[]>()
   for (const page of pages) {
     const name = /([\w-]+)\.page\.tsx$/.exec(page)?.[1] ?? 'page'
-    for (const id of listStaticImports([page], graph)) names.set(id, names.has(id) ? `${names.get(id)}.${name}` : name)
+    for (const id of listStaticImports([page], graph)) users.set(id, [...(users.get(id) ?? []), name])
   }
+  const names = new Map([...users].map(([id, of]) => [id, nameShared(of)]))
   for (const id of frame) names.set(id, 'frame')
   for (const id of start) names.set(id, 'start')
   return names
 }
+
+/** The many pages of the settings count as one here, or what they share with others would lie in as many files. */
+const nameShared = (pages: readonly string[]) =>
+  pages.length === 1 ? pages[0]! : [...new Set(pages.map((page) => page.replace(/^settings-.*/, 'settings')))].join('.')
 
 const isPage = (id: string) => id.endsWith('.page.tsx')
 

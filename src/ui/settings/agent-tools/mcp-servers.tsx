@@ -1,20 +1,25 @@
 import { McpAgentRow, useMcpSelection } from '#ui/agents/mcp/mcp-selection.tsx'
 import { McpServerManager } from '#ui/agents/mcp/mcp-server-manager.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
-import { settingsTextStyles } from '#ui/components/settings/setting-field.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { SettingsPointer, useSectionLink } from '../frame/settings-links.tsx'
 import styles from './agent-tools.module.css'
 
 /** The MCP servers that an agent has in every folder. */
 export function McpServers() {
   const t = useTranslation()
+  const sectionLink = useSectionLink()
   const selection = useMcpSelection(null)
   const { accountId, adapter, loading } = selection
   if (!adapter) {
     return loading ? (
       <LoadingStatus label={t('common.loading')} />
     ) : (
-      <p className={settingsTextStyles.help}>{t('settings.agents.mcpServersUnavailable')}</p>
+      <SettingsPointer
+        help={t('settings.agents.mcpServersUnavailable')}
+        linkLabel={t('settings.agents.mcpServersAgents')}
+        link={sectionLink('agents')}
+      />
     )
   }
   return (

@@ -31,6 +31,9 @@ export default function ChatTerminalSettingsPage() {
         <SendKeyControl />
         <ModePointer />
       </SettingsSection>
+      <SettingsSection {...section('ask-orvane-closing')}>
+        <SettingSwitch settingId="ask-orvane.close-on-outside" />
+      </SettingsSection>
       <SettingsSection {...section('transcript')}>
         <SettingChoice
           settingId="transcript.width"

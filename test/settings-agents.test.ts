@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest'
+import { startBrowser } from './kit/browser.ts'
+import { temporaryFolder } from './kit/folders.ts'
+import { startModelEndpoint } from './kit/model-endpoint.ts'
+import { waitUntil } from './kit/processes.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
+import { startServer } from './kit/server.ts'
+import { startTask } from './kit/start-screen.ts'
+
+test('an agent, a model and an action that are set up in the settings do their work', async () => {
+  using folder = temporaryFolder()
+  using agent = scriptedAgent()
+  await using model = await startModelEndpoint(() => 'Greet the world')
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  page.setDefaultTimeout(30_000)
+  await page.setViewportSize({ width: 1280, height: 900 })
+  const open = async (name: string) => {
+    await page.getByRole('navigation', { name: 'Settings' }).getByRole('link', { name, exact: true }).click()
+    await page.getByRole('heading', { name, exact: true, level: 2 }).waitFor()
+  }
+  const saved = () => page.getByText('Saved', { exact: true }).first().waitFor()
+  await page.getByRole('textbox', { name: 'What is to be done' }).waitFor()
+  await page.keyboard.press('Control+,')
+
+  // A bad variable is named, and what was typed stays; the way out asks about it.
+  await open('Agents')
+  await page.getByRole('button', { name: 'Add your own' }).click()
+  await page.getByLabel('Name').fill('Scripted')
+  await page.getByLabel('Command').fill(agent.command)
+  await page.getByLabel('Arguments').fill(agent.args.join('\n'))
+  await page.getByLabel('Environment').fill('GREETING=hello\nnonsense')
+  await page.getByRole('button', { name: 'Add agent' }).click()
+  await page.getByText('These lines are no NAME=value: nonsense').waitFor()
+  await page.getByRole('button', { name: 'Agents', exact: true }).click()
+  await page.getByRole('button', { name: 'Keep editing' }).click()
+  await page.getByLabel('Environment').fill('GREETING=hello')
+  await page.getByRole('button', { name: 'Add agent' }).click()
+  const row = page.getByRole('button', { name: /^Scripted/ })
+  await row.click()
+
+  // The stored value is never shown, and a change of something else keeps it.
+  expect(await page.getByLabel('Environment').inputValue()).toBe('GREETING=••••••••')
+  await page.getByLabel('Name').fill('Robot')
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  const renamed = page.getByRole('button', { name: /^Robot/ })
+  await expect.poll(() => renamed.evaluate((element) => element === document.activeElement)).toBe(true)
+
+  await open('Agent tools')
+  await page.getByLabel('API key').fill('secret')
+  await page.keyboard.press('Enter')
+  await page.getByText(/Set the address of the model endpoint first/).waitFor()
+  await page.getByLabel('Model endpoint').fill(model.address)
+  await page.keyboard.press('Enter')
+  await saved()
+  await page.getByLabel('Model', { exact: true }).fill('small')
+  await page.keyboard.press('Enter')
+  await page.getByLabel('API key').fill('secret')
+  await page.keyboard.press('Enter')
+  await page.getByPlaceholder('A key is stored').waitFor()
+
+  await open('Actions')
+  await page.getByRole('button', { name: 'Add an action' }).click()
+  await page.getByLabel('Name').fill('Tidy up')
+  await page.getByLabel('Prompt').fill('Tidy up the folder.')
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  await page.getByRole('button', { name: /^Tidy up/ }).waitFor()
+
+  await page.keyboard.press('Escape')
+  await startTask(page, { folder: folder.path, prompt: 'Say hello' })
+  await page.getByText('You said: Say hello').waitFor()
+  const [call] = await waitUntil(() => (model.calls.length > 0 ? model.calls : undefined), { what: 'the naming' })
+  expect([call?.model, call?.headers.authorization]).toEqual(['small', 'Bearer secret'])
+  await page.getByText('Greet the world').first().waitFor()
+
+  await page.getByRole('textbox', { name: 'Prompt' }).fill('Be quick.')
+  await page.getByRole('button', { name: 'More ways to send' }).click()
+  await page.getByRole('menuitem', { name: 'Tidy up' }).click()
+  await page.getByText('You said: Tidy up the folder.').waitFor()
+}, 600_000)
