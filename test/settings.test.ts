@@ -2,7 +2,9 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { settingPlaces } from '#contract/settings/places.ts'
 import { startBrowser } from './kit/browser.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
+import { addAgent } from './kit/start-screen.ts'
 
 async function openSettings(page: Page, name: string) {
   const link = page.getByRole('navigation', { name: 'Settings' }).getByRole('link', { name, exact: true })
@@ -13,18 +15,23 @@ async function openSettings(page: Page, name: string) {
 }
 
 test('settings open over a prompt, are found by search, and take effect at once in every window', async () => {
+  using agent = scriptedAgent()
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
   await page.setViewportSize({ width: 1280, height: 900 })
   const picture = (name: string) => page.screenshot({ path: `.cache/screenshots/settings-${name}.png` })
 
+  // Some settings only show once there is an agent.
+  await addAgent(page, { name: 'Scripted', ...agent })
+
   // What is half written stays, whatever is done in the settings.
   const prompt = page.locator('main .cm-content').first()
   await prompt.click()
   await page.keyboard.type('Half a prompt')
   await page.keyboard.press('Control+,')
-  await page.waitForURL((url) => url.hash === '#/settings/general')
+  await page.waitForURL((url) => url.hash === '#/settings/agents')
+  await openSettings(page, 'General')
   await picture('general')
 
   const search = page.getByRole('combobox', { name: 'Search settings' })
@@ -90,7 +97,9 @@ test('settings open over a prompt, are found by search, and take effect at once 
   const ids = await areas.locator('code').allTextContents()
   expect(ids.length).toBeGreaterThan(20)
   const lost: string[] = []
-  for (const id of [...ids, ...settingPlaces.map((place) => place.id).filter((place) => place.includes('.'))]) {
+  // There is only something to take back once somebody has approved for always.
+  const places = settingPlaces.map(({ id }) => id).filter((id) => id.includes('.') && id !== 'agents.approvals')
+  for (const id of [...ids, ...places]) {
     await search.fill(id)
     const option = results.getByRole('option')
     await expect

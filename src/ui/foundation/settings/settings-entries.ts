@@ -18,21 +18,26 @@ const hasSettings = ({ id }: NamedAdapter) => !id.startsWith('custom:')
 export const settingsEntriesForChannel = (agents: readonly SettingsAgent[]): SettingsCatalogEntry[] => {
   const known = agents.filter(hasSettings)
   const hidden = new Set(known.flatMap(listHiddenAgentSettings))
+  if (!agents.some(hasSeveralModes)) hidden.add('agents.default-mode')
   return listSettings({ adapterIds: known.map(({ id }) => id), production: true }).filter(
     ({ id }) => !unreadSettings.has(id) && !hidden.has(id),
   )
 }
 
+/** It runs as a chat and in a terminal. */
+export const hasSeveralModes = ({ terminal }: Pick<SettingsAgent, 'terminal'>): boolean =>
+  terminal !== undefined && terminal.strategies.length > 1
+
 /** Nothing publishes artifacts yet. */
 const unreadAgentSettings = ['artifacts-by-default', 'artifact-comment-turns']
 
-const listHiddenAgentSettings = ({ id, hasMovableHome, supportsMultiAccount, terminal }: SettingsAgent): string[] =>
+const listHiddenAgentSettings = (agent: SettingsAgent): string[] =>
   [
     ...unreadAgentSettings,
-    ...(terminal && terminal.strategies.length > 1 ? [] : ['mode']),
-    ...(hasMovableHome ? [] : ['home-path']),
-    ...(supportsMultiAccount ? [] : ['limit-fallback-accounts']),
-  ].map((name) => `agents.${id}.${name}`)
+    ...(hasSeveralModes(agent) ? [] : ['mode']),
+    ...(agent.hasMovableHome ? [] : ['home-path']),
+    ...(agent.supportsMultiAccount ? [] : ['limit-fallback-accounts']),
+  ].map((name) => `agents.${agent.id}.${name}`)
 
 /** The id of the element around a setting's control. A section's is the section's own id. */
 export const settingAnchorId = (settingId: string): string => `setting-${settingId}`

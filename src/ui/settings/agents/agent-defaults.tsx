@@ -9,6 +9,7 @@ import { ControlRow, SettingField, SettingSaveStatus } from '#ui/components/sett
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { hasSeveralModes } from '#ui/foundation/settings/settings-entries.ts'
 import { noLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import {
   askPanelSurface,
@@ -68,7 +69,7 @@ export function AgentDefaults({ agents }: { agents: readonly AgentListEntry[] })
           </SettingAnchor>
         </div>
       )}
-      {usable.some(({ terminal }) => terminal && terminal.strategies.length > 1) && <DefaultModeControl />}
+      {agents.some(hasSeveralModes) && <DefaultModeControl />}
     </SettingsSection>
   )
 }

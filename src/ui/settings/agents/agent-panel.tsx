@@ -12,6 +12,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { hasSeveralModes } from '#ui/foundation/settings/settings-entries.ts'
 import { SettingAnchor } from '../frame/setting-anchor.tsx'
 import { BooleanSettingGroup } from '../frame/setting-controls.tsx'
 import { Subpage } from '../frame/subpage.tsx'
@@ -27,7 +28,7 @@ interface AgentPanelProps {
 /** Everything that concerns one agent alone. */
 export function AgentPanel({ agent, onClose }: AgentPanelProps) {
   const t = useTranslation()
-  const { id, installed, name, terminal } = agent
+  const { id, installed, name } = agent
   return (
     <Subpage title={name} ancestors={[{ label: t('settings.page.agents'), onSelect: onClose }]}>
       {!installed && <MissingAgent agent={agent} />}
@@ -41,7 +42,7 @@ export function AgentPanel({ agent, onClose }: AgentPanelProps) {
             description={t('settings.agents.enabledHelp')}
           />
         </SettingAnchor>
-        {terminal && terminal.strategies.length > 1 && <ModeControl adapterId={id} />}
+        {hasSeveralModes(agent) && <ModeControl adapterId={id} />}
         {installed && <VersionRow agent={agent} />}
       </SettingsSection>
       <AgentAccounts agent={agent} />
