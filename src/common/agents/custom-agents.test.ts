@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { customAgentFromForm, isCustomAgentFormReady, putCustomAgent, readCustomAgents } from './custom-agents.ts'
+import {
+  customAgentFromForm,
+  isCustomAgentFormReady,
+  putCustomAgent,
+  readCustomAgents,
+  restoreHiddenValues,
+  toCustomAgentForm,
+} from './custom-agents.ts'
 
 const agent = { id: 'a', name: 'A', command: 'a', args: [], env: {}, kind: 'acp' as const }
 
@@ -66,4 +73,19 @@ test('an edited agent keeps its place, a new one comes last', () => {
   const edited = { ...agent, name: 'New' }
   expect(putCustomAgent([agent, b], edited)).toEqual([edited, b])
   expect(putCustomAgent([agent, b], c)).toEqual([agent, b, c])
+})
+
+test('the values of a stored agent stay hidden and are kept, unless they are typed anew', () => {
+  const stored = { ...agent, env: { KEY: 'sealed-1', OTHER: 'sealed-2' } }
+  const form = toCustomAgentForm(stored)
+  expect(form.env).not.toContain('sealed')
+  const edit = (env: string) => {
+    const read = customAgentFromForm(stored.id, { ...form, env })
+    return 'agent' in read ? restoreHiddenValues(read.agent, stored) : read
+  }
+  expect(edit(form.env)).toEqual({ agent: stored })
+  expect(edit(form.env.replace(/OTHER=.*/, 'OTHER=new'))).toEqual({
+    agent: { ...stored, env: { KEY: 'sealed-1', OTHER: 'new' } },
+  })
+  expect(edit(form.env.replace('KEY', 'RENAMED'))).toEqual({ unknown: ['RENAMED'] })
 })

@@ -27,8 +27,8 @@ export default function HelpSettingsPage() {
 }
 
 async function saveLogs(app: BackendClient['app']) {
-  const saveBundle = getHostBridge()?.logs?.saveBundle
-  if (saveBundle) return saveBundle()
+  const { logs } = getHostBridge() ?? {}
+  if (logs?.saveBundle) return logs.saveBundle()
   const { base64 } = await app.packageLogs()
   return saveBlob('orvane-logs.zip', new Blob([Uint8Array.fromBase64(base64)], { type: 'application/zip' }))
 }
@@ -37,9 +37,9 @@ function LogActions() {
   const t = useTranslation()
   const { app } = useBackendClient()
   const [isClearing, setClearing] = useState(false)
-  const showLocal = getHostBridge()?.logs?.showLocal
+  const { logs } = getHostBridge() ?? {}
   const onError = ({ message }: Error) => toast.error({ title: t('settings.logs.failed'), message })
-  const show = useMutation({ mutationFn: async () => showLocal?.(), onError })
+  const show = useMutation({ mutationFn: async () => logs?.showLocal?.(), onError })
   const save = useMutation({
     mutationFn: () => saveLogs(app),
     onSuccess: (outcome) => outcome === 'saved' && toast.success({ title: t('settings.logs.saved') }),
@@ -53,7 +53,7 @@ function LogActions() {
   })
   return (
     <div className={styles.actions}>
-      {showLocal && (
+      {logs?.showLocal && (
         <Button loading={show.isPending} onClick={() => show.mutate()}>
           {t('settings.logs.show')}
         </Button>

@@ -20,8 +20,8 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { Subpage } from '../../frame/subpage.tsx'
-import { useFinish } from '../../frame/use-finish.ts'
+import { Subpage } from '#ui/settings/frame/subpage.tsx'
+import { useFinish } from '#ui/settings/frame/use-finish.ts'
 import styles from '../agents.module.css'
 
 interface CustomAgentEditorProps {

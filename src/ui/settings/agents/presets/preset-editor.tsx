@@ -19,8 +19,8 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
-import { Subpage } from '../../frame/subpage.tsx'
-import { useFinish } from '../../frame/use-finish.ts'
+import { Subpage } from '#ui/settings/frame/subpage.tsx'
+import { useFinish } from '#ui/settings/frame/use-finish.ts'
 import styles from '../agents.module.css'
 
 interface PresetEditorProps {
