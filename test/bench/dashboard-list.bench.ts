@@ -5,6 +5,7 @@ import { issueRemoteSessionToken } from '#backend/server/http/remote-session-tok
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { groupTaskRows } from '#ui/dashboard/model/grouping/task-sections.ts'
+import { applyDashboardFilters } from '#ui/dashboard/model/search/task-filters.ts'
 import { taskRowComparator } from '#ui/dashboard/model/task-order.ts'
 import { createTaskRowWriter } from '#ui/dashboard/model/task-rows.ts'
 import { pagesFolder } from '#server/built-files.ts'
@@ -40,7 +41,7 @@ const bench: Bench = async () => {
     await plainPage.waitForSelector('[data-scroller]')
     return [
       {
-        what: 'grouping and sorting 2,000 tasks, against sorting them by name',
+        what: 'filtering, grouping and sorting 2,000 tasks, against sorting them by name',
         ...(await timeGrouping(await lists[0].app.listTasks())),
         unit: 'ms',
         wanted: { atMost: 5 },
@@ -101,8 +102,18 @@ function timeGrouping(tasks: readonly TaskSummary[]) {
     context: { blockedTerminalTaskIds: new Set() },
     now,
   })
+  const context = {
+    groupNames: none,
+    repoNames: none,
+    repoAliases: none,
+    liveTerminalTaskIds: new Set<string>(),
+    blockedTerminalTaskIds: new Set<string>(),
+  }
   return inTurns(rounds, {
-    ours: async () => groupTaskRows(rows, 'inbox', 'updated', taskRowComparator('updated')),
+    async ours() {
+      const found = applyDashboardFilters(rows, { search: { q: 'task', filters: ['!progress:done'] }, context })
+      return groupTaskRows(found, 'inbox', 'updated', taskRowComparator('updated'))
+    },
     yardstick: async () => rows.toSorted((one, other) => one.title.localeCompare(other.title)),
   })
 }

@@ -139,13 +139,11 @@ export interface FacetReader {
 }
 
 function matchesToken({ facet, mode, value }: ReadToken, row: FacetReader): boolean {
+  if (mode === 'exact' && row.values(facet).includes(value)) return true
   const wanted = value.toLowerCase()
   const names = row.names(facet)
   if (mode === 'prefix') return (names ?? row.values(facet)).some((text) => text.toLowerCase().startsWith(wanted))
-  return (
-    (mode === 'exact' && row.values(facet).includes(value)) ||
-    (names?.some((name) => name.trim().toLowerCase() === wanted) ?? false)
-  )
+  return names?.some((name) => name.trim().toLowerCase() === wanted) ?? false
 }
 
 function compileTokens(tokens: readonly FilterToken[]): (row: FacetReader) => boolean {

@@ -262,6 +262,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
           rename: ({ id }) => setRenamedId(id),
           star: actions.toggleStar,
           toggleRead: actions.toggleRead,
+          stopAgents: actions.stopAgents,
           archive: (some) => actions.archive(some, picks.clear),
           restore: actions.restore,
           remove: (some) => actions.remove(some, picks.clear),

@@ -1,9 +1,11 @@
 import { useState, type ReactNode } from 'react'
-import { hasUnreadReply } from '#ui/session/view/status/session-facts.ts'
+import { useStopSession } from '#ui/session/view/actions/lifecycle.ts'
 import { useMarkSessionRead } from '#ui/session/view/actions/seen.ts'
 import { useSessionAction } from '#ui/session/view/actions/session-action.ts'
+import { confirmStopAgents } from '#ui/shell/hosts/stop-agents.host.tsx'
 import { useSetTaskStarred, useUnarchiveTask } from '#ui/tasks/data/tasks.ts'
 import { TaskCleanupDialog } from '#ui/tasks/dialogs/dialogs.tsx'
+import { summarizeTaskSessions } from '../menus/session-summary.ts'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
 
 type Rows = readonly DashboardTaskRow[]
@@ -20,6 +22,8 @@ export interface TaskActions {
   /** Takes the unread marks off; without any, sets one on each task's last session. */
   toggleRead: (rows: Rows) => void
   markRead: (rows: Rows) => void
+  /** Asks first. */
+  stopAgents: (rows: Rows) => Promise<void>
   restore: (rows: Rows) => void
   /** They ask first what becomes of the worktrees. */
   archive: (rows: Rows, onDone?: () => void) => void
@@ -30,7 +34,11 @@ export interface TaskActions {
 }
 
 const isArchived = ({ task }: DashboardTaskRow) => task.status === 'archived'
-const unreadOf = (rows: Rows) => rows.flatMap(({ sessions }) => sessions.filter(hasUnreadReply))
+const sessionsOf = (rows: Rows) =>
+  summarizeTaskSessions(
+    rows.map(({ id }) => id),
+    rows.flatMap(({ sessions }) => sessions),
+  )
 
 /** What can be done with one or several tasks of a list. `onClosed`: a dialog has gone, and with it the focus. */
 export function useTaskActions(onClosed: () => void): TaskActions {
@@ -42,7 +50,8 @@ export function useTaskActions(onClosed: () => void): TaskActions {
   )
   const [cleanup, setCleanup] = useState<Cleanup>()
 
-  const markRead = (rows: Rows) => unreadOf(rows).forEach(({ id }) => markSessionRead({ sessionId: id }))
+  const { mutate: stop } = useStopSession()
+  const markRead = (rows: Rows) => sessionsOf(rows).unreadIds.forEach((sessionId) => markSessionRead({ sessionId }))
   const restore = (rows: Rows) => rows.filter(isArchived).forEach(({ id }) => unarchive({ taskId: id }))
   const ask = (operation: Cleanup['operation'], rows: Rows, onDone = () => {}) => {
     if (rows.length > 0) setCleanup({ operation, rows, onDone })
@@ -53,11 +62,14 @@ export function useTaskActions(onClosed: () => void): TaskActions {
       for (const { id, task } of rows) if ((task.starred ?? false) !== starred) setStarred({ taskId: id, starred })
     },
     toggleRead(rows) {
-      if (unreadOf(rows).length > 0) return markRead(rows)
-      for (const { sessions } of rows) {
-        const last = sessions.toSorted((one, other) => Date.parse(other.lastActiveAt) - Date.parse(one.lastActiveAt))[0]
-        if (last) markSessionUnread({ sessionId: last.id })
-      }
+      const { unreadIds, unreadTargetIds } = sessionsOf(rows)
+      if (unreadIds.length > 0) markRead(rows)
+      else for (const sessionId of unreadTargetIds) markSessionUnread({ sessionId })
+    },
+    async stopAgents(rows) {
+      const { stoppableIds } = sessionsOf(rows)
+      if (!(await confirmStopAgents({ kind: 'stop', count: stoppableIds.length }))) return
+      for (const sessionId of stoppableIds) stop({ sessionId })
     },
     markRead,
     restore,

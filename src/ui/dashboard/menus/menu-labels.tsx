@@ -1,7 +1,9 @@
 import { Check } from 'lucide-react'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 import styles from './menus.module.css'
 
 interface MenuRowLabelProps {
@@ -44,6 +46,24 @@ export function CurrentStageMarker() {
     </>
   )
 }
+
+interface DisabledReasonItemProps {
+  parts: Pick<MenuParts, 'Item'>
+  label: string
+  reason: string
+}
+
+/** Can't be chosen, and says why to whoever gets there. */
+export const DisabledReasonItem = ({ parts: { Item }, label, reason }: DisabledReasonItemProps) => (
+  <Tooltip>
+    <TooltipTrigger asChild>
+      <Item aria-disabled className={styles.disabled} onSelect={(event) => event.preventDefault()}>
+        {label}
+      </Item>
+    </TooltipTrigger>
+    <TooltipContent side="right">{reason}</TooltipContent>
+  </Tooltip>
+)
 
 /** The colour of a group of tasks. */
 export const GroupSwatch = ({ color }: { color: string | null }) => (

@@ -1,7 +1,10 @@
 import {
   Archive,
   ArchiveRestore,
+  CircleStop,
   FolderKanban,
+  ListTree,
+  Mail,
   MailOpen,
   PanelRight,
   PanelTop,
@@ -13,10 +16,12 @@ import {
 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { taskStages } from '#common/records/task-stage.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAuthState } from '#ui/shell/gate/auth-state.ts'
 import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
 import type { MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import { useDashboardRows } from '../model/dashboard-rows.ts'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
 import { StageGlyph } from '../stages/stage-glyph.tsx'
 import { StageSubmenu } from '../stages/stage-items.tsx'
@@ -24,6 +29,7 @@ import { useApplyStageToSelection } from '../stages/use-send-task-stage.ts'
 import { useSetTaskGroup } from './groups/group-changes.ts'
 import { CurrentStageMarker, GroupSwatch, MenuRowLabel } from './menu-labels.tsx'
 import { menuRequest, taskCard } from './requests/menu-requests.ts'
+import { summarizeTaskSessions } from './session-summary.ts'
 
 type Rows = readonly DashboardTaskRow[]
 
@@ -35,6 +41,7 @@ export interface TaskRowActions {
   rename: ((row: DashboardTaskRow) => void) | null
   star: (rows: Rows) => void
   toggleRead: (rows: Rows) => void
+  stopAgents: (rows: Rows) => Promise<void>
   archive: (rows: Rows) => void
   restore: (rows: Rows) => void
   remove: (rows: Rows) => void
@@ -64,6 +71,10 @@ export function TaskRowItems({ rows, parts, landing, actions, rowKeys }: TaskRow
   const { Item, Separator } = parts
   const [row] = rows
   if (!row) return null
+  const { unreadIds, unreadTargetIds, stoppableIds } = summarizeTaskSessions(
+    rows.map(({ id }) => id),
+    rows.flatMap(({ sessions }) => sessions),
+  )
   const isOne = rows.length === 1
   const isArchived = rows.every(({ task }) => task.status === 'archived')
   return (
@@ -95,10 +106,18 @@ export function TaskRowItems({ rows, parts, landing, actions, rowKeys }: TaskRow
             <Star aria-hidden />
             {t(rows.every(({ task }) => task.starred) ? 'taskDetail.header.unstar' : 'taskDetail.header.star')}
           </Item>
-          <Item shortcut={keyOf('read')} onSelect={() => actions.toggleRead(rows)}>
-            <MailOpen aria-hidden />
-            {t('dashboard.rowMenu.toggleRead')}
-          </Item>
+          {unreadIds.length + unreadTargetIds.length > 0 && (
+            <Item shortcut={keyOf('read')} onSelect={() => actions.toggleRead(rows)}>
+              {unreadIds.length > 0 ? <MailOpen aria-hidden /> : <Mail aria-hidden />}
+              {t(unreadIds.length > 0 ? 'dashboard.selection.markRead' : 'task.actions.markUnread')}
+            </Item>
+          )}
+          {stoppableIds.length > 0 && (
+            <Item handsOffFocus onSelect={() => void actions.stopAgents(rows)}>
+              <CircleStop aria-hidden />
+              {t('dashboard.rowMenu.stopAgents', { count: stoppableIds.length })}
+            </Item>
+          )}
           {isOne ? (
             <StageSubmenu
               task={row.task}
@@ -122,6 +141,7 @@ export function TaskRowItems({ rows, parts, landing, actions, rowKeys }: TaskRow
             isLanding={landing === 'group'}
           />
           {isOne && actions.orderItems(row)}
+          {isOne && <ChildTasks task={row.task} parts={parts} onOpen={actions.open} />}
           {isOne && canShare && (
             <Item handsOffFocus onSelect={() => menuRequest.set({ kind: 'share', taskId: row.id })}>
               <Share2 aria-hidden />
@@ -146,6 +166,40 @@ export function TaskRowItems({ rows, parts, landing, actions, rowKeys }: TaskRow
         {t('taskDetail.header.delete')}
       </Item>
     </>
+  )
+}
+
+interface ChildTasksProps extends Pick<TaskRowItemsProps, 'parts'> {
+  task: TaskSummary
+  onOpen: (row: DashboardTaskRow) => void
+}
+
+/** The tasks that this one has handed on. */
+function ChildTasks({
+  task: { relations = [] },
+  parts: { Item, Sub, SubContent, SubTrigger },
+  onOpen,
+}: ChildTasksProps) {
+  const t = useTranslation()
+  const rows = useDashboardRows()
+  const childIds = new Set(relations.flatMap(({ relation, taskId }) => (relation === 'parent-of' ? taskId : [])))
+  const children = childIds.size > 0 ? (rows?.filter(({ id }) => childIds.has(id)) ?? []) : []
+  if (children.length === 0) return null
+  return (
+    <Sub>
+      <SubTrigger>
+        <ListTree aria-hidden />
+        <MenuRowLabel label={t('dashboard.rowMenu.children')} hint={`${children.length}`} />
+      </SubTrigger>
+      <SubContent>
+        {children.map((child) => (
+          <Item key={child.id} handsOffFocus onSelect={() => onOpen(child)}>
+            <StageGlyph stage={child.stageUnderlying} />
+            {child.title}
+          </Item>
+        ))}
+      </SubContent>
+    </Sub>
   )
 }
 

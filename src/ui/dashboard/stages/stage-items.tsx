@@ -7,8 +7,9 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useTaskStages } from '#ui/tasks/data/task-stages.ts'
+import { shortReference } from '#ui/tasks/menus/rows/resource-label.ts'
 import type { MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
-import { CurrentStageMarker, MenuRowLabel, TwoLineMenuLabel } from '../menus/menu-labels.tsx'
+import { CurrentStageMarker, DisabledReasonItem, MenuRowLabel, TwoLineMenuLabel } from '../menus/menu-labels.tsx'
 import { SearchableSubContent } from '../menus/searchable-sub-content.tsx'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { holdTimeChoices } from './hold-times.ts'
@@ -90,6 +91,12 @@ const reviewEvents = [
   ['pr-closed', 'merge'],
 ] as const
 
+type ReviewEvent = (typeof reviewEvents)[number][0]
+
+/** Without an address: whichever pull request it is. */
+const isAwaited = (wake: WakeCondition | undefined, on: ReviewEvent, url?: string) =>
+  wake?.on === on && wake.prUrl === url
+
 interface HoldItemsProps extends StageItemsProps {
   /** Null: until the person takes the task up again. */
   onChoose: (wake: WakeCondition | null) => void
@@ -101,6 +108,8 @@ function HoldItems({ task, parts, onChoose }: HoldItemsProps) {
   const { Item, Separator } = parts
   const { hold } = task
   const isOpen = hold?.kind === 'on-hold' && !hold.wake
+  // Nothing more happens to the others.
+  const pullRequests = task.prLinks.filter(({ merged, closedAt }) => !merged && closedAt === null)
   const marked = (isCurrent: boolean, text: string): ReactNode => (
     <>
       {text}
@@ -120,11 +129,37 @@ function HoldItems({ task, parts, onChoose }: HoldItemsProps) {
         {marked(hold?.wake?.on === 'time', t('dashboard.holdUntil.otherTime'))}
       </Item>
       <Separator />
-      {task.prLinks.length > 0 &&
+      {pullRequests.length === 0 && (
+        <DisabledReasonItem
+          parts={parts}
+          label={t('dashboard.holdUntil.pullRequest')}
+          reason={t('dashboard.holdUntil.noPullRequest')}
+        />
+      )}
+      {pullRequests.length === 1 &&
         reviewEvents.map(([on, name]) => (
           <Item key={on} onSelect={() => onChoose({ on, anyPr: true })}>
             {marked(hold?.wake?.on === on, t(`dashboard.needs.holdUntil.${name}`))}
           </Item>
+        ))}
+      {pullRequests.length > 1 &&
+        reviewEvents.map(([on, name]) => (
+          <parts.Sub key={on}>
+            <parts.SubTrigger>{marked(hold?.wake?.on === on, t(`dashboard.needs.holdUntil.${name}`))}</parts.SubTrigger>
+            <parts.SubContent>
+              <Item onSelect={() => onChoose({ on, anyPr: true })}>
+                {marked(isAwaited(hold?.wake, on), t('dashboard.holdUntil.anyPullRequest'))}
+              </Item>
+              {pullRequests.map(({ identifier, title, url }) => (
+                <Item key={url} onSelect={() => onChoose({ on, prUrl: url })}>
+                  {marked(
+                    isAwaited(hold?.wake, on, url),
+                    [identifier && shortReference(identifier), title].filter(Boolean).join(' ') || url,
+                  )}
+                </Item>
+              ))}
+            </parts.SubContent>
+          </parts.Sub>
         ))}
       <HoldUntilTaskSubmenu task={task} parts={parts} onChoose={onChoose} />
     </>

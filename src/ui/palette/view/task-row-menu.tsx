@@ -40,7 +40,7 @@ interface OpenableMenuProps extends Pick<TaskRowMenuProps, 'onOpen' | 'onClose'>
 
 function OpenableMenu({ row, isOpen, setOpen, onOpen, onClose }: OpenableMenuProps) {
   const t = useTranslation()
-  const { star, toggleRead, restore } = useNoDialogActions()
+  const { toggleStar, toggleRead, stopAgents, restore } = useTaskActions(() => {})
   const ask = (kind: 'archive' | 'delete') => (rows: readonly DashboardTaskRow[]) => {
     onClose()
     menuRequest.set({ kind, tasks: rows.map(({ task }) => task) } satisfies MenuRequest)
@@ -79,8 +79,9 @@ function OpenableMenu({ row, isOpen, setOpen, onOpen, onClose }: OpenableMenuPro
             open: onOpen,
             preview: null,
             rename: null,
-            star,
+            star: toggleStar,
             toggleRead,
+            stopAgents,
             restore,
             archive: ask('archive'),
             remove: ask('delete'),
@@ -90,9 +91,4 @@ function OpenableMenu({ row, isOpen, setOpen, onOpen, onClose }: OpenableMenuPro
       </DropdownMenuContent>
     </DropdownMenu>
   )
-}
-
-function useNoDialogActions() {
-  const { toggleStar: star, toggleRead, restore } = useTaskActions(() => {})
-  return { star, toggleRead, restore }
 }

@@ -37,7 +37,12 @@ export function dashboardSearchMatcher(
     (inName && termsMatch(terms, [title.toLowerCase(), ...(isEverywhere ? [repoText.toLowerCase()] : [])]))
 }
 
-export function toFilterRow({ id, task, sessions, stage, stageUnderlying }: DashboardTaskRow): TaskFilterRow {
+/** Rows are filtered for each tab, and stay the same objects while nothing in them changes. */
+const filterRows = new WeakMap<DashboardTaskRow, TaskFilterRow>()
+
+export const toFilterRow = (row: DashboardTaskRow): TaskFilterRow => filterRows.getOrInsertComputed(row, writeFilterRow)
+
+function writeFilterRow({ id, task, sessions, stage, stageUnderlying }: DashboardTaskRow): TaskFilterRow {
   const { worktreeEntries, plannedPlaces = [], groupId, issueLinks, prLinks, starred } = task
   return {
     id,
