@@ -25,6 +25,7 @@ import type { WorktreeDeleteFailedEvent, WorktreeEntry } from '#common/git/workt
 import type { BrowserCall } from '#common/browser/operations.ts'
 import type { PageRequest, SettingApplyRequest, UiRequest } from '#common/page-requests/page-requests.ts'
 import type { ApprovalChange } from '#common/approvals/approval.ts'
+import type { ImportRun } from '#common/onboarding/import.ts'
 import type { FsResourceRecord, RepoRecord, TrustedFolder } from '#common/repositories/catalog.ts'
 import type { CommandsExecutedEvent, StartedCommandRun } from '#common/repositories/commands.ts'
 import type { SessionEventPayloads } from '#common/session/events.ts'
@@ -190,7 +191,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'sync-progress': SyncProgress
   'sync-status-changed': { repoPath: string; branch: string }
   'sync-batch-progress': BatchUpdateRun
-  'import-run-progress': unknown
+  'import-run-progress': ImportRun
   'sleep-blocking-status-changed': SleepBlockingStatus
   'file-changed': {
     path: string

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isRecord, parseJson, recordOf } from '#common/json/read.ts'
-import { guidedOnboardingKey, parseGuidedOnboarding } from '#common/settings/guided-onboarding.ts'
+import { guidedOnboardingKey, parseGuidedOnboarding } from '#common/onboarding/guided-onboarding.ts'
 import {
   parseProfileSeed,
   profileSeedFileName,

@@ -69,6 +69,7 @@ import type { GitWriteSignatures } from './signatures/git-writes.ts'
 import type { AgentAccountSignatures } from './signatures/agent-accounts.ts'
 import type { AccountSignatures } from './signatures/account.ts'
 import type { AgentCatalogueSignatures } from './signatures/agent-catalogue.ts'
+import type { OnboardingSignatures } from './signatures/onboarding.ts'
 import type { RepoCommandSignatures } from './signatures/repo-commands.ts'
 import type { ProviderActionSignatures } from './signatures/provider-actions.ts'
 import type { InventorySignatures } from './signatures/inventories.ts'
@@ -110,6 +111,7 @@ export interface RequestSignatures
     GitWriteSignatures,
     HostSignatures,
     InventorySignatures,
+    OnboardingSignatures,
     ProviderActionSignatures,
     TaskSharingSignatures,
     TaskSignatures,

@@ -1,4 +1,4 @@
-import { guidedOnboardingKey } from '#common/settings/guided-onboarding.ts'
+import { guidedOnboardingKey } from '#common/onboarding/guided-onboarding.ts'
 import { seenGuidesKey, welcomedAtKey } from '#common/settings/welcome-state.ts'
 import { parseAgentSettingKey } from './agent-keys.ts'
 import { desktopNotificationsKey, inAppAlertsKey, notificationKey, notificationKinds } from './notifications.ts'

@@ -1,0 +1,20 @@
+import type * as Candidates from '#common/onboarding/candidates.ts'
+import type * as Import from '#common/onboarding/import.ts'
+
+/** What newcomers add to Orvane, and what anybody brings over from another agent tool. */
+export interface OnboardingSignatures {
+  /** `folder`: instead of the one that is guessed. */
+  'app.listOnboardingRepoCandidates': (options?: { folder?: string }) => Candidates.OnboardingCandidates
+  'app.completeOnboardingRepos': (input: Candidates.CompleteOnboardingInput) => Candidates.OnboardingAddResult
+  'app.importOnboardingRepos': () => Candidates.ImportOnboardingResult
+
+  'app.listImportSources': () => Import.ImportSourceInfo[]
+  'app.listImportWorkspaces': (sourceId: string) => Import.ImportWorkspace[]
+  'app.countImportable': (sourceId: string) => number
+  'app.startImportRun': (request: Import.ImportRequest) => Import.ImportRun
+  'app.getImportRun': () => Import.ImportRun | null
+  'app.stopImportRun': (runId: string) => void
+  /** Doesn't wait for the retry. */
+  'app.retryImportItem': (runId: string, sourceId: string, kind: Import.ImportItemKind, key: string) => void
+  'app.dismissImportRun': (runId: string) => void
+}
