@@ -94,6 +94,7 @@ export const waiting = [
   'src/common/remote/{connect-progress,platform-key,window-connection-state}.ts',
   'src/backend/remote/*.ts',
   'src/backend/remote/{connect,forward,install,ssh}/**/*.ts',
+  'src/main/remote/attempts/*.ts',
   // For connections to other machines, and for voice input.
   'src/main/native/codex-import.ts',
   'src/main/windows/remote/{connect-progress,recovery-log,splash-windows}.ts',

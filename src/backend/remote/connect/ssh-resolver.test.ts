@@ -106,6 +106,9 @@ test.skipIf(skipReason).each([{ hasMaster: true }, { hasMaster: false }])(
       'starting',
       'tunneling',
     ])
+    const joined = await resolver.attachLive(host.config, credentials, first, new AbortController().signal)
+    expect(joined).toMatchObject({ localPort: first.localPort, daemonStarted: first.daemonStarted })
+    await joined!.cleanup()
     const second = await connect()
     expect(second).toMatchObject({ localPort: first.localPort, daemonStarted: first.daemonStarted })
 

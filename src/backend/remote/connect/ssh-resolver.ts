@@ -106,6 +106,27 @@ export class SshResolver implements ConnectionResolver {
     }
   }
 
+  /** For a window that joins another one. Nothing when that has no connection any more. */
+  async attachLive(
+    config: ConnectionConfig,
+    credentials: ConnectCredentials,
+    live: LiveConnection,
+    signal: AbortSignal,
+  ): Promise<RemoteConnectResult | undefined> {
+    const { links, forwards, forwardKey } = this.#options
+    const joined = links.joinLive(config, credentials)
+    if (!joined) return undefined
+    const { tunnel, controlPath } = joined
+    const release = () => joined.release()
+    const forward = await forwards
+      .acquireLoopbackForward(forwardKey(config), tunnel.localPort)
+      .catch(async (err: unknown) => {
+        await release()
+        throw err
+      })
+    return attachLiveSshConnection(live, forward, release, controlPath, signal)
+  }
+
   async install(
     config: ConnectionConfig,
     credentials: ConnectCredentials,
