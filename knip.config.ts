@@ -117,7 +117,7 @@ export const waiting = [
   'src/ui/components/inputs/select.tsx',
   'src/ui/components/panes/hidden-scope.tsx',
   // For the to-do list of the dashboard, and its rows.
-  'src/ui/providers/data/{connections/refresh,visibility/hidden-scope,warnings/awaiting-refresh}.ts',
+  'src/ui/providers/data/{visibility/hidden-scope,warnings/awaiting-refresh}.ts',
   'src/ui/providers/data/{resource-refs,worktree-heads}.ts',
   'src/ui/providers/previews/{use-previewed-item,worktree-holds-work}.ts',
   // For connections that the account's service holds.
@@ -131,7 +131,6 @@ export const waiting = [
   'src/ui/dashboard/model/*.ts',
   'src/ui/dashboard/model/presence/running-presence.ts',
   'src/ui/dashboard/model/grouping/task-sections.ts',
-  'src/ui/dashboard/lists/order/manual-order.ts',
   // For the view options of phones.
   'src/ui/agents/graph/view/options-menu.tsx',
   'src/ui/shell/marks/task-resources.ts',

@@ -40,6 +40,13 @@ test('the first page shows what each task wants, and how far it is without anybo
 
   // A tab keeps how its tasks are grouped, also for the next page.
   const tabs = page.getByRole('tablist', { name: 'Tabs of the dashboard' })
+  await tabs.getByRole('tab', { name: /^Agent graph/ }).click()
+  await page.getByRole('slider').fill('2')
+  await expect
+    .poll(async () => (await app.listDashboardViews()).find(({ name }) => name === 'Agent graph')?.state)
+    .toMatchObject({ view: 'graph', graph: { depth: 2 } })
+  await page.screenshot({ path: '.cache/screenshots/dashboard-graph.png' })
+  await tabs.getByRole('tab', { name: /^Tasks/ }).click()
   await tabs.getByRole('tab', { name: /^Tasks/, selected: true }).waitFor()
   await tabs.getByRole('button', { name: 'New tab' }).click()
   await page.getByRole('menuitem', { name: 'Tasks' }).click()

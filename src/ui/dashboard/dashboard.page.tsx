@@ -1,6 +1,7 @@
 import { useNavigate, useRouterState, useSearch } from '@tanstack/react-router'
 import { Suspense, use, useEffect, useMemo, useState } from 'react'
 import { useStoredWidth } from '#ui/components/panes/stored-width.ts'
+import { GraphSettingsContext } from '#ui/agents/graph/graph-settings.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
@@ -29,6 +30,8 @@ import { useDashboardPage } from './page/use-dashboard-page.ts'
 import { useOpenPanels } from './page/use-open-panels.ts'
 import { focusRegionAttribute } from './panels/panel-focus.ts'
 import { TabRail } from './tabs/tab-rail.tsx'
+import { useDashboardGraphSettings } from './tabs/use-dashboard-graph-settings.ts'
+import { useTabEdits } from './tabs/use-dashboard-tabs.ts'
 import styles from './home/home.module.css'
 import pageStyles from './page/page.module.css'
 import { LooseSession } from './home/loose-session.tsx'
@@ -107,6 +110,7 @@ function Home({ search: asked }: { search: DashboardSearch }) {
     sort: sortOf(search.sort),
     search: useTaskSearch(search),
   }
+  const graphSettings = useDashboardGraphSettings(page.tab, useTabEdits())
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   if (search.view === 'graph' && AgentGraph) {
     return (
@@ -115,7 +119,9 @@ function Home({ search: asked }: { search: DashboardSearch }) {
           <ViewOptions layout="graph" onLayoutChange={(layout) => page.change({ view: layout })} />
         </div>
         <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
-          <AgentGraph />
+          <GraphSettingsContext value={graphSettings}>
+            <AgentGraph key={page.tab?.id} />
+          </GraphSettingsContext>
         </Suspense>
       </div>
     )

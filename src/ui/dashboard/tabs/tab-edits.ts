@@ -1,5 +1,6 @@
-import type { JsonRecord } from '#common/json/read.ts'
+import { recordOf, type JsonRecord } from '#common/json/read.ts'
 import type { DashboardView } from '#common/tasks/organising.ts'
+import type { KeptGraphOptions } from '#ui/agents/graph/graph-settings.ts'
 import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
 import type { DashboardTabState } from './tab-state.ts'
 
@@ -28,6 +29,8 @@ export function layEdit(stored: JsonRecord, edit: DashboardTabState): JsonRecord
 
 export interface TabEdits extends Pick<PageValue<ReadonlyMap<string, JsonRecord>>, 'read' | 'subscribe'> {
   edit: (tab: Pick<DashboardView, 'id' | 'state'>, edit: DashboardTabState) => void
+  /** Changes some of the options with which the tab draws its graph. */
+  editGraph: (tab: Pick<DashboardView, 'id' | 'state'>, options: KeptGraphOptions) => void
   /** Saves at once what waits. */
   flush: () => void
   /** An edit ends once the back end tells of it, or of a tab that is gone. */
@@ -48,16 +51,19 @@ export function createTabEdits(save: (id: string, state: JsonRecord) => Promise<
     }
     waiting.clear()
   }
+  function change({ id, state }: Pick<DashboardView, 'id' | 'state'>, lay: (known: JsonRecord) => JsonRecord): void {
+    edits.set(new Map(edits.read()).set(id, lay(edits.read().get(id) ?? state)))
+    waiting.add(id)
+    clearTimeout(timer)
+    timer = setTimeout(flush, saveDelayMs)
+  }
   return {
     read: edits.read,
     subscribe: edits.subscribe,
     flush,
-    edit({ id, state }, edit) {
-      edits.set(new Map(edits.read()).set(id, layEdit(edits.read().get(id) ?? state, edit)))
-      waiting.add(id)
-      clearTimeout(timer)
-      timer = setTimeout(flush, saveDelayMs)
-    },
+    edit: (tab, edit) => change(tab, (known) => layEdit(known, edit)),
+    editGraph: (tab, options) =>
+      change(tab, (known) => ({ ...known, graph: { ...recordOf(known.graph), ...options } })),
     observe(tabs) {
       const stored = new Map(tabs.map(({ id, state }) => [id, JSON.stringify(state)]))
       const left = [...edits.read()].filter(

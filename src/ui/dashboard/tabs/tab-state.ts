@@ -2,6 +2,7 @@ import { isRecord, recordOf } from '#common/json/read.ts'
 import { normalizeFilterGroups, normalizeFilterTokens } from '#common/task-query/normalize.ts'
 import { distinct, mergeFilterGroups, type FilterGroup, type FilterToken } from '#common/task-query/tokens.ts'
 import type { DashboardView } from '#common/tasks/organising.ts'
+import type { KeptGraphOptions } from '#ui/agents/graph/graph-settings.ts'
 import { taskGroupings } from '../model/grouping/task-sections.ts'
 import { taskSortModes } from '../model/task-order.ts'
 import {
@@ -16,15 +17,8 @@ import {
 
 export type TabType = DashboardView['type']
 
-/** How a tab of tasks draws its graph. */
-export interface TabGraphOptions {
-  /** 1 to 5. */
-  depth?: number
-  orientation?: 'horizontal' | 'vertical'
-  sessions?: GraphSessions
-}
-const graphSessions = ['live', 'all'] as const
-type GraphSessions = (typeof graphSessions)[number]
+const graphSessions = ['active', 'ended', 'all'] as const
+const graphSwitches = ['groupTools', 'autoZoom', 'followTree', 'zoomOnResize'] as const
 
 /** What a tab keeps. What is absent is as the dashboard has it by itself. */
 export interface DashboardTabState {
@@ -41,7 +35,7 @@ export interface DashboardTabState {
   todoScope?: 'everything'
   todoRepos?: string[]
   todoWindowDays?: number
-  graph?: TabGraphOptions
+  graph?: KeptGraphOptions
 }
 
 export const defaultLayout: DashboardLayout = 'rows'
@@ -119,14 +113,17 @@ export function readDashboardTabState(type: TabType, stored: unknown): Dashboard
   }
 }
 
-export function readAgentGraphOptions(stored: unknown): TabGraphOptions {
-  const { depth, orientation, sessions, liveOnly } = recordOf(stored) ?? {}
+export function readAgentGraphOptions(stored: unknown): KeptGraphOptions {
+  const { depth, orientation, sessions, liveOnly, ...switches } = recordOf(stored) ?? {}
   const isDepth = Number.isInteger(depth) && (depth as number) >= 1 && (depth as number) <= 5
   const shown = graphSessions.find((name) => name === sessions) ?? (liveOnly === false ? 'all' : undefined)
   return {
     ...(isDepth && { depth: depth as number }),
     ...((orientation === 'horizontal' || orientation === 'vertical') && { orientation }),
     ...(shown && { sessions: shown }),
+    ...Object.fromEntries(
+      graphSwitches.flatMap((name) => (typeof switches[name] === 'boolean' ? [[name, switches[name]]] : [])),
+    ),
   }
 }
 

@@ -17,7 +17,7 @@ import type { OpenPanels } from '../page/use-open-panels.ts'
 import { EmptyRoom, TodoConnectEmptyState, type EmptyRoomState } from './empty-states.tsx'
 import { todoListState } from './list-state.ts'
 import { ProviderFailures, SkippedListsNote, TodoPendingNote } from './notices.tsx'
-import { LoadMoreSentinel } from './paging.tsx'
+import { LoadMoreButton, LoadMoreSentinel } from './paging.tsx'
 import { useProviderReadFailures, type ProviderReadFailure } from './read-failures.ts'
 import type { ScopeView } from './scope-menu.tsx'
 import { TodoRows } from './todo-rows.tsx'
@@ -99,6 +99,9 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
     }
   }
   const room = emptyRoom()
+  const isFiltered = q !== '' || filters.length + anyOf.length > 0
+  const { hasNextPage, isFetchingNextPage, fetchNextPage: onLoadMore } = todo
+  const paging = { hasNextPage, isFetchingNextPage, onLoadMore }
   function filterOut({ providerId, name }: ProviderReadFailure): void {
     onViewChange({ search: { ...search, filters: toggleFilter(filters, `!provider:${providerId}`) } })
     announceText(t('dashboard.todo.providerFailure.filteredOut', { provider: name }))
@@ -139,15 +142,11 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
       {sections.length > 0 && (
         <TodoRows sections={sections} groupBy={groupBy} scroller={scroller} panels={panels} openIds={openIds} />
       )}
-      {items.length > 0 && (
-        <LoadMoreSentinel
-          scrollParent={scroller}
-          hasNextPage={todo.hasNextPage}
-          isFetchingNextPage={todo.isFetchingNextPage}
-          onLoadMore={todo.fetchNextPage}
-          loadingLabel={t('dashboard.todo.loadingMore')}
-        />
+      {items.length > 0 && !isFiltered && (
+        <LoadMoreSentinel scrollParent={scroller} loadingLabel={t('dashboard.todo.loadingMore')} {...paging} />
       )}
+      {/* A search that finds little would else read all that there is. */}
+      {items.length > 0 && isFiltered && <LoadMoreButton {...paging} />}
     </section>
   )
 }

@@ -9,6 +9,7 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { openConnectDialog } from '#ui/providers/connect/connect-requests.ts'
+import { ProviderRefreshGate } from './refresh-gate.tsx'
 import type { ProviderReadFailure } from './read-failures.ts'
 import { skippedListsNoteText, type SkippedList } from './todo-scope.ts'
 import styles from './todo.module.css'
@@ -64,9 +65,11 @@ export function ProviderFailures({ failures, onRetry, isRetrying, onFilterOut }:
           {t('dashboard.todo.providerFailure.signIn')}
         </Button>
       ) : (
-        <Button variant="quiet" size="xs" loading={isRetrying} onClick={onRetry}>
-          {t('dashboard.preview.comments.retry')}
-        </Button>
+        <ProviderRefreshGate label={t('dashboard.preview.comments.retry')} busy={isRetrying}>
+          <Button variant="quiet" size="xs" loading={isRetrying} onClick={onRetry}>
+            {t('dashboard.preview.comments.retry')}
+          </Button>
+        </ProviderRefreshGate>
       )}
       <IconButton
         size="xs"

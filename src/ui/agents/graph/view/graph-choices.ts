@@ -1,6 +1,7 @@
-import { useState } from 'react'
+import { use, useState } from 'react'
 import { recordOf, textsOf } from '#common/json/read.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
+import { GraphSettingsContext, type GraphSettings, type KeptGraphOptions } from '../graph-settings.ts'
 import type { AgentGraphFilters } from '../model/filters.ts'
 import { graphDepths } from '../model/fold-rule.ts'
 import type { GraphOrientation } from '../model/layout.ts'
@@ -68,8 +69,21 @@ function toStored({ filters, ...choices }: Partial<GraphChoices>): StoredChoices
   return { ...choices, filters: stored }
 }
 
+function choicesOfPlace({ values }: GraphSettings): Partial<GraphChoices> {
+  const { liveOnly, endedOnly, groupTools = true, ...choices } = values
+  const filters = { liveOnly, endedOnly, groupTools, adapterIds: new Set<string>(), repoIds: new Set<string>() }
+  return { ...choices, filters: { ...filters, query: '' } }
+}
+
+function toKept({ filters, ...choices }: Partial<GraphChoices>): KeptGraphOptions {
+  if (!filters) return choices
+  const { liveOnly, endedOnly, groupTools } = filters
+  return { ...choices, groupTools, sessions: liveOnly ? 'active' : endedOnly ? 'ended' : 'all' }
+}
+
 /** What the view shows, and how. With `persist` the next visit begins with it. */
 export function useGraphChoices({ liveOnly, orientation, depth }: GraphDefaults, persist: boolean) {
+  const place = use(GraphSettingsContext)
   const [choices, setChoices] = useState<GraphChoices>(() => ({
     autoZoom: true,
     followTree: true,
@@ -84,11 +98,13 @@ export function useGraphChoices({ liveOnly, orientation, depth }: GraphDefaults,
     },
     orientation,
     depth,
-    ...(persist && restoreChoices(storedChoices.read())),
+    ...(persist && !place && restoreChoices(storedChoices.read())),
+    ...(persist && place && choicesOfPlace(place)),
   }))
   const change = (changes: Partial<GraphChoices>) => {
     setChoices({ ...choices, ...changes })
-    if (persist) storedChoices.update((before) => ({ ...before, ...toStored(changes) }))
+    if (persist && place) place.onChange(toKept(changes))
+    else if (persist) storedChoices.update((before) => ({ ...before, ...toStored(changes) }))
   }
   return { choices, change }
 }
