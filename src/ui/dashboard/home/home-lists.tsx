@@ -29,6 +29,7 @@ import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
 import { useTasks } from '#ui/tasks/data/tasks.ts'
 import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
 import { DashboardTaskList } from '../lists/dashboard-task-list.tsx'
+import { useSearchMatchAnnouncement } from '../filters/use-search-match-announcement.ts'
 import { SearchNotice } from '../filters/search-notice.tsx'
 import { DashboardEmptyState, LoadingRow } from '../lists/list-states.tsx'
 import { useDashboardViewTaskOrder } from '../lists/order/view-task-order.ts'
@@ -150,6 +151,13 @@ function Tasks(props: TasksProps) {
     together,
     taskGroups,
   ])
+  useSearchMatchAnnouncement({
+    request: isSearching ? JSON.stringify(search) : null,
+    pending: answer.pending,
+    count: new Set(sections.flatMap(({ items }) => items.map(({ id }) => id))).size,
+    total: rows.length - archivedCount,
+    filtersActive: hasFilters(search),
+  })
   if (error) return <p role="alert">{error.message}</p>
   if (!tasks || !known) return <LoadingRow label={t('common.loading')} />
 

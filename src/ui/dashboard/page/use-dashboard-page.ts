@@ -1,6 +1,8 @@
 import { useNavigate } from '@tanstack/react-router'
 import { useEffect, useState } from 'react'
+import { recordOf, textOf } from '#common/json/read.ts'
 import type { DashboardView } from '#common/tasks/organising.ts'
+import { createStoredValue } from '#ui/foundation/stored-value.ts'
 import {
   dashboardSearchFromTab,
   dashboardTabStateFromSearch,
@@ -24,8 +26,12 @@ export function resolveDashboardPage(
   search: DashboardSearch,
   tabs: readonly DashboardView[] | undefined,
   previousOrder: readonly string[],
+  last: LastTabs = {},
 ): PageResolution {
-  const tab = tabs && resolveDashboardTab(search, tabs, {}, previousOrder)
+  // An address that asks for nothing leads to where the person was.
+  const { tab: named = last.tab } = search
+  const asked = search.seg || search.viewId || named === undefined ? search : { ...search, tab: named }
+  const tab = tabs && resolveDashboardTab(asked, tabs, last.byType, previousOrder)
   if (!tab) return { tab: undefined, isSettled: false, shownSearch: search }
   const said = dashboardTabStateFromSearch({ ...search, seg: tab.type })
   const isSettled =
@@ -38,6 +44,19 @@ export function resolveDashboardPage(
   return { tab, isSettled, shownSearch: { ...dashboardSearchFromTab(tab), ...open } }
 }
 
+interface LastTabs {
+  tab?: string | undefined
+  byType?: Partial<Record<DashboardView['type'], string>>
+}
+
+/** Also for the next start of the program. */
+const lastTabs = createStoredValue('dashboardLastTabs', (stored): LastTabs => {
+  const { tab, byType } = recordOf(stored) ?? {}
+  const { tasks, todo } = recordOf(byType) ?? {}
+  const [lastTasks, lastTodo] = [textOf(tasks), textOf(todo)]
+  return { tab: textOf(tab), byType: { ...(lastTasks && { tasks: lastTasks }), ...(lastTodo && { todo: lastTodo }) } }
+})
+
 /** The tab that the address means, and how the person changes what it shows. Address and tab follow each other. */
 export function useDashboardPage(search: DashboardSearch) {
   const navigate = useNavigate()
@@ -46,7 +65,7 @@ export function useDashboardPage(search: DashboardSearch) {
   // A deleted tab gives its neighbour in the order that there was.
   const [order, setOrder] = useState<{ tabs: typeof tabs; before: readonly string[] }>({ tabs, before: [] })
   if (order.tabs !== tabs) setOrder({ tabs, before: order.tabs?.map(({ id }) => id) ?? [] })
-  const { tab, isSettled, shownSearch } = resolveDashboardPage(search, tabs, order.before)
+  const { tab, isSettled, shownSearch } = resolveDashboardPage(search, tabs, order.before, lastTabs.read())
 
   const key = tab && !isSettled ? JSON.stringify(shownSearch) : null
   useEffect(() => {
@@ -58,6 +77,13 @@ export function useDashboardPage(search: DashboardSearch) {
   useEffect(() => {
     if (tabId !== undefined && panels !== null) keepTabPanels(tabId, JSON.parse(panels) as DashboardSearch)
   }, [tabId, panels])
+
+  const tabType = tab?.type
+  useEffect(() => {
+    if (!isSettled || tabId === undefined || tabType === undefined) return
+    const { tab: last, byType } = lastTabs.read()
+    if (last !== tabId) lastTabs.update(() => ({ tab: tabId, byType: { ...byType, [tabType]: tabId } }))
+  }, [isSettled, tabId, tabType])
 
   return {
     tab,

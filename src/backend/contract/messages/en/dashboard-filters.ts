@@ -44,6 +44,8 @@ export const dashboardFilters = {
   'dashboard.search.label': 'Find a task',
   'dashboard.search.leftOut.chats': 'Conversations can’t be searched now.',
   'dashboard.search.leftOut.texts': 'Notes, files and links can’t be searched now.',
+  'dashboard.search.matches': '{count} of {total} tasks match',
+  'dashboard.search.matchesWithFilters': '{count} of {total} tasks match the search and its filters',
   'dashboard.search.problem.andDangling': 'AND needs a filter on each side.',
   'dashboard.search.problem.andSameKey': 'These filters mean either. Write {form}.',
   'dashboard.search.problem.contradiction': '{value} is both asked for and excluded, so neither counts.',

@@ -44,6 +44,8 @@ export const dashboardFilters: TranslationOf<typeof english> = {
   'dashboard.search.label': 'Buscar una tarea',
   'dashboard.search.leftOut.chats': 'Ahora no se puede buscar en las conversaciones.',
   'dashboard.search.leftOut.texts': 'Ahora no se puede buscar en notas, archivos ni enlaces.',
+  'dashboard.search.matches': '{count} de {total} tareas coinciden',
+  'dashboard.search.matchesWithFilters': '{count} de {total} tareas coinciden con la búsqueda y sus filtros',
   'dashboard.search.problem.andDangling': 'AND necesita un filtro a cada lado.',
   'dashboard.search.problem.andSameKey': 'Estos filtros significan uno u otro. Escribe {form}.',
   'dashboard.search.problem.contradiction': '{value} se pide y se excluye a la vez, así que no cuenta.',
