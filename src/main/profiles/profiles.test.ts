@@ -78,14 +78,24 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
       ])`,
       )
       const from = { kind: 'copy', profileId: null }
-      const work = await call<ProfileRecord>(page, 'create', { name: 'Work', color: 'blue', from })
+      await page.evaluate(`location.hash = '#/settings/profiles'`)
+      await page.getByRole('button', { name: 'Add profile…' }).click()
+      await page.getByRole('textbox', { name: 'Name' }).fill('Work')
+      await page.getByRole('radio', { name: 'Blue' }).check({ force: true })
+      await page.getByRole('button', { name: 'Create profile' }).click()
+      await page.getByRole('button', { name: 'Change Work' }).waitFor()
+      await page.screenshot({ path: '.cache/screenshots/profiles.png' })
+      const [work] = (await call<ProfilesSnapshot>(page, 'state')).entries as [ProfileRecord]
       await expect(call(page, 'create', { name: 'work ', color: null, from })).rejects.toThrow('Another profile has')
       await expect(call(page, 'create', { name: 'Default', color: null, from })).rejects.toThrow('Another profile has')
       expect(new Set(readdirSync(root))).toEqual(new Set(['profiles.json', work.id]))
 
       const folder = join(root, work.id)
-      await call(page, 'open', work.id)
       const second = await findPage(folder)
+      await second.getByRole('button', { name: 'Profile Work' }).click()
+      await second.getByRole('menuitem', { name: 'Open Default' }).waitFor()
+      await second.screenshot({ path: '.cache/screenshots/profiles-menu.png' })
+      await second.keyboard.press('Escape')
       expect(await call<ProfilesSnapshot>(second, 'state')).toMatchObject({ current: work.id, running: [work.id] })
       const settings = (await second.evaluate(`__ipc.invoke('app.getSettings')`)) as { key: string; value: string }[]
       expect(Object.fromEntries(settings.map(({ key, value }) => [key, value]))).toMatchObject({
