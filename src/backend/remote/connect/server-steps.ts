@@ -1,16 +1,15 @@
-import type { PlatformKey } from '#common/remote/platform-key.ts'
 import { remotePlatformKey } from '#common/remote/platform-key.ts'
+import type { TimeoutHold } from '#backend/foundation/processes/time-limit.ts'
 import type { ConnectOptions } from '../connection-resolver.ts'
 import { launchUntilAnnounce } from '../install/announce.ts'
-import { deliverLayers, type LayerDelivery } from '../install/delivery.ts'
+import type { LayerDelivery } from '../install/delivery.ts'
+import type { HostSystem } from '../install/host-system.ts'
 import { selectLayersToShip, summarizeSelection } from '../install/layers/select-layers.ts'
-import { buildServerScript, type InstalledBuild } from '../install/posix/install-script.ts'
+import type { InstalledBuild } from '../install/posix/install-script.ts'
 import type { DaemonStartOptions } from '../install/posix/running-server.ts'
-import { runProbe, type RemoteProbeResult } from '../install/probe.ts'
-import { remoteDaemonPaths } from '../install/server-layout.ts'
+import type { RemoteProbeResult } from '../install/probe.ts'
 import type { RemoteServerBuildSource } from '../install/source/build-source.ts'
 import type { OnProgress } from '../install/staged-command.ts'
-import type { RemoteExecutor } from '../remote-executor.ts'
 import { RemoteServerStoppedError } from './connect-errors.ts'
 import { planRemoteStart } from './start-plan.ts'
 
@@ -40,53 +39,46 @@ const launchBudget = { stallMs: 90_000, ceilingMs: 30 * 60_000 }
 
 /** Brings what the host lacks of this desktop's build. */
 export async function deliverBuild(
-  executor: RemoteExecutor,
+  host: HostSystem,
   probe: RemoteProbeResult,
-  { source, remoteDirName }: Pick<ServerDelivery, 'source' | 'remoteDirName'>,
+  source: RemoteServerBuildSource,
   { signal, onProgress }: StepOptions,
   tag: string,
 ): Promise<LayerDelivery> {
-  const platformKey: PlatformKey = remotePlatformKey(probe.os, probe.arch)
+  const platformKey = remotePlatformKey(probe.os, probe.arch)
   const layers = await source.resolveLayers(platformKey, { signal, onProgress })
   const selection = selectLayersToShip(layers, probe.layerStamps)
   console.error(`[${tag}] layers: ${summarizeSelection(selection)}`)
   const there = await source.ensureLayersDownloaded(platformKey, selection.toShip, { signal, onProgress })
-  return deliverLayers(executor, there, { remoteDirName: remoteDirName(), onProgress })
+  return host.deliver(there, onProgress)
 }
 
-/** Sees to it that a server runs on a POSIX host, and answers where. */
+/** Sees to it that a server runs on a host, and answers where. `hostName` is for the person. */
 export async function provideServer(
-  executor: RemoteExecutor,
-  delivery: ServerDelivery,
-  host: string,
-  { signal, onProgress, ...options }: StepOptions & ConnectOptions,
+  host: HostSystem,
+  { source, schemaVersion, start }: ServerDelivery,
+  hostName: string,
+  { signal, onProgress, promptHold, ...options }: StepOptions & ConnectOptions & { promptHold: TimeoutHold },
   tag: string,
 ): Promise<ServerAddress> {
-  const { source, schemaVersion, remoteDirName, start } = delivery
   onProgress({ stage: 'probing' })
-  const probe = await runProbe(executor, remoteDirName(), { signal, onProgress, ownOwner: options.updateLockOwner })
-  if (options.respectDeliberateStop && probe.stoppedOnPurpose) throw new RemoteServerStoppedError(host)
-  const version = source.availableBuildId()
-  const plan = planRemoteStart(probe, version, options)
+  const probe = await host.probe({ signal, onProgress, ownOwner: options.updateLockOwner })
+  if (options.respectDeliberateStop && probe.stoppedOnPurpose) throw new RemoteServerStoppedError(hostName)
+  const plan = planRemoteStart(probe, source.availableBuildId(), options)
   if (plan.kind === 'warm') return plan.daemon
 
   let build: InstalledBuild | undefined
   if (plan.kind === 'install') {
     const isPrepared = plan.prepared !== undefined && options.prepared?.consume() === true
-    const brought = isPrepared
-      ? plan.prepared!
-      : await deliverBuild(executor, probe, delivery, { signal, onProgress }, tag)
+    const brought = isPrepared ? plan.prepared! : await deliverBuild(host, probe, source, { signal, onProgress }, tag)
     // Packing may have made a newer build available.
     build = { ...brought, version: source.availableBuildId(), schemaVersion }
   }
   const replaceRunning = plan.kind === 'spawn' ? plan.replaceRunning : plan.installOptions.replaceRunning === true
-  const layout = remoteDaemonPaths({ remoteRoot: remoteDirName() })
-  const script = buildServerScript({ layout, ...(build && { build }), replaceRunning, start })
-  const child = executor.spawn('sh', ['-c', script], { stdio: ['ignore', 'pipe', 'pipe'] })
-  return launchUntilAnnounce(child, undefined, {
+  return launchUntilAnnounce(host.spawnServerScript({ ...(build && { build }), replaceRunning, start }), undefined, {
     ...launchBudget,
     label: build ? 'Remote install' : 'Remote start',
-    promptHold: executor.promptHold,
+    promptHold,
     signal,
     onProgress,
   })

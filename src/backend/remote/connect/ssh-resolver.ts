@@ -13,16 +13,15 @@ import type {
 } from '../connection-resolver.ts'
 import type { ForwardLease, LoopbackForwards } from '../forward/loopback-forward.ts'
 import { ServerStartError } from '../install/announce.ts'
-import { discardDelivery } from '../install/delivery.ts'
-import { buildStopServerScript, type StopOptions } from '../install/posix/running-server.ts'
-import { buildPosixProbeScript, runProbe } from '../install/probe.ts'
+import { createPosixHost, createWindowsHost, type HostSystem } from '../install/host-system.ts'
+import type { StopOptions } from '../install/posix/running-server.ts'
+import { buildPosixProbeScript } from '../install/probe.ts'
 import { remoteDaemonPaths } from '../install/server-layout.ts'
 import { takeStages } from '../install/stage-markers.ts'
 import { runStagedCommand, type OnProgress } from '../install/staged-command.ts'
-import { buildUpdateLockScript } from '../install/update-lock.ts'
-import type { RemoteExecutor } from '../remote-executor.ts'
+import { neverHeld, type RemoteExecutor } from '../remote-executor.ts'
 import { HttpReadyTimeoutError, waitForRemoteHealth } from '../server-health.ts'
-import { createCredentialMemory, type ConnectCredentials } from '../ssh/askpass/credentials.ts'
+import { createCredentialMemory, type ConnectCredentials, type CredentialMemory } from '../ssh/askpass/credentials.ts'
 import type { DialConfig } from '../ssh/dial-config.ts'
 import { SshTunnelError, type SshTunnel } from '../ssh/forward/tunnel.ts'
 import type { HostLinkLease, SshHostLinkRegistry } from '../ssh/links/host-links.ts'
@@ -47,17 +46,19 @@ interface HostUse {
   dialConfig: DialConfig
   signal: AbortSignal | undefined
   onProgress: OnProgress
+  memory: CredentialMemory
 }
 
 interface Steps {
-  executor: RemoteExecutor
+  host: HostSystem
+  /** For further questions to a POSIX host. */
+  executor?: RemoteExecutor
   controlPath?: string
   release: () => void
 }
 
 const tag = 'ssh:resolver'
 const lockBudget = { stallMs: 45_000, ceilingMs: 30 * 60_000 }
-const stopLimitMs = { detach: 30_000, end: 60_000 }
 const never = new AbortController().signal
 
 /** Brings up the server of a host that is reached over SSH, and leads to it. */
@@ -135,7 +136,7 @@ export class SshResolver implements ConnectionResolver {
     options: ConnectOptions,
   ): Promise<void> {
     await this.#withHost(config, credentials, signal, onProgress, (use) =>
-      this.#withSteps(use, ({ executor }) => this.#provide(executor, use, options)),
+      this.#withSteps(use, ({ host }) => this.#provide(host, use, options)),
     )
   }
 
@@ -153,13 +154,11 @@ export class SshResolver implements ConnectionResolver {
     try {
       onProgress({ stage: 'detecting' })
       dialConfig = await lease.dialConfig(signal)
-      const host = use(dialConfig)
-      await this.#requirePosix(host)
-      steps = await this.#openSteps(host)
-      const { executor, release } = steps
+      const opened = use(dialConfig)
+      steps = await this.#openSteps(opened)
+      const { host, release } = steps
       onProgress({ stage: 'probing' })
-      const dirName = this.#options.remoteDirName()
-      const probe = await runProbe(executor, dirName, { signal, onProgress, ownOwner: updateLockOwner })
+      const probe = await host.probe({ signal, onProgress, ownOwner: updateLockOwner })
       const expected = source.availableBuildId()
       const isNeeded = force === true || isUpdateAvailable(probe.installedVersion, expected)
       const daemon = probe.daemon ? 'running' : probe.daemonBooting ? 'starting' : 'none'
@@ -168,11 +167,10 @@ export class SshResolver implements ConnectionResolver {
       )
       return createPreparedUpdate({
         probeVersion: probe.installedVersion ?? '',
-        delivery: isNeeded
-          ? await deliverBuild(executor, probe, this.#options, { signal, onProgress }, tag)
-          : undefined,
+        delivery: isNeeded ? await deliverBuild(host, probe, source, { signal, onProgress }, tag) : undefined,
         // The signal of the preparation may have fired.
-        removeFolder: (name) => discardDelivery(this.#executorOf({ ...host, signal: undefined }), dirName, name),
+        removeFolder: (name) =>
+          this.#withSteps({ ...opened, signal: undefined }, ({ host: again }) => again.discard(name)),
         async release() {
           release()
           await lease.release()
@@ -191,18 +189,12 @@ export class SshResolver implements ConnectionResolver {
     signal: AbortSignal | undefined,
     options: StopOptions,
   ): Promise<void> {
-    const script = buildStopServerScript(remoteDaemonPaths({ remoteRoot: this.#options.remoteDirName() }), options)
-    const limitMs = options.endSessions ? stopLimitMs.end : stopLimitMs.detach
     await this.#withHost(
       config,
       credentials,
       signal,
       () => {},
-      (use) =>
-        this.#withSteps(use, async ({ executor }) => {
-          const { exitCode, stderr } = await executor.execFile('sh', ['-c', script], limitMs)
-          if (exitCode !== 0) throw new Error(withDetails('The server could not be stopped', stderr.slice(-500)))
-        }),
+      (use) => this.#withSteps(use, ({ host }) => host.stop(options)),
     )
   }
 
@@ -212,15 +204,11 @@ export class SshResolver implements ConnectionResolver {
     op: UpdateLockOp,
     { signal, onProgress = () => {} }: { signal?: AbortSignal; onProgress?: OnProgress },
   ): Promise<string> {
-    const { updateLockFile } = remoteDaemonPaths({ remoteRoot: this.#options.remoteDirName() })
     return this.#withHost(config, credentials, signal, onProgress, (use) =>
-      this.#withSteps(use, async ({ executor }) => {
-        const child = executor.spawn('sh', ['-c', buildUpdateLockScript(updateLockFile, op)], {
-          stdio: ['ignore', 'pipe', 'pipe'],
-        })
-        const { promptHold } = executor
+      this.#withSteps(use, async ({ host }) => {
+        const promptHold = use.lease.askpass?.prompts ?? neverHeld
         const options = { ...lockBudget, label: 'Remote update lock', promptHold, signal, onProgress }
-        const { code, stdout, stderrTail } = await runStagedCommand(child, options)
+        const { code, stdout, stderrTail } = await runStagedCommand(host.spawnLockScript(op), options)
         if (code === 0) return stdout
         throw new Error(withDetails(`The update lock failed on the host (exit=${code})`, stderrTail.slice(-500)))
       }),
@@ -238,7 +226,7 @@ export class SshResolver implements ConnectionResolver {
     try {
       dialConfig = await lease.dialConfig(signal)
       const host = use(dialConfig)
-      await this.#requirePosix(host)
+      await this.#detectWindows(host)
       const hold = await lease.openUpdateSession(this.#sessionSpec(host), signal)
       if (!hold) {
         await lease.release()
@@ -265,7 +253,7 @@ export class SshResolver implements ConnectionResolver {
     const withMemory = { ...credentials, memory: credentials.memory ?? createCredentialMemory() }
     const lease = await this.#options.links.acquire(config, withMemory, this.#options.forwardKey(config))
     const { memory } = withMemory
-    const use = (dialConfig: DialConfig): HostUse & { memory: typeof memory } => ({
+    const use = (dialConfig: DialConfig): HostUse => ({
       lease,
       dialConfig,
       signal,
@@ -287,9 +275,7 @@ export class SshResolver implements ConnectionResolver {
     let dialConfig: DialConfig = config
     try {
       dialConfig = await lease.dialConfig(signal)
-      const host = use(dialConfig)
-      await this.#requirePosix(host)
-      return await run(host)
+      return await run(use(dialConfig))
     } catch (err) {
       throw explainFailure(err, lease, dialConfig, signal)
     } finally {
@@ -297,13 +283,12 @@ export class SshResolver implements ConnectionResolver {
     }
   }
 
-  async #requirePosix(use: HostUse & { memory?: { askedOneTimeCode: boolean } }): Promise<void> {
-    const { lease, signal } = use
+  async #detectWindows(use: HostUse): Promise<boolean> {
+    const { lease, memory, signal } = use
     const master = await lease.masterBeforeSniff(signal)
     const isWindows = await lease.detectWindowsTarget(() => detectWindows(this.#executorOf(use, master?.controlPath)))
-    if (!isWindows) return
-    if (use.memory?.askedOneTimeCode) throw new SshOneTimeCodeUnsupportedError()
-    throw new Error('Orvane cannot be installed on Windows hosts yet. Connect to WSL on that machine instead.')
+    if (isWindows && memory.askedOneTimeCode) throw new SshOneTimeCodeUnsupportedError()
+    return isWindows
   }
 
   #executorOf({ lease, dialConfig, signal }: HostUse, controlPath?: string): SshCommandExecutor {
@@ -323,15 +308,26 @@ export class SshResolver implements ConnectionResolver {
 
   /** Through the master connection; else through one held session, which a host has once it has a server. */
   async #openSteps(use: HostUse): Promise<Steps> {
-    const { lease, signal } = use
+    const { lease, dialConfig, signal } = use
+    const remoteDirName = this.#options.remoteDirName()
+    const noRelease = () => {}
+    if (await this.#detectWindows(use)) {
+      const { askpass } = lease
+      const host = createWindowsHost(this.#executorOf(use), { dialConfig, askpass, signal, remoteDirName })
+      return { host, release: noRelease }
+    }
+    const stepsOf = (executor: RemoteExecutor, release = noRelease) => ({
+      host: createPosixHost(executor, remoteDirName),
+      executor,
+      release,
+    })
     const { controlPath } = await lease.ensureMaster(signal)
-    if (controlPath !== undefined)
-      return { executor: this.#executorOf(use, controlPath), controlPath, release: () => {} }
+    if (controlPath !== undefined) return { ...stepsOf(this.#executorOf(use, controlPath)), controlPath }
     const hold = await lease.openUpdateSession(this.#sessionSpec(use), signal)
     const held = hold?.session.executor
-    if (hold && held) return { executor: held, release: () => hold.release() }
+    if (hold && held) return stepsOf(held, () => hold.release())
     hold?.release()
-    return { executor: this.#executorOf(use), release: () => {} }
+    return stepsOf(this.#executorOf(use))
   }
 
   async #withSteps<T>(use: HostUse, run: (steps: Steps) => Promise<T>): Promise<T> {
@@ -344,18 +340,18 @@ export class SshResolver implements ConnectionResolver {
   }
 
   #provide(
-    executor: RemoteExecutor,
-    { dialConfig, signal = never, onProgress }: HostUse,
+    host: HostSystem,
+    { lease, dialConfig, signal = never, onProgress }: HostUse,
     options: ConnectOptions,
   ): Promise<ServerAddress> {
-    const host = dialConfig.name || dialConfig.sshHost!
-    return provideServer(executor, this.#options, host, { ...options, signal, onProgress }, tag)
+    const promptHold = lease.askpass?.prompts ?? neverHeld
+    const hostName = dialConfig.name || dialConfig.sshHost!
+    return provideServer(host, this.#options, hostName, { ...options, signal, onProgress, promptHold }, tag)
   }
 
   async #reachServer(use: HostUse, options: ConnectOptions) {
-    await this.#requirePosix(use)
-    return this.#withSteps(use, async ({ executor, controlPath }) => {
-      const { port, token } = await this.#provide(executor, use, options)
+    return this.#withSteps(use, async ({ host, executor, controlPath }) => {
+      const { port, token } = await this.#provide(host, use, options)
       use.onProgress({ stage: 'tunneling' })
       const tunnel: SshTunnel = await use.lease
         .openTunnel(port, use.signal)
