@@ -1,29 +1,26 @@
-import { Plus, RefreshCw } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { searchTerms, termsMatch } from '#common/task-query/search-terms.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
-import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useProviderRefresh } from '#ui/providers/data/connections/refresh.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { compileItemFilter } from '../items/item-filter.ts'
 import { toggleFilter } from '../filters/facet-selection.ts'
 import { groupDashboardItems } from '../items/item-sections.ts'
 import { searchedTextsOf } from '../items/provider-items.ts'
 import { isProviderItem, type TodoItem } from '../items/todo-item.ts'
-import { DashboardEmptyState } from '../lists/list-states.tsx'
 import type { OpenPanels } from '../page/use-open-panels.ts'
-import { EmptyRoom, TodoConnectEmptyState, type EmptyRoomState } from './empty-states.tsx'
 import { todoListState } from './list-state.ts'
-import { ProviderFailures, SkippedListsNote, TodoPendingNote } from './notices.tsx'
+import { ProviderFailures, ReadErrorNotice, SkippedListsNote, TodoPendingNote } from './notices.tsx'
 import { LoadMoreButton, LoadMoreSentinel } from './paging.tsx'
 import { useProviderReadFailures, type ProviderReadFailure } from './read-failures.ts'
 import type { ScopeView } from './scope-menu.tsx'
+import { TodoRoom } from './todo-room.tsx'
 import { TodoRows } from './todo-rows.tsx'
 import { isProviderFilteredOut } from './todo-facets.ts'
 import type { TodoScope } from './todo-scope.ts'
 import { TodoToolbar, type TodoView } from './todo-toolbar.tsx'
+import { useDashboardRefresh } from './use-dashboard-refresh.ts'
 import { useTodoItems, type TodoItems } from './use-todo-items.ts'
 import styles from './todo.module.css'
 
@@ -50,7 +47,7 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
   const todo = useTodoItems(scope, openIds)
   const { items, loose, connected } = todo
   const isConnected = connected.length > 0
-  const { refresh, isRefreshing } = useProviderRefresh()
+  const { refresh, isRefreshing } = useDashboardRefresh()
   const { shownFailures, everyProviderFailed } = useProviderReadFailures(todo.repositoryRead)
   const [scopeView, setScopeView] = useState<ScopeView | null>(null)
   const [intro, setIntro] = useState<'due' | 'over'>()
@@ -71,34 +68,17 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
     )
   }, [all, q, filters, anyOf, groupBy, sort, now])
   const isLoading = todo.isConnecting || todo.isLoading
+  const isEmpty = isConnected || todo.error !== null
+  const connectBranch = items.length > 0 ? 'listed' : isLoading ? 'loading' : isEmpty ? 'empty' : 'noProviders'
   const state = todoListState({
     hasUnfilteredProviderItems: items.length > 0,
-    everyProviderFailed,
-    connectBranch: items.length > 0 ? 'listed' : isLoading ? 'loading' : isConnected ? 'empty' : 'noProviders',
+    everyProviderFailed: everyProviderFailed || todo.error !== null,
+    connectBranch,
     refreshPending: isRefreshing,
     introDue: intro === 'due',
     groupCount: sections.length,
     feedLoading: isLoading,
   })
-  const retry = { label: t('dashboard.preview.comments.retry'), icon: RefreshCw, onClick: refresh }
-
-  function emptyRoom(): EmptyRoomState | null {
-    if (state === 'failed') {
-      return { busy: false, title: t('dashboard.todo.failedTitle'), primary: { ...retry, disabled: isRefreshing } }
-    }
-    if (state !== 'prompt') return null
-    return {
-      busy: isLoading,
-      title: t(isLoading ? 'dashboard.todo.loading' : 'dashboard.todo.emptyTitle'),
-      subtitle: t('dashboard.todo.emptySubtitle'),
-      primary: { label: t('sessions.action.newTask'), icon: Plus, onClick: () => openLauncher() },
-      secondary:
-        scope.scope === 'related'
-          ? { label: t('dashboard.todo.showEverything'), onClick: () => onScopeChange({ scope: 'everything' }) }
-          : undefined,
-    }
-  }
-  const room = emptyRoom()
   const isFiltered = q !== '' || filters.length + anyOf.length > 0
   const { hasNextPage, isFetchingNextPage, fetchNextPage: onLoadMore } = todo
   const paging = { hasNextPage, isFetchingNextPage, onLoadMore }
@@ -126,19 +106,20 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
         onRetry={refresh}
         isRetrying={isRefreshing}
       />
+      {todo.error && state !== 'failed' && <ReadErrorNotice error={todo.error} onRetry={todo.readAgain} />}
       <SkippedListsNote skipped={todo.skipped} chosen={scope.repos} onChoose={() => setScopeView('repos')} />
       <TodoPendingNote pending={todo.pending} />
-      {state === 'connect' && <TodoConnectEmptyState isConnected={isConnected} onShowTodo={() => setIntro('over')} />}
-      {room && <EmptyRoom state={room} />}
-      {state === 'filtered-loading' && <EmptyRoom state={{ busy: true, title: t('dashboard.todo.loading') }} />}
-      {state === 'filtered-empty' && (
-        <DashboardEmptyState
-          message={t('dashboard.todo.nothingFound')}
-          queryActive={q !== ''}
-          filtersActive={filters.length + anyOf.length > 0}
-          onClearFilters={() => onViewChange({ search: {} })}
-        />
-      )}
+      <TodoRoom
+        state={state}
+        isLoading={isLoading}
+        isRefreshing={isRefreshing}
+        isConnected={isConnected}
+        error={todo.error}
+        onRetry={todo.error ? todo.readAgain : refresh}
+        onEndIntro={() => setIntro('over')}
+        onClearSearch={() => onViewChange({ search: {} })}
+        onSearchEverywhere={scope.scope === 'related' ? () => onScopeChange({ scope: 'everything' }) : undefined}
+      />
       {sections.length > 0 && (
         <TodoRows sections={sections} groupBy={groupBy} scroller={scroller} panels={panels} openIds={openIds} />
       )}

@@ -82,6 +82,20 @@ export function ProviderFailures({ failures, onRetry, isRetrying, onFilterOut }:
   ))
 }
 
+/** A list is missing, and the others are there. */
+export function ReadErrorNotice({ error, onRetry }: { error: Error; onRetry: () => void }) {
+  const t = useTranslation()
+  return (
+    <div role="alert" data-tone="warning" className={styles.notice}>
+      <TriangleAlert aria-hidden className={iconClass('sm')} />
+      <p>{error.message}</p>
+      <Button variant="quiet" size="xs" onClick={onRetry}>
+        {t('dashboard.preview.comments.retry')}
+      </Button>
+    </div>
+  )
+}
+
 interface SkippedListsNoteProps {
   skipped: readonly SkippedList[]
   chosen: readonly string[]

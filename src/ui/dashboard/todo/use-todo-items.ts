@@ -6,6 +6,7 @@ import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { useResumableSessions } from '#ui/foundation/helpers/discovered-sessions.ts'
 import { useIssueList } from '#ui/providers/data/issues/issue-lists.ts'
 import { useAllPullRequests, useRepoIssues, useRepoPullRequests } from '#ui/providers/data/lists/pull-request-lists.ts'
+import { useProviderAccess } from '#ui/providers/data/provider-access.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useFindsConversations } from '#ui/tasks/composer/new-task/continue-conversation.tsx'
@@ -79,12 +80,17 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope, openIds: R
   const reads = readsRepositories ? [...pages, repoPullRequests, repoIssues] : pages
   const summaries = providers.data ?? noProviders
   const connected = useMemo(() => summaries.filter((provider) => provider.connected), [summaries])
+  const access = useProviderAccess()
+  const failed = [providers, ...reads].filter(({ isError, data }) => isError && data === undefined)
   return {
     items,
     loose: useLooseItems(),
     connected,
     /** Nothing is known yet of what is connected. */
-    isConnecting: providers.isPending,
+    isConnecting: access === undefined || (access && providers.isPending),
+    /** Why a list is missing altogether. What a host refuses is no such failure: it comes as a warning beside the rows. */
+    error: failed[0]?.error ?? null,
+    readAgain: () => failed.forEach(({ refetch }) => void refetch()),
     /** No read has answered yet, or some rows are still to come. */
     isLoading: connected.length > 0 && reads.some(({ isLoading }) => isLoading),
     listed,
