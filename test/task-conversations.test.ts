@@ -13,7 +13,7 @@ import { startServer } from './kit/server.ts'
 const scriptedProgram = fileURLToPath(
   new URL('../src/backend/agents/terminal/testing/scripted-program.ts', import.meta.url),
 )
-const [first, second, third, fourth] = ['1', '2', '3', '4'].map(
+const [first, second, third, fourth, fifth] = ['1', '2', '3', '4', '5'].map(
   (digit) => `${digit.repeat(8)}-0000-4000-8000-000000000000`,
 )
 
@@ -52,6 +52,11 @@ test('conversations that were begun elsewhere are read and go on in a task', asy
     ),
     // Its program has given it no name.
     [`${storeOf(repoPath)}/${fourth}.jsonl`]: toLines({ ...prompt('Count them'), cwd: repoPath }, answer('Seven')),
+    [`${storeOf(repoPath)}/${fifth}.jsonl`]: toLines(
+      { ...prompt('Weigh them'), cwd: repoPath },
+      answer('Light'),
+      title('Weigh the goods'),
+    ),
   })
   const screenshot = (name: string) => page.screenshot({ path: `.cache/screenshots/conversations-${name}.png` })
 
@@ -104,4 +109,12 @@ test('conversations that were begun elsewhere are read and go on in a task', asy
   await expect.poll(readHandOff, { timeout: 60_000 }).toBeDefined()
   const { taskId } = JSON.parse((await readHandOff())!) as { taskId: string }
   expect(await app.getTask(taskId)).toMatchObject({ name: 'Count them' })
+
+  // What nobody has taken up yet stands among the things to do.
+  await page.goto(`${server.origin}/#/dashboard?seg=todo`)
+  const todo = page.getByRole('region', { name: 'To do' })
+  await todo.getByRole('button', { name: /^Conversations outside of Orvane/ }).click()
+  await screenshot('to-do')
+  await todo.getByRole('button', { name: /^Weigh the goods/ }).click()
+  await page.getByRole('toolbar', { name: 'Weigh the goods' }).waitFor()
 }, 300_000)
