@@ -12,7 +12,7 @@ const backendFloors = [
   ['terminals', 'git', 'remote'],
   ['agents', 'repos', 'providers', 'account', 'themes'],
   ['tasks', 'sync', 'links'],
-  ['tools'],
+  ['tools', 'onboarding'],
   ['server'],
 ]
 /** Every other folder of the pages is a screen, and stands above these. */

@@ -58,6 +58,7 @@ import { createModelServices } from './tasks/model-services.ts'
 import { createTaskSharing } from './tasks/share-services.ts'
 import { createTaskGround, createTaskServices } from './tasks/task-services.ts'
 import { createWorkspaceTools, type WorkspaceTools } from './tools/workspace-tools.ts'
+import { createImportServices } from './onboarding/import-services.ts'
 import { createRemoteAccessServices } from './tunnel/remote-access-services.ts'
 import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
 import { followReviewItemSends } from './watchers/review-item-sends.ts'
@@ -408,6 +409,14 @@ export function createServices(context: ServiceContext) {
     ...taskServices,
     ...taskContent,
     ...automations,
+    ...createImportServices(context, {
+      ...taskServices,
+      events,
+      agent,
+      observing,
+      telemetry,
+      getAdapterMap: launching.getAdapterMap,
+    }),
     taskSharing: createTaskSharing(context, {
       ...taskGround,
       ...taskServices,

@@ -37,6 +37,7 @@ import { createBindingStatesStore } from './tables/binding-states.ts'
 import { createDashboardViewStore } from './tables/dashboard-views.ts'
 import { createEditorDraftStore } from './tables/editor-drafts.ts'
 import { createFamilyStore } from './tables/families.ts'
+import { createFolderImportStore } from './tables/folder-imports.ts'
 import { createFolderPromotionStore } from './tables/folder-promotion.ts'
 import { createFsResourceStore } from './tables/fs-resources.ts'
 import { createInboxItemStore } from './tables/inbox-items.ts'
@@ -148,6 +149,7 @@ function createTables(context: TableContext, linkRules: LinkRules) {
     createTaskFsResourceStore(context),
     createBindingStatesStore(context),
     createTaskSharesStore(context),
+    createFolderImportStore(context),
     createTaskGroupStore(context),
     createTaskStageStore(context),
     createDashboardViewStore(context),

@@ -1,12 +1,14 @@
 /** What the files of a checkout tell. A repository is added and inspected before it is trusted, so no git runs here. */
 import { realpath, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { isFullSha } from '#common/git/revisions.ts'
 import {
   readSmallFile,
   readWorktreePointer,
   resolveGitDirUris,
   commonGitDirOf,
 } from '#backend/git/process/git-dir-files.ts'
+import { parseSymbolicRef } from '#backend/git/process/head-state.ts'
 import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import { canonicalKey } from '../worktrees/worktree-entry.ts'
 
@@ -46,6 +48,14 @@ export async function readCheckout(root: string): Promise<Checkout | undefined> 
   const isBare = /^\s*bare\s*=\s*true/im.test(await readGitFile(dirs.commonUri, 'config'))
   if (!isNamedBack || isBare) return checkout
   return { ...checkout, repoRoot: normalizeLocation(await realpath(dirname(dirs.commonUri))) }
+}
+
+/** `branch` is null while the head is detached, and `head` empty where only git could tell it. */
+export async function readHead({ gitDir }: Pick<Checkout, 'gitDir'>): Promise<{ branch: string | null; head: string }> {
+  const head = (await readGitFile(gitDir, 'HEAD')).trim()
+  // A repository with a reftable has only this name in the file.
+  const branch = parseSymbolicRef(head)?.replace(/^refs\/heads\/(?:\.invalid$)?/, '') || null
+  return { branch, head: isFullSha(head) ? head : '' }
 }
 
 /** By the name of the remote, in the order of the repository's own configuration file. */

@@ -1,16 +1,14 @@
 import { realpath, stat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, resolve } from 'node:path'
 import type { UntrustedLocation } from '#common/git/error-codes.ts'
-import { isFullSha } from '#common/git/revisions.ts'
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import type { AddedLocation, FsResourcePatch, FsResourceRecord, FsResourceToAdd } from '#common/repositories/catalog.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import { mimeTypeOf } from '#common/files/mime-types.ts'
 import { refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
-import { parseSymbolicRef } from '#backend/git/process/head-state.ts'
 import { findAtPath, worktreeIdOf } from '../worktrees/worktree-entry.ts'
 import type { CatalogParts } from './catalog-parts.ts'
-import { findCheckout, readGitFile, type Checkout } from './checkout-files.ts'
+import { findCheckout, readHead, type Checkout } from './checkout-files.ts'
 import { readFolderDescription } from './folder-description.ts'
 import { requireAbsolute, type RepoRegistry } from './registry.ts'
 
@@ -87,10 +85,8 @@ export function createLocations({ db, git }: CatalogParts, registry: RepoRegistr
 }
 
 /** A linked worktree, as far as its files tell. */
-async function describe(repoId: string, { root: path, gitDir }: Checkout): Promise<WorktreeEntry> {
-  const head = (await readGitFile(gitDir, 'HEAD')).trim()
-  // A repository with a reftable has only this name in the file.
-  const branch = parseSymbolicRef(head)?.replace(/^refs\/heads\/(?:\.invalid$)?/, '') || null
+async function describe(repoId: string, checkout: Checkout): Promise<WorktreeEntry> {
+  const { root: path } = checkout
   const id = worktreeIdOf(repoId, path)
-  return { id, repoId, path, branch, head: isFullSha(head) ? head : '', isMainWorktree: false, bare: false }
+  return { id, repoId, path, ...(await readHead(checkout)), isMainWorktree: false, bare: false }
 }

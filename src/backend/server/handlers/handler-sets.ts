@@ -46,6 +46,7 @@ import { createFileHandlers } from './host/files.ts'
 import { createOrbiterAvailabilityHandlers } from './host/orbiter-availability.ts'
 import { createPageAnswerHandlers } from './host/page-answers.ts'
 import { createThemeHandlers } from './host/themes.ts'
+import { createImportHandlers } from './imports.ts'
 import { createInsightsHandlers } from './insights.ts'
 import { createLogAndNoticeHandlers } from './log-and-notices.ts'
 import { createPageStartHandlers } from './page-start.ts'
@@ -123,6 +124,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createThemeHandlers,
     createSleepBlockingHandlers,
     createHookRepairHandlers,
+    createImportHandlers,
   ],
   git: [
     createInventoryHandlers,

@@ -65,8 +65,8 @@ test.each<{ name: string; send: (page: ServedPage) => Promise<Response>; expecte
   },
   {
     name: 'a method that nobody offers yet',
-    send: (page) => page.request('/api/import-runs/dismiss', { body: {} }),
-    expected: [404, { error: 'This server does not offer app.dismissImportRun.', [errorMarker]: true }],
+    send: (page) => page.request('/api/repos-import-onboarding', { body: {} }),
+    expected: [404, { error: 'This server does not offer app.importOnboardingRepos.', [errorMarker]: true }],
   },
   {
     name: 'a path of no method',

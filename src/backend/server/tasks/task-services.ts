@@ -14,6 +14,7 @@ import { createTaskAttachments } from '#backend/tasks/attachments/task-attachmen
 import { createRecordedRemovals } from '#backend/tasks/cleanup/recorded-removals.ts'
 import { createTaskLauncher } from '#backend/tasks/launch/create-task-launcher.ts'
 import { getTaskCreatorAgent } from '#backend/tasks/launch/creator-agent.ts'
+import { createImportedTasks } from '#backend/tasks/launch/imported-tasks.ts'
 import type { LaunchParts } from '#backend/tasks/launch/launch-parts.ts'
 import { createSessionTasks } from '#backend/tasks/launch/session-tasks.ts'
 import { smartNameTask } from '#backend/tasks/naming/smart-name.ts'
@@ -143,6 +144,7 @@ export function createTaskServices(context: ServiceContext, neighbours: Neighbou
     /** For the port through which agents create tasks and start sessions. */
     launchParts,
     sessionTasks: createSessionTasks(launchParts),
+    importedTasks: createImportedTasks(launchParts),
     bindTaskDirectory: createTaskPlaceBinder(launchParts),
     getTaskCreatorAgent: (taskId: string) =>
       getTaskCreatorAgent(

@@ -7,6 +7,7 @@ import { catalogMigrations } from './catalog.ts'
 import { dashboardMigrations } from './dashboard.ts'
 import { draftMigrations } from './drafts.ts'
 import { inboxWakeEventMigrations } from './inbox-wake-events.ts'
+import { folderImportMigrations } from './folder-imports.ts'
 import { linkMigrations } from './links.ts'
 import { localAutomationMigrations } from './local-automations.ts'
 import { locationMigrations } from './locations.ts'
@@ -58,6 +59,7 @@ export const appMigrations: readonly SqliteMigration[] = [
   ...localAutomationMigrations,
   ...branchPointMigrations,
   ...pushMigrations,
+  ...folderImportMigrations,
 ]
 
 /** Grows with each change of what is stored. A build never opens data that it doesn't know. */

@@ -13,7 +13,7 @@ export interface LaunchParts extends Omit<TaskParts, 'agent'> {
   agent: TaskParts['agent'] &
     Pick<AgentSessionManager, 'continueConversation' | 'listSessions' | 'sendPrompt' | 'startSession'>
   tasks: TaskService
-  catalog: Pick<ReturnType<typeof createCatalog>, 'addFsResource' | 'registerRepo'>
+  catalog: Pick<ReturnType<typeof createCatalog>, 'addFsResource' | 'addLocationByPath' | 'registerRepo'>
   taskAttachments: TaskAttachments
   provider: Pick<ProviderReads, 'readIssueForLaunch'>
   linkSnapshots: Pick<LinkSnapshotService, 'nextIssueReadGeneration'>

@@ -24,6 +24,11 @@ export interface ConversationTakeOver {
   /** A session whose agent failed to start is answered too: its record tells why, and it can be discarded. */
   resumeDiscoveredSession(input: DiscoveredResume): Promise<SessionRecord>
   adoptExternalSession(move: ExternalSessionMove): Promise<SessionRecord>
+  /**
+   * Stores a conversation as a session of a task, and starts no agent. False when another session has it, or when it is
+   * open outside of Orvane.
+   */
+  keepInTask(conversation: StoredChat, place: Place): boolean
   /** Points stored sessions at the newest copy that their program made of their conversation. Never fails. */
   reconcileResumeCopies(signal: AbortSignal): Promise<void>
 }
@@ -43,7 +48,13 @@ export interface TakeOverOptions {
   }
 }
 
-type Place = Pick<SessionMetadata, 'taskId' | 'repoId' | 'worktreeId' | 'worktreePath'>
+export type Place = Pick<SessionMetadata, 'taskId' | 'repoId' | 'worktreeId' | 'worktreePath'>
+
+export interface StoredChat extends ConversationIdentity {
+  title?: string | null
+  /** Milliseconds. */
+  lastActiveAt?: number
+}
 
 export function createConversationTakeOver(options: TakeOverOptions): ConversationTakeOver {
   const { db, logger, getAdapterMap, discovery, external, placeOf, sessions } = options
@@ -64,11 +75,7 @@ export function createConversationTakeOver(options: TakeOverOptions): Conversati
     return { taskId, ...placeOf(cwd), worktreePath: cwd }
   }
 
-  function saveImport(
-    conversation: ConversationIdentity & { title?: string | null },
-    place: Place,
-    forkPending = false,
-  ): string {
+  function saveImport(conversation: StoredChat, place: Place, forkPending = false): string {
     const {
       adapterId,
       sessionId: resumeHandle,
@@ -76,6 +83,7 @@ export function createConversationTakeOver(options: TakeOverOptions): Conversati
       conversationScope,
       resumeSource,
       title,
+      lastActiveAt,
     } = conversation
     const adapter = requireAdapter(getAdapterMap(), adapterId)
     const [id, now] = [randomUUID(), new Date().toISOString()]
@@ -87,7 +95,7 @@ export function createConversationTakeOver(options: TakeOverOptions): Conversati
       ...place,
       label: title || adapter.name,
       createdAt: now,
-      lastActiveAt: now,
+      lastActiveAt: lastActiveAt === undefined ? now : new Date(lastActiveAt).toISOString(),
       resumeHandle,
       conversationScope,
       resumeSource,
@@ -109,6 +117,23 @@ export function createConversationTakeOver(options: TakeOverOptions): Conversati
     return record
   }
 
+  /** One that has ended is let go of. */
+  function isOpenOutside(adapterId: string, conversationId: string): boolean {
+    const outside = external.getExternalSession(adapterId, conversationId)
+    if (outside && outside.state !== 'terminated') return true
+    if (outside) external.releaseToAgent(outside.id)
+    return false
+  }
+
+  const findHolder = ({ adapterId, sessionId, conversationScope }: ConversationIdentity) =>
+    db
+      .getSessionsByResumeHandle(adapterId, sessionId)
+      .find(
+        (row) =>
+          !row.forkPending &&
+          (!getAdapterMap().get(adapterId)?.conversationStore || row.conversationScope === conversationScope),
+      )
+
   async function resume(input: DiscoveredResume): Promise<string> {
     const { adapterId, sessionId: conversationId, accountId = null, conversationScope, resumeSource, cwd } = input
     const { name, conversationStore } = requireAdapter(getAdapterMap(), adapterId)
@@ -119,14 +144,10 @@ export function createConversationTakeOver(options: TakeOverOptions): Conversati
     }
     if (conversationStore && found.conversationScope !== conversationScope) throw new SessionAccountUnknownError()
     const place = placeFor({ ...input, cwd: found.cwd || cwd })
-    const outside = external.getExternalSession(adapterId, conversationId)
-    if (outside && outside.state !== 'terminated') {
+    if (isOpenOutside(adapterId, conversationId)) {
       throw new ExternalSessionError(`This conversation is open in ${name} outside of Orvane. End it there first.`)
     }
-    if (outside) external.releaseToAgent(outside.id)
-    const holder = db
-      .getSessionsByResumeHandle(adapterId, conversationId)
-      .find((row) => !row.forkPending && (!conversationStore || row.conversationScope === conversationScope))
+    const holder = findHolder(input)
     if (!holder) return saveImport({ ...found, resumeSource: resumeSource ?? found.resumeSource }, place)
     if (holder.archived) {
       throw new CodedError('session_archived', 'An archived session holds this conversation. Restore that session.', {
@@ -208,6 +229,13 @@ export function createConversationTakeOver(options: TakeOverOptions): Conversati
     resumeDiscoveredSession: async (input) =>
       start(await queue.run(resumeKey(input.adapterId, input.sessionId), () => resume(input))),
     adoptExternalSession: async (move) => start(adopt(move)),
+    keepInTask(conversation, place) {
+      if (isOpenOutside(conversation.adapterId, conversation.sessionId)) return false
+      const holder = findHolder(conversation)
+      if (!holder) return saveImport(conversation, place) !== ''
+      if (holder.taskId !== null || holder.archived || sessions.drives(holder.id)) return false
+      return db.updateSessionMetadata(holder.id, place)
+    },
     reconcileResumeCopies: (signal) =>
       reconcile(signal).catch((err: unknown) => logger.warn('resume copy reconcile failed', { err })),
   }
