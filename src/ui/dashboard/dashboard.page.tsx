@@ -33,7 +33,6 @@ import { TabRail } from './tabs/tab-rail.tsx'
 import { useDashboardGraphSettings } from './tabs/use-dashboard-graph-settings.ts'
 import { useTabEdits } from './tabs/use-dashboard-tabs.ts'
 import styles from './home/home.module.css'
-import pageStyles from './page/page.module.css'
 import { LooseSession } from './home/loose-session.tsx'
 
 /** Where a person begins something new, or goes on with what is there. */
@@ -114,16 +113,14 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   if (search.view === 'graph' && AgentGraph) {
     return (
-      <div className={pageStyles.graph}>
-        <div className={pageStyles.graphOptions}>
-          <ViewOptions layout="graph" onLayoutChange={(layout) => page.change({ view: layout })} />
-        </div>
-        <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
-          <GraphSettingsContext value={graphSettings}>
-            <AgentGraph key={page.tab?.id} />
-          </GraphSettingsContext>
-        </Suspense>
-      </div>
+      <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
+        <GraphSettingsContext value={graphSettings}>
+          <AgentGraph
+            key={page.tab?.id}
+            viewOptions={<ViewOptions layout="graph" onLayoutChange={(layout) => page.change({ view: layout })} />}
+          />
+        </GraphSettingsContext>
+      </Suspense>
     )
   }
   return (

@@ -36,6 +36,10 @@ export interface FilterGroup {
   action?: { label: string; icon?: ReactNode; onSelect: () => void }
 }
 
+/** The name of a group where its section isn't seen. */
+export const fullGroupLabel = ({ label, section }: Pick<FilterGroup, 'label' | 'section'>): string =>
+  section === undefined ? label : `${section}: ${label}`
+
 export const optionToken = ({ key }: Pick<FilterGroup, 'key'>, { value, token }: FilterOption): string =>
   token ?? `${key}:${value}`
 

@@ -1,7 +1,7 @@
 import type { TaskQueryContext } from '#common/task-query/context.ts'
 import { renderFilterTokens } from '#common/task-query/render.ts'
 import { isExclusion, readToken, type FilterToken } from '#common/task-query/tokens.ts'
-import { optionLabel, optionToken, type FilterGroup, type FilterOption } from './facet-groups.ts'
+import { fullGroupLabel, optionLabel, optionToken, type FilterGroup, type FilterOption } from './facet-groups.ts'
 
 const plain = (token: FilterToken) => token.replace(/^!/, '')
 
@@ -36,7 +36,9 @@ export function listFacetSelection(
     return [false, true].flatMap((excluded) =>
       group.options.flatMap((option) => {
         const token = (excluded ? '!' : '') + optionToken(group, option)
-        return chosen.has(token) ? [{ facet: group.label, value: optionLabel(group, option), excluded, token }] : []
+        return chosen.has(token)
+          ? [{ facet: fullGroupLabel(group), value: optionLabel(group, option), excluded, token }]
+          : []
       }),
     )
   })

@@ -1,7 +1,8 @@
 import { Ban, X } from 'lucide-react'
 import { useState, type KeyboardEvent } from 'react'
 import type { TaskQueryContext } from '#common/task-query/context.ts'
-import type { FilterGroup as AnyOfGroup, FilterToken } from '#common/task-query/tokens.ts'
+import { groupKeyOf, type FilterGroup as AnyOfGroup, type FilterToken } from '#common/task-query/tokens.ts'
+import type { Translator } from '#contract/messages/translator.ts'
 import {
   DropdownMenuCheckboxItem,
   DropdownMenuGroup,
@@ -40,17 +41,30 @@ const mostWithoutSearch = 8
 export function FilterMenu({ groups, selected, onChange, anyOf, onClearAll, context }: FilterMenuProps) {
   const t = useTranslation()
   const flags = groups.filter(({ isFlag }) => isFlag)
+  const lists = groups
+    .filter((group) => !flags.includes(group))
+    .map((group) => withSelectedOptions(group, selected))
+    .filter(({ options }) => options.length > 0)
+  const drawList = (group: FilterGroup) => (
+    <FacetSubmenu key={group.key} group={group} selected={selected} onChange={onChange} context={context} />
+  )
+  const sections = Map.groupBy(
+    lists.filter(({ section }) => section !== undefined),
+    ({ section }) => section!,
+  )
   return (
     <>
       <DropdownMenuLabel>{t('dashboard.filter.title')}</DropdownMenuLabel>
       <DropdownMenuGroup>
-        {groups
-          .filter((group) => !flags.includes(group))
-          .map((group) => withSelectedOptions(group, selected))
-          .filter(({ options }) => options.length > 0)
-          .map((group) => (
-            <FacetSubmenu key={group.key} group={group} selected={selected} onChange={onChange} context={context} />
-          ))}
+        {lists.filter(({ section }) => section === undefined).map(drawList)}
+        {[...sections].map(([section, ofSection]) => (
+          <DropdownMenuSub key={section}>
+            <DropdownMenuSubTrigger>
+              <MenuRowLabel label={section} hint={countText(t, ofSection, selected)} />
+            </DropdownMenuSubTrigger>
+            <DropdownMenuSubContent>{ofSection.map(drawList)}</DropdownMenuSubContent>
+          </DropdownMenuSub>
+        ))}
         {flags.flatMap((group) =>
           withSelectedOptions(group, selected).options.map((option) => (
             <FilterOptionItem key={group.key} group={group} option={option} selected={selected} onChange={onChange} />
@@ -74,6 +88,13 @@ export function FilterMenu({ groups, selected, onChange, anyOf, onClearAll, cont
       )}
     </>
   )
+}
+
+/** How many conditions are set in a section. */
+function countText(t: Translator, groups: readonly FilterGroup[], selected: readonly FilterToken[]) {
+  const keys = new Set(groups.map(({ key }) => key))
+  const count = selected.filter((token) => keys.has(groupKeyOf(token))).length
+  return count > 0 ? count.toLocaleString(t.locale) : undefined
 }
 
 interface FacetProps extends Pick<FilterMenuProps, 'selected' | 'onChange'> {

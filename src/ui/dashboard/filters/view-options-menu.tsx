@@ -39,7 +39,7 @@ export interface ViewOptionsProps {
   list?: {
     groupBy: ViewChoice
     /** The person's own groups around them; missing while there are none. */
-    yourGroups: { on: boolean; onChange: (on: boolean) => void } | undefined
+    yourGroups: { on: boolean; colors: readonly (string | null)[]; onChange: (on: boolean) => void } | undefined
     sort: ViewChoice
     /** Read when the menu opens: options are counted. */
     filters: () => FilterMenuProps
@@ -109,6 +109,7 @@ export function ViewOptionsMenu(props: ViewOptionsProps) {
                     onSelect={(event) => event.preventDefault()}
                   >
                     {t('dashboard.groupBy.groups')}
+                    <TaskGroupsGlyph colors={list.yourGroups.colors} on={list.yourGroups.on} />
                   </DropdownMenuCheckboxItem>
                   <DropdownMenuSeparator />
                 </>
@@ -157,6 +158,37 @@ export function ViewOptionsButton({ summary, filterCount, ...props }: ViewOption
     </Button>
   )
 }
+
+interface TaskGroupsGlyphProps {
+  /** Of the groups, in their order. */
+  colors: readonly (string | null)[]
+  on: boolean
+}
+
+const glyphCells = [0, 1, 2, 3]
+
+/** The person's own groups as four small squares. */
+const TaskGroupsGlyph = ({ colors, on }: TaskGroupsGlyphProps) => (
+  <svg aria-hidden viewBox="0 0 12 12" width={12} height={12} className={styles.groupsGlyph}>
+    {glyphCells.map((cell) => {
+      const color = colors[cell]
+      const isFilled = cell < colors.length
+      return (
+        <rect
+          key={cell}
+          x={(cell % 2) * 6.5 + 0.5}
+          y={Math.floor(cell / 2) * 6.5 + 0.5}
+          width={4.5}
+          height={4.5}
+          rx={1}
+          fill={isFilled ? (on && color ? `oklch(var(--group-${color}))` : 'currentColor') : 'none'}
+          stroke={isFilled ? 'none' : 'currentColor'}
+          opacity={isFilled || colors.length === 0 ? 1 : 0.4}
+        />
+      )
+    })}
+  </svg>
+)
 
 interface RadioSubmenuProps {
   icon: IconComponent

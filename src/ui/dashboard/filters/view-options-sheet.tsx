@@ -1,4 +1,4 @@
-import { Ban } from 'lucide-react'
+import { Ban, X } from 'lucide-react'
 import { useId, useState, type ReactNode } from 'react'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { RadioList, RadioListOption } from '#ui/components/inputs/radio-groups.tsx'
@@ -10,8 +10,8 @@ import { CollapsibleGroup } from '#ui/components/surfaces/groups.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { PhoneSheet } from '#ui/tasks/page/phone/phone-sheet.tsx'
 import { MenuCountCell } from '../menus/menu-labels.tsx'
-import { optionLabel, optionToken, type FilterGroup } from './facet-groups.ts'
-import { summarizeFacetSelection, toggleFilter, withSelectedOptions } from './facet-selection.ts'
+import { fullGroupLabel, optionLabel, optionToken, type FilterGroup } from './facet-groups.ts'
+import { listFacetSelection, summarizeFacetSelection, toggleFilter, withSelectedOptions } from './facet-selection.ts'
 import { AnyOfLines, ExcludedValueLabel, type FilterMenuProps } from './filter-menu.tsx'
 import { layoutIcons } from '../tabs/view-icons.ts'
 import styles from './filters.module.css'
@@ -118,12 +118,23 @@ function SheetFilters({ groups, selected, onChange, anyOf, onClearAll, context }
   return (
     <section aria-label={t('dashboard.filter.title')}>
       <h3 className={styles.fieldLabel}>{t('dashboard.filter.title')}</h3>
+      <div className={styles.chips}>
+        {listFacetSelection(groups, selected, context).map(({ facet, value, excluded, token }) => (
+          <RemovableChip
+            key={token}
+            label={t('dashboard.filter.remove', { name: facet ? `${facet}: ${value}` : value })}
+            onClick={() => onChange(selected.filter((each) => each !== token))}
+          >
+            {excluded ? excludedLabel(value) : value}
+          </RemovableChip>
+        ))}
+      </div>
       {shown
         .filter(({ isFlag }) => !isFlag)
         .map((group) => (
           <CollapsibleGroup
             key={group.key}
-            label={group.label}
+            label={fullGroupLabel(group)}
             summary={summarizeFacetSelection(group, selected, context, excludedLabel)?.label}
           >
             {optionsOf(group)}
@@ -139,6 +150,19 @@ function SheetFilters({ groups, selected, onChange, anyOf, onClearAll, context }
     </section>
   )
 }
+
+interface RemovableChipProps {
+  label: string
+  onClick: () => void
+  children: ReactNode
+}
+
+const RemovableChip = ({ label, onClick, children }: RemovableChipProps) => (
+  <button type="button" aria-label={label} className={styles.chip} onClick={onClick}>
+    {children}
+    <X aria-hidden className={iconClass('sm')} />
+  </button>
+)
 
 interface SheetOptionsProps extends Pick<FilterMenuProps, 'selected' | 'onChange'> {
   group: FilterGroup

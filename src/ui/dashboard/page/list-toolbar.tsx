@@ -51,7 +51,10 @@ export function ListToolbar({ view: { groupBy, layout, sort, together, search },
             options: taskGroupings.map((value) => ({ value, label: t(`dashboard.groupBy.${value}`) })),
             onChange: (value) => onChange({ groupBy: taskGroupings.find((each) => each === value) ?? groupBy }),
           },
-          yourGroups: groups.length > 0 ? { on: together, onChange: (on) => onChange({ together: on }) } : undefined,
+          yourGroups:
+            groups.length > 0
+              ? { on: together, colors: groups.map(({ color }) => color), onChange: (on) => onChange({ together: on }) }
+              : undefined,
           sort: {
             value: sort,
             options: taskSortModes.map((value) => ({ value, label: t(`dashboard.sort.${value}`) })),

@@ -21,6 +21,7 @@ import { useStripOverflow, type StripOrientation, type TabStatus } from '#ui/she
 import { useDashboardTabCommands } from '#ui/shell/frame/tabs/tab-commands.ts'
 import { TabNameEditor } from '#ui/shell/frame/tabs/tab-name-editor.tsx'
 import { useDashboardTabSelection } from '#ui/shell/frame/tabs/tab-selection.ts'
+import { FilterTip, hasFilterTip } from '../filters/filter-tip.tsx'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { useQueryNames } from '../model/search/use-query-names.ts'
 import { useSearchAnswers } from '../model/search/use-search-answers.ts'
@@ -170,7 +171,7 @@ function Tab(props: TabProps) {
   const LayoutIcon = layoutIcons[layout]
   return (
     <ContextMenu>
-      <OptionalTooltip content={rail === 'compact' && tab.name}>
+      <OptionalTooltip content={hasFilterTip(tab) ? <FilterTip tab={tab} /> : rail === 'compact' && tab.name}>
         <ContextMenuTrigger asChild>
           <button
             type="button"

@@ -65,7 +65,7 @@ function scopedFacetGroups(
     const name = label.toLocaleLowerCase(t.locale)
     return {
       key: scopedKey(facet, scope),
-      label: `${providerNames[scope]}: ${label}`,
+      label,
       section: providerNames[scope],
       excludable: true,
       options: counts[facet] ?? [],

@@ -1,4 +1,4 @@
-import { createContext, use, type ComponentType } from 'react'
+import { createContext, use, type ComponentType, type ReactNode } from 'react'
 import type { PendingReconnect } from '#contract/desktop-channels/host-bridge.ts'
 import type { ConnectionPrompt } from '#contract/desktop-channels/page-prompts.ts'
 import type { DirectoryPickerProps } from '#ui/components/directory-picker/picker-opener.ts'
@@ -30,7 +30,7 @@ export interface FlowProps {
   /** Stays mounted once it was open. */
   assistant: object
   /** The segments of the dashboard, which draws them itself. */
-  'agent-graph': object
+  'agent-graph': { viewOptions?: ReactNode }
   automations: object
   insights: object
   'dashboard-tab-strip': { orientation: 'horizontal' | 'vertical'; onNavigate?: () => void }

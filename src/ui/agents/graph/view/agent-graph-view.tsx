@@ -1,5 +1,5 @@
 import { History, Waypoints } from 'lucide-react'
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconToggleButton } from '#ui/components/primitives/button/icon-button.tsx'
@@ -33,6 +33,8 @@ export interface AgentGraphViewProps {
   collapsePastTurns: boolean
   defaultDepth: number
   defaultOrientation: GraphOrientation
+  /** Of whatever holds the graph. */
+  toolbarEnd?: ReactNode
 }
 
 const toggled = (ids: ReadonlySet<string>, id: string): ReadonlySet<string> =>
@@ -124,6 +126,7 @@ export function AgentGraphView(props: AgentGraphViewProps) {
             onCameraChange: change,
           }}
         />
+        {props.toolbarEnd}
       </div>
       <div
         className={styles.body}

@@ -1,5 +1,5 @@
 import { ArrowDownFromLine, ArrowRightFromLine, SlidersHorizontal } from 'lucide-react'
-import { Fragment } from 'react'
+import { Fragment, useState } from 'react'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
 import {
@@ -15,8 +15,11 @@ import {
 } from '#ui/components/menus/dropdown-menu.tsx'
 import { PickerItemText } from '#ui/components/menus/picker.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { PhoneSheet } from '#ui/tasks/page/phone/phone-sheet.tsx'
 import { graphDepths } from '../model/fold-rule.ts'
 import type { GraphOrientation } from '../model/layout.ts'
 import styles from './graph.module.css'
@@ -25,8 +28,23 @@ import { buildGraphOptionSections, type AgentGraphOptionsRecord } from './option
 const orientations = { horizontal: ArrowRightFromLine, vertical: ArrowDownFromLine }
 const isOrientation = (value: string): value is GraphOrientation => Object.hasOwn(orientations, value)
 
+/** On a phone, a sheet. */
 export function AgentGraphOptionsMenu({ options }: { options: AgentGraphOptionsRecord }) {
   const t = useTranslation()
+  const isCompact = useCompactLayout()
+  const [isOpen, setOpen] = useState(false)
+  if (isCompact) {
+    return (
+      <>
+        <IconButton label={t('agentGraph.control.options')} aria-haspopup="dialog" onClick={() => setOpen(true)}>
+          <SlidersHorizontal aria-hidden />
+        </IconButton>
+        <PhoneSheet open={isOpen} onOpenChange={setOpen} title={t('agentGraph.control.options')}>
+          <AgentGraphOptionsDrill options={options} />
+        </PhoneSheet>
+      </>
+    )
+  }
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>

@@ -88,3 +88,21 @@ test.each([
   )
   expect(written).toEqual(expected)
 })
+
+const todo = buildTaskQueryContext('todo', { adapterIds: [] })
+const ofHost: FilterGroup[] = [
+  { key: 'label@github', section: 'GitHub', label: 'Label', options: [{ value: 'bug', count: 2 }] },
+]
+test.each([
+  ['lab|', ['GitHub: Label → label@github:|']],
+  ['label@github:|', ['bug → label@github:"bug" |']],
+  ['has:lab|', ['label@github → has:label@github |']],
+  ['bug|', ['bug → label@github:"bug" |']],
+])('in the to-do list, %s may become %j', (marked, expected) => {
+  const text = marked.replace('|', '')
+  const asked = { text, caret: marked.indexOf('|'), isRequested: false }
+  const written = suggestForQuery(t, { context: todo, groups: () => ofHost }, asked).map(
+    ({ label, edit: { from, to, insert } }) => `${label} → ${text.slice(0, from)}${insert}|${text.slice(to)}`,
+  )
+  expect(written).toEqual(expected)
+})

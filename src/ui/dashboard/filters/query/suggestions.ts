@@ -1,9 +1,10 @@
 import type { TaskQueryContext } from '#common/task-query/context.ts'
 import { queryTermAt, type QueryTerm } from '#common/task-query/query-term.ts'
 import { renderFilterTokens } from '#common/task-query/render.ts'
-import { vocabularies } from '#common/task-query/vocabulary.ts'
+import { scopedKey } from '#common/task-query/tokens.ts'
+import { findFacet, todoFields, vocabularies } from '#common/task-query/vocabulary.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { optionLabel, optionToken, type FilterGroup } from '../facet-groups.ts'
+import { fullGroupLabel, optionLabel, optionToken, type FilterGroup } from '../facet-groups.ts'
 import type { FilterSource } from '../use-filter-source.ts'
 
 export interface QuerySuggestion {
@@ -47,16 +48,25 @@ interface KeyWord {
   label: string
 }
 
+/** How a query writes the name of a group, as `repo` or `label@github`. Nothing where only other words can say it. */
+function headOf({ key }: Pick<FilterGroup, 'key'>, { segment }: TaskQueryContext): string | undefined {
+  const [facet = '', scope] = key.split('@')
+  const head = findFacet(segment, facet)?.head
+  return head && scopedKey(head, scope)
+}
+
 /** The words before a colon that this list takes, with what they mean. */
 function keyWords(t: Translator, { context, groups }: FilterSource): KeyWord[] {
-  const { facets } = vocabularies[context.segment]
-  const ofGroups = groups().flatMap(({ key, label, isFlag }) => {
-    const head = facets.find(({ facet, scoped }) => facet === key && !scoped)?.head
-    return head && !isFlag ? [{ head, label }] : []
+  const ofGroups = groups().flatMap((group) => {
+    const head = group.isFlag ? undefined : headOf(group, context)
+    return head ? [{ head, label: fullGroupLabel(group) }] : []
   })
-  const branch = context.segment === 'tasks' ? [{ head: 'branch', label: t('dashboard.search.branch') }] : []
-  const sources = context.segment === 'tasks' ? [{ head: 'in', label: t('dashboard.search.sources') }] : []
-  return [...ofGroups, ...branch, ...sources]
+  if (context.segment !== 'tasks') return ofGroups
+  return [
+    ...ofGroups,
+    { head: 'branch', label: t('dashboard.search.branch') },
+    { head: 'in', label: t('dashboard.search.sources') },
+  ]
 }
 
 function suggestKeys(t: Translator, source: FilterSource, typed: string, span: { from: number; to: number }) {
@@ -89,7 +99,7 @@ function suggestValues({ context, groups }: FilterSource, { term, text, head, ex
       if (!written || !hasWord(label.toLowerCase(), wanted)) return []
       const [writtenHead, value] = [written.slice(0, written.indexOf(':')), written.slice(written.indexOf(':') + 1)]
       const isOfHead = head !== undefined && writtenHead.replace(/^-/, '') === head
-      if (head !== undefined && !isOfHead && !isGroupOf(group, head, context)) return []
+      if (head !== undefined && !isOfHead && headOf(group, context) !== head) return []
       const last = term.parts.at(-1)
       const span = isOfHead && last ? { from: last.from, to: term.end } : { from: term.start, to: term.end }
       return [
@@ -98,7 +108,7 @@ function suggestValues({ context, groups }: FilterSource, { term, text, head, ex
           kind: excludes ? 'exclude' : 'value',
           label,
           facet: group.key,
-          ...(head === undefined && { detail: group.label }),
+          ...(head === undefined && { detail: fullGroupLabel(group) }),
           ...(option.count !== undefined && { count: option.count }),
           ...(option.color !== undefined && { color: option.color }),
           edit: { ...span, insert: finished(isOfHead ? value : written, text, span.to) },
@@ -110,15 +120,15 @@ function suggestValues({ context, groups }: FilterSource, { term, text, head, ex
   return wanted === '' ? found : found.toSorted((one, other) => begins(other) - begins(one))
 }
 
-const isGroupOf = ({ key }: FilterGroup, head: string, { segment }: TaskQueryContext) =>
-  vocabularies[segment].facets.some((definition) => definition.facet === key && definition.head === head)
-
 /** `is:`, `has:` and `no:` with the words that they take, and `in:` with where to search. */
-function suggestWords(t: Translator, { context }: FilterSource, { term, text, head, wanted }: ValueSearch) {
+function suggestWords(t: Translator, { context, groups }: FilterSource, { term, text, head, wanted }: ValueSearch) {
   const { is, no, sources } = vocabularies[context.segment]
   const last = term.parts.at(-1)
   const span = { from: last?.from ?? term.end, to: term.end }
-  const words = head === 'in' ? sources : Object.keys(head === 'is' ? is : no)
+  // Items of the to-do list have or lack what their provider knows of them.
+  const fields = context.segment === 'todo' && head !== 'is' ? groups().map(({ key }) => key) : []
+  const known = fields.filter((key) => todoFields.has(key.split('@')[0]!) && key.includes('@'))
+  const words = head === 'in' ? sources : [...Object.keys(head === 'is' ? is : no), ...known]
   return words
     .filter((word) => word.startsWith(wanted))
     .map((word): QuerySuggestion => ({
@@ -161,7 +171,7 @@ export function suggestForQuery(t: Translator, source: FilterSource, asked: Aske
   if ('in' in head) return suggestWords(t, source, { ...search, head: 'in' })
   const { entry } = head
   if (entry.presence) return suggestWords(t, source, { ...search, head: entry.presence })
-  const values = entry.head ? suggestValues(source, { ...search, head: entry.head }) : []
+  const values = entry.head ? suggestValues(source, { ...search, head: scopedKey(entry.head, head.scope) }) : []
   // What is written in full needs no help.
   const isWritten = values.length === 1 && text.slice(start, end) + ' ' === writtenBy(values[0]!, text, start)
   return isWritten && !isRequested ? [] : values.slice(0, mostSuggestions)
