@@ -20,6 +20,7 @@ import { useSeedStarterDashboardTabs } from '#ui/shell/frame/tabs/starter-tabs.t
 import { launcherComposition } from '#ui/tasks/composer/new-task/composition.ts'
 import { NewTaskComposer } from '#ui/tasks/composer/new-task/new-task-composer.tsx'
 import { usePreloadedTaskPage, useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
+import { DashboardListRegion } from './filters/list-region.tsx'
 import { HomeLists } from './home/home-lists.tsx'
 import { taskGroupings, type TaskGroupBy } from './model/grouping/task-sections.ts'
 import type { TaskSearch } from './model/search/task-filters.ts'
@@ -137,45 +138,47 @@ function Home({ search: asked }: { search: DashboardSearch }) {
           <VisuallyHidden asChild>
             <h1>{t('home.title')}</h1>
           </VisuallyHidden>
-          {isTodo ? (
-            <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
-              <TodoTab search={search} onChange={page.change} scroller={scroller} panels={panels} />
-            </Suspense>
-          ) : (
-            <>
-              <NewTaskComposer
-                composition={launcherComposition()}
-                startedFrom={{ surface: 'dashboard' }}
-                showTask={revealTask}
-                onLaunch={startLaunch}
-                onLaunched={({ request: { taskId } }) => revealTask({ taskId })}
-              />
-              <HomeLists
-                scroller={scroller}
-                tabId={page.tab?.id}
-                view={view}
-                openIds={panels.open}
-                activeId={panels.active}
-                onPreview={({ id }) => panels.toggle(id)}
-                onStep={({ id }) => panels.replaceActive(id)}
-                onSort={(sort) => page.change({ sort })}
-                onSearch={(next) => page.change(toAddress(next))}
-                toolbar={
-                  <ListToolbar
-                    view={view}
-                    onChange={({ layout, together, search: next, ...changes }) =>
-                      page.change({
-                        ...changes,
-                        ...(next && toAddress(next)),
-                        ...(layout && { view: layout }),
-                        ...(together !== undefined && { together: together || undefined }),
-                      })
-                    }
-                  />
-                }
-              />
-            </>
-          )}
+          <DashboardListRegion label={page.tab?.name ?? t('home.title')} tabId={page.tab?.id}>
+            {isTodo ? (
+              <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
+                <TodoTab search={search} onChange={page.change} scroller={scroller} panels={panels} />
+              </Suspense>
+            ) : (
+              <>
+                <NewTaskComposer
+                  composition={launcherComposition()}
+                  startedFrom={{ surface: 'dashboard' }}
+                  showTask={revealTask}
+                  onLaunch={startLaunch}
+                  onLaunched={({ request: { taskId } }) => revealTask({ taskId })}
+                />
+                <HomeLists
+                  scroller={scroller}
+                  tabId={page.tab?.id}
+                  view={view}
+                  openIds={panels.open}
+                  activeId={panels.active}
+                  onPreview={({ id }) => panels.toggle(id)}
+                  onStep={({ id }) => panels.replaceActive(id)}
+                  onSort={(sort) => page.change({ sort })}
+                  onSearch={(next) => page.change(toAddress(next))}
+                  toolbar={
+                    <ListToolbar
+                      view={view}
+                      onChange={({ layout, together, search: next, ...changes }) =>
+                        page.change({
+                          ...changes,
+                          ...(next && toAddress(next)),
+                          ...(layout && { view: layout }),
+                          ...(together !== undefined && { together: together || undefined }),
+                        })
+                      }
+                    />
+                  }
+                />
+              </>
+            )}
+          </DashboardListRegion>
         </div>
       </div>
       {hasPanels && (

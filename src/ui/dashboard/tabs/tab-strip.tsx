@@ -22,6 +22,7 @@ import { useDashboardTabCommands } from '#ui/shell/frame/tabs/tab-commands.ts'
 import { TabNameEditor } from '#ui/shell/frame/tabs/tab-name-editor.tsx'
 import { useDashboardTabSelection } from '#ui/shell/frame/tabs/tab-selection.ts'
 import { FilterTip, hasFilterTip } from '../filters/filter-tip.tsx'
+import { tabElementId, tabPanelId } from '../filters/list-region.tsx'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { useQueryNames } from '../model/search/use-query-names.ts'
 import { useSearchAnswers } from '../model/search/use-search-answers.ts'
@@ -176,6 +177,8 @@ function Tab(props: TabProps) {
           <button
             type="button"
             role="tab"
+            id={tabElementId(tab.id)}
+            aria-controls={isSelected ? tabPanelId : undefined}
             data-tab-id={tab.id}
             aria-selected={isSelected}
             aria-label={count ? t('dashboard.tabs.withCount', { name, count }) : name}
