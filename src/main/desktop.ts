@@ -1,3 +1,4 @@
+import { release } from 'node:os'
 import { registerContractChannels } from '#contract/desktop-channels/contract-channels.ts'
 import { windowPresets } from '#contract/desktop-channels/host-bridge.ts'
 import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
@@ -86,7 +87,10 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
     root,
   )
 
-  const instanceFlags = await readInstanceFlags(process.env)
+  const { node, v8 } = process.versions
+  // The page knows its browser itself.
+  const system = { platform: process.platform, osVersion: release(), arch: process.arch, node, v8, browser: '' }
+  const instanceFlags = { ...(await readInstanceFlags(process.env)), system }
   preset(windowPresets.instanceFlags, () => instanceFlags)
   installThemes(desktop)
   installNotifications(desktop)

@@ -37,8 +37,10 @@ export function exposeHost(bridge: BridgeSide): void {
   addEventListener('contextmenu', menus.observeTrustedContextMenu, { capture: true })
   bridge.on(windowEvents.menuContext, menus.notifyContext)
 
+  const flags = bridge.preset(windowPresets.instanceFlags) as InstanceFlags | undefined
   const native: HostBridge = {
-    ...(bridge.preset(windowPresets.instanceFlags) as InstanceFlags | undefined),
+    ...flags,
+    ...(flags?.system && { system: { ...flags.system, browser: findBrowserVersion() } }),
     bindingKind: bridge.preset(windowPresets.bindingKind) === 'remote' ? 'remote' : 'local',
     window: {
       getThemeBoot: () => bridge.preset(windowPresets.themeBoot) as ThemeBoot | undefined,
@@ -218,3 +220,5 @@ function dropMissing(host: HostBridge): HostBridge {
   })
   return Object.fromEntries(parts.filter(([, part]) => part !== undefined)) as HostBridge
 }
+
+const findBrowserVersion = () => /Chrome\/([\d.]+)/.exec(navigator.userAgent)?.[1] ?? ''

@@ -16,7 +16,6 @@ import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useFlows } from '#ui/shell/frame/flows.ts'
 import { DashboardTabsContext } from '#ui/shell/frame/tabs/segment-buttons.tsx'
-import { useSeedStarterDashboardTabs } from '#ui/shell/frame/tabs/starter-tabs.ts'
 import { launcherComposition } from '#ui/tasks/composer/new-task/composition.ts'
 import { NewTaskComposer } from '#ui/tasks/composer/new-task/new-task-composer.tsx'
 import { usePreloadedTaskPage, useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
@@ -31,6 +30,7 @@ import { useDashboardPage } from './page/use-dashboard-page.ts'
 import { useOpenPanels } from './page/use-open-panels.ts'
 import { focusRegionAttribute } from './panels/panel-focus.ts'
 import { TabRail } from './tabs/tab-rail.tsx'
+import { useStarterTabs } from './tabs/use-starter-tabs.ts'
 import { useDashboardGraphSettings } from './tabs/use-dashboard-graph-settings.ts'
 import { useTabEdits } from './tabs/use-dashboard-tabs.ts'
 import styles from './home/home.module.css'
@@ -85,9 +85,6 @@ const useTaskSearch = ({ q, searchIn, filters, anyOf }: DashboardSearch): TaskSe
     [q, searchIn, filters, anyOf],
   )
 
-/** There were no tabs before these. */
-const readEarlierStates = () => ({})
-
 function Home({ search: asked }: { search: DashboardSearch }) {
   const t = useTranslation()
   const revealTask = useRevealTask()
@@ -101,8 +98,7 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   const isTodo = page.tab?.type === 'todo'
   const listSize = useStoredWidth('dashboard.list-width', listWidths)
   const { 'agent-graph': AgentGraph } = useFlows()
-  const agentGraph = useMemo(() => ({ name: t('dashboard.segment.agentGraph'), state: { view: 'graph' } }), [t])
-  useSeedStarterDashboardTabs({ readEarlierStates, agentGraph })
+  useStarterTabs()
   const view = {
     layout: search.view === 'columns' ? ('columns' as const) : ('rows' as const),
     groupBy: groupingOf(search.groupBy),

@@ -258,6 +258,18 @@ export interface InstanceFlags {
   fromCheckout?: boolean
   /** An automated run. */
   e2e?: boolean
+  system?: HostSystem
+}
+
+/** The computer that draws the window, and what it does that with. */
+export interface HostSystem {
+  /** As Node.js names it. */
+  platform: string
+  osVersion: string
+  arch: string
+  node: string
+  browser: string
+  v8: string
 }
 
 /** What a window's documents find in their bridge before their own code runs. */

@@ -31,6 +31,7 @@ import { TabStatusBadge } from './tab-status-badge.tsx'
 import styles from './tabs.module.css'
 import { dashboardTabStatuses, tabSearchRequests } from './tab-statuses.ts'
 import { useDashboardTabs, useTabActions, type TabActions } from './use-dashboard-tabs.ts'
+import { useStarterTabs } from './use-starter-tabs.ts'
 import { iconNameOfTab, layoutIcons, layoutOfTab, tabIcons } from './view-icons.ts'
 
 type RailSize = (typeof railSizes)[number]
@@ -48,6 +49,7 @@ interface TabStripProps {
 /** The dashboard's tabs: in the top bar, beside the page, or in a phone's drawer. */
 export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
   const t = useTranslation()
+  useStarterTabs()
   const tabs = useDashboardTabs() ?? none
   const rows = useDashboardRows() ?? none
   const strip = useRef<HTMLDivElement>(null)

@@ -57,9 +57,6 @@ export function AgentsOverview({ agents }: { agents: readonly AgentListEntry[] |
       </SettingsSection>
       <SettingsSection {...section('agent-options')}>
         <ExternalSessionsControl />
-        <div id="agent-updates">
-          <SettingSwitch settingId="agents.updates-title-bar" />
-        </div>
       </SettingsSection>
     </>
   )

@@ -19,6 +19,5 @@ export default {
     { id: 'keep-running', titleKey: 'settings.section.keepRunning' },
     { id: 'idle-agents', titleKey: 'settings.section.idleAgents' },
     { id: 'agent-options', titleKey: 'settings.section.agentOptions' },
-    { id: 'agent-updates', titleKey: 'agentUpdate.card.label', within: 'agent-options' },
   ],
 } satisfies SettingsPageEntry

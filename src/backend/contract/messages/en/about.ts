@@ -7,4 +7,5 @@ export const about = {
   'about.feedback': 'Send feedback',
   'about.releaseNotes': 'Release notes',
   'about.title': 'About Orvane',
+  'about.notice': '© {year} the makers of Orvane',
 } as const satisfies MessageCatalog

@@ -8,4 +8,5 @@ export const about: TranslationOf<typeof english> = {
   'about.feedback': 'Enviar comentarios',
   'about.releaseNotes': 'Notas de la versión',
   'about.title': 'Acerca de Orvane',
+  'about.notice': '© {year} los autores de Orvane',
 }

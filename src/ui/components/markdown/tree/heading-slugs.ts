@@ -15,7 +15,7 @@ export function markHeadingSlugs(tree: Root): void {
   visit(tree)
 }
 
-const toSlug = (text: string) =>
+export const toSlug = (text: string) =>
   text
     .trim()
     .toLowerCase()

@@ -1,0 +1,77 @@
+import { useRouter } from '@tanstack/react-router'
+import { useState } from 'react'
+import { CopyButton } from '#ui/components/surfaces/copy-button.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { Dialog, DialogContent, DialogFooter, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { contextOf } from '#ui/foundation/routes/page-context.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { HostSlot } from '#ui/foundation/slots/slots.ts'
+import { useAppCommand } from '#ui/shell/commands/app-command.ts'
+import { shownNotes } from '../whats-new/shown-notes.ts'
+import { buildAboutDetails, type AboutDetails } from './about-details.ts'
+import styles from './about.module.css'
+
+function AboutDialogHost() {
+  const { appVersion } = contextOf(useRouter())
+  const [facts, setFacts] = useState<AboutDetails | null>(null)
+  useAppCommand('show-about', () => {
+    const { bindingKind = 'local', fromCheckout, devInstance, system } = getHostBridge() ?? {}
+    const about = {
+      version: appVersion,
+      channel: 'production',
+      fromCheckout,
+      devInstance,
+      system,
+      binding: bindingKind,
+    }
+    setFacts(buildAboutDetails({ ...about, now: new Date() }))
+  })
+  return facts && <AboutDialog facts={facts} onClose={() => setFacts(null)} />
+}
+
+/** Which Orvane this is, also as text for a report. */
+function AboutDialog({ facts, onClose }: { facts: AboutDetails; onClose: () => void }) {
+  const t = useTranslation()
+  const { version, channel, devLine, details, year } = facts
+  const [, ...lines] = details.split('\n')
+  return (
+    <Dialog open onOpenChange={(next) => !next && onClose()}>
+      <DialogContent aria-describedby={undefined}>
+        <div className={styles.about}>
+          <img alt="" src="/icon.svg" width={72} height={72} />
+          <DialogTitle>{t('about.title')}</DialogTitle>
+          <p>
+            {version}
+            {channel && ` (${channel})`}
+          </p>
+          {lines
+            .filter((line) => !devLine || !line.startsWith('Build: '))
+            .concat(devLine ?? [])
+            .map((line) => (
+              <small key={line}>{line}</small>
+            ))}
+          <small>{t('about.notice', { year })}</small>
+        </div>
+        <DialogFooter>
+          <CopyButton
+            text={details}
+            label={t('about.copy')}
+            copiedLabel={t('about.copied')}
+            announcement={t('about.copied')}
+          />
+          <Button
+            onClick={() => {
+              onClose()
+              shownNotes.set({ version })
+            }}
+          >
+            {t('about.releaseNotes')}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+export default { windows: ['main'], gates: 'inside', Component: AboutDialogHost } satisfies HostSlot

@@ -1,0 +1,44 @@
+import { useRouter } from '@tanstack/react-router'
+import { Suspense, useEffect, useState } from 'react'
+import { textOf } from '#common/json/read.ts'
+import { compareVersions } from '#common/text/version-order.ts'
+import { contextOf } from '#ui/foundation/routes/page-context.ts'
+import type { HostSlot } from '#ui/foundation/slots/slots.ts'
+import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+import { createStoredValue } from '#ui/foundation/stored-value.ts'
+import { useAppCommand } from '#ui/shell/commands/app-command.ts'
+import { shownNotes } from './shown-notes.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
+
+const ChangelogModal = trackLazyResidency(() => import('./changelog-modal.tsx'), 'ChangelogModal')
+
+/** The last version whose news the person has had a chance to read. */
+const seenVersion = createStoredValue('seenVersion', (stored) => textOf(stored) ?? null)
+
+/** Shows what is new once after an update, and whenever somebody asks. */
+function WhatsNew() {
+  const { appVersion } = contextOf(useRouter())
+  const shown = usePageValue(shownNotes)
+  const [since] = useState(() => seenVersion.read())
+  useAppCommand('show-release-notes', () => shownNotes.set({ version: appVersion }))
+  useEffect(() => {
+    if (since === appVersion) return
+    seenVersion.update(() => appVersion)
+    // A first start has no news.
+    if (since !== null && compareVersions(appVersion, since) > 0) shownNotes.set({ version: appVersion })
+  }, [since, appVersion])
+  if (!shown) return null
+  return (
+    <Suspense>
+      <ChangelogModal
+        open
+        currentVersion={appVersion}
+        initialVersion={shown.version}
+        sinceVersion={since ?? undefined}
+        onClose={() => shownNotes.set(null)}
+      />
+    </Suspense>
+  )
+}
+
+export default { windows: ['main'], gates: 'inside', Component: WhatsNew } satisfies HostSlot
