@@ -3,11 +3,6 @@
  * Who builds the reader takes its setting off this list.
  */
 export const unreadSettings: ReadonlySet<string> = new Set([
-  // The tab strip of the dashboard.
-  'appearance.tab-style',
-  'appearance.tab-placement',
-  'appearance.rail-icon-size',
-  'appearance.tab-counts',
   // The mascot.
   'appearance.seasonal-touches',
   // Sessions that end with the application.
