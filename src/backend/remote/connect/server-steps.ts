@@ -47,6 +47,7 @@ export async function deliverBuild(
 ): Promise<LayerDelivery> {
   const platformKey = remotePlatformKey(probe.os, probe.arch)
   const layers = await source.resolveLayers(platformKey, { signal, onProgress })
+  if (layers.length === 0) throw new Error('orvane-server install failed: no payload layers resolved for this arch.')
   const selection = selectLayersToShip(layers, probe.layerStamps)
   console.error(`[${tag}] layers: ${summarizeSelection(selection)}`)
   const there = await source.ensureLayersDownloaded(platformKey, selection.toShip, { signal, onProgress })

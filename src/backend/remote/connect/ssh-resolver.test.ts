@@ -16,6 +16,7 @@ import { createCredentialMemory } from '../ssh/askpass/credentials.ts'
 import { SshHostLinkRegistry } from '../ssh/links/host-links.ts'
 import { createSshFactories } from '../ssh/links/ssh-factories.ts'
 import { createPerson, openHost } from '../ssh/testing/signing-in.ts'
+import { openHostAccess } from './host-access.ts'
 import { SshResolver } from './ssh-resolver.ts'
 
 const skipReason = missingSshHost()
@@ -146,6 +147,9 @@ test.skipIf(skipReason)('what keeps a server from being reached is said in words
   await expect(connect()).rejects.toThrow('refuses to forward ports')
   rmSync(join(host.home, defaultServerDirName, serverFiles.version))
   writeFileSync(join(host.home, defaultServerDirName, serverFiles.schema), '9')
-  await resolver.stopServer(host.config, { password: host.password }, undefined, {})
+  const access = await openHostAccess(host.config, { password: host.password })
+  expect(access.windows).toBe(false)
+  await access.stopServer(defaultServerDirName, {})
+  await access.release()
   await expect(connect()).rejects.toThrow(/^A newer Orvane has used this host/)
 })

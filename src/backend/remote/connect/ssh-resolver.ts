@@ -29,6 +29,7 @@ import type { UpdateSessionSpec } from '../ssh/links/update-session.ts'
 import { explainSshFailure, SshOneTimeCodeUnsupportedError } from '../ssh/ssh-errors.ts'
 import { SshCommandExecutor } from '../ssh/ssh-executor.ts'
 import { RemoteForwardingRefusedError, RemoteServerNotRespondingError } from './connect-errors.ts'
+import { detectWindows } from './detect-windows.ts'
 import { deliverBuild, provideServer, type ServerAddress, type ServerDelivery } from './server-steps.ts'
 import { createPreparedUpdate, isUpdateAvailable } from './start-plan.ts'
 
@@ -380,14 +381,6 @@ export class SshResolver implements ConnectionResolver {
     if (run?.exitCode === 0) return 'healthy'
     return run?.exitCode === 3 ? 'not answering' : 'unchecked'
   }
-}
-
-/** Prints its version on Windows alone, whichever shell receives it. */
-async function detectWindows(executor: SshCommandExecutor): Promise<boolean> {
-  const { stdout, stderr, exitCode } = await executor.execRaw('cmd /d /c ver')
-  // The client's own failure says nothing of the host.
-  if (exitCode === 255) throw new Error(stderr.trim() || 'The host cannot be reached.')
-  return /Microsoft Windows/i.test(stdout)
 }
 
 function describeConnection(

@@ -18,6 +18,8 @@ export interface DeliveryOptions {
   /** Below the home folder. */
   remoteDirName: string
   onProgress: OnProgress
+  /** Still works when the connect was aborted. */
+  cleanupExecutor?: RemoteExecutor
   upload?: (layers: readonly ServerLayer[], incomingDirName: string) => Promise<ShippedLayer[]>
 }
 
@@ -31,6 +33,7 @@ export async function deliverLayers(
   {
     remoteDirName,
     onProgress,
+    cleanupExecutor = executor,
     upload = (some, name) => uploadLayersByCopy(executor, some, name, { remoteDirName, onProgress }),
   }: DeliveryOptions,
 ): Promise<LayerDelivery> {
@@ -44,7 +47,7 @@ export async function deliverLayers(
   try {
     return { incomingDirName, layers: await upload(layers, incomingDirName) }
   } catch (err) {
-    await discardDelivery(executor, remoteDirName, incomingDirName)
+    await discardDelivery(cleanupExecutor, remoteDirName, incomingDirName)
     throw err
   }
 }

@@ -103,7 +103,7 @@ export async function copyVerified(
   } finally {
     clearTimeout(timer)
   }
-  const { stdout, exitCode } = await executor.execFile('sh', ['-c', 'wc -c <"$1"', 'sh', remotePath])
+  const { stdout, exitCode } = await executor.execFile('sh', ['-c', 'cd && wc -c <"$1"', 'sh', remotePath])
   const found = exitCode === 0 ? Number.parseInt(stdout) : Number.NaN
   if (found !== size)
     throw new RemoteCopyMismatchError(remotePath, { size }, { size: Number.isNaN(found) ? undefined : found })

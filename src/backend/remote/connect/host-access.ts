@@ -1,0 +1,51 @@
+import { once } from '#common/collections/once.ts'
+import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import { createPosixHost, createWindowsHost } from '../install/host-system.ts'
+import type { StopOptions } from '../install/posix/running-server.ts'
+import { passwordAskpass, waitForAskpassHelper } from '../ssh/askpass/handles.ts'
+import { resolveDialAlias } from '../ssh/dial-alias.ts'
+import type { DialConfig } from '../ssh/dial-config.ts'
+import { runSsh } from '../ssh/run-ssh.ts'
+import { explainSshFailure } from '../ssh/ssh-errors.ts'
+import { SshCommandExecutor } from '../ssh/ssh-executor.ts'
+import { detectWindows } from './detect-windows.ts'
+
+/** A host outside of a connect, as the settings need it to stop or clean up what runs there. */
+export interface HostAccess {
+  executor: SshCommandExecutor
+  windows: boolean
+  /** `folderName` lies below the home folder. */
+  stopServer(folderName: string, options: StopOptions): Promise<void>
+  release(): Promise<void>
+}
+
+export async function openHostAccess(
+  config: ConnectionConfig,
+  { password }: { password?: string } = {},
+): Promise<HostAccess> {
+  if (!config.sshHost) throw new Error('Not an SSH or WSL connection')
+  if (password) await waitForAskpassHelper()
+  const askpass = password ? await passwordAskpass(password, { target: config, exec: runSsh }) : undefined
+  const release = once(async () => askpass?.cleanup())
+  let dialConfig: DialConfig = config
+  try {
+    dialConfig = await resolveDialAlias(config, { withPassword: !!password })
+    const executor = new SshCommandExecutor(dialConfig, askpass)
+    const windows = await detectWindows(executor)
+    return {
+      executor,
+      windows,
+      stopServer(remoteDirName, options) {
+        const host = windows
+          ? createWindowsHost(executor, { dialConfig, askpass, signal: undefined, remoteDirName })
+          : createPosixHost(executor, remoteDirName)
+        return host.stop(options)
+      },
+      release,
+    }
+  } catch (err) {
+    await release()
+    if (err instanceof Error) err.message = explainSshFailure(err.message, askpass, dialConfig)
+    throw err
+  }
+}
