@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { LandedFile } from '#common/git/branch-sync.ts'
 import { fitSelection, type FitInput } from './controller/fit-selection.ts'
-import { countFates, fateOfIncoming, incomingScope } from './incoming/incoming-files.ts'
+import { countFates, fateOfIncoming, incomingScope, offeredFilter } from './incoming/incoming-files.ts'
 import { nextReads, readsOfWindow, type WindowInput } from './viewer/reading-window.ts'
 
 describe('few of many files are read', () => {
@@ -87,4 +87,7 @@ test('new files of the target are told by what the branch did to them', () => {
     incomingScope(files, filter, fateOf).keys.map(({ path }) => path)
   expect([pathsFor('all'), pathsFor('overlap'), pathsFor('conflict')]).toEqual([['B', 'b', 'new'], ['b', 'new'], ['b']])
   expect(incomingScope(files, 'all', fateOf).totals).toEqual({ files: 3, additions: 3, deletions: 1 })
+  // Commits without any such file show all that they have.
+  const counts = countFates([files[1]!], fateOf)
+  expect([offeredFilter('overlap', counts, true), offeredFilter('conflict', counts, true)]).toEqual(['all', 'conflict'])
 })

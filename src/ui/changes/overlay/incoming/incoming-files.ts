@@ -61,6 +61,13 @@ export const countFates = (files: readonly LandedFile[], fateOf: (file: LandedFi
   }
 }
 
+/** Commits that the person turns to may have no files of the kind that was chosen before. */
+export const offeredFilter = (
+  chosen: IncomingFilter,
+  counts: Record<IncomingFilter, number>,
+  isChecking: boolean,
+): IncomingFilter => (counts[chosen] > 0 || (chosen === 'conflict' && isChecking) ? chosen : 'all')
+
 /** The new commits that are shown: all, or those that came together. */
 export type IncomingGroup = 'all' | number
 

@@ -9,6 +9,7 @@ import {
   fateOfIncoming,
   groupOf,
   incomingScope,
+  offeredFilter,
   type IncomingFate,
   type IncomingFilter,
   type IncomingGroup,
@@ -59,8 +60,12 @@ export function useIncoming({ repoPath, status, choice, choose }: IncomingOption
     }
   }, [detect.data, status])
   const fateOfFile = useMemo(() => (file: LandedFile) => fateOfIncoming(file, own), [own])
-  const [group, filter] = [choice?.group ?? 'all', choice?.filter ?? 'all']
+  const group = choice?.group ?? 'all'
   const shown = useMemo(() => landed && groupOf(landed, group), [landed, group])
+  const fates = useMemo(() => new Map(shown?.files.map((file) => [file.path, fateOfFile(file)])), [shown, fateOfFile])
+  const isChecking = detect.isFetching
+  const counts = useMemo(() => countFates(shown?.files ?? noFiles, fateOfFile), [shown, fateOfFile])
+  const filter = offeredFilter(choice?.filter ?? 'all', counts, isChecking)
   const scope = useMemo(() => incomingScope(shown?.files ?? noFiles, filter, fateOfFile), [shown, filter, fateOfFile])
   const files = useMemo(
     (): ScopeFiles<'incoming'> => ({
@@ -78,15 +83,15 @@ export function useIncoming({ repoPath, status, choice, choose }: IncomingOption
   const view: IncomingView | undefined =
     choice && target !== undefined
       ? {
-          choice,
+          choice: { ...choice, filter },
           choose: (change) => choose({ ...choice, ...change }),
           target,
           landed,
           files,
-          counts: countFates(shown?.files ?? noFiles, fateOfFile),
+          counts,
           totals: scope.totals,
-          isChecking: detect.isFetching,
-          fateOf: (path) => fateOfIncoming({ path, status: 'modified' }, own),
+          isChecking,
+          fateOf: (path) => fates.get(path) ?? 'theirs',
         }
       : undefined
   return { target, behind, view }
