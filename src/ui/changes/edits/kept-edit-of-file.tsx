@@ -7,6 +7,8 @@ interface KeptEditOfFileProps {
   /** Of the worktree. */
   root: string
   path: string
+  /** Names the file in `edits`. */
+  itemId: string
   edits: EditController
   /** Absent until the view knows. */
   isEditable: boolean | undefined
@@ -15,12 +17,12 @@ interface KeptEditOfFileProps {
 }
 
 /** Goes on with what was typed into a file, or offers to. */
-export function KeptEditOfFile({ root, path, edits, isEditable, onCarryRefused }: KeptEditOfFileProps) {
+export function KeptEditOfFile({ root, path, itemId, edits, isEditable, onCarryRefused }: KeptEditOfFileProps) {
   const kept = keptEditsOf(root)
   const edit = useKeptEdits(kept).find((each) => each.path === path)
   const resume = () => {
     const taken = kept.take(path)
-    if (taken) edits.resume(path, taken)
+    if (taken) edits.resume(itemId, taken)
   }
   const takeOver = useEffectEvent(() => {
     if (isEditable) resume()

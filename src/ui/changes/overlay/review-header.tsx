@@ -215,20 +215,24 @@ export function ReviewHeader(props: ReviewHeaderProps) {
             onChange={onView}
           />
         )}
-        <ToolbarIconButton
-          icon={isAllCollapsed ? ChevronsUpDown : ChevronsDownUp}
-          label={t(isAllCollapsed ? 'changesOverlay.expandAll' : 'changesOverlay.collapseAll')}
-          disabled={shown.length === 0}
-          onClick={() => props.onCollapse(new Set(isAllCollapsed ? [] : shown.map(({ path }) => path)))}
-        />
-        {!isPhone && (
-          <ToolbarIconButton
-            icon={isSplit ? Rows2 : Columns2}
-            label={t(isSplit ? 'changesViewer.unified' : 'changesViewer.split')}
-            onClick={() => props.onSplit(!isSplit)}
-          />
+        {view === 'changes' && (
+          <>
+            <ToolbarIconButton
+              icon={isAllCollapsed ? ChevronsUpDown : ChevronsDownUp}
+              label={t(isAllCollapsed ? 'changesOverlay.expandAll' : 'changesOverlay.collapseAll')}
+              disabled={shown.length === 0}
+              onClick={() => props.onCollapse(new Set(isAllCollapsed ? [] : shown.map(({ path }) => path)))}
+            />
+            {!isPhone && (
+              <ToolbarIconButton
+                icon={isSplit ? Rows2 : Columns2}
+                label={t(isSplit ? 'changesViewer.unified' : 'changesViewer.split')}
+                onClick={() => props.onSplit(!isSplit)}
+              />
+            )}
+            <WrapToggle wrap={props.wrap} onChange={props.onWrap} />
+          </>
         )}
-        <WrapToggle wrap={props.wrap} onChange={props.onWrap} />
         <RefreshButton label={t('changesOverlay.refresh')} onClick={props.onRefresh} />
       </span>
       <span className={styles.frame}>

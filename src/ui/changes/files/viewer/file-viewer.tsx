@@ -7,6 +7,7 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { MarkdownViewToggle } from '#ui/changes/chat/markdown-view-toggle.tsx'
 import { WrapToggle } from '#ui/changes/code/view/wrap-toggle.tsx'
 import { KeptEditOfFile } from '#ui/changes/edits/kept-edit-of-file.tsx'
+import type { EditController } from '#ui/changes/edits/edit-controller.ts'
 import { UnsavedEditsBar, useUnsavedGuard } from '#ui/changes/edits/unsaved-edits.tsx'
 import { useEditController, useUnsavedEdits } from '#ui/changes/edits/use-edit-controller.ts'
 import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
@@ -64,6 +65,8 @@ export interface FileViewerProps {
   renderHeader?: (controls: FileViewerControls) => ReactNode
   /** Hears whether there are unsaved edits. */
   onEdited?: (hasEdits: boolean) => void
+  /** Of a view around this one that shows the same worktree, and tells of unsaved edits itself. */
+  sharedEdits?: { root: string; edits: EditController }
   /** Rules that mark lines of this text. */
   gutterStylesOf?: (text: string) => string | undefined
   onView?: OnFileCodeView
@@ -95,6 +98,7 @@ function LocatedFile(props: LocatedFileProps) {
     opensPage = false,
     renderHeader,
     onEdited,
+    sharedEdits,
     gutterStylesOf,
     onView,
     onCarryRefused,
@@ -109,7 +113,11 @@ function LocatedFile(props: LocatedFileProps) {
   const relPath = container?.kind === 'worktree' ? container.relPath : undefined
   const itemId = relPath ?? path
 
-  const edits = useEditController(root ?? '')
+  const own = useEditController(root ?? '')
+  // A repository inside of the worktree has other names for its files.
+  const shared = sharedEdits && sharedEdits.root === root ? sharedEdits.edits : undefined
+  const edits = shared ?? own
+  const codeId = shared ? `file:${itemId}` : itemId
   const guard = useUnsavedGuard(edits)
   useImperativeHandle(ref, () => ({ leave: guard.leave, carry: () => edits.carry(itemId) }))
   const hasEdits = useUnsavedEdits(edits).length > 0
@@ -146,7 +154,7 @@ function LocatedFile(props: LocatedFileProps) {
     location: document.location,
     toggles: (
       <>
-        <UnsavedEditsBar edits={edits} />
+        {!shared && <UnsavedEditsBar edits={edits} />}
         {showsText && readOnlyReason !== undefined && <ReadOnlyBadge reason={readOnlyReason} />}
         {document.text !== null && chooseMode && (
           <MarkdownViewToggle
@@ -169,6 +177,7 @@ function LocatedFile(props: LocatedFileProps) {
         <KeptEditOfFile
           root={root}
           path={itemId}
+          itemId={codeId}
           edits={edits}
           isEditable={document.phase === 'locating' ? undefined : isEditable}
           onCarryRefused={onCarryRefused}
@@ -238,7 +247,7 @@ function LocatedFile(props: LocatedFileProps) {
     return (
       <Suspense fallback={<LoadingStatus label={t('fileViewer.loading')} />}>
         <FileCode
-          itemId={itemId}
+          itemId={codeId}
           name={name}
           label={t('fileViewer.contentsLabel', { name })}
           text={text}

@@ -4,6 +4,7 @@ import type { DiffSource, DiffSummaryFile } from '#common/git/diffs.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { splitLines } from '#ui/changes/code/patch/full-texts.ts'
 import { findChangeMarks, styleChangeMarks } from '#ui/changes/code/view/change-marks.ts'
+import { WrapToggle } from '#ui/changes/code/view/wrap-toggle.tsx'
 import { useDiffFiles } from '#ui/changes/data/diff-reads.ts'
 import { useFileContents } from '#ui/changes/data/file-reads.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
@@ -28,6 +29,7 @@ import { FileViewer, type FileViewerHandle } from '#ui/changes/files/viewer/file
 import { ImagePreview } from '#ui/changes/files/viewer/image-preview.tsx'
 import { PaneHeader } from '#ui/changes/files/viewer/pane-header.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { diffOfRow, referenceOf } from './use-stack-files.ts'
 import styles from './viewer.module.css'
@@ -44,7 +46,6 @@ interface FilePaneProps {
   isIncoming: boolean
   since: SincePoint | undefined
   line: number | undefined
-  wrap: boolean
   edits: EditController
   /** Absent where the file on disk can't be shown. */
   onEditWorkingCopy: (() => void) | undefined
@@ -79,6 +80,7 @@ function WorkingCopy(props: Omit<FilePaneProps, 'revision'>) {
       ref={ref}
       path={`${repoPath}/${path}`}
       line={line}
+      sharedEdits={{ root: repoPath, edits: props.edits }}
       gutterStylesOf={gutterStylesOf}
       onView={onView}
       onCarryRefused={props.onCarryRefused}
@@ -108,7 +110,8 @@ function WorkingCopy(props: Omit<FilePaneProps, 'revision'>) {
 }
 
 function CommittedFile(props: FilePaneProps & { revision: string }) {
-  const { repoPath, path, row, source, revision, isIncoming, line, wrap, edits, onEditWorkingCopy } = props
+  const { repoPath, path, row, source, revision, isIncoming, line, edits, onEditWorkingCopy } = props
+  const [wrap, setWrap] = useChoiceSetting('files.wrapLines', [true, false], false)
   const t = useTranslation()
   const name = baseName(path)
   const { data, error, refetch } = useFileContents(
@@ -158,6 +161,7 @@ function CommittedFile(props: FilePaneProps & { revision: string }) {
               reason={isIncoming ? 'incoming' : 'commits'}
               offersWorkingCopy={Boolean(onEditWorkingCopy)}
             />
+            {text !== null && <WrapToggle wrap={wrap} onChange={setWrap} />}
           </>
         }
         actions={onEditWorkingCopy && <EditWorkingCopyButton isEditing={false} onClick={onEditWorkingCopy} />}

@@ -145,7 +145,6 @@ export function ReviewViewer(props: ReviewViewerProps) {
           isIncoming={targetTip !== undefined}
           since={sinceOf(view, sinceCommit)}
           line={isOnDisk ? workingCopy.shown?.line : props.start?.line}
-          wrap={props.wrap}
           edits={edits}
           onEditWorkingCopy={targetTip === undefined ? showOnDisk : undefined}
           onShowCommitted={commit !== undefined && isOnDisk ? showCommitted : undefined}

@@ -55,6 +55,7 @@ function StackKeptEdit({ repoPath, edits, texts, item, hasLines, onCarryRefused 
     <KeptEditOfFile
       root={repoPath}
       path={item.id}
+      itemId={item.id}
       edits={edits}
       isEditable={hasLines ? isWhole : hasLines}
       onCarryRefused={onCarryRefused}
