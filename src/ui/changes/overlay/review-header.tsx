@@ -103,6 +103,7 @@ export function ReviewHeader(props: ReviewHeaderProps) {
   const isPhone = useCompactLayout()
   const [first] = shown
   const index = shown.length === 1 ? rows.indexOf(first!) : -1
+  const formatCount = (count: number) => count.toLocaleString(t.locale)
   const saving = props.isSaving ? { disabled: true, title: t('changesOverlay.fileView.waitForSave') } : {}
   const isAllShown = shown.length === rows.length
   const sum = (pick: (row: DiffSummaryFile) => number | undefined) =>
@@ -181,7 +182,7 @@ export function ReviewHeader(props: ReviewHeaderProps) {
         <span className={styles.quiet}>
           {props.placeText ??
             (index >= 0
-              ? t('changesOverlay.kOfN', { index: index + 1, total: rows.length })
+              ? t('changesOverlay.kOfN', { index: formatCount(index + 1), total: formatCount(rows.length) })
               : t('changesOverlay.filesCount', { count: shown.length }))}
         </span>
         <ToolbarIconButton

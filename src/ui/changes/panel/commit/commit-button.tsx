@@ -36,7 +36,7 @@ export function CommitActionButton({ branch, isMain, onClick }: CommitActionButt
 
 export function StagedBadge({ staging: { stagedCount, total } }: { staging: StagingModel }) {
   const t = useTranslation()
-  const values = { staged: stagedCount, total }
+  const values = { staged: stagedCount.toLocaleString(t.locale), total: total.toLocaleString(t.locale) }
   const label = t('changesOverlay.stagedOfTotal', values)
   return (
     <OptionalTooltip content={label}>
