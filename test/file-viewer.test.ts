@@ -39,6 +39,13 @@ test('a file that an agent names opens at its line; what is typed there reaches 
   await page.getByRole('button', { name: 'notes.txt:30', exact: true }).last().click()
   const viewer = page.getByRole('dialog', { name: 'notes.txt' })
   const line = (text: string) => viewer.locator('[data-line]', { hasText: text }).first()
+  await line('line 30').waitFor()
+  await page.keyboard.press('Control+f')
+  const search = viewer.getByPlaceholder('Find')
+  await search.fill('line 3')
+  // It closes the search, and not the file.
+  await page.keyboard.press('Escape')
+  await search.waitFor({ state: 'detached' })
   await line('line 30').click()
   const type = async (text: string) => {
     await viewer.locator('[contenteditable=true]:focus').waitFor()

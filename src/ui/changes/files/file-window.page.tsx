@@ -30,5 +30,9 @@ export default function FileWindowPage() {
     )
   }
   if (!location && !error) return <LoadingStatus label={t('fileWindow.loading')} />
-  return <FileViewer path={path} line={line} />
+  return (
+    <div data-code-keys="" style={{ display: 'contents' }}>
+      <FileViewer path={path} line={line} />
+    </div>
+  )
 }

@@ -103,6 +103,16 @@ export function useCodeFind(given: CodeFindOptions): CodeFindControls {
     const around = area.closest(codeKeysSelector) ?? area
     const stops = [
       listen(around, 'keydown', (event) => onKey(event)),
+      // With the focus nowhere, the keys are those of the view on top.
+      listen(document, 'keydown', (event) => {
+        if (
+          event.target === document.body &&
+          around.matches(codeKeysSelector) &&
+          !around.closest('[aria-hidden="true"]')
+        ) {
+          onKey(event)
+        }
+      }),
       // Dialogs listen at the document, and would close before the bar does.
       listen(
         window,
