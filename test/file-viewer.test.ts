@@ -27,7 +27,7 @@ test('a file that an agent names opens at its line; what is typed there reaches 
   await app.updateRepo(repoId, { trusted: true })
   const { task, worktrees } = await app.launchTask({
     taskName: 'Notes',
-    prompt: 'say See `notes.txt:30`',
+    prompt: 'say See `notes.txt:30` in [the notes](notes.txt:2)',
     adapterId: 'custom:a',
     repos: [{ repoId, repoPath, strategy: 'new-branch', branchName: 'notes' }],
   })
@@ -36,6 +36,7 @@ test('a file that an agent names opens at its line; what is typed there reaches 
   const screenshot = (name: string) => page.screenshot({ path: `.cache/screenshots/file-viewer-${name}.png` })
 
   await page.goto(`${server.origin}/#/task-detail/${task.id}`)
+  await page.getByRole('button', { name: 'the notes', exact: true }).last().waitFor()
   await page.getByRole('button', { name: 'notes.txt:30', exact: true }).last().click()
   const viewer = page.getByRole('dialog', { name: 'notes.txt' })
   const line = (text: string) => viewer.locator('[data-line]', { hasText: text }).first()
@@ -76,6 +77,7 @@ test('a file that an agent names opens at its line; what is typed there reaches 
   await viewer.getByRole('button', { name: 'Close', exact: true }).click()
   await page.getByRole('alertdialog', { name: 'Save your edit?' }).getByRole('button', { name: 'Discard edit' }).click()
   await viewer.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'the notes', exact: true }).last().waitFor()
   await page.getByRole('button', { name: 'notes.txt:30', exact: true }).last().click()
   await line('line 30 of mine!').waitFor()
   await expect.poll(() => line('And more').count()).toBe(0)

@@ -14,6 +14,7 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { CodeFindBar } from '#ui/changes/code/find/find-bar.tsx'
+import type { UnheldItem } from '#ui/changes/code/find/find-state.ts'
 import { useCodeFind, useUnheldMatches } from '#ui/changes/code/find/use-code-find.ts'
 import { isPlaceholderDiff } from '#ui/changes/code/patch/file-diffs.ts'
 import { createCodeSelection, topmostDocument } from '#ui/changes/code/selection/code-selection.ts'
@@ -92,6 +93,7 @@ export interface ChangesStackProps {
 
 const startDelayMs = 100
 
+const nothingUnheld: readonly UnheldItem[] = []
 const isPlaceholder = (item: ViewerItem) => item.type === 'diff' && isPlaceholderDiff(item.fileDiff)
 
 export function ChangesStack({
@@ -236,13 +238,15 @@ export function ChangesStack({
 
   const controls = useCodeFind({ kind: 'stack', offersScope: true, surface, selection, items, texts })
   const { search, notice } = useUnreadSearch({ repoPath, source, controls, hasUnread: reads.size < rows.length })
+  const found = search.data?.files
   const unheld = useMemo(() => {
+    if (!found || found.length === 0) return nothingUnheld
     // Files that are out of sight again still have their lines here.
     const held = new Set(items.flatMap((item) => (isPlaceholder(item) ? [] : [item.id])))
-    return (search.data?.files ?? [])
+    return found
       .filter(({ path }) => fileOf(path)?.phase === 'unread' && !held.has(path))
       .map(({ path, matches }) => ({ itemId: path, count: matches }))
-  }, [search.data, fileOf, items])
+  }, [found, fileOf, items])
   useUnheldMatches(controls, unheld)
 
   return (

@@ -2,12 +2,11 @@ import { skipToken, useQuery } from '@tanstack/react-query'
 import { cleanBranchName } from '#common/git/clean-branch-name.ts'
 import { findBranchInWayOfPrefix } from '#common/repositories/branch-prefix.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
-import { settings } from '#contract/settings/values.ts'
+import { useBranchPrefix } from '#ui/changes/data/worktree-places.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useDebouncedValue } from '#ui/foundation/helpers/use-debounced-value.ts'
-import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 
 export interface BranchNameFacts {
   edited: string
@@ -80,7 +79,6 @@ export function usePrefixDroppedFor(
   repo: Pick<RepoRecord, 'branchPrefix'> | undefined,
   branchNames: readonly string[],
 ): string | undefined {
-  const { value } = useAppSetting(settings['tasks.branch-prefix'].key)
-  const prefix = repo?.branchPrefix ?? (typeof value === 'string' ? value : '')
+  const prefix = useBranchPrefix(repo)
   return prefix ? findBranchInWayOfPrefix(branchNames, prefix) : undefined
 }

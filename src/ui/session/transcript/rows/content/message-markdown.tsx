@@ -6,7 +6,7 @@ import styles from './message-markdown.module.css'
 import { MessageLink } from './message-link.tsx'
 import { splitMarkdownBlocks } from './markdown-blocks.ts'
 
-const components: MarkdownComponents = { code: InlineCode, a: MessageLink }
+const components = { code: InlineCode, a: MessageLink } as MarkdownComponents
 
 interface MessageMarkdownProps {
   source: string
@@ -21,7 +21,7 @@ export const MessageMarkdown = memo(function MessageMarkdown({ source, className
   return (
     <div className={mergeClassNames(styles.text, className)}>
       {blocks.map((block, index) => (
-        <Markdown key={index} source={block} components={components} />
+        <Markdown key={index} source={block} components={components} keepsLocal />
       ))}
     </div>
   )
