@@ -1,5 +1,5 @@
 import { Archive, ArchiveRestore, FolderPlus, MailOpen, Mail, RotateCcw } from 'lucide-react'
-import { useEffect, useRef, useState, type CSSProperties } from 'react'
+import { useEffect, useMemo, useRef, useState, type CSSProperties } from 'react'
 import { createPortal } from 'react-dom'
 import type { BucketContext } from '#common/attention/task-rows.ts'
 import { evidenceStages } from '#common/tasks/completion/effective-stage.ts'
@@ -61,7 +61,6 @@ export interface DashboardDragProps {
 export function DashboardDrag(props: DashboardDragProps) {
   const { root, rowsById, labelOf, groups, order } = props
   const t = useTranslation()
-  const drag = usePageValue(dashboardDragStore)
   const [newGroup, setNewGroup] = useState<readonly string[]>()
   const names: DropNames = { t, labelOf, groups, rowsById }
   const effects = useDropEffects({
@@ -163,32 +162,37 @@ export function DashboardDrag(props: DashboardDragProps) {
   useZoneCommand(bus, 'move-task-stage-left', () => moveStage(-1), { zone: props.zone })
   useZoneCommand(bus, 'move-task-stage-right', () => moveStage(1), { zone: props.zone })
 
-  const columnOf = (key: string) => readCellKey(key)?.bucketKey ?? key
-  const { overKey = null, plan: current } = drag ?? {}
-  const isFolded = props.isBoard && overKey !== null && props.folds.isCollapsed(columnFoldKey(columnOf(overKey)))
-  useFoldedDropUnfold({
-    draggedIds: drag?.taskIds,
-    overColumn: isFolded && current?.targets.has(overKey) ? columnOf(overKey) : null,
-    landedIn: (column, ids) =>
-      props.sections.some(({ items, key }) => columnOf(key) === column && items.some(({ id }) => ids.includes(id))),
-    unfold(column) {
-      if (props.folds.isCollapsed(columnFoldKey(column))) props.folds.toggle(columnFoldKey(column))
-    },
-  })
-
   useGroupDrag({
     root,
     groups,
     shownIds: props.sections.flatMap(({ key, outer }) => (outer && props.view.groupIds.has(key) ? [key] : [])),
   })
-  useDropTargetAnnouncement(drag, names)
   return (
     <>
-      {drag && root && createPortal(<DragSurroundings drag={drag} root={root} names={names} />, document.body)}
+      <DragFollower {...props} names={names} />
       {order.popover}
       {newGroup && <TaskGroupDialog target={{ taskIds: newGroup }} onClose={() => setNewGroup(undefined)} />}
     </>
   )
+}
+
+/** What changes while cards are on their way, apart from all that stays. */
+function DragFollower({ root, isBoard, folds, sections, names }: DashboardDragProps & { names: DropNames }) {
+  const drag = usePageValue(dashboardDragStore)
+  const columnOf = (key: string) => readCellKey(key)?.bucketKey ?? key
+  const { overKey = null, plan } = drag ?? {}
+  const isFolded = isBoard && overKey !== null && folds.isCollapsed(columnFoldKey(columnOf(overKey)))
+  useFoldedDropUnfold({
+    draggedIds: drag?.taskIds,
+    overColumn: isFolded && plan?.targets.has(overKey) ? columnOf(overKey) : null,
+    landedIn: (column, ids) =>
+      sections.some(({ items, key }) => columnOf(key) === column && items.some(({ id }) => ids.includes(id))),
+    unfold(column) {
+      if (folds.isCollapsed(columnFoldKey(column))) folds.toggle(columnFoldKey(column))
+    },
+  })
+  useDropTargetAnnouncement(drag, names)
+  return drag && root && createPortal(<DragSurroundings drag={drag} root={root} names={names} />, document.body)
 }
 
 function refusalText(plan: DragPlan | undefined, key: string | null, t: DropNames['t']): string | undefined {
@@ -239,32 +243,33 @@ interface SurroundingsProps {
 }
 
 function DragSurroundings({ drag, root, names }: SurroundingsProps) {
-  const { hoveredId, overKey, plan } = drag
+  const { hovered, overKey, plan } = drag
   const { t } = names
   const [place] = useState(() => barPlace(root))
-  const pillKey = hoveredId === null ? null : pillTarget(hoveredId)
-  const pill = pillKey === null ? null : pillOf(plan, pillKey)
+  const chips = useMemo(
+    () =>
+      plan.bar.map(({ group, key }) => ({
+        dropKey: chipTarget(key),
+        group,
+        icon: dropChipIcons[key],
+        label: chipLabel(t, key),
+      })),
+    [plan, t],
+  )
+  const pillKey = hovered && pillTarget(hovered.taskId)
+  const pill = pillKey && pillOf(plan, pillKey)
   return (
     <>
       <div className={styles.bar} style={place}>
-        <DropBar
-          chips={plan.bar.map(({ group, key }) => ({
-            dropKey: chipTarget(key),
-            group,
-            icon: dropChipIcons[key],
-            label: chipLabel(t, key),
-          }))}
-          caption={refusalText(plan, overKey, t)}
-          hotKey={overKey}
-        />
+        <DropBar chips={chips} caption={refusalText(plan, overKey, t)} hotKey={overKey} />
       </div>
-      {pill && pillKey !== null && (
+      {pill && (
         <div
           aria-hidden
           data-drop-key={pillKey}
           data-hot={overKey === pillKey ? '' : undefined}
           className={styles.pill}
-          style={pillPlace(root, hoveredId!)}
+          style={pillPlace(hovered.box)}
         >
           <FolderPlus className={iconClass('sm')} />
           <span>{pillText(pill, names)}</span>
@@ -286,10 +291,10 @@ function barPlace(root: HTMLElement): CSSProperties {
   return { left, width, ...(isInSight ? { bottom: innerHeight - mark.bottom } : { top: gapPx }) }
 }
 
+const pillHeightPx = 24
+
 /** At the end of the card, where the ghost leaves it free. */
-function pillPlace(root: HTMLElement, taskId: string): CSSProperties {
-  const card = root.querySelector(`[data-stage-card="${CSS.escape(taskId)}"]`)?.getBoundingClientRect()
-  if (!card) return { display: 'none' }
-  const right = Math.min(card.right, innerWidth)
-  return { right: innerWidth - right + gapPx, top: card.top + (card.height - 24) / 2 }
-}
+const pillPlace = ({ height, right, top }: Pick<DOMRect, 'top' | 'right' | 'height'>): CSSProperties => ({
+  right: innerWidth - Math.min(right, innerWidth) + gapPx,
+  top: top + (height - pillHeightPx) / 2,
+})

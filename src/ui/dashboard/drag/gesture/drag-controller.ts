@@ -96,7 +96,7 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
         if (gesture && gesture.pill?.key !== key) {
           gesture.pill = { key, since: performance.now() }
           clearTimeout(pillTimer)
-          pillTimer = setTimeout(() => evaluate(), pillRestMs)
+          pillTimer = setTimeout(scheduleFrame, pillRestMs)
         }
         const { hoveredId } = hit
         if (gesture?.pill && performance.now() - gesture.pill.since >= pillRestMs - 1)
@@ -171,16 +171,12 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
   function setOver(key: string | null): void {
     if (!gesture) return
     const overAnchor = dropAnchorAt(key, gesture.point.y)
-    store.setOver({ overKey: key, overAnchor, hoveredId: hit.hoveredId })
-    markTarget(key)
+    const card = isPillTarget(key ?? '') ? null : hit.element?.closest('[data-stage-card]')
+    const hovered = card ? { taskId: hit.hoveredId!, box: card.getBoundingClientRect() } : null
+    // What reads the layout comes before what changes it, or the browser would lay out the page twice for each frame.
     gesture.line?.place(key !== null && overAnchor ? { key, anchor: overAnchor } : null)
-  }
-
-  /** Looks anew at what lies under a pointer that may not have moved. */
-  function evaluate(): void {
-    if (!gesture || state.phase !== 'lifted') return
-    markCarried()
-    setOver(look(gesture.point).key)
+    store.setOver({ overKey: key, overAnchor, ...(!isPillTarget(key ?? '') && { hovered }) })
+    markTarget(key)
   }
 
   function scrollerAtPoint(): HTMLElement | null {
@@ -212,11 +208,16 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
     const speed = edgeSpeed(point.y, Math.max(start, 0), Math.min(bottom, innerHeight))
     return scrollElement(scroller, { top: speed }) || hasScrolled
   }
-  function scheduleScroll(): void {
+  /** Looks once for each frame at what lies under the pointer, which may rest while the list scrolls. */
+  function scheduleFrame(): void {
     if (frame !== 0) return
     frame = requestAnimationFrame(() => {
       frame = 0
-      if (gesture && state.phase === 'lifted' && autoScrollStep(gesture.point)) scheduleScroll()
+      if (!gesture || state.phase !== 'lifted') return
+      const { point } = gesture
+      markCarried()
+      feed({ kind: 'move', isDown: true, hitKey: look(point).key, ...point })
+      if (autoScrollStep(point)) scheduleFrame()
     })
   }
 
@@ -248,7 +249,7 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
       ownCancel = new PointerEvent('pointercancel', { bubbles: true, pointerId, pointerType: 'touch', isPrimary: true })
       current.pressTarget.dispatchEvent(ownCancel)
     }
-    document.addEventListener('scroll', evaluate, { capture: true, passive: true, signal })
+    document.addEventListener('scroll', scheduleFrame, { capture: true, passive: true, signal })
     window.addEventListener(
       'keydown',
       (event) => {
@@ -280,12 +281,12 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
       originKey,
       overKey: command.overKey,
       overAnchor: null,
-      hoveredId: null,
+      hovered: null,
       plan,
     })
     markCarried()
     options.onLift(taskId)
-    scheduleScroll()
+    scheduleFrame()
     return true
   }
 
@@ -377,15 +378,16 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
   function movePointer(point: Point, isDown: boolean): void {
     if (!gesture) return
     gesture.point = point
-    feed({ kind: 'move', isDown, hitKey: look(point).key, ...point })
+    if (state.phase !== 'lifted' || !isDown) feed({ kind: 'move', isDown, hitKey: look(point).key, ...point })
     if (!gesture || state.phase !== 'lifted') return
     store.movePointer(point)
     gesture.ghost?.moveTo(point)
-    scheduleScroll()
+    scheduleFrame()
   }
   function release(point: Point): void {
     if (gesture) gesture.point = point
     const hitKey = state.phase === 'lifted' ? look(point).key : null
+    if (state.phase === 'lifted') feed({ kind: 'move', isDown: true, hitKey, ...point })
     feed({ kind: 'release', hitKey, accepts: hitKey !== null && (gesture?.plan?.targets.has(hitKey) ?? false) })
   }
 

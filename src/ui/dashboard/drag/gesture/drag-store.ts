@@ -11,8 +11,8 @@ export interface DashboardDrag extends DragOver {
   taskIds: readonly string[]
   /** The section from which it was lifted. */
   originKey: string
-  /** The card under the pointer. */
-  hoveredId: string | null
+  /** The card under the pointer, and where it stands in the window. */
+  hovered: { taskId: string; box: Pick<DOMRect, 'top' | 'right' | 'height'> } | null
 }
 
 interface Point {
@@ -22,7 +22,8 @@ interface Point {
 
 export interface DashboardDragStore extends Pick<PageValue<DashboardDrag | null>, 'read' | 'subscribe'> {
   startDrag: (drag: DashboardDrag) => void
-  setOver: (over: Pick<DashboardDrag, 'overKey' | 'overAnchor' | 'hoveredId'>) => void
+  /** The hovered card stays the same while the pointer is on its pill. */
+  setOver: (over: Pick<DashboardDrag, 'overKey' | 'overAnchor'> & Partial<Pick<DashboardDrag, 'hovered'>>) => void
   endDrag: () => void
   /** Leads the person to a card once its list shows it. */
   requestReveal: (taskId: string, options: { focus: boolean; locate: boolean }) => void
@@ -44,9 +45,11 @@ function createDashboardDragStore(): DashboardDragStore {
     setOver(over) {
       const current = drag.read()
       if (!current) return
+      const { hovered = current.hovered } = over
       const isSame =
         current.overKey === over.overKey &&
-        current.hoveredId === over.hoveredId &&
+        current.hovered?.taskId === hovered?.taskId &&
+        current.hovered?.box.top === hovered?.box.top &&
         anchorText(current.overAnchor) === anchorText(over.overAnchor)
       if (!isSame) drag.set({ ...current, ...over })
     },
