@@ -100,4 +100,14 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   await refresh(true).waitFor()
   await refresh(false).click(patience)
   await expect.poll(stageOf, patience).toBe('done')
+
+  // A host that wants to be left alone is named, and nobody can press again until then.
+  await page.setViewportSize({ width: 1280, height: 800 })
+  await page.getByRole('tab', { name: /^Tasks/ }).click()
+  await page.getByRole('button', { name: /^Preview .*The wheels fall off/ }).click()
+  const resources = page.getByRole('region', { name: 'Resources' })
+  github.remainingRequests = 0
+  await resources.getByRole('button', { name: 'Refresh' }).click()
+  await page.getByText(/^GitHub asked for a break/).waitFor()
+  await page.screenshot({ path: '.cache/screenshots/todo-rate-limit.png' })
 }, 300_000)

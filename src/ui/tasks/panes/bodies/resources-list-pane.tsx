@@ -6,6 +6,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useResourceActionSource } from '#ui/providers/add-dialog/resource-actions.ts'
 import { useLiveAnnouncer } from '#ui/providers/add-dialog/use-live-announcer.tsx'
 import { usePendingResourceChanges } from '#ui/providers/add-dialog/use-pending-resource-changes.ts'
+import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import { useRemovalPlanFor } from '#ui/providers/previews/removal-plan.ts'
 import { ResourceList } from '#ui/tasks/dialogs/list/resource-list.tsx'
 import { useSessionsInFolders } from '#ui/tasks/dialogs/list/sessions-in-folders.ts'
@@ -14,6 +15,7 @@ import { useResourceWriteAnnouncer } from '#ui/tasks/dialogs/list/write-announce
 import { DetailTitle } from '#ui/tasks/resources/detail/detail-title.tsx'
 import { paneTitleParts, PreviewPaneRegion } from '../pane-controls.tsx'
 import styles from '../panes.module.css'
+import { RefreshLinksButton } from '../worktrees/refresh-links-button.tsx'
 import type { PaneProps } from './resource-pane.tsx'
 
 interface ResourcesListPaneProps extends PaneProps {
@@ -24,11 +26,15 @@ interface ResourcesListPaneProps extends PaneProps {
   children?: ReactNode
 }
 
+const withWorktrees = { worktrees: true }
+
 /** Everything that a task holds. What is removed can be undone for a while. */
 export function ResourcesListPane(props: ResourcesListPaneProps) {
   const { taskId, id, titleId, title, control, onAddResource, onOpen, children } = props
   const { leading, trailing } = paneTitleParts(control)
   const t = useTranslation()
+  const { data: providers } = useProvidersQuery()
+  const asksHosts = providers?.some(({ connected }) => connected) === true
   const source = useResourceActionSource({ mode: 'task', taskId })
   const changes = usePendingResourceChanges(source)
   const { announce, region } = useLiveAnnouncer()
@@ -46,9 +52,12 @@ export function ResourcesListPane(props: ResourcesListPaneProps) {
             titleId,
             glyph: <Layers aria-hidden size={14} />,
             kindAction: (
-              <Button variant="ghost" size="xs" onClick={onAddResource}>
-                {t('taskDetail.header.manageResources')}
-              </Button>
+              <>
+                <Button variant="ghost" size="xs" onClick={onAddResource}>
+                  {t('taskDetail.header.manageResources')}
+                </Button>
+                {asksHosts && <RefreshLinksButton taskId={taskId} scope={withWorktrees} />}
+              </>
             ),
             leading,
             trailing,

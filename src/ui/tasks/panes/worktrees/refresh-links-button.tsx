@@ -1,8 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { RefreshCw } from 'lucide-react'
 import { useState } from 'react'
+import { providerNames } from '#common/providers/provider-ids.ts'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { spinning } from '#ui/components/primitives/status/spinner.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { refreshTaskCorrelations, useTaskRelatedRefresh } from '#ui/tasks/data/link-refresh.ts'
 import { useRefreshTaskProviderData } from '#ui/tasks/data/task-links.ts'
@@ -26,7 +28,13 @@ export function RefreshLinksButton({ taskId, scope: { worktrees } }: RefreshLink
     const asksHosts = start()
     if (!asksHosts && !worktrees) return
     const askHosts = async () => {
-      if (asksHosts) finish(await refresh({ taskId }).catch(() => ({ rateLimited: [] })))
+      if (!asksHosts) return
+      const { rateLimited } = await refresh({ taskId }).catch(() => ({ rateLimited: [] }))
+      finish({ rateLimited })
+      if (rateLimited.length === 0) return
+      const providers = rateLimited.map(({ providerId }) => providerNames[providerId]).join(', ')
+      const seconds = Math.ceil(Math.max(...rateLimited.map(({ retryAfterMs }) => retryAfterMs)) / 1000)
+      toast.warning({ title: t('taskLinkRefresh.rateLimited', { providers, seconds }) })
     }
     setReading(true)
     await (worktrees ? refreshTaskCorrelations(queryClient, taskId, askHosts) : askHosts())
