@@ -185,6 +185,7 @@ function Tasks(props: TasksProps) {
           message={t(
             isSearching ? 'dashboard.toolbar.nothingFound' : showsArchived ? 'home.noArchivedTasks' : 'home.noTasks',
           )}
+          noMatch={isSearching}
           queryActive={Boolean(search.q?.trim())}
           filtersActive={hasFilters(search)}
           onClearFilters={isSearching ? () => onSearch({}) : undefined}

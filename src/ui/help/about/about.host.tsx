@@ -10,6 +10,7 @@ import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { useAppCommand } from '#ui/shell/commands/app-command.ts'
 import { shownNotes } from '../whats-new/shown-notes.ts'
 import { buildAboutDetails, type AboutDetails } from './about-details.ts'
+import { Mascot } from '../mascot/mascot.tsx'
 import styles from './about.module.css'
 
 function AboutDialogHost() {
@@ -39,7 +40,7 @@ function AboutDialog({ facts, onClose }: { facts: AboutDetails; onClose: () => v
     <Dialog open onOpenChange={(next) => !next && onClose()}>
       <DialogContent aria-describedby={undefined}>
         <div className={styles.about}>
-          <img alt="" src="/icon.svg" width={72} height={72} />
+          <Mascot mood="idle" size={144} followPointer />
           <DialogTitle>{t('about.title')}</DialogTitle>
           <p>
             {version}

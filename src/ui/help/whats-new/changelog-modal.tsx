@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { ChevronLeft, ChevronRight } from 'lucide-react'
-import { useMemo, useRef, useState, type ComponentProps } from 'react'
+import { useEffect, useMemo, useRef, useState, type ComponentProps } from 'react'
 import { Markdown, type MarkdownComponents } from '#ui/components/markdown/markdown.tsx'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -10,6 +10,9 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { compareVersions } from '#common/text/version-order.ts'
 import { loadNote, notedVersions } from './notes.ts'
 import { parseChangelogPillars, readNoteHead, type ChangelogPillar } from './parse-changelog.ts'
+import { Mascot } from '../mascot/mascot.tsx'
+import type { MascotMood } from '../mascot/moods.ts'
+import { useFoundOnce } from '#ui/shell/hooks/use-found-once.ts'
 import styles from './whats-new.module.css'
 
 interface ChangelogModalProps {
@@ -86,6 +89,12 @@ interface ChangelogHeaderProps {
 
 function ChangelogHeader({ version, date, isCurrent, isNew }: ChangelogHeaderProps) {
   const t = useTranslation()
+  const [hasFound, setFound] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setFound(true), 900)
+    return () => clearTimeout(timer)
+  }, [])
+  const mood = useFoundOnce<MascotMood>(hasFound ? 'found' : 'idle', true)
   // A day without a time: in any zone it is the day that was written.
   const day = date && new Date(`${date}T12:00:00`).toLocaleDateString(t.locale, { dateStyle: 'long' })
   return (
@@ -95,6 +104,7 @@ function ChangelogHeader({ version, date, isCurrent, isNew }: ChangelogHeaderPro
         {(isCurrent || isNew) && <Badge variant="brand">{t(isCurrent ? 'changelog.current' : 'changelog.new')}</Badge>}
       </div>
       <p>{day ?? '\u00a0'}</p>
+      <Mascot mood={mood} size={88} followPointer className={styles.mascot} />
     </header>
   )
 }

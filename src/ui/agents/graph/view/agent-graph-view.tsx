@@ -1,9 +1,8 @@
-import { History, Waypoints } from 'lucide-react'
+import { History } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconToggleButton } from '#ui/components/primitives/button/icon-button.tsx'
-import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -19,6 +18,7 @@ import { AgentGraphDepthSlider, AgentGraphOptionsMenu } from './options-menu.tsx
 import { GraphFoldNotice, UsageWindowsRail } from './rail.tsx'
 import { ReplayControl, useReplayFrames } from './replay-control.tsx'
 import { useAgentGraph } from './use-agent-graph.ts'
+import { Mascot } from '#ui/help/mascot/mascot.tsx'
 import { useKeptSelection } from './use-kept-selection.ts'
 
 export interface AgentGraphViewProps {
@@ -191,7 +191,7 @@ function GraphEmptyState({ loading, error, filtered, onClear }: EmptyStateProps)
   const title = error?.message ?? t(loading ? 'agentGraph.empty.loading' : 'agentGraph.empty.title')
   return (
     <div role="status" className={styles.empty}>
-      <Waypoints aria-hidden className={iconClass('md')} />
+      <Mascot mood={loading && !filtered ? 'loading' : 'asleep'} size={144} />
       <strong>{title}</strong>
       {!loading && !error && <span>{t(filtered ? 'agentGraph.empty.filtered' : 'agentGraph.empty.hint')}</span>}
       {!loading && filtered && (

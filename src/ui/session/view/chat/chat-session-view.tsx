@@ -2,6 +2,7 @@ import { useCallback, useEffect, useMemo, useReducer, useRef, type ReactNode } f
 import type { SessionRecord } from '#common/session/record.ts'
 import { hasOpenDialog } from '#ui/components/primitives/hotkeys/hotkeys-provider.tsx'
 import { useDeferredComposerWrite } from '#ui/session/composer/deferred-write.ts'
+import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
 import { PlanOfferContext, useOpenPlan } from '#ui/session/plan/open-plan.ts'
 import { PlanPane } from '#ui/session/plan/plan-pane.tsx'
 import { OpenSubagentContext } from '#ui/session/transcript/requests/origins/prompt-origin-chip.tsx'
@@ -94,6 +95,7 @@ function ChatView({
   })
 
   const { draft } = sending
+  const isTyping = useDraft(draft, ({ text }) => text.trim() !== '')
   // While an earlier prompt is written anew, the composer waits behind it.
   const [, askForComposer] = useReducer((asked: number) => asked + 1, 0)
   const write = useDeferredComposerWrite<(written: string) => string>(
@@ -158,7 +160,7 @@ function ChatView({
             rows={rows}
             turnActive={isTurnActive(session)}
             header={rows.entries.length > 0 && transcript.baseSeq === 0 && origin}
-            emptyState={isNew && <TranscriptEmptyState>{origin}</TranscriptEmptyState>}
+            emptyState={isNew && <TranscriptEmptyState typing={isTyping}>{origin}</TranscriptEmptyState>}
             footer={status}
             onReply={onReply}
             onQuote={onQuote}

@@ -1,4 +1,4 @@
-import { ArrowRightToLine, Clock, GitFork, Radio } from 'lucide-react'
+import { ArrowRightToLine, Clock, GitFork } from 'lucide-react'
 import { useMemo } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { Button, type ButtonVariant } from '#ui/components/primitives/button/button.tsx'
@@ -20,6 +20,7 @@ import { SessionViewFrame } from '../session-view-frame.tsx'
 import { isTurnActive, lastActivityAt } from '../status/session-facts.ts'
 import { ExternalFoot } from './external-foot.tsx'
 import styles from './external-session-view.module.css'
+import { Mascot } from '#ui/help/mascot/mascot.tsx'
 import { useMoveExternalConversation, type TaskScope } from './move-conversation.ts'
 
 export interface ExternalSessionViewProps {
@@ -102,7 +103,7 @@ function ExternalSessionEmptyState() {
   const t = useTranslation()
   return (
     <ConversationEmptyState
-      icon={<Radio aria-hidden className={iconClass(undefined, styles.listening)} />}
+      icon={<Mascot mood="listening" size={112} />}
       title={t('orv.empty.external.lead')}
       description={t('orv.empty.external.line')}
     />

@@ -1,6 +1,7 @@
 import { useState, type ReactNode } from 'react'
+import { Mascot } from '#ui/help/mascot/mascot.tsx'
+import type { MascotMood } from '#ui/help/mascot/moods.ts'
 import styles from './launch-stage.module.css'
-import { Mascot, moodForMotion, type MascotMood } from './mascot.tsx'
 import { useAnchoredPlacement } from './use-anchored-placement.ts'
 
 interface LaunchRingStageProps {
@@ -46,7 +47,7 @@ export function LaunchRingStage({ failed, still, children }: LaunchRingStageProp
 /** The same in little, for a panel beside something else. */
 export const LaunchOrbitMascot = ({ mood, still }: { mood: MascotMood; still: boolean }) => (
   <div className={styles.orbitMascot} data-still={still || undefined}>
-    <Mascot mood={moodForMotion(mood, still)} size={112} reducedMotion={still} />
+    <Mascot mood={mood} size={112} reducedMotion={still} />
     <svg aria-hidden viewBox="0 0 148 148" className={styles.orbit}>
       <g>
         <circle cx="74" cy="74" r="70" />

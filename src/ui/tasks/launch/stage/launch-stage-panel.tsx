@@ -1,5 +1,5 @@
 import { CircleAlert, ShieldQuestion } from 'lucide-react'
-import { useSyncExternalStore, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
@@ -8,6 +8,7 @@ import type { TrustState } from '#ui/changes/trust/use-trust-resource-folders.ts
 import type { LaunchStageFacts } from './launch-stage-facts.ts'
 import styles from './launch-stage.module.css'
 import { LaunchOrbitMascot, LaunchRingStage } from './launch-rings.tsx'
+import { useReducedMotion } from '#ui/components/primitives/use-reduced-motion.ts'
 import { launchStepRow, listLaunchSteps, type LaunchStage } from './launch-steps.tsx'
 
 /** `raised`: on a card or beside something else. `canvas`: it has a page for itself. */
@@ -44,17 +45,11 @@ export interface LaunchStagePanelProps extends LaunchStageFacts {
   untrustedNames?: string | undefined
 }
 
-const reducedMotion = matchMedia('(prefers-reduced-motion: reduce)')
-const subscribeToMotion = (listener: () => void) => {
-  reducedMotion.addEventListener('change', listener)
-  return () => reducedMotion.removeEventListener('change', listener)
-}
-
 /** Shows how a task starts, in the place where it will be. */
 export function LaunchStagePanel(props: LaunchStagePanelProps) {
   const { taskName, surface = 'canvas', className, failure } = props
   const t = useTranslation()
-  const isStill = useSyncExternalStore(subscribeToMotion, () => reducedMotion.matches)
+  const isStill = useReducedMotion()
   const failed = failure !== undefined
   const body = (
     <div className={styles.body}>

@@ -1,24 +1,25 @@
 import type { ReactNode } from 'react'
-import { SparkleMark } from '#ui/components/primitives/icons/sparkle-mark.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { Mascot } from '#ui/help/mascot/mascot.tsx'
 import { ConversationEmptyState } from '../elements/message.tsx'
-import styles from './transcript-empty-state.module.css'
 
 interface TranscriptEmptyStateProps {
   title?: ReactNode
   description?: ReactNode
+  /** The first prompt is being written. */
+  typing: boolean
   /** Stands below the description: where the session comes from. */
   children?: ReactNode
 }
 
 /** Before the first prompt. */
-export function TranscriptEmptyState({ title, description, children }: TranscriptEmptyStateProps) {
+export function TranscriptEmptyState({ title, description, typing, children }: TranscriptEmptyStateProps) {
   const t = useTranslation()
   return (
     <ConversationEmptyState
       title={title ?? t('chat.emptyState.title')}
       description={description ?? t('chat.emptyState.description')}
-      icon={<SparkleMark className={styles.mark} />}
+      icon={<Mascot mood={typing ? 'listening' : 'idle'} size={112} followPointer />}
     >
       {children}
     </ConversationEmptyState>

@@ -1,0 +1,142 @@
+import type { MascotMood } from './moods.ts'
+import { Tickler, type MascotReaction, type Tickle } from './tickler.ts'
+
+type Steps = Keyframe[]
+interface Move {
+  steps: Steps
+  ms: number
+}
+
+const turn = (...degrees: number[]): Steps => degrees.map((angle) => ({ transform: `rotate(${angle}deg)` }))
+const size = (...scales: (readonly [x: number, y: number])[]): Steps =>
+  scales.map(([x, y]) => ({ transform: `scale(${x}, ${y})` }))
+
+const rest = [1, 1] as const
+const moves: Record<Exclude<MascotReaction, 'ignore'> | 'wobble' | Tickle, Move> = {
+  press: { steps: size(rest, [1.06, 0.9]), ms: 120 },
+  giggle: { steps: turn(0, -6, 6, -5, 5, -2, 0), ms: 620 },
+  excite: {
+    steps: ['0, 0', '0, -14px', '0, 0', '0, -8px', '0, 0'].map((at) => ({ transform: `translate(${at})` })),
+    ms: 760,
+  },
+  cheer: { steps: [...size(rest, [1.12, 1.12], [0.97, 0.97], rest)], ms: 520 },
+  dizzy: { steps: turn(0, 24, -22, 18, -14, 9, -5, 0), ms: 2350 },
+  wobble: { steps: turn(0, 3, -3, 2, 0), ms: 900 },
+  tiny: { steps: size(rest, [0.97, 0.97], rest), ms: 260 },
+  glance: { steps: turn(0, 4, 4, 0), ms: 700 },
+  startle: { steps: size(rest, [0.92, 1.14], [1.04, 0.96], rest), ms: 520 },
+  boop: { steps: size(rest, [0.95, 0.95], rest), ms: 300 },
+  squeeze: { steps: size(rest, [0.9, 1.06], rest), ms: 420 },
+  wiggle: { steps: turn(0, -4, 4, -4, 0), ms: 480 },
+  hop: { steps: [{ transform: 'none' }, { transform: 'translateY(-10px)' }, { transform: 'none' }], ms: 420 },
+  roll: { steps: turn(0, 360), ms: 900 },
+}
+
+/** Answers a press on a mascot. One for each that is shown. */
+export class MascotController {
+  readonly #tickler = new Tickler()
+  readonly #onOverride: (mood: MascotMood | null) => void
+  #held: Animation | undefined
+  #running: Animation | undefined
+  /** What was asked of it in the middle of a roll. */
+  #landing: MascotReaction | undefined
+  #isRolling = false
+  #mood: MascotMood = 'idle'
+  #live = true
+  #figure: HTMLElement | null = null
+
+  /** `onOverride` shows another mood than the asked one for a while. */
+  constructor(onOverride: (mood: MascotMood | null) => void) {
+    this.#onOverride = onOverride
+  }
+
+  /** What moves, and how it feels. A still one (not `live`) makes small moves only. */
+  show(figure: HTMLElement | null, mood: MascotMood, live: boolean): void {
+    this.#figure = figure
+    this.#mood = mood
+    this.#live = live
+  }
+
+  down(pointerId: number, element: Element): void {
+    try {
+      element.setPointerCapture(pointerId)
+    } catch {
+      // The press counts without it.
+    }
+    this.react(this.#tickler.poke(performance.now(), this.#mood))
+  }
+
+  up(): void {
+    if (!this.#held) return
+    this.#held = undefined
+    this.tickle()
+  }
+
+  react(reaction: MascotReaction): void {
+    if (reaction === 'ignore') return
+    if (this.#isRolling) {
+      if (reaction !== 'press') this.#landing = reaction
+      return
+    }
+    const isGentle = !this.#live
+    switch (reaction) {
+      case 'press':
+        this.#held = this.#play('press', { hold: true })
+        return
+      case 'dizzy':
+        if (this.#mood !== 'idle') this.#onOverride('idle')
+        this.#play(isGentle ? 'wobble' : 'dizzy', {
+          done: () => {
+            this.#tickler.dizzyOver(performance.now())
+            this.#onOverride(null)
+          },
+        })
+        return
+      case 'startle':
+        this.#onOverride('idle')
+        this.#play('startle', { done: () => this.#onOverride(null) })
+        return
+      default:
+        this.#play(reaction)
+    }
+  }
+
+  /** What a tap comes to. */
+  tickle(): void {
+    const tickle = this.#tickler.draw(!this.#live ? 'gentle' : 'full')
+    this.#isRolling = tickle === 'roll'
+    this.#play(tickle, {
+      direction: tickle === 'roll' ? this.#tickler.rollDirection() : 1,
+      done: () => {
+        this.#isRolling = false
+        const landing = this.#landing
+        this.#landing = undefined
+        if (landing) this.react(landing)
+      },
+    })
+  }
+
+  stop(): void {
+    this.#running?.cancel()
+  }
+
+  #play(
+    name: keyof typeof moves,
+    { hold = false, direction = 1, done }: { hold?: boolean; direction?: 1 | -1; done?: () => void } = {},
+  ): Animation | undefined {
+    const figure = this.#figure
+    if (!figure) return
+    this.#running?.cancel()
+    const { steps, ms } = moves[name]
+    const animation = figure.animate(steps, {
+      duration: ms,
+      easing: 'ease-in-out',
+      fill: hold ? 'forwards' : 'none',
+      direction: direction < 0 ? 'reverse' : 'normal',
+    })
+    this.#running = animation
+    // One that is cut short is over, too.
+    if (done) animation.finished.then(done, done)
+    return animation
+  }
+}

@@ -1,0 +1,62 @@
+import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { useReducedMotion } from '#ui/components/primitives/use-reduced-motion.ts'
+import { MascotController } from './mascot-controller.ts'
+import { MascotFigure } from './mascot-figure.tsx'
+import './mascot.css'
+import type { MascotMood } from './moods.ts'
+import { usePointerFollow } from './pointer-follow.ts'
+import { useDelayedMood } from './use-delayed-mood.ts'
+
+export interface MascotProps {
+  mood: MascotMood
+  /** In pixels. */
+  size: number
+  /** A still figure. */
+  reducedMotion?: boolean
+  /** It looks where the pointer is. */
+  followPointer?: boolean
+  /** False where a press belongs to what it stands on. */
+  tickle?: boolean
+  className?: string | undefined
+}
+
+/** Orv. It says nothing that isn't said in words, too. */
+export function Mascot(props: MascotProps) {
+  const { mood, size, followPointer = false, tickle = true, className } = props
+  const prefersStill = useReducedMotion()
+  const still = props.reducedMotion || prefersStill
+  const uid = useId().replaceAll(/[^\w-]/g, '')
+  const root = useRef<HTMLSpanElement>(null)
+  const poked = useRef<HTMLSpanElement>(null)
+  const [override, setOverride] = useState<MascotMood | null>(null)
+  const [controller] = useState(() => new MascotController(setOverride))
+  const asked = useDelayedMood(mood, still)
+  const shown = override ?? asked
+  const follow = usePointerFollow(root, followPointer && !still)
+  useLayoutEffect(() => {
+    controller.show(poked.current, mood, !still)
+  }, [controller, mood, still])
+  useEffect(() => () => controller.stop(), [controller])
+  return (
+    <span
+      ref={root}
+      aria-hidden
+      data-mood={shown}
+      className={mergeClassNames('orv', !still && 'orv-live', className)}
+      style={{ width: size, height: size }}
+    >
+      <span ref={poked} className="orv-poke">
+        <MascotFigure uid={uid} hasComet={shown === 'loading'} follow={follow} />
+      </span>
+      {tickle && (
+        <span
+          className="orv-hit"
+          onPointerDown={(event) => event.button === 0 && controller.down(event.pointerId, event.currentTarget)}
+          onPointerUp={() => controller.up()}
+          onPointerCancel={() => controller.up()}
+        />
+      )}
+    </span>
+  )
+}
