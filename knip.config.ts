@@ -208,7 +208,8 @@ export const waiting = [
   'src/ui/tasks/resources/actions/resource-address.ts',
   // For the palette that searches all conversations, and for links that name what to look for in one.
   'src/ui/shell/hooks/use-autocomplete-dismiss.ts',
-  'src/ui/shell/hooks/use-profiles-available.ts',
+  // For the first run.
+  'src/ui/components/primitives/{icons/sparkle-mark,status/app-spinner}.tsx',
   'src/ui/shell/hooks/use-rotating-index.ts',
   'src/ui/shell/theme/apply/code-font.ts',
   'src/common/themes/colors/contrast-checks.ts',

@@ -1,4 +1,4 @@
-import { test } from 'vitest'
+import { expect, test } from 'vitest'
 import { startBrowser } from './kit/browser.ts'
 import { startServer } from './kit/server.ts'
 
@@ -18,6 +18,6 @@ test('a person learns which Orvane this is, and what is new in it', async () => 
   await page.keyboard.press('Control+Shift+P')
   await page.getByRole('dialog', { name: 'Go to' }).getByRole('combobox').fill('About Orvane')
   await page.getByRole('option', { name: 'About Orvane', exact: true }).click()
-  await page.getByRole('dialog', { name: 'About Orvane' }).getByText('0.1.0').first().waitFor()
+  await expect.poll(() => page.getByRole('dialog', { name: 'About Orvane' }).textContent()).toContain('0.1.0')
   await page.screenshot({ path: '.cache/screenshots/help-about.png' })
 }, 200_000)
