@@ -98,7 +98,7 @@ test('conflicts are named before and after a try, and git leads on from there', 
   using repository = await createRepository({ price: '1\n', stock: '1\n' })
   await repository.addRemote()
   await repository.git('switch', '--quiet', '--create', 'topic')
-  await repository.commit({ price: '2\n' }, 'Topic')
+  await repository.commit({ price: '2\n' }, '#3 Topic')
   await repository.git('switch', '--quiet', 'main')
   await repository.commit({ price: '3\n', stock: '3\n' }, 'Main')
   await repository.git('push', '--quiet')
@@ -126,7 +126,7 @@ test('conflicts are named before and after a try, and git leads on from there', 
   await press('Continue rebase')
   await area.getByText('Not published').waitFor()
   await picture('unpublished')
-  expect(await repository.git('log', '--format=%s', 'origin/main..')).toBe('Topic')
+  expect(await repository.git('log', '--format=%s', 'origin/main..')).toBe('#3 Topic')
 
   await press('Publish')
   await area.getByText('origin/topic').waitFor()

@@ -108,7 +108,17 @@ export async function createCommitFromTree(
   const sign = signing?.enabled ? [`-S${signing.signingKey ?? ''}`] : ['--no-gpg-sign']
   const program = signing?.enabled && signing.gpgProgram ? ['-c', `gpg.program=${signing.gpgProgram}`] : []
   const output = await git.exec(
-    [...program, 'commit-tree', tree, ...parents.flatMap((parent) => ['-p', parent]), ...sign, '-F', '-'],
+    [
+      ...program,
+      '-c',
+      'i18n.commitEncoding=UTF-8',
+      'commit-tree',
+      tree,
+      ...parents.flatMap((parent) => ['-p', parent]),
+      ...sign,
+      '-F',
+      '-',
+    ],
     { env, stdin: `${message}\n` },
   )
   return output.trim()

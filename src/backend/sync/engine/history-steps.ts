@@ -1,4 +1,5 @@
 import { isCancellation } from '#common/async/cancellation.ts'
+import { wholeMessageConfigs } from '#backend/git/process/message-configs.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { listUnmergedPaths, resolveRef, type OpOptions } from './git-port.ts'
@@ -62,7 +63,7 @@ const withoutMemory = ['-c', 'rerere.enabled=false']
 async function runStep(port: SyncGitPort, args: readonly string[], options: OpOptions): Promise<StepStatus> {
   const before = await resolveRef(port, 'HEAD', options)
   try {
-    await port.exec([...withoutHooks, ...withoutMemory, ...args], options)
+    await port.exec([...withoutHooks, ...withoutMemory, ...wholeMessageConfigs, ...args], options)
   } catch (err) {
     if (isCancellation(err)) throw err
     const conflictedFiles = await listUnmergedPaths(port, options)

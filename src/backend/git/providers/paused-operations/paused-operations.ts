@@ -6,6 +6,7 @@ import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import { findFailureReason } from '#backend/git/errors/classify-failure.ts'
 import { localize } from '#backend/git/errors/messages.ts'
 import { PausedOperationAbortError, PausedOperationContinueError } from '#backend/git/errors/paused-operation-errors.ts'
+import { wholeMessageConfigs } from '#backend/git/process/message-configs.ts'
 import { logReadConfigs } from '#backend/git/process/read-configs.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
@@ -84,12 +85,14 @@ export function createPausedOperationsSubProvider({
         env: { ...env, ...editorEnv, GIT_EDITOR: messageEditor },
         correlationKey: 'paused-op-continue-headless',
       }
+      // Where a person edits the message, git's hints stand in it as comments.
+      const configs = operation.type === 'rebase' ? wholeMessageConfigs : []
       let args = commitArgs
       try {
         if (allowEmpty) await git.run({ cwd: repoPath, env }, ...args)
         args = continueArgs
         await indexRefresher.refreshAfter(repoPath, () =>
-          git.run({ cwd: repoPath, timeout: 0, env, ...editing }, ...args),
+          git.run({ cwd: repoPath, timeout: 0, env, configs, ...editing }, ...args),
         )
       } catch (err) {
         // Git's advice after a failed signature is worded like that after a conflict.

@@ -61,7 +61,7 @@ test('a rebase that stops three times ends prepared, and the reviewer sees what 
     },
   )
   await repository.git('switch', '--quiet', '--create', 'topic')
-  await repository.commit({ 'cart.ts': `const a = 1\n${lines('topic').join('\n')}\n` }, 'Cart')
+  await repository.commit({ 'cart.ts': `const a = 1\n${lines('topic').join('\n')}\n` }, '#7 Cart\n\n# Why\nWell')
   await repository.commit({ 'old.ts': 'old\nnew\n' }, 'Old')
   await repository.git('mv', 'util.ts', 'tools.ts')
   await repository.git('mv', 'x.md', 'z.md')
@@ -101,7 +101,8 @@ test('a rebase that stops three times ends prepared, and the reviewer sees what 
   expect(await repository.git('ls-files')).toBe('cart.ts\nhelpers.ts\ny.md')
   expect(await repository.git('show', 'topic:cart.ts')).toBe(`const a = 1\n${both.join('\n')}`)
   expect(await repository.git('show', 'topic:y.md')).toBe(note('main\ntopic').trimEnd())
-  expect(await repository.git('log', '--format=%s', 'main..')).toBe('Move\nCart')
+  expect(await repository.git('log', '--format=%s', 'main..')).toBe('Move\n#7 Cart')
+  expect(await repository.git('log', '-1', '--format=%b', 'topic~')).toBe('# Why\nWell\n')
   await sync.abort(path)
   expect(await sync.review(path)).toBeNull()
 })
