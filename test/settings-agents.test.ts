@@ -3,7 +3,7 @@ import { startBrowser } from './kit/browser.ts'
 import { temporaryFolder } from './kit/folders.ts'
 import { startModelEndpoint } from './kit/model-endpoint.ts'
 import { waitUntil } from './kit/processes.ts'
-import { scriptedAgent } from './kit/scripted-agent.ts'
+import { promptOf, scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
 import { startTask } from './kit/start-screen.ts'
 
@@ -48,6 +48,16 @@ test('an agent, a model and an action that are set up in the settings do their w
   const renamed = page.getByRole('button', { name: /^Robot/ })
   await expect.poll(() => renamed.evaluate((element) => element === document.activeElement)).toBe(true)
 
+  await page.getByRole('radiogroup', { name: 'Start new tasks with' }).getByText('The default agent').click()
+  const standard = page.getByRole('group', { name: 'Default agent' })
+  await standard.getByRole('button', { name: /^Agent: / }).click()
+  await page.getByRole('option', { name: 'Robot' }).click()
+  await standard.getByRole('button', { name: /^Agent settings/ }).click()
+  await page.getByRole('button', { name: /^Model: / }).click()
+  await page.getByRole('option', { name: 'Quick' }).click()
+  await standard.getByRole('button', { name: 'Agent settings: Quick' }).waitFor()
+  await page.keyboard.press('Escape')
+
   await open('Agent tools')
   await page.getByLabel('API key').fill('secret')
   await page.keyboard.press('Enter')
@@ -79,4 +89,15 @@ test('an agent, a model and an action that are set up in the settings do their w
   await page.getByRole('button', { name: 'More ways to send' }).click()
   await page.getByRole('menuitem', { name: 'Tidy up' }).click()
   await page.getByText('You said: Tidy up the folder.').waitFor()
+
+  // The next task starts with the default agent, and what its person approves for good is listed until they take it back.
+  const taskId = /task-detail\/([^?/]+)/.exec(page.url())![1]!
+  await page.getByRole('button', { name: 'New task' }).click()
+  await page.getByRole('button', { name: 'Agent settings: Quick' }).waitFor()
+  await startTask(page, { prompt: promptOf({ do: 'call', tool: 'task_update', args: { taskId, name: 'Renamed' } }) })
+  await page.getByRole('button', { name: 'Always approve' }).click()
+  await page.keyboard.press('Control+,')
+  await open('Approvals')
+  await page.getByRole('group', { name: 'Change other tasks' }).getByRole('button', { name: 'Ask again' }).click()
+  await page.getByText('Agents ask each time.').waitFor()
 }, 600_000)

@@ -34,7 +34,7 @@ export function SignInDialog({ identity, ...props }: SignInDialogProps) {
   const t = useTranslation()
   const { data: accounts } = useQuery({ ...agentAccountsQuery(useBackendClient()), enabled: accountId !== null })
   const account = accounts?.find(({ id }) => id === accountId)
-  const about = [account && t('agentSignIn.account', { account: account.label }), agentMessage].filter(Boolean)
+  const about = [account?.label && t('agentSignIn.account', { account: account.label }), agentMessage].filter(Boolean)
   return (
     <Dialog open={open} onOpenChange={(next) => !next && onClose()}>
       <DialogContent {...(about.length === 0 && { 'aria-describedby': undefined })}>

@@ -83,6 +83,27 @@ export const SettingField = ({ settingKey, ...props }: SettingFieldProps) => (
   <ControlRow {...props} status={<SettingSaveStatus settingKey={settingKey} label={props.label} />} />
 )
 
+interface ButtonRowProps {
+  label: string
+  help?: ReactNode
+  status?: ReactNode
+  children: ReactNode
+}
+
+/** Words with buttons at their end. The row is named by the label, and each button by its own. */
+export const ButtonRow = ({ label, help, status, children }: ButtonRowProps) => (
+  <div role="group" aria-label={label} data-slot="button-row" className={styles.row}>
+    <div className={styles.words}>
+      <span className={styles.label}>{label}</span>
+      {help && <p className={styles.help}>{help}</p>}
+    </div>
+    <div className={styles.control}>
+      {status}
+      {children}
+    </div>
+  </div>
+)
+
 export interface ControlFieldProps {
   controlId: string
   /** Of the text that describes the control. */

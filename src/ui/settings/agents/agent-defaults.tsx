@@ -5,7 +5,7 @@ import { settings } from '#contract/settings/values.ts'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
 import { isStartable } from '#ui/agents/startable-agents.ts'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
-import { ControlRow, SettingField, SettingSaveStatus } from '#ui/components/settings/setting-field.tsx'
+import { ButtonRow, SettingField, SettingSaveStatus } from '#ui/components/settings/setting-field.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -81,16 +81,14 @@ interface DefaultAgentControlProps {
 }
 
 function DefaultAgentControl({ surface, label, help }: DefaultAgentControlProps) {
-  const id = useId()
   const { agent, choose, loaded } = useDefaultAgentFor(surface)
   return (
-    <ControlRow
+    <ButtonRow
       label={label}
-      htmlFor={id}
       help={help}
       status={<SettingSaveStatus settingKey={surface.defaultAgentKey} label={label} />}
     >
-      <div id={id} role="group" aria-label={label} className={styles.picker}>
+      <div className={styles.picker}>
         {loaded && (
           <LaunchAgentSettings
             value={agent ?? noLaunchOverrides}
@@ -102,7 +100,7 @@ function DefaultAgentControl({ surface, label, help }: DefaultAgentControlProps)
           />
         )}
       </div>
-    </ControlRow>
+    </ButtonRow>
   )
 }
 

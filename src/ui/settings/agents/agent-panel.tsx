@@ -6,7 +6,7 @@ import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
 import { agentUpdatesQuery, useAgentUpdateRunner } from '#ui/agents/updates/use-agent-updates.ts'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
-import { ControlRow, SettingField } from '#ui/components/settings/setting-field.tsx'
+import { ButtonRow, SettingField } from '#ui/components/settings/setting-field.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
@@ -89,7 +89,6 @@ function ModeControl({ adapterId }: { adapterId: string }) {
 
 function VersionRow({ agent: { id: adapterId, name } }: { agent: AgentListEntry }) {
   const t = useTranslation()
-  const id = useId()
   const client = useBackendClient()
   const { data: statuses } = useQuery(agentUpdatesQuery(client))
   const { run, running } = useAgentUpdateRunner()
@@ -101,11 +100,7 @@ function VersionRow({ agent: { id: adapterId, name } }: { agent: AgentListEntry 
       ? t(`settings.agents.updates.reason.${status.reason}`, { name })
       : undefined
   return (
-    <ControlRow
-      label={t('settings.agents.version')}
-      htmlFor={id}
-      help={status && [installed, reason].filter(Boolean).join(' · ')}
-    >
+    <ButtonRow label={t('settings.agents.version')} help={status && [installed, reason].filter(Boolean).join(' · ')}>
       {isUpdating && (
         <Button
           size="sm"
@@ -116,14 +111,14 @@ function VersionRow({ agent: { id: adapterId, name } }: { agent: AgentListEntry 
         </Button>
       )}
       {status && (status.updateAvailable || isUpdating) ? (
-        <Button id={id} size="sm" loading={isUpdating} onClick={() => run([adapterId])}>
+        <Button size="sm" loading={isUpdating} onClick={() => run([adapterId])}>
           {status.latestVersion
             ? t('settings.agents.updateTo', { version: status.latestVersion })
             : t('agentUpdate.card.update')}
         </Button>
       ) : (
-        status?.upgradeSupported && <span id={id}>{t('settings.agents.newest')}</span>
+        status?.upgradeSupported && status.latestVersion !== null && <span>{t('settings.agents.newest')}</span>
       )}
-    </ControlRow>
+    </ButtonRow>
   )
 }

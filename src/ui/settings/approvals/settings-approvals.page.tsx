@@ -3,7 +3,7 @@ import type { AlwaysGrant } from '#common/approvals/approval.ts'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
-import { ControlRow } from '#ui/components/settings/setting-field.tsx'
+import { ButtonRow } from '#ui/components/settings/setting-field.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -51,7 +51,6 @@ function GrantRow({ grant }: { grant: AlwaysGrant }) {
   })
   const { createdFrom, lastUsedAt, severity, useCount } = grant
   const name = approvalKindName(t, grant.kind)
-  const id = `grant-${grant.id}`
   const origin = createdFrom && [createdFrom.taskName, createdFrom.sessionLabel].filter(Boolean).join(', ')
   const facts = [
     useCount > 0 && t('settings.approvals.used', { count: useCount }),
@@ -59,15 +58,14 @@ function GrantRow({ grant }: { grant: AlwaysGrant }) {
     origin && t('settings.approvals.givenIn', { place: origin }),
   ]
   return (
-    <ControlRow
+    <ButtonRow
       label={name}
-      htmlFor={id}
       help={facts.filter(Boolean).join(' · ') || undefined}
       status={severity === 'destructive' && <Badge variant="danger">{t('settings.approvals.destructive')}</Badge>}
     >
-      <Button id={id} size="sm" loading={isPending} onClick={() => mutate()}>
+      <Button size="sm" loading={isPending} onClick={() => mutate()}>
         {t('settings.approvals.revoke')}
       </Button>
-    </ControlRow>
+    </ButtonRow>
   )
 }

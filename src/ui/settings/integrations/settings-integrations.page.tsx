@@ -20,10 +20,10 @@ export default function IntegrationsSettingsPage() {
   const sectionLink = useSectionLink()
   const isConnectable = useConnectableByToken()
   const { data: providers, error } = useProvidersQuery()
-  const shown = providerIds.flatMap((id) => {
-    const summary = providers?.find((provider) => provider.id === id)
-    return summary?.connected || isConnectable(id) ? [{ id, summary }] : []
-  })
+  const shown = providerIds
+    .map((id) => ({ id, summary: providers?.find((provider) => provider.id === id) }))
+    .filter(({ id, summary }) => summary?.connected || isConnectable(id))
+    .toSorted((a, b) => Number(b.summary?.connected ?? false) - Number(a.summary?.connected ?? false))
   return (
     <>
       <SettingAnchor settingId="integrations.providers">

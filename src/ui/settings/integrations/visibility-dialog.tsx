@@ -7,7 +7,7 @@ import {
   providerNames,
   type ProviderId,
 } from '#common/providers/provider-ids.ts'
-import type { ProviderProject } from '#common/providers/read-answers.ts'
+import type { ProviderOrg, ProviderProject } from '#common/providers/read-answers.ts'
 import { createVisibilityMatcher } from '#common/providers/visibility/visibility-matcher.ts'
 import type { HiddenProject, VisibilityScope } from '#common/providers/visibility/visibility-scope.ts'
 import { useProviderOrgs, useProviderRepos } from '#ui/providers/data/lists/catalogues.ts'
@@ -103,6 +103,8 @@ export function VisibilityDialog({ providerId, onClose }: VisibilityDialogProps)
   )
 }
 
+type Owner = Pick<ProviderOrg, 'name' | 'baseUrl' | 'url'>
+
 /** In the form in which issues name their project. */
 const toHiddenProject = ({ id, name, org, project, providerId }: ProviderProject): HiddenProject =>
   isProjectScopedProvider(providerId)
@@ -125,34 +127,39 @@ function useVisibilityRows(providerId: ProviderId, hidden: VisibilityScope) {
   const ownerOf = ({ owner, project }: { owner: string; project?: string }) =>
     isProjectScopedProvider(providerId) && project && !owner.includes('/') ? `${owner}/${project}` : owner
 
-  const repoRows = (repos.data?.repos ?? []).map((repo): VisibilityRow & { owner: string } => {
+  const repoRows = (repos.data?.repos ?? []).map((repo): VisibilityRow & { ownerKey: string } => {
     const owner = ownerOf(repo)
     const name = `${owner}/${repo.repo}`
     return {
       key: `repo ${repo.baseUrl} ${name}`,
       name,
-      owner,
+      ownerKey: `${repo.baseUrl} ${owner.split('/')[0]!.toLowerCase()}`,
       isWithin: true,
       isHidden: matcher.hidesProviderRepo(repo),
       isCovered: matcher.hidesOrg(providerId, owner, repo),
       edit: { kind: 'repos', name, hide: true, installation: installationFor(repo) },
     }
   })
-  const orgNames = new Map((orgs.data?.orgs ?? []).map((org) => [org.name.toLowerCase(), org]))
-  const orgRows = [...orgNames.values()].flatMap((org): VisibilityRow[] => [
+  // A host may not list the owner of each repository that it lists.
+  const owners = new Map<string, Owner>()
+  for (const org of [
+    ...(orgs.data?.orgs ?? []),
+    ...(repos.data?.repos ?? []).map(({ baseUrl, owner, url }) => ({ baseUrl, url, name: owner.split('/')[0]! })),
+  ]) {
+    const key = `${org.baseUrl} ${org.name.toLowerCase()}`
+    if (!owners.has(key)) owners.set(key, org)
+  }
+  const ownerRows = [...owners].flatMap(([key, org]): VisibilityRow[] => [
     {
-      key: `org ${org.baseUrl} ${org.name}`,
+      key: `org ${key}`,
       name: org.name,
       isWithin: false,
       isHidden: matcher.hidesOrg(providerId, org.name, org),
       isCovered: false,
       edit: { kind: 'orgs', name: org.name, hide: true, installation: installationFor(org) },
     },
-    ...repoRows.filter(({ owner }) => owner.split('/')[0]?.toLowerCase() === org.name.toLowerCase()),
+    ...repoRows.filter(({ ownerKey }) => ownerKey === key),
   ])
-  const otherRepos = repoRows
-    .filter(({ owner }) => !orgNames.has(owner.split('/')[0]!.toLowerCase()))
-    .map((row) => ({ ...row, isWithin: false }))
   const projectRows = (projects.data?.projects ?? []).map((project): VisibilityRow => {
     const hiddenProject = toHiddenProject(project)
     return {
@@ -165,7 +172,7 @@ function useVisibilityRows(providerId: ProviderId, hidden: VisibilityScope) {
     }
   })
   return {
-    rows: [...orgRows, ...otherRepos, ...projectRows],
+    rows: [...ownerRows, ...projectRows],
     isLoading: orgs.isLoading || repos.isLoading || projects.isLoading,
   }
 }

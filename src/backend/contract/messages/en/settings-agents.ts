@@ -30,6 +30,7 @@ export const settingsAgents = {
   'settings.agents.mode.eachItsOwn': 'As each agent prefers',
   'settings.agents.accounts': 'Accounts',
   'settings.agents.addAccount': 'Add an account',
+  'settings.agents.newAccount': 'New account',
   'settings.agents.accountName': 'Account name',
   'settings.agents.accountActions': 'Actions for {name}',
   'settings.agents.accountColor': 'Color',

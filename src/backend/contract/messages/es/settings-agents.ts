@@ -30,6 +30,7 @@ export const settingsAgents: TranslationOf<typeof english> = {
   'settings.agents.mode.eachItsOwn': 'Como prefiera cada agente',
   'settings.agents.accounts': 'Cuentas',
   'settings.agents.addAccount': 'Añadir una cuenta',
+  'settings.agents.newAccount': 'Cuenta nueva',
   'settings.agents.accountName': 'Nombre de la cuenta',
   'settings.agents.accountActions': 'Acciones para {name}',
   'settings.agents.accountColor': 'Color',

@@ -25,7 +25,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
-import { accountIdOf, accountPlainName } from '#ui/session/view/accounts/use-account-data.ts'
+import { accountIdOf } from '#ui/session/view/accounts/use-account-data.ts'
 import styles from '../agents.module.css'
 import { AccountUsage } from './account-usage.tsx'
 import { HistoryModeDialog } from './history-mode-dialog.tsx'
@@ -49,7 +49,9 @@ export function AccountRow({ agent, account, hasColours, onMoveUp, onMoveDown }:
   const t = useTranslation()
   const { id, isCli, label, login, refused, signedInWithoutLogin, signedOut } = account
   const accountId = accountIdOf(account)
-  const name = accountPlainName(account)
+  const hasOwnName = !isCli && label !== agent.name
+  // An added account would go by its agent's name, as the program's own login does.
+  const name = hasOwnName ? label : (login ?? (isCli ? label : t('settings.agents.newAccount')))
   const [dialog, setDialog] = useState<AccountDialog | null>(null)
   const { mutate: change } = useAccountChange()
   const openSignIn = useOpenAttemptDialog()
@@ -72,16 +74,14 @@ export function AccountRow({ agent, account, hasColours, onMoveUp, onMoveDown }:
         ) : (
           <InlineEditableText
             ref={labelField}
-            value={login && label === agent.name ? login : label}
+            value={name}
             label={t('settings.agents.accountName')}
             maxLength={200}
             onCommit={(next) => change((client) => client.renameClaudeAccount(id, next))}
           />
         )}
         <small>
-          {[!isCli && login !== name && login, isCli && t('settings.agents.cliAccount'), stateText]
-            .filter(Boolean)
-            .join(' · ')}
+          {[hasOwnName && login, isCli && t('settings.agents.cliAccount'), stateText].filter(Boolean).join(' · ')}
         </small>
       </span>
       {account.historyMode === 'isolated' && !isCli && <InlineTag>{t('settings.agents.ownHistory')}</InlineTag>}

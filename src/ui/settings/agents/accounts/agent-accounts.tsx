@@ -5,7 +5,7 @@ import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { agentSettingKey } from '#contract/settings/agent-keys.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
-import { ControlRow, SettingSaveStatus, settingsTextStyles } from '#ui/components/settings/setting-field.tsx'
+import { ButtonRow, SettingSaveStatus, settingsTextStyles } from '#ui/components/settings/setting-field.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useSetSetting } from '#ui/foundation/settings/app-settings.ts'
@@ -107,22 +107,19 @@ function OwnLogin({ agent: { id: adapterId, name } }: { agent: AgentListEntry })
   const [isSigningOut, setSigningOut] = useState(false)
   if (!status) return null
   const { authenticated, identity, refusal } = status
-  const id = 'agent-login'
   return (
     <SettingsSection id="agent-accounts" title={t('settings.agents.accounts')}>
-      <ControlRow
+      <ButtonRow
         label={identity?.label ?? t(authenticated ? 'settings.agents.signedIn' : 'composer.settings.accountSignedOut')}
-        htmlFor={id}
         help={refusal?.message ?? identity?.detail}
       >
         {authenticated ? (
-          <Button id={id} size="sm" onClick={() => setSigningOut(true)}>
+          <Button size="sm" onClick={() => setSigningOut(true)}>
             {t('settings.agents.signOut')}
           </Button>
         ) : (
           openSignIn && (
             <Button
-              id={id}
               size="sm"
               onClick={() => openSignIn({ prompt: { adapterId, adapterName: name, authMethods: [] }, accountId: null })}
             >
@@ -130,7 +127,7 @@ function OwnLogin({ agent: { id: adapterId, name } }: { agent: AgentListEntry })
             </Button>
           )
         )}
-      </ControlRow>
+      </ButtonRow>
       {isSigningOut && (
         <SignOutDialog adapterId={adapterId} agentName={name} accountId={null} onClose={() => setSigningOut(false)} />
       )}

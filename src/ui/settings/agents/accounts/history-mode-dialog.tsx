@@ -43,12 +43,15 @@ export function HistoryModeDialog({ account: { historyMode, id }, inPlace, onClo
       open
       pending={isPending}
       title={t(title)}
-      warning={
-        <ul className={styles.bullets}>
+      description={
+        // A description is a paragraph, which can't hold a list.
+        <span role="list" className={styles.bullets}>
           {lines[inPlace ? 'inPlace' : 'lines'].map((line) => (
-            <li key={line}>{t(line)}</li>
+            <span key={line} role="listitem">
+              {t(line)}
+            </span>
           ))}
-        </ul>
+        </span>
       }
       confirmLabel={t(confirm)}
       onConfirm={() => mutate((agent) => agent.setClaudeAccountHistoryMode(id, target), { onSuccess: onClose })}

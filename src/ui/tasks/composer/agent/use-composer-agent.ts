@@ -113,6 +113,17 @@ export function useComposerAgent({
     if (isWanted) begin()
   }, [isWanted, first?.id])
 
+  // A new draft begins with the agent of the one before, and the default can change while it is open.
+  const followDefault = useEffectEvent(() => {
+    const agent = findDefault()
+    if (agent) onChange({ ...draft, agent })
+  })
+  const followed =
+    isDefault && !draft.agentChosen && agents.isSuccess && accounts.isSuccess && JSON.stringify(defaultAgent)
+  useEffect(() => {
+    if (followed) followDefault()
+  }, [followed])
+
   const { agent, strategy } = draft
   useEffect(() => {
     if (agent) restorer.track(agent)
