@@ -68,6 +68,20 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   await column.getByRole('button', { name: 'Implement' }).waitFor()
   await column.getByRole('button', { name: 'Close' }).click()
 
+  // What a person hides of a host leaves the list.
+  await page.goto(`${server.origin}/#/settings/integrations`)
+  await page.getByRole('button', { name: 'Choose what shows' }).first().click()
+  const choice = page.getByRole('dialog', { name: /GitHub/ })
+  const shop = choice.getByRole('switch', { name: 'ada/shop' })
+  await shop.click()
+  await page.goto(`${server.origin}/#/dashboard?seg=todo`)
+  await row('Lab work').waitFor()
+  await row('Paint the cart').waitFor({ state: 'detached' })
+  await page.goBack()
+  await page.getByRole('button', { name: 'Choose what shows' }).first().click()
+  await shop.click()
+  await page.goto(`${server.origin}/#/dashboard?seg=todo`)
+
   await row('The wheels fall off').hover()
   await todo.getByRole('button', { name: `Implement #${issue.number} in a new task` }).click()
   const link = { identifier: String(issue.number) }
