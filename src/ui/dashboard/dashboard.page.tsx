@@ -159,17 +159,19 @@ function Home({ search: asked }: { search: DashboardSearch }) {
                   onSort={(sort) => page.change({ sort })}
                   onSearch={(next) => page.change(toAddress(next))}
                   toolbar={
-                    <ListToolbar
-                      view={view}
-                      onChange={({ layout, together, search: next, ...changes }) =>
-                        page.change({
-                          ...changes,
-                          ...(next && toAddress(next)),
-                          ...(layout && { view: layout }),
-                          ...(together !== undefined && { together: together || undefined }),
-                        })
-                      }
-                    />
+                    page.isReady && (
+                      <ListToolbar
+                        view={view}
+                        onChange={({ layout, together, search: next, ...changes }) =>
+                          page.change({
+                            ...changes,
+                            ...(next && toAddress(next)),
+                            ...(layout && { view: layout }),
+                            ...(together !== undefined && { together: together || undefined }),
+                          })
+                        }
+                      />
+                    )
                   }
                 />
               </>

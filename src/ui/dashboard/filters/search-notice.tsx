@@ -1,5 +1,6 @@
 import type { TranscriptSearchStatus } from '#common/transcript-search/records.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useTranscriptSearchStatus } from '#ui/tasks/search/session-matches.ts'
 import type { AsyncSearchAnswer } from '../model/search/search-request.ts'
@@ -32,19 +33,30 @@ export function searchNotice(
 interface SearchNoticeProps {
   answer: AsyncSearchAnswer
   isSearching: boolean
+  /** What the words find, and the filters hide. */
+  hidden: number
+  /** Without the filters. */
+  onSearchEverywhere: () => void
 }
 
-export function SearchNotice({ answer, isSearching }: SearchNoticeProps) {
+export function SearchNotice({ answer, isSearching, hidden, onSearchEverywhere }: SearchNoticeProps) {
   const t = useTranslation()
   const progress = useTranscriptSearchStatus(isSearching)?.backfill
   const notice = isSearching ? searchNotice(answer, progress?.running ? progress : undefined, t) : undefined
+  if (!notice && hidden === 0) return null
   return (
-    notice && (
-      <div role="status" className={styles.notice}>
-        {notice.lines.map((line) => (
-          <p key={line}>{line}</p>
-        ))}
-      </div>
-    )
+    <div role="status" className={styles.notice}>
+      {hidden > 0 && (
+        <p>
+          {t('dashboard.search.hidden', { count: hidden })}
+          <Button variant="ghost" size="xs" onClick={onSearchEverywhere}>
+            {t('dashboard.empty.searchEverywhere')}
+          </Button>
+        </p>
+      )}
+      {notice?.lines.map((line) => (
+        <p key={line}>{line}</p>
+      ))}
+    </div>
   )
 }

@@ -37,7 +37,7 @@ import { usePendingDrops } from '../drag/effects/pending-drops.ts'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { readCellKey } from '../model/grouping/sections.ts'
 import { groupTaskCells, groupTaskRows } from '../model/grouping/task-sections.ts'
-import { applyDashboardFilters, hasFilters, type TaskSearch } from '../model/search/task-filters.ts'
+import { applyDashboardFilters, hasFilters, searchMatchCounts, type TaskSearch } from '../model/search/task-filters.ts'
 import { useQueryNames } from '../model/search/use-query-names.ts'
 import { useShownSearchAnswer } from '../model/search/use-shown-answer.ts'
 import { useRunningPresence } from '../model/presence/running-presence.ts'
@@ -112,7 +112,7 @@ function Tasks(props: TasksProps) {
   )
 
   const archivedCount = useMemo(() => rows.filter(({ bucket }) => bucket === 'archived').length, [rows])
-  const sections = useMemo(() => {
+  const { sections, hidden } = useMemo(() => {
     const pending = pendingLaunchRows(
       launches.map(({ launch }) => launch),
       new Set(tasks?.map(({ id }) => id)),
@@ -120,17 +120,18 @@ function Tasks(props: TasksProps) {
       now,
     )
     const shown = rows.filter(({ bucket }) => (bucket === 'archived') === showsArchived)
-    const listed = applyDashboardFilters(showsArchived ? shown : [...pending, ...shown], {
-      search,
-      context: names,
-      asyncSearchHits: answer.hits,
-      sessionTaskId: answer.sessionTaskId,
-    })
+    const all = showsArchived ? shown : [...pending, ...shown]
+    const { hits: asyncSearchHits, sessionTaskId } = answer
+    const filter = { search, context: names, asyncSearchHits, sessionTaskId }
+    const listed = applyDashboardFilters(all, filter)
     const order = taskRowComparator(sort, orderKeys)
     const options = { runningPresence, placements, keepEmptyStages: isBoard && !isSearching }
-    return together
-      ? groupTaskCells(listed, groupBy, sort, order, { ...options, taskGroups })
-      : groupTaskRows(listed, groupBy, sort, order, options)
+    return {
+      sections: together
+        ? groupTaskCells(listed, groupBy, sort, order, { ...options, taskGroups })
+        : groupTaskRows(listed, groupBy, sort, order, options),
+      hidden: searchMatchCounts(all, filter, listed.length).searchMatchesHidden,
+    }
   }, [
     rows,
     tasks,
@@ -207,7 +208,12 @@ function Tasks(props: TasksProps) {
           onPreview={onPreview}
         />
       )}
-      <SearchNotice answer={answer} isSearching={Boolean(search.q?.trim())} />
+      <SearchNotice
+        answer={answer}
+        isSearching={Boolean(search.q?.trim())}
+        hidden={hidden}
+        onSearchEverywhere={() => onSearch({ q: search.q ?? '' })}
+      />
     </section>
   )
 }

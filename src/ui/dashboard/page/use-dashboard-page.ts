@@ -1,7 +1,9 @@
+import { useQuery } from '@tanstack/react-query'
 import { useNavigate } from '@tanstack/react-router'
 import { useEffect, useState } from 'react'
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { DashboardView } from '#common/tasks/organising.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
 import {
   dashboardSearchFromTab,
@@ -10,7 +12,7 @@ import {
   resolveDashboardTab,
   sameDashboardTabState,
 } from '../tabs/tab-state.ts'
-import { useDashboardTabs, useTabEdits } from '../tabs/use-dashboard-tabs.ts'
+import { dashboardViewsQuery, useDashboardTabs, useTabEdits } from '../tabs/use-dashboard-tabs.ts'
 import type { DashboardSearch } from './dashboard-search.ts'
 import { keepTabPanels, openItemsState, panelSearch, panelsFor } from './tab-panels.ts'
 
@@ -61,6 +63,7 @@ const lastTabs = createStoredValue('dashboardLastTabs', (stored): LastTabs => {
 export function useDashboardPage(search: DashboardSearch) {
   const navigate = useNavigate()
   const tabs = useDashboardTabs()
+  const { isError } = useQuery(dashboardViewsQuery(useBackendClient()))
   const edits = useTabEdits()
   // A deleted tab gives its neighbour in the order that there was.
   const [order, setOrder] = useState<{ tabs: typeof tabs; before: readonly string[] }>({ tabs, before: [] })
@@ -87,6 +90,8 @@ export function useDashboardPage(search: DashboardSearch) {
 
   return {
     tab,
+    /** Before, a change would give way to what the tab keeps. */
+    isReady: tab !== undefined || isError,
     search: shownSearch,
     change: (changes: { [Field in keyof DashboardSearch]?: DashboardSearch[Field] | undefined }) => {
       const merged = Object.entries({ ...shownSearch, ...changes }).filter(([, value]) => value !== undefined)

@@ -2,6 +2,7 @@ import type { MessageCatalog } from '../catalog.ts'
 
 /** What the dashboard searches and filters by. */
 export const dashboardFilters = {
+  'dashboard.empty.searchEverywhere': 'Search everywhere',
   'dashboard.filter.activity': 'Activity',
   'dashboard.filter.agent': 'Agent',
   'dashboard.filter.anyOfAnd': 'and',
@@ -43,6 +44,10 @@ export const dashboardFilters = {
     'Conversations are still being read: {done} of {total}. There may be more to find.',
   'dashboard.search.clear': 'Clear the search',
   'dashboard.search.exclude': 'Exclude…',
+  'dashboard.search.hidden': {
+    one: 'The filters hide {count} more task with these words.',
+    other: 'The filters hide {count} more tasks with these words.',
+  },
   'dashboard.search.label': 'Find a task',
   'dashboard.search.leftOut.chats': 'Conversations can’t be searched now.',
   'dashboard.search.leftOut.texts': 'Notes, files and links can’t be searched now.',

@@ -2,6 +2,7 @@ import type { TranslationOf } from '../catalog.ts'
 import type { dashboardFilters as english } from '../en/dashboard-filters.ts'
 
 export const dashboardFilters: TranslationOf<typeof english> = {
+  'dashboard.empty.searchEverywhere': 'Buscar en todas partes',
   'dashboard.filter.activity': 'Actividad',
   'dashboard.filter.agent': 'Agente',
   'dashboard.filter.anyOfAnd': 'y',
@@ -43,6 +44,10 @@ export const dashboardFilters: TranslationOf<typeof english> = {
     'Aún se están leyendo las conversaciones: {done} de {total}. Puede que haya más resultados.',
   'dashboard.search.clear': 'Borrar la búsqueda',
   'dashboard.search.exclude': 'Excluir…',
+  'dashboard.search.hidden': {
+    one: 'Los filtros ocultan {count} tarea más con estas palabras.',
+    other: 'Los filtros ocultan {count} tareas más con estas palabras.',
+  },
   'dashboard.search.label': 'Buscar una tarea',
   'dashboard.search.leftOut.chats': 'Ahora no se puede buscar en las conversaciones.',
   'dashboard.search.leftOut.texts': 'Ahora no se puede buscar en notas, archivos ni enlaces.',
