@@ -1,0 +1,57 @@
+import type { TranslationOf } from '../catalog.ts'
+import type { imports as english } from '../en/imports.ts'
+
+export const imports: TranslationOf<typeof english> = {
+  'importApps.appsTitle': 'Importar desde otra aplicación',
+  'importApps.appsDescription':
+    'Cada espacio de trabajo se convierte en una tarea en la carpeta donde está. No se copia ni se mueve nada, y no se inicia ningún agente.',
+  'importApps.appsLoading': 'Buscando otras aplicaciones…',
+  'importApps.appsError': 'No se pudieron listar las aplicaciones de este equipo',
+  'importApps.retry': 'Reintentar',
+  'importApps.none': 'No se encontró en este equipo ninguna otra aplicación de agentes con espacios de trabajo.',
+  'importApps.done': 'Listo',
+  'importApps.startError': 'No se pudo iniciar la importación',
+  'importApps.chooseApp': 'Aplicación',
+  'importApps.listLoading': 'Leyendo los espacios de trabajo de {app}…',
+  'importApps.listError': 'No se pudieron leer los espacios de trabajo de {app}',
+  'importApps.selectAll': 'Seleccionar todo',
+  'importApps.selectRepo': 'Seleccionar todos los espacios de trabajo de {repo}',
+  'importApps.workspacesOf': 'Espacios de trabajo de {app}',
+  'importApps.import': {
+    one: 'Importar {count} espacio de trabajo',
+    other: 'Importar {count} espacios de trabajo',
+  },
+  'importApps.importNone': 'Importar',
+  'importApps.chooseFirst': 'Selecciona lo que quieres importar.',
+  'importApps.imported': 'Ya importados',
+  'importApps.openTask': 'Abrir {task}',
+  'importApps.missing': {
+    one: 'Se omite {count} espacio de trabajo porque su carpeta ya no existe.',
+    other: 'Se omiten {count} espacios de trabajo porque sus carpetas ya no existen.',
+  },
+  'importApps.row.otherAgent': 'Otro agente',
+  'importApps.row.cantResume':
+    'Estas conversaciones no pueden continuar aquí: su agente no está configurado o ya no las tiene.',
+  'onboarding.import.nothing': 'No queda nada que importar aquí.',
+
+  'importRun.label': 'Importación',
+  'importRun.chip.running': 'Importando {done} de {total}',
+  'importRun.chip.failed': '{imported} importados, {failed} con error',
+  'importRun.chip.stopped': 'Detenida en {done} de {total}',
+  'importRun.chip.finished': { one: '{count} importado', other: '{count} importados' },
+  'importRun.announce.stopped': 'Importación detenida: {done} de {total} espacios de trabajo importados',
+  'importRun.announce.finished': 'Importación terminada: {summary}',
+  'importRun.announce.failures': { one: '{count} con error: {titles}', other: '{count} con error: {titles}' },
+  'importRun.summary.tasks': { one: '{count} tarea creada', other: '{count} tareas creadas' },
+  'importRun.summary.chats': { one: '{count} conversación retomada', other: '{count} conversaciones retomadas' },
+  'importRun.summary.skipped': { one: '{count} omitido', other: '{count} omitidos' },
+  'importRun.title.running': 'Importando…',
+  'importRun.title.stopping': 'Se detendrá después de este…',
+  'importRun.title.stopped': 'Importación detenida',
+  'importRun.title.clean': 'Importación terminada',
+  'importRun.title.failed': 'Algunos espacios de trabajo no se importaron',
+  'importRun.appProgress': '{done} de {total}',
+  'importRun.stop': 'Detener',
+  'importRun.retryItem': 'Reintentar {title}',
+  'importRun.importMore': 'Importar más…',
+}

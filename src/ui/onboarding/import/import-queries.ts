@@ -1,0 +1,90 @@
+import { queryOptions, useMutation, useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
+import { useEffect, useEffectEvent } from 'react'
+import { newerImportRun, type ImportRequest, type ImportRun } from '#common/onboarding/import.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
+
+type Client = Pick<BackendClient, 'app'>
+
+/** Other apps change while the person looks at them, so what was read once is soon read again. */
+const sourceOptions = { staleTime: 30_000, retry: false }
+
+const workspacesQuery = ({ app }: Client, sourceId: string) =>
+  queryOptions({
+    queryKey: queryKeys.importWorkspaces(sourceId),
+    queryFn: () => app.listImportWorkspaces(sourceId),
+    retry: false,
+  })
+
+/** The apps that are here, and how much of each can be imported, in the same order. */
+export function useImportSources() {
+  const { app } = useBackendClient()
+  const sources = useQuery({
+    queryKey: queryKeys.importSources(),
+    queryFn: () => app.listImportSources(),
+    ...sourceOptions,
+  })
+  const counts = useQueries({
+    queries: (sources.data ?? []).map(({ id }) => ({
+      queryKey: queryKeys.importableCount(id),
+      queryFn: () => app.countImportable(id),
+      ...sourceOptions,
+    })),
+  })
+  return { sources, counts }
+}
+
+export function useImportWorkspaces(sourceId: string | null, options: { staleTime?: number } = {}) {
+  return useQuery({ ...workspacesQuery(useBackendClient(), sourceId ?? ''), ...options, enabled: sourceId !== null })
+}
+
+/** Reads the workspaces of every app that has some, so that choosing one shows them at once. */
+export function usePrefetchImportWorkspaces(enabled: boolean): void {
+  const client = useBackendClient()
+  const queryClient = useQueryClient()
+  const { sources, counts } = useImportSources()
+  const withSome = (sources.data ?? []).filter((_, at) => (counts[at]?.data ?? 0) > 0).map(({ id }) => id)
+  const prefetch = useEffectEvent(() => {
+    for (const id of withSome) void queryClient.prefetchQuery(workspacesQuery(client, id))
+  })
+  const names = JSON.stringify(withSome)
+  useEffect(() => {
+    if (enabled) prefetch()
+  }, [enabled, names])
+}
+
+export function useImportRun() {
+  const { app } = useBackendClient()
+  return useQuery({ queryKey: queryKeys.importRun(), queryFn: () => app.getImportRun(), staleTime: Infinity })
+}
+
+export function useStartImportRun() {
+  const { app } = useBackendClient()
+  const queryClient = useQueryClient()
+  return useMutation({
+    mutationFn: (request: ImportRequest) => app.startImportRun(request),
+    onSuccess: (run) =>
+      void queryClient.setQueryData<ImportRun | null>(queryKeys.importRun(), (known) => newerImportRun(known, run)),
+  })
+}
+
+/** Once per mounted dialog, when it knows what it shows. */
+export function useImportDialogOpenedReport(
+  openedFrom: string,
+  sourceIds: readonly string[] | undefined,
+  ready: boolean,
+): void {
+  const { app } = useBackendClient()
+  const report = useEffectEvent(() =>
+    trackQuietly(app, 'importDialogOpened', {
+      openedFrom,
+      appCount: sourceIds?.length ?? 0,
+      sourceIds: sourceIds?.toSorted() ?? [],
+    }),
+  )
+  const isKnown = ready && sourceIds !== undefined
+  useEffect(() => {
+    if (isKnown) report()
+  }, [isKnown])
+}
