@@ -61,7 +61,6 @@ test('workspaces of other apps become tasks where they are, once each, also when
 
   const { agent, app } = await pageClientAt(server.signInAddress)
   await app.setSetting(agentSettingKey('claude-code', 'binaryPath'), JSON.stringify(program))
-  await app.setSetting(agentSettingKey('claude-code', 'strategy'), JSON.stringify('terminal'))
   expect(await app.listImportSources()).toMatchObject([{ label: 'Conductor' }, { label: 'T3 Code' }])
   expect(await app.countImportable('conductor')).toBe(5)
   const importAll = () =>
@@ -115,5 +114,11 @@ test('workspaces of other apps become tasks where they are, once each, also when
   await page.goto(`${server.origin}/#/task-detail/${task.id}`)
   await page.getByText('It has no cookie').waitFor()
   await picture('task')
+
+  const repo = (await app.getRepos())[0]!
+  await app.updateRepo(repo.id, { trusted: true })
+  await agent.switchSessionStrategy(session!.id, 'terminal')
+  await agent.sendPrompt(session!.id, 'Then give it one')
+  await expect.poll(() => readFileSync(join(server.home, kept), 'utf8'), { timeout: 60_000 }).toContain('give it one')
   expect([store, older].map((path) => readFileSync(path))).toEqual(bytes)
 }, 300_000)
