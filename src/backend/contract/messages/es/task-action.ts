@@ -18,5 +18,5 @@ export const taskAction: TranslationOf<typeof english> = {
   'taskAction.failed.stage': 'No se pudo cambiar la etapa',
   'taskAction.failed.startSession': 'No se pudo iniciar la sesión',
   'taskAction.failed.update': 'No se pudo guardar la tarea',
-  'taskLinkRefresh.rateLimited': '{providers} ha pedido una pausa. Inténtalo de nuevo en {seconds} s.',
+  'taskLinkRefresh.rateLimited': '{providers} ha pedido una pausa. Inténtalo de nuevo en {time}.',
 }

@@ -6,6 +6,7 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { spinning } from '#ui/components/primitives/status/spinner.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { durationText } from '#ui/session/transcript/rows/context-usage/prompt-cache.ts'
 import { refreshTaskCorrelations, useTaskRelatedRefresh } from '#ui/tasks/data/link-refresh.ts'
 import { useRefreshTaskProviderData } from '#ui/tasks/data/task-links.ts'
 
@@ -33,8 +34,8 @@ export function RefreshLinksButton({ taskId, scope: { worktrees } }: RefreshLink
       finish({ rateLimited })
       if (rateLimited.length === 0) return
       const providers = rateLimited.map(({ providerId }) => providerNames[providerId]).join(', ')
-      const seconds = Math.ceil(Math.max(...rateLimited.map(({ retryAfterMs }) => retryAfterMs)) / 1000)
-      toast.warning({ title: t('taskLinkRefresh.rateLimited', { providers, seconds }) })
+      const time = durationText(t, Math.max(...rateLimited.map(({ retryAfterMs }) => retryAfterMs)), 'long')
+      toast.warning({ title: t('taskLinkRefresh.rateLimited', { providers, time }) })
     }
     setReading(true)
     await (worktrees ? refreshTaskCorrelations(queryClient, taskId, askHosts) : askHosts())
