@@ -107,18 +107,9 @@ export async function createCommitFromTree(
   }
   const sign = signing?.enabled ? [`-S${signing.signingKey ?? ''}`] : ['--no-gpg-sign']
   const program = signing?.enabled && signing.gpgProgram ? ['-c', `gpg.program=${signing.gpgProgram}`] : []
+  const configs = ['-c', 'i18n.commitEncoding=UTF-8', ...program]
   const output = await git.exec(
-    [
-      ...program,
-      '-c',
-      'i18n.commitEncoding=UTF-8',
-      'commit-tree',
-      tree,
-      ...parents.flatMap((parent) => ['-p', parent]),
-      ...sign,
-      '-F',
-      '-',
-    ],
+    [...configs, 'commit-tree', tree, ...parents.flatMap((parent) => ['-p', parent]), ...sign, '-F', '-'],
     { env, stdin: `${message}\n` },
   )
   return output.trim()

@@ -18,8 +18,12 @@ const filesAtOnce = 3
 const plainModes = ['100644', '100755', null]
 const submoduleMode = '160000'
 
-/** What of a text would not come back as it was: bytes of another encoding, or of no text at all. */
-const isLossy = (text: string) => /[\0\uFFFD]/.test(text)
+/**
+ * What of a text would not come back as it was: bytes of another encoding, or of no text at all. A pointer to a large file
+ * that is kept elsewhere is text, but half of one and half of another lead nowhere.
+ */
+const isNoSharedText = (text: string) =>
+  /[\0\uFFFD]/.test(text) || text.startsWith('version https://git-lfs.github.com/spec/')
 
 interface DecisionParts extends TextResolverOptions {
   emitProgress: (event: SyncProgressEvent) => void
@@ -65,7 +69,7 @@ export async function decideFiles(
 
   async function decideText(path: string, reason: string): Promise<FileResolution | undefined> {
     const { conflict, rawContent } = await readFileConflict(path, { git, signal }, reason)
-    if (isLossy(rawContent)) return skip(path, 'unmergeable')
+    if (isNoSharedText(rawContent)) return skip(path, 'unmergeable')
     if (conflict) {
       conflicts.set(path, conflict)
       return resolveFileOrFallback(conflict, context, parts, errors)
@@ -105,7 +109,7 @@ export async function decideFiles(
       if (own?.oid !== other?.oid) return skip(path, 'unmergeable')
       return { filePath: path, content: '', strategy: 'mechanical', chunks: [], confidence, description, retiredPaths }
     }
-    if (isLossy(rawContent)) return skip(path, 'unmergeable')
+    if (isNoSharedText(rawContent)) return skip(path, 'unmergeable')
     // Their lines collided too, and git has marked that under both names.
     conflicts.set(path, conflict)
     const resolution = await resolveFileOrFallback(conflict, context, parts, errors)

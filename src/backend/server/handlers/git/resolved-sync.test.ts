@@ -153,12 +153,19 @@ test('a merge that loses a function still in use is mended, and a worse fix is t
 })
 
 test('what is no text that both sides can share is left, and says why', async () => {
-  const opened = await openConflict({ 'latin.txt': 'a\n', 'image.png': 'a\0', 'doc.md': 'a\n' }, () => '')
+  const pointer = (oid: string) => `version https://git-lfs.github.com/spec/v1\noid sha256:${oid}\nsize 9\n`
+  const files = { 'latin.txt': 'a\n', 'image.png': 'a\0', 'doc.md': 'a\n', film: pointer('a') }
+  const opened = await openConflict(files, () => '')
   const { repository, path, run, counts } = opened
   await changeBoth(
     opened,
-    { 'latin.txt': Buffer.from('caf\xe9\n', 'latin1'), 'image.png': 'b\0', 'doc.md': '<<<<<<< x\n' },
-    { 'latin.txt': Buffer.from('th\xe9\n', 'latin1'), 'image.png': 'c\0', 'doc.md': 'c\n' },
+    {
+      'latin.txt': Buffer.from('caf\xe9\n', 'latin1'),
+      'image.png': 'b\0',
+      'doc.md': '<<<<<<< x\n',
+      film: pointer('b'),
+    },
+    { 'latin.txt': Buffer.from('th\xe9\n', 'latin1'), 'image.png': 'c\0', 'doc.md': 'c\n', film: pointer('c') },
   )
   expect(await run()).toMatchObject({
     status: 'failed',
@@ -166,6 +173,7 @@ test('what is no text that both sides can share is left, and says why', async ()
       { file: 'latin.txt', reason: 'unmergeable' },
       { file: 'image.png', reason: 'unmergeable' },
       { file: 'doc.md', reason: 'unreadable' },
+      { file: 'film', reason: 'unmergeable' },
     ]),
   })
   expect(counts).toEqual({})
