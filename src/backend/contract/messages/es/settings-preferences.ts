@@ -34,7 +34,7 @@ export const settingsPreferences: TranslationOf<typeof english> = {
   'settings.chatTerminal.modePointerChat': 'Las sesiones nuevas empiezan como chats.',
   'settings.chatTerminal.modePointerTerminal': 'Las sesiones nuevas empiezan en un terminal.',
   'settings.chatTerminal.modePointerMixed': 'Algunos agentes empiezan como chats y otros en un terminal.',
-  'settings.agents.defaultPointerLink': 'Cambiarlo en Agentes',
+  'settings.agents.defaultPointerLink': 'Cámbialo en Agentes',
   'settings.notifications.columnDesktop': 'Escritorio',
   'settings.notifications.columnInApp': 'En Orvane',
   'settings.shortcuts.none': 'Ninguno',
