@@ -41,6 +41,9 @@ test('an agent starts a sub-task, hears back, and reads what was done', async ()
   expect(read.rows).toContainEqual(expect.objectContaining({ role: 'agent', text: 'Marmalade everywhere' }))
   const search = async () => (await me.list('session_list', { search: 'marmalade' })).rows
   await expect.poll(search, { timeout: 60_000 }).toMatchObject([{ id: child.id }])
+  expect((await me.list('task_list', { query: 'marmalade in:chats,name' })).rows).toMatchObject([
+    { id: taskId, matchedIn: ['chats'] },
+  ])
   const { cursor } = ((await search())[0]!.hits as { cursor: string }[])[0]!
   expect(await me.text('session_read', { sessionId: child.id, cursor, limit: 1 })).toContain('Marmalade')
   expect((await me.list('session_list', { query: 'is:needs-you task:Tests' })).rows).toMatchObject([

@@ -244,6 +244,7 @@ function GroupSubmenu({ rows, parts, shortcut, isLanding, isInList }: SelectionP
   const setGroup = useSetTaskGroup()
   const taskIds = rows.map(({ id }) => id)
   const titles = rows.map(({ title }) => title)
+  const formAnchor = isInList ? taskCard(taskIds[0]!) : nowhere
   const own = groups.find(({ id }) => rows.every(({ task }) => task.groupId === id))
   return (
     <Sub defaultOpen={isLanding}>
@@ -267,11 +268,18 @@ function GroupSubmenu({ rows, parts, shortcut, isLanding, isInList }: SelectionP
             {t('taskDetail.header.noGroup')}
           </Item>
         )}
+        {own && (
+          <Item
+            handsOffFocus
+            onSelect={() => menuRequest.set({ kind: 'group', target: { group: own }, anchor: formAnchor })}
+          >
+            <Pencil aria-hidden />
+            {t('taskGroup.menu.edit', { name: own.name })}
+          </Item>
+        )}
         <Item
           handsOffFocus
-          onSelect={() =>
-            menuRequest.set({ kind: 'group', target: { taskIds }, anchor: isInList ? taskCard(taskIds[0]!) : nowhere })
-          }
+          onSelect={() => menuRequest.set({ kind: 'group', target: { taskIds }, anchor: formAnchor })}
         >
           <Plus aria-hidden />
           {t('taskDetail.header.newGroup')}
