@@ -4,20 +4,15 @@ import { fileURLToPath } from 'node:url'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { ConnectStage } from '#common/remote/connect-progress.ts'
 import { defaultServerDirName, serverFiles } from '#common/remote/server-files.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { missingSshHost } from '#test/kit/ssh-host.ts'
 import type { ConnectOptions } from '../connection-resolver.ts'
-import { createLoopbackForwards } from '../forward/loopback-forward.ts'
 import { packSmallBuild, smallBuildFiles } from '../install/testing/small-build.ts'
 import { createUpdateLockClient } from '../install/update-lock.ts'
-import { waitForRemoteHealth } from '../server-health.ts'
 import { createCredentialMemory } from '../ssh/askpass/credentials.ts'
-import { SshHostLinkRegistry } from '../ssh/links/host-links.ts'
-import { createSshFactories } from '../ssh/links/ssh-factories.ts'
 import { createPerson, openHost } from '../ssh/testing/signing-in.ts'
+import { openDesktop } from '../testing/open-desktop.ts'
 import { openHostAccess } from './host-access.ts'
-import { SshResolver } from './ssh-resolver.ts'
 
 const skipReason = missingSshHost()
 afterEach(() => void vi.unstubAllEnvs())
@@ -25,63 +20,29 @@ afterEach(() => void vi.unstubAllEnvs())
 const orbiter = fileURLToPath(new URL('../../../orbiter/main.ts', import.meta.url))
 
 /** A desktop whose build is small. */
-function openDesktop({ hasMaster = true } = {}) {
+function openSmallDesktop({ hasMaster = true } = {}) {
   const folder = temporaryFolder()
-  const { logger } = createRecordingLogger()
-  const state = { build: 'first', layers: packBuild('first') }
-  const forwards = createLoopbackForwards({
-    settings: {
-      mode: () => 'host',
-      serveDesktopPage: async (_path, _request, response) => void response.end(),
-      desktopId: 'desk',
-    },
-    ports: { read: () => ({}), write: () => {} },
-    bytes: null,
-  })
-  const factories = createSshFactories({
-    waitForHealth: waitForRemoteHealth,
-    canPrompt: async () => true,
-    retargetForward: (...change) => forwards.retargetForward(...change),
-    readWindowsTarget: () => undefined,
-    saveWindowsTarget: () => {},
-  })
-  const resolver = new SshResolver({
-    links: new SshHostLinkRegistry({ ...factories, hasMaster: () => hasMaster }),
-    forwards,
-    source: {
-      resolveLayers: async () => state.layers,
-      ensureLayersDownloaded: async (_key, layers) => [...layers],
-      cdnLayerUrl: () => undefined,
-      availableBuildId: () => state.build,
-      watchAvailableBuildId: () => () => {},
-    },
-    schemaVersion: 3,
-    remoteDirName: () => defaultServerDirName,
-    forwardKey: ({ id }) => id,
-    start: {},
-    log: logger,
-  })
-  onTestFinished(async () => {
-    await forwards.dispose()
-    folder.remove()
-  })
-
-  function packBuild(build: string) {
+  const packBuild = (build: string) => {
     const run = `#!/bin/sh\nexec '${process.execPath}' '${orbiter}' "$@"\n`
     return packSmallBuild(folder.path, { ...smallBuildFiles(build), orbiter: { 'bin/orvane-orbiter': run } })
   }
-  const release = (build: string) => {
-    state.build = build
-    state.layers = packBuild(build)
+  const offered = { version: 'first', layers: packBuild('first') }
+  const desktop = openDesktop(offered, { hasMaster })
+  onTestFinished(async () => {
+    await desktop.dispose()
+    folder.remove()
+  })
+  const release = (version: string) => {
+    Object.assign(offered, { version, layers: packBuild(version) })
   }
-  return { resolver, release }
+  return { resolver: desktop.resolver, release }
 }
 
 test.skipIf(skipReason).each([{ hasMaster: true }, { hasMaster: false }])(
   'an empty host serves its page on a local port, after one password (shared connections: $hasMaster)',
   async ({ hasMaster }) => {
     await using host = await openHost({ homeName: 'a tester' })
-    const { resolver, release } = openDesktop({ hasMaster })
+    const { resolver, release } = openSmallDesktop({ hasMaster })
     const person = createPerson(host.password)
     const credentials = { prompter: person.prompter, memory: createCredentialMemory() }
     const stages: ConnectStage[] = []
@@ -141,7 +102,7 @@ test.skipIf(skipReason).each([{ hasMaster: true }, { hasMaster: false }])(
 
 test.skipIf(skipReason)('what keeps a server from being reached is said in words that help', async () => {
   await using host = await openHost({ settings: ['AllowTcpForwarding no'] })
-  const { resolver } = openDesktop()
+  const { resolver } = openSmallDesktop()
   const connect = () =>
     resolver.start(host.config, { password: host.password }, new AbortController().signal, () => {}, {})
   await expect(connect()).rejects.toThrow('refuses to forward ports')

@@ -1,4 +1,4 @@
-import { connect, createServer, type Server, type Socket } from 'node:net'
+import { connect, createServer, type NetConnectOpts, type Server, type Socket } from 'node:net'
 import type { ConnectionType } from '#common/remote/connection-kinds.ts'
 import type { UiMode } from '../connection-resolver.ts'
 import type { ForwardByteTracker } from './forward-bytes.ts'
@@ -43,6 +43,8 @@ export interface LoopbackForwardsOptions {
 
 /** A window that reloads, or a connect that is repeated, comes back within this time. */
 const standardLingerMs = 10_000
+/** Each side may run ahead of the other: on a busy machine, they take turns seldom. */
+const highWaterMark = 256 * 1024
 
 /** The forwards of this process, one for each key. */
 export function createLoopbackForwards({
@@ -58,7 +60,7 @@ export function createLoopbackForwards({
   async function createLoopbackForward(key: string, targetPort: number): Promise<LoopbackForward> {
     const sockets = new Set<Socket>()
     const dial: Dial = (port) => {
-      const socket = connect({ host: '127.0.0.1', port, noDelay: true })
+      const socket = connect({ host: '127.0.0.1', port, noDelay: true, highWaterMark } as NetConnectOpts)
       sockets.add(socket)
       socket.once('close', () => sockets.delete(socket))
       return socket
@@ -69,7 +71,7 @@ export function createLoopbackForwards({
       dial,
       onSplice: (windowSocket, daemonSocket) => bytes?.track(key, windowSocket, daemonSocket),
     })
-    const server = createServer({ allowHalfOpen: true, noDelay: true }, (socket) => proxy.accept(socket))
+    const server = createServer({ allowHalfOpen: true, noDelay: true, highWaterMark }, (socket) => proxy.accept(socket))
     try {
       const localPort = await listenForForward(server, key, ports)
       server.on('error', (err: NodeJS.ErrnoException) => {

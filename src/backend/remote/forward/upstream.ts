@@ -65,6 +65,16 @@ export interface ForwardOptions {
 const retrySafe = new Set(['GET', 'HEAD', 'OPTIONS'])
 const ofOneConnection = new Set(['connection', 'keep-alive', 'proxy-connection', 'transfer-encoding', 'upgrade', 'te'])
 
+/** As they were written, which also costs the least. */
+function passOn(rawHeaders: readonly string[]): string[] {
+  const kept: string[] = []
+  for (let at = 0; at < rawHeaders.length; at += 2) {
+    const name = rawHeaders[at]!.toLowerCase()
+    if (!ofOneConnection.has(name) && name !== desktopIdHeader) kept.push(rawHeaders[at]!, rawHeaders[at + 1]!)
+  }
+  return kept
+}
+
 const hasBody = ({ headers }: IncomingMessage) =>
   headers['transfer-encoding'] !== undefined || Number(headers['content-length'] ?? 0) > 0
 
@@ -78,12 +88,9 @@ export function forwardHttpRequest(
   if (response.closed) return Promise.resolve(statistics)
   const { promise, resolve } = Promise.withResolvers<ForwardStatistics>()
   const isRetrySafe = retrySafe.has(request.method ?? '') && !hasBody(request)
-  const headers = {
-    ...Object.fromEntries(Object.entries(request.headers).filter(([name]) => !ofOneConnection.has(name))),
-    // A chunked body goes on as it came.
-    ...(request.headers['transfer-encoding'] && { 'transfer-encoding': request.headers['transfer-encoding'] }),
-    [desktopIdHeader]: desktopId,
-  }
+  const headers = [...passOn(request.rawHeaders), desktopIdHeader, desktopId]
+  // A body of unknown length goes on as it came.
+  if (request.headers['transfer-encoding']) headers.push('Transfer-Encoding', 'chunked')
   const startedAt = performance.now()
   let hasRetried = false
   let upstream = send()
@@ -100,12 +107,10 @@ export function forwardHttpRequest(
     })
     attempt.on('response', (answer) => {
       statistics.upstreamMs = performance.now() - startedAt
-      const sent = Object.entries(answer.headers).filter(([name]) => !ofOneConnection.has(name))
+      const sent = passOn(answer.rawHeaders)
+      if (noStore) sent.push('Cache-Control', 'no-store')
       try {
-        response.writeHead(answer.statusCode ?? 502, answer.statusMessage, {
-          ...Object.fromEntries(sent),
-          ...(noStore && { 'cache-control': 'no-store' }),
-        })
+        response.writeHead(answer.statusCode ?? 502, answer.statusMessage, sent)
       } catch {
         attempt.destroy()
         request.socket.destroy()

@@ -1,7 +1,7 @@
 import { isPort } from '#common/remote/connection-config.ts'
 import { withDetails } from '../command-errors.ts'
 import type { RemoteExecutor } from '../remote-executor.ts'
-import { buildDaemonDiscoveryFragment } from './posix/running-server.ts'
+import { buildDaemonDiscoveryFragment, readStamp } from './posix/running-server.ts'
 import { remoteServerLayout, rootWord, type RemoteServerLayout } from './server-layout.ts'
 import { runStagedCommand, type OnProgress } from './staged-command.ts'
 import { buildUpdateLockPrelude, type LockWaitOptions } from './update-lock.ts'
@@ -47,12 +47,14 @@ export const buildPosixProbeScript = (layout: RemoteServerLayout, options: LockW
 set -e
 ${buildUpdateLockPrelude(layout.updateLockFile, options)}
 wait_update_lock
-echo "OS=$(uname -s)"
-echo "ARCH=$(uname -m)"
-probe_version=$(cat ${layout.versionFile} 2>/dev/null) || :
+set -- $(uname -s -m)
+echo "OS=$1"
+echo "ARCH=$2"
+${readStamp('probe_version', layout.versionFile)}
 echo "VERSION=$probe_version"
 for probe_layer in ${layout.layersDir}/*; do
-  if [ -f "$probe_layer" ]; then echo "LAYER_\${probe_layer##*/}=$(cat "$probe_layer" 2>/dev/null)"; fi
+  ${readStamp('probe_key', '"$probe_layer"')}
+  if [ -f "$probe_layer" ]; then echo "LAYER_\${probe_layer##*/}=$probe_key"; fi
 done
 ${buildDaemonDiscoveryFragment(layout)}
 if [ -n "$found_port" ]; then

@@ -4,6 +4,7 @@ import {
   buildClearStaleStampsFragment,
   buildLaunchFragment,
   confirmOwnServerFragment,
+  readStamp,
   type DaemonStartOptions,
 } from './posix/running-server.ts'
 import { parseDaemonStamps, type DaemonStamps } from './probe.ts'
@@ -36,7 +37,7 @@ export async function readDaemonStamps(
   const paths = remoteDaemonPaths(options)
   const { pidFile, portFile, tokenFile, hostFile } = paths
   const script = `
-pid=$(cat ${pidFile} 2>/dev/null | tr -d '[:space:]') || :
+${readStamp('pid', pidFile)}
 ${confirmOwnServerFragment('pid', 'owned', paths)}
 echo "$pid"
 ${[portFile, tokenFile, hostFile].map((file) => `echo ${separator}\ncat ${file} 2>/dev/null\necho`).join('\n')}

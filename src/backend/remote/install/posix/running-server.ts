@@ -5,8 +5,12 @@ import { stageMarker } from '../stage-markers.ts'
 
 // Parts of scripts for `sh`, with and without `set -e`. Names of their variables begin with `server_`.
 
-/** A file's content without white space; empty when there is none. */
-const readStamp = (path: string) => `$(cat ${path} 2>/dev/null | tr -d '[:space:]') || :`
+/**
+ * Reads a file of one line into a variable, without the white space around it; empty when there is none. A process for each
+ * would make up most of what a look at the host takes.
+ */
+export const readStamp = (variable: string, path: string): string =>
+  `${variable}=; if [ -f ${path} ]; then IFS=' \t' read -r ${variable} 2>/dev/null <${path} || :; fi`
 
 /**
  * Sets the flag to 1 when the process is the server of this folder, else to 0. The number may come from a stamp that a
@@ -22,7 +26,11 @@ case "$${pidVariable}" in
   '' | 0* | *[!0-9]*) ;;
   *)
     if kill -0 "$${pidVariable}" 2>/dev/null; then
-      server_command=$(cat "/proc/$${pidVariable}/cmdline" 2>/dev/null | tr '\\000' ' ') || server_command=
+      # The shell drops the NUL characters between the words.
+      server_command=
+      if [ -f "/proc/$${pidVariable}/cmdline" ]; then
+        IFS= read -r server_command 2>/dev/null <"/proc/$${pidVariable}/cmdline" || :
+      fi
       [ -n "$server_command" ] || server_command=$(ps -ww -p "$${pidVariable}" -o command= 2>/dev/null) ||
         server_command=$(ps -ww -p "$${pidVariable}" -o args= 2>/dev/null) || server_command=
       case "$server_command" in *${serverEntry}*) ${flagVariable}=1 ;; esac
@@ -33,7 +41,7 @@ esac
 
 /** What tells where a server answers goes, unless that server lives. */
 export const buildClearStaleStampsFragment = (layout: RemoteServerLayout): string => `
-server_pid=${readStamp(layout.pidFile)}
+${readStamp('server_pid', layout.pidFile)}
 ${confirmOwnServerFragment('server_pid', 'server_owned', layout)}
 if [ "$server_owned" = 0 ]; then rm -f ${layout.portFile} ${layout.tokenFile} ${layout.hostFile}; fi
 `
@@ -41,14 +49,14 @@ if [ "$server_owned" = 0 ]; then rm -f ${layout.portFile} ${layout.tokenFile} ${
 /** Sets \`found_pid\`, \`found_port\`, \`found_token\` and \`found_host\` of a running server, or \`booting\` to 1. */
 export const buildDaemonDiscoveryFragment = (layout: RemoteServerLayout): string => `
 found_pid= found_port= found_token= found_host= booting=
-server_pid=${readStamp(layout.pidFile)}
+${readStamp('server_pid', layout.pidFile)}
 ${confirmOwnServerFragment('server_pid', 'server_owned', layout)}
 if [ "$server_owned" = 1 ]; then
-  server_port=${readStamp(layout.portFile)}
-  server_token=${readStamp(layout.tokenFile)}
+  ${readStamp('server_port', layout.portFile)}
+  ${readStamp('server_token', layout.tokenFile)}
   if [ -n "$server_port" ] && [ -n "$server_token" ]; then
     found_pid=$server_pid found_port=$server_port found_token=$server_token
-    found_host=${readStamp(layout.hostFile)}
+    ${readStamp('found_host', layout.hostFile)}
   else
     booting=1
   fi
@@ -68,7 +76,7 @@ const stopPatience = { detach: 20, end: 120 }
 /** Always succeeds; the next probe tells what came of it. */
 export const buildStopServerScript = (layout: RemoteServerLayout, { endSessions, replace }: StopOptions): string => `
 ${endSessions ? `{ mkdir -p ${layout.dataDir} && : >${layout.endSessionsFile}; } 2>/dev/null || :` : ''}
-server_pid=${readStamp(layout.pidFile)}
+${readStamp('server_pid', layout.pidFile)}
 case "$server_pid" in '' | 0* | *[!0-9]*) exit 0 ;; esac
 ${confirmOwnServerFragment('server_pid', 'server_owned', layout)}
 [ "$server_owned" = 1 ] || exit 0
@@ -135,7 +143,7 @@ fi
 
 /** Passes on what a running server tells, see \`buildDaemonDiscoveryFragment\`. */
 const announceFound = (layout: RemoteServerLayout) => `
-  server_version=${readStamp(layout.versionFile)}
+  ${readStamp('server_version', layout.versionFile)}
   printf '%s {"port":%s,"token":"%s","host":"%s","version":"%s"}\\n' ${announceMarker} \\
     "$found_port" "$found_token" "$found_host" "$server_version"`
 

@@ -1,0 +1,52 @@
+import { defaultServerDirName } from '#common/remote/server-files.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { SshResolver } from '../connect/ssh-resolver.ts'
+import { createLoopbackForwards } from '../forward/loopback-forward.ts'
+import type { ServerLayer } from '../install/layers/manifest.ts'
+import { waitForRemoteHealth } from '../server-health.ts'
+import { SshHostLinkRegistry } from '../ssh/links/host-links.ts'
+import { createSshFactories } from '../ssh/links/ssh-factories.ts'
+
+/** The build that the desktop offers now. */
+export interface OfferedBuild {
+  version: string
+  layers: ServerLayer[]
+}
+
+/** What of a desktop leads to other machines. `schemaVersion` is that of the build. */
+export function openDesktop(offered: OfferedBuild, { hasMaster = true, schemaVersion = 3, knowsHost = false } = {}) {
+  const { logger } = createRecordingLogger()
+  const forwards = createLoopbackForwards({
+    settings: {
+      mode: () => 'host',
+      serveDesktopPage: async (_path, _request, response) => void response.end(),
+      desktopId: 'desk',
+    },
+    ports: { read: () => ({}), write: () => {} },
+    bytes: null,
+  })
+  const factories = createSshFactories({
+    waitForHealth: waitForRemoteHealth,
+    canPrompt: async () => true,
+    retargetForward: (...change) => forwards.retargetForward(...change),
+    readWindowsTarget: () => (knowsHost ? false : undefined),
+    saveWindowsTarget: () => {},
+  })
+  const resolver = new SshResolver({
+    links: new SshHostLinkRegistry({ ...factories, hasMaster: () => hasMaster }),
+    forwards,
+    source: {
+      resolveLayers: async () => offered.layers,
+      ensureLayersDownloaded: async (_key, layers) => [...layers],
+      cdnLayerUrl: () => undefined,
+      availableBuildId: () => offered.version,
+      watchAvailableBuildId: () => () => {},
+    },
+    schemaVersion,
+    remoteDirName: () => defaultServerDirName,
+    forwardKey: ({ id }) => id,
+    start: {},
+    log: logger,
+  })
+  return { resolver, forwards, dispose: () => forwards.dispose() }
+}
