@@ -66,7 +66,7 @@ test.skipIf(missingSshHost())(
     expect(await isProcessAlive(sleeper.pid)).toBe(true)
     const usage: DaemonUsage = { agentSessions: [], connectedClients: [] }
     expect(await again.read(serverPaths.usage)).toEqual(usage)
-    await expect(connect(first).app.getSettings()).rejects.toThrow('not signed in any more')
+    await expect(connect({ ...first, port: second.port }).app.getSettings()).rejects.toThrow('not signed in any more')
 
     const stop = buildStopServerScript(remoteDaemonPaths(), { endSessions: true })
     expect(await executor.execFile('sh', ['-c', stop], 60_000)).toMatchObject({ exitCode: 0 })

@@ -13,8 +13,8 @@ const config: ConnectionConfig = { id: 'host', name: '', type: 'ssh', sshHost: '
 const credentials = {}
 const claimOf = (owner: string): UpdateLockClaim => ({ owner, host: "Ada's desk", startedAt: 'now' })
 
-function openLock(shell = 'sh') {
-  const host = openLocalHost({ shell })
+function openLock(programs: Record<string, string> = {}) {
+  const host = openLocalHost({ programs })
   const path = join(host.home, 'a root', '.update.lock')
   const run = async (_config: unknown, _credentials: unknown, op: UpdateLockOp) => {
     const prelude = buildUpdateLockPrelude(`"$HOME"/'a root'/.update.lock`, { sleepCommand: 'sleep 0.1' })
@@ -54,8 +54,9 @@ test.skipIf(skip)('one desktop at a time updates a host, and others learn who do
 })
 
 test.skipIf(skip)('of many that find one dead lock, a single one gets it', async () => {
-  using lock = openLock()
-  for (const round of [1, 2, 3]) {
+  // Some are slower than others between their look at the lock and its removal.
+  using lock = openLock({ rm: 'sleep 0.$(($$ % 5))\nexec /bin/rm "$@"' })
+  for (const round of [1, 2]) {
     await lock.acquire(config, credentials, claimOf(`dead-${round}`))
     lock.age(updateLockStaleSeconds + 60)
     const names = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h'].map((name) => `${name}-${round}`)

@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process'
-import { mkdirSync } from 'node:fs'
+import { chmodSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { runChild } from '#backend/foundation/processes/child-run.ts'
 import { endProcessesNaming } from '#test/kit/processes.ts'
-import { temporaryFolder } from '#test/kit/folders.ts'
+import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { neverHeld, type RemoteExecutor } from '../remote-executor.ts'
 import { copyThroughShell } from '../ssh/ssh-executor.ts'
 
@@ -13,11 +13,20 @@ export interface LocalHost extends Disposable {
   executor: RemoteExecutor
 }
 
-export function openLocalHost({ shell = 'sh' } = {}): LocalHost {
+/** `programs` stand before those of the system, as scripts for `sh`. */
+export function openLocalHost({
+  shell = 'sh',
+  programs = {},
+}: { shell?: string; programs?: Record<string, string> } = {}): LocalHost {
   const folder = temporaryFolder()
   const home = join(folder.path, 'a home')
   mkdirSync(home)
-  const env = { HOME: home, PATH: '/usr/bin:/bin', ORVANE_AGENTS: 'none' }
+  const own = join(folder.path, 'programs')
+  for (const [name, script] of Object.entries(programs)) {
+    writeFiles(own, { [name]: `#!/bin/sh\n${script}\n` })
+    chmodSync(join(own, name), 0o755)
+  }
+  const env = { HOME: home, PATH: `${own}:/usr/bin:/bin`, ORVANE_AGENTS: 'none' }
   const shellPath = `/bin/${shell}`
   const start = (command: string) => (command === 'sh' ? shellPath : command)
   const executor: RemoteExecutor = {
