@@ -11,10 +11,13 @@ import { startMasterConnection } from '#backend/remote/ssh/master-connection.ts'
 import { runSsh } from '#backend/remote/ssh/run-ssh.ts'
 import { SshCommandExecutor } from '#backend/remote/ssh/ssh-executor.ts'
 import { openHost } from '#backend/remote/ssh/testing/signing-in.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { openConnecting } from '#main/remote/attempts/open-connecting.ts'
+import packageJson from '../package.json' with { type: 'json' }
 import { schemaVersion } from '#backend/storage/migrations/index.ts'
 import type { DaemonUsage } from '#common/remote/cleanup-report.ts'
 import { defaultServerDirName, serverFiles } from '#common/remote/server-files.ts'
-import { serverPaths } from '#common/server/http.ts'
+import { pageBuildMeta, serverPaths } from '#common/server/http.ts'
 import { packServer } from '#test/kit/host-layers.ts'
 import { isProcessAlive } from '#test/kit/processes.ts'
 import { pageClient } from '#test/kit/requests.ts'
@@ -67,6 +70,38 @@ test.skipIf(missingSshHost())(
     const usage: DaemonUsage = { agentSessions: [], connectedClients: [] }
     expect(await again.read(serverPaths.usage)).toEqual(usage)
     await expect(connect({ ...first, port: second.port }).app.getSettings()).rejects.toThrow('not signed in any more')
+
+    // A window finds this desktop's pages at a local address, and behind them the host's back end.
+    const settings = new Map<string, string>()
+    const { logger } = createRecordingLogger()
+    const { resolvers, dispose } = openConnecting({
+      db: {
+        getSettingParsed: (key) => JSON.parse(settings.get(key) ?? 'null') as unknown,
+        setSetting: (key, text) => void settings.set(key, text),
+      },
+      logger,
+      dataDir: host.clientHome,
+      version: packageJson.version,
+      channel: 'source',
+      release: null,
+      appPath: checkout,
+      desktopId: 'desk',
+      remoteDirName: defaultServerDirName,
+      start: {},
+      canPrompt: async () => false,
+      readWindowsTarget: () => undefined,
+      saveWindowsTarget: () => {},
+    })
+    const { signal } = new AbortController()
+    const connection = await resolvers.ssh.start(host.config, { password: host.password }, signal, () => {}, {})
+    expect(connection).toMatchObject({ token: second.token, uiMode: 'desktop' })
+    const window = connect({ port: connection.localPort, token: connection.token })
+    expect((await window.terminal.list()).map(({ id }) => id)).toEqual([terminalId])
+    const page = await (await fetch(`http://127.0.0.1:${connection.localPort}/#/tasks`)).text()
+    expect(page).toContain('<title>Orvane</title>')
+    expect(page).not.toContain(pageBuildMeta)
+    await connection.cleanup()
+    await dispose()
 
     const stop = buildStopServerScript(remoteDaemonPaths(), { endSessions: true })
     expect(await executor.execFile('sh', ['-c', stop], 60_000)).toMatchObject({ exitCode: 0 })

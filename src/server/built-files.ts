@@ -11,6 +11,9 @@ const runsFromSource = import.meta.url.endsWith('.ts')
 const built = (name: string) =>
   fileURLToPath(new URL(runsFromSource ? `../../dist/${name}` : `./${name}`, import.meta.url))
 
+/** The build that runs; null for a program that runs from its sources. */
+export const buildFolder: string | null = runsFromSource ? null : fileURLToPath(new URL('.', import.meta.url))
+
 /** The folder into which a desktop installed this server on its host; null for every other program. */
 export const hostRoot: string | null =
   !runsFromSource && existsSync(built('index.js')) ? fileURLToPath(new URL('..', import.meta.url)) : null

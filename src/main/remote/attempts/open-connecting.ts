@@ -1,0 +1,95 @@
+import { isPort, serverKey } from '#common/remote/connection-config.ts'
+import { recordOf } from '#common/json/read.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { readMakerServices } from '#backend/foundation/maker-services.ts'
+import { SshResolver } from '#backend/remote/connect/ssh-resolver.ts'
+import { WslResolver } from '#backend/remote/connect/wsl/wsl-resolver.ts'
+import { trackForwardBytes } from '#backend/remote/forward/forward-bytes.ts'
+import { createLoopbackForwards } from '#backend/remote/forward/loopback-forward.ts'
+import type { DaemonStartOptions } from '#backend/remote/install/posix/running-server.ts'
+import { createRemoteServerBuildSource } from '#backend/remote/install/source/build-source.ts'
+import { createLayerPacker } from '#backend/remote/install/source/pack-in-checkout.ts'
+import { waitForRemoteHealth } from '#backend/remote/server-health.ts'
+import { SshHostLinkRegistry } from '#backend/remote/ssh/links/host-links.ts'
+import { createSshFactories, type SshFactoryPorts } from '#backend/remote/ssh/links/ssh-factories.ts'
+import { serveStaticUi } from '#backend/server/http/static-ui.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { schemaVersion } from '#backend/storage/migrations/index.ts'
+import { downloadFile } from '#platform/updater/download.ts'
+import type { Release } from '#platform/updater/release.ts'
+import { buildFolder, pagesFolder, readBuildId } from '#server/built-files.ts'
+
+export interface ConnectingOptions extends Pick<
+  SshFactoryPorts,
+  'canPrompt' | 'readWindowsTarget' | 'saveWindowsTarget'
+> {
+  db: Pick<AppDatabase, 'getSettingParsed' | 'setSetting'>
+  logger: ScopedLogger
+  dataDir: string
+  version: string
+  channel: string
+  release: Release | null
+  /** Of the sources, or of the release. */
+  appPath: string
+  /** Of this installation and profile. */
+  desktopId: string
+  /** Of this profile's servers, below the home folders of hosts. */
+  remoteDirName: string
+  start: DaemonStartOptions
+}
+
+const portsKey = 'remote.forwardPorts'
+const alwaysDesktopUiKey = 'remote.alwaysDesktopUi'
+
+/** The ways from this desktop to other machines, and what they share. */
+export function openConnecting(options: ConnectingOptions) {
+  const { db, logger, dataDir, version, channel, release, appPath, desktopId, remoteDirName, start } = options
+  const log = logger.child('remote')
+  const forwards = createLoopbackForwards({
+    settings: {
+      mode: () => (db.getSettingParsed(alwaysDesktopUiKey) === false ? 'host' : 'desktop'),
+      // Without the mark of a build: the server's own would seem to have changed.
+      serveDesktopPage: (path, request, response) => serveStaticUi(pagesFolder, path, request, response),
+      desktopId,
+    },
+    ports: {
+      read: () => Object.fromEntries(Object.entries(recordOf(db.getSettingParsed(portsKey)) ?? {}).filter(isKnownPort)),
+      write: (ports) => db.setSetting(portsKey, JSON.stringify(ports)),
+    },
+    bytes: trackForwardBytes(log.child('forward')),
+  })
+  const checkout = release ? null : appPath
+  const source = createRemoteServerBuildSource({
+    appPath,
+    isPackaged: release !== null,
+    r2PublicUrl: readMakerServices(process.env).hostLayers,
+    channel,
+    appVersion: version,
+    buildId: readBuildId(),
+    userDataPath: dataDir,
+    logger: log,
+    download: (address, path, request) => downloadFile(address, path, { ...request, fetch }),
+    packLayers: checkout === null ? null : createLayerPacker({ checkout, build: buildFolder }),
+  })
+  const delivery = { source, schemaVersion, remoteDirName: () => remoteDirName, start, forwards }
+  const forwardKey = (config: Parameters<typeof serverKey>[0]) => `${serverKey(config) ?? ''}|${remoteDirName}`
+  const links = new SshHostLinkRegistry(
+    createSshFactories({
+      waitForHealth: waitForRemoteHealth,
+      canPrompt: () => options.canPrompt(),
+      retargetForward: (...change) => forwards.retargetForward(...change),
+      readWindowsTarget: (hostKey) => options.readWindowsTarget(hostKey),
+      saveWindowsTarget: (hostKey, isWindows) => options.saveWindowsTarget(hostKey, isWindows),
+    }),
+  )
+  return {
+    source,
+    resolvers: {
+      ssh: new SshResolver({ ...delivery, links, forwardKey, log }),
+      wsl: new WslResolver({ ...delivery, forwardKey }),
+    },
+    dispose: () => forwards.dispose(),
+  }
+}
+
+const isKnownPort = (entry: [string, unknown]): entry is [string, number] => isPort(entry[1])
