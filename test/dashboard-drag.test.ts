@@ -118,6 +118,28 @@ test('cards are dragged between stages, into groups and into an order', async ()
   await page.screenshot({ path: `${screenshots}/drag-group.png` })
   await page.mouse.up()
   await expect.poll(async () => (await app.listTaskGroups()).map(({ name }) => name)).toEqual(['Tools', 'Shop'])
+
+  // Archiving asks first; an archived card is dragged back to life.
+  const statusOf = async (name: string) => (await app.listTasks()).find((each) => each.name === name)?.status
+  const archive = async () => {
+    await lift(page, card('Delta'))
+    await moveOver(page, bar.getByText('Archive…'))
+    await page.mouse.up()
+    await page.getByRole('dialog').getByRole('button', { name: 'Archive', exact: true }).waitFor()
+    expect(await card('Delta').count()).toBe(0)
+  }
+  await archive()
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click()
+  await card('Delta').waitFor()
+  await archive()
+  await page.getByRole('dialog').getByRole('button', { name: 'Archive', exact: true }).click()
+  await expect.poll(() => statusOf('Delta')).toBe('archived')
+  await tasks.getByRole('button', { name: /^Archived/ }).click()
+  const restored = page.getByRole('region', { name: 'Archived tasks' }).locator('[data-stage-card]')
+  await lift(page, restored)
+  await moveOver(page, bar.getByText('Restore'))
+  await page.mouse.up()
+  await expect.poll(() => statusOf('Delta')).toBe('active')
 }, 300_000)
 
 test('a card shows at once where it was put, and goes back only when that fails', async () => {
@@ -132,17 +154,27 @@ test('a card shows at once where it was put, and goes back only when that fails'
   for (const name of ['Alpha', 'Beta', 'Gamma']) await app.createTask(name, '')
   await app.launchTask({ adapterId: 'custom:a', taskName: 'Busy', prompt: 'Work', repos: [] })
   await page.goto(`${server.origin}/#/dashboard`)
-  await page.getByRole('region', { name: 'Tasks' }).waitFor()
-  const findTab = async () => (await app.listDashboardViews()).find(({ name }) => name === 'Tasks')
-  await expect.poll(findTab).toBeDefined()
-  const tab = await findTab()
-  await app.updateDashboardView(tab!.id, { state: { groupBy: 'progress', view: 'columns' } })
-  await page.reload()
   const tasks = page.getByRole('region', { name: 'Tasks' })
   const card = (name: string) => tasks.locator('[data-stage-card]', { hasText: name })
   const column = (name: string) => tasks.getByRole('region', { name, exact: true })
   const columnOf = (name: string) =>
     card(name).evaluate((each) => each.closest('section[data-drop-key]')?.getAttribute('aria-label'))
+  await card('Busy').waitFor()
+  // Where a card can't go, it is said why.
+  const bar = page.locator('[data-drop-bar]')
+  await lift(page, card('Alpha'))
+  await moveOver(page, card('Busy'))
+  await page.getByText('Tasks stand here while an agent works').waitFor()
+  await page.screenshot({ path: `${screenshots}/drag-refused.png` })
+  await page.mouse.up()
+  await bar.waitFor({ state: 'detached' })
+  await page.getByText('Tasks stand here while an agent works').waitFor()
+
+  const findTab = async () => (await app.listDashboardViews()).find(({ name }) => name === 'Tasks')
+  await expect.poll(findTab).toBeDefined()
+  const tab = await findTab()
+  await app.updateDashboardView(tab!.id, { state: { groupBy: 'progress', view: 'columns' } })
+  await page.reload()
   await card('Busy').waitFor()
 
   // The answers come late, and the first one is a failure: the card stays where the second drop has put it.
@@ -176,7 +208,6 @@ test('a card shows at once where it was put, and goes back only when that fails'
   await expect.poll(stages).toEqual(['development', 'done'])
 
   // Whoever keeps a task for later is asked about its agents, and calls it off with nothing lost.
-  const bar = page.locator('[data-drop-bar]')
   const keepForLater = async () => {
     await lift(page, card('Busy'))
     await moveOver(page, bar.getByText('Later'))

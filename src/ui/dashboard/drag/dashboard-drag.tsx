@@ -66,7 +66,6 @@ export function DashboardDrag(props: DashboardDragProps) {
   const effects = useDropEffects({
     view: props.view,
     context: props.context,
-    groups,
     archive: props.archive,
     placeByHand: order.place,
   })
@@ -222,7 +221,7 @@ const stageIcon = (stage: TaskStage): IconComponent =>
     return <StageGlyph stage={stage} />
   }
 
-const dropChipIcons: Readonly<Record<ChipKey, IconComponent>> = {
+const chipIcons: Readonly<Record<ChipKey, IconComponent>> = {
   exploration: stageIcon('exploration'),
   development: stageIcon('development'),
   review: stageIcon('review'),
@@ -251,17 +250,23 @@ function DragSurroundings({ drag, root, names }: SurroundingsProps) {
       plan.bar.map(({ group, key }) => ({
         dropKey: chipTarget(key),
         group,
-        icon: dropChipIcons[key],
+        icon: chipIcons[key],
         label: chipLabel(t, key),
       })),
     [plan, t],
   )
+  const refusal = refusalText(plan, overKey, t)
   const pillKey = hovered && pillTarget(hovered.taskId)
   const pill = pillKey && pillOf(plan, pillKey)
   return (
     <>
       <div className={styles.bar} style={place}>
-        <DropBar chips={chips} caption={refusalText(plan, overKey, t)} hotKey={overKey} />
+        <DropBar chips={chips} hotKey={overKey} />
+        {refusal && (
+          <span aria-hidden className={styles.refusal}>
+            {refusal}
+          </span>
+        )}
       </div>
       {pill && (
         <div

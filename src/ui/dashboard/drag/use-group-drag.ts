@@ -1,11 +1,9 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import type { TaskGroup } from '#common/tasks/organising.ts'
-import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
-import { useReorderTaskGroup } from '#ui/tasks/data/task-groups.ts'
+import { useMoveTaskGroup } from '#ui/dashboard/menus/groups/group-changes.ts'
 import { groupReorderAnchor } from '#ui/tasks/dialogs/groups/group-order.ts'
 import { createGroupDragController } from './gesture/group-drag.ts'
 
@@ -18,9 +16,8 @@ interface GroupDragOptions {
 
 /** Lets a person put the groups of their tasks into another order. */
 export function useGroupDrag({ root, groups, shownIds }: GroupDragOptions): void {
-  const t = useTranslation()
   const queryClient = useQueryClient()
-  const { mutateAsync: reorder } = useReorderTaskGroup()
+  const send = useMoveTaskGroup()
   async function move(groupId: string, index: number): Promise<void> {
     const anchor = groupReorderAnchor(shownIds, groupId, index)
     const group = groups.find(({ id }) => id === groupId)
@@ -31,13 +28,9 @@ export function useGroupDrag({ root, groups, shownIds }: GroupDragOptions): void
       const at = others.findIndex(({ id }) => id === ('after' in anchor ? anchor.after : anchor.before))
       return known && others.toSpliced('after' in anchor ? at + 1 : at, 0, group)
     })
-    try {
-      await reorder({ groupId, anchor })
-      announceText(t('dashboard.drop.groupMoved', { name: group.name, position: index + 1, count: shownIds.length }))
-    } catch {
-      // The notice has told why. The groups stand as the back end has them.
-      void queryClient.invalidateQueries({ queryKey })
-    }
+    const isDone = await send({ groupId, name: group.name, anchor, position: index + 1, count: shownIds.length })
+    // The groups stand as the back end has them.
+    if (!isDone) void queryClient.invalidateQueries({ queryKey })
   }
   const latest = useLatest({ move, shownIds })
   useEffect(() => {

@@ -34,8 +34,6 @@ export const dashboardDrag = {
   'dashboard.drop.chip.mark-unread': 'Mark unread',
   'dashboard.drop.chip.reopen': 'Reopen',
   'dashboard.drop.chip.restore': 'Restore',
-  'dashboard.drop.groupMoved': '{name}: {position} of {count}',
-  'dashboard.drop.grouped': '{title} is in {group} now.',
   'dashboard.drop.lifted': '{title} is lifted. Press Escape to put it back.',
   'dashboard.drop.liftedMany': {
     one: '{count} task is lifted. Press Escape to put it back.',
@@ -62,7 +60,6 @@ export const dashboardDrag = {
   'dashboard.drop.targetGroupWith': 'New group with {title}',
   'dashboard.drop.targetInto': 'Into {section}',
   'dashboard.drop.targetMany': { one: '{target}, {count} task', other: '{target}, {count} tasks' },
-  'dashboard.drop.ungrouped': '{title} is in no group now.',
   'dashboard.order.askBody': 'You have put these tasks into another order before. Replace it with what is shown now?',
   'dashboard.order.askConfirm': 'Replace',
   'dashboard.order.askTitle': 'Replace the order by hand',

@@ -37,8 +37,6 @@ export const dashboardDrag: TranslationOf<typeof english> = {
   'dashboard.drop.chip.mark-unread': 'Marcar como no leída',
   'dashboard.drop.chip.reopen': 'Reabrir',
   'dashboard.drop.chip.restore': 'Restaurar',
-  'dashboard.drop.groupMoved': '{name}: {position} de {count}',
-  'dashboard.drop.grouped': '{title} está ahora en {group}.',
   'dashboard.drop.lifted': 'Has levantado {title}. Pulsa Escape para dejarla donde estaba.',
   'dashboard.drop.liftedMany': {
     one: 'Has levantado {count} tarea. Pulsa Escape para dejarla donde estaba.',
@@ -65,7 +63,6 @@ export const dashboardDrag: TranslationOf<typeof english> = {
   'dashboard.drop.targetGroupWith': 'Grupo nuevo con {title}',
   'dashboard.drop.targetInto': 'A {section}',
   'dashboard.drop.targetMany': { one: '{target}, {count} tarea', other: '{target}, {count} tareas' },
-  'dashboard.drop.ungrouped': '{title} ya no está en ningún grupo.',
   'dashboard.order.askBody':
     'Ya habías puesto estas tareas en otro orden. ¿Quieres sustituirlo por el que se muestra ahora?',
   'dashboard.order.askConfirm': 'Sustituir',

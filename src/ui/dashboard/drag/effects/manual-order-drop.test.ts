@@ -21,7 +21,7 @@ const context = (more: Partial<ManualOrderContext>): ManualOrderContext => ({
   ...more,
 })
 
-test.each<{ name: string; given?: Partial<ManualOrderContext>; anchor: OrderAnchor; expected: object | null }>([
+test.each<{ name: string; given?: Partial<ManualOrderContext>; anchor: OrderAnchor; expected: object }>([
   {
     name: 'a card goes behind the third of four others',
     anchor: { after: 'd' },
@@ -46,17 +46,15 @@ test.each<{ name: string; given?: Partial<ManualOrderContext>; anchor: OrderAnch
     anchor: { after: 'd' },
     expected: { adopt: ['a', 'b', 'hidden', 'c', 'e', 'd'], replaces: false },
   },
-  { name: 'a card that is gone is no anchor', anchor: { after: 'gone' }, expected: null },
 ])('$name', ({ given = {}, anchor, expected }) => {
-  expect(placeManualOrderDrop(context(given), ['b'], 'recent', anchor)).toEqual(
-    expected && expect.objectContaining(expected),
-  )
+  expect(placeManualOrderDrop(context(given), ['b'], 'recent', anchor)).toMatchObject(expected)
 })
 
-test('the menu moves a card by one, or to the top, and past no launch', () => {
+test('the menu moves a card by one, or to the top, and beside nothing that is gone or still launched', () => {
   const items = [launching, a!, b!, c!]
   expect(anchorForStep(items, 'b', 'up')).toEqual({ before: 'a' })
   expect(anchorForStep(items, 'b', 'down')).toEqual({ after: 'c' })
   expect(anchorForStep(items, 'c', 'top')).toEqual({ before: 'a' })
   expect(anchorForStep(items, 'a', 'up')).toBeNull()
+  expect(placeManualOrderDrop(context({}), ['b'], 'recent', { after: 'gone' })).toBeNull()
 })

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { BucketContext } from '#common/attention/task-rows.ts'
-import type { OrderAnchor, TaskGroup } from '#common/tasks/organising.ts'
+import type { OrderAnchor } from '#common/tasks/organising.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -8,8 +8,8 @@ import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { useMarkSessionRead } from '#ui/session/view/actions/seen.ts'
 import { useSessionAction } from '#ui/session/view/actions/session-action.ts'
 import { hasUnreadReply } from '#ui/session/view/status/session-facts.ts'
-import { useSetTaskGroup } from '#ui/tasks/data/task-groups.ts'
 import { useSetTaskStarred, useUnarchiveTask } from '#ui/tasks/data/tasks.ts'
+import { useSetTaskGroup } from '#ui/dashboard/menus/groups/group-changes.ts'
 import { dashboardRows, useDashboardRows } from '#ui/dashboard/model/dashboard-rows.ts'
 import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
 import type { StageRequest } from '#ui/dashboard/stages/stage-request.ts'
@@ -31,7 +31,6 @@ export type DropVia = 'pointer' | 'touch' | 'keyboard'
 export interface DropEffectsOptions {
   view: DropView
   context: BucketContext
-  groups: readonly TaskGroup[]
   /** Asks what becomes of the worktrees. Answers whether the tasks were archived. */
   archive: (rows: readonly DashboardTaskRow[]) => Promise<boolean>
   /** Puts tasks next to another one of a section. Answers what to say of it. */
@@ -69,7 +68,7 @@ export function useDropEffects(options: DropEffectsOptions): DropEffects {
   const latest = useLatest({ ...options, t })
   const requests = useLatest({
     sendStages: useSendTaskStages(),
-    setGroup: useSetTaskGroup().mutateAsync,
+    setGroup: useSetTaskGroup(),
     star: useSetTaskStarred().mutateAsync,
     restore: useUnarchiveTask().mutateAsync,
     markRead: useMarkSessionRead().mutateAsync,
@@ -98,7 +97,7 @@ interface Parts {
   options: () => DropEffectsOptions & { t: Translator }
   requests: () => {
     sendStages: ReturnType<typeof useSendTaskStages>
-    setGroup: (change: { taskIds: string[]; groupId: string | null }) => Promise<unknown>
+    setGroup: ReturnType<typeof useSetTaskGroup>
     star: (change: { taskId: string; starred: boolean }) => Promise<unknown>
     restore: (change: { taskId: string }) => Promise<unknown>
     markRead: (change: { sessionId: string }) => Promise<unknown>
@@ -160,21 +159,29 @@ function createDropEffects({ options, requests }: Parts): DropEffects & { observ
   /** What the cards of one drop do together. */
   function createSharedRequests() {
     return {
-      sendStage: createBatch<StageSend>((changes) =>
-        requests().sendStages(changes, {
-          announces: false,
-          onSend: () => changes.forEach(({ onSend }) => onSend()),
-        }),
+      sendStage: createBatch<StageSend, boolean>(
+        (changes) =>
+          requests().sendStages(changes, {
+            announces: false,
+            onSend: () => changes.forEach(({ onSend }) => onSend()),
+          }),
+        false,
       ),
-      archive: createBatch<DashboardTaskRow>(async (rows) => {
+      archive: createBatch<DashboardTaskRow, boolean>(async (rows) => {
         const isDone = await options().archive(rows)
         return rows.map(() => isDone)
-      }),
-      file: createBatch<{ taskId: string; groupId: string | null }>(async (changes) => {
-        const groupId = changes[0]!.groupId
-        const isDone = await succeeds(requests().setGroup({ taskIds: changes.map(({ taskId }) => taskId), groupId }))
-        return changes.map(() => isDone)
-      }),
+      }, false),
+      /** All cards of a drop go into the same group. */
+      file: createBatch<{ row: DashboardTaskRow; groupId: string | null }, Outcome>(async (changes) => {
+        let text: string | null = null
+        const isMoved = await requests().setGroup({
+          taskIds: changes.map(({ row }) => row.id),
+          titles: changes.map(({ row }) => row.title),
+          groupId: changes[0]!.groupId,
+          speak: (said) => void (text = said),
+        })
+        return changes.map(() => ({ isMoved, text }))
+      }, failed),
     }
   }
 
@@ -282,17 +289,17 @@ function createDropEffects({ options, requests }: Parts): DropEffects & { observ
     return isRead ? { isMoved: true, text: options().t('dashboard.drop.markedRead', { title }) } : failed
   }
 
-  async function fileCard(row: DashboardTaskRow, groupId: string | null, placement: string | null, step: Step) {
-    const { id, title } = row
-    const { groups, t } = options()
-    const pending = hold(id, null, placement)
-    step.reveal(id)
-    const isFiled = await step.file({ taskId: id, groupId })
-    pending[isFiled ? 'settle' : 'rollBack']()
-    if (!isFiled) return failed
-    const group = groups.find((each) => each.id === groupId)?.name
-    const text = group ? t('dashboard.drop.grouped', { title, group }) : t('dashboard.drop.ungrouped', { title })
-    return { isMoved: true, text }
+  async function fileCard(
+    row: DashboardTaskRow,
+    groupId: string | null,
+    placement: string | null,
+    step: Step,
+  ): Promise<Outcome> {
+    const pending = hold(row.id, null, placement)
+    step.reveal(row.id)
+    const outcome = await step.file({ row, groupId })
+    pending[outcome.isMoved ? 'settle' : 'rollBack']()
+    return outcome
   }
 
   async function applyDropAction(row: DashboardTaskRow, drop: CardDrop, step: Step): Promise<Outcome> {

@@ -1,9 +1,10 @@
-import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useEffectEvent, useRef, useState, type ReactNode, type RefObject } from 'react'
 import type { OrderAnchor } from '#common/tasks/organising.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { Popover, PopoverAnchor, PopoverContent } from '#ui/components/primitives/popover/popover.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { useReorderViewTasks, type ViewTaskOrder } from '#ui/dashboard/lists/order/view-task-order.ts'
 import { useDashboardRows } from '#ui/dashboard/model/dashboard-rows.ts'
 import type { DashboardSection } from '#ui/dashboard/model/grouping/sections.ts'
@@ -43,7 +44,9 @@ export function useManualOrder({ order, sections, labelOf }: ManualOrderOptions)
   const rows = useDashboardRows() ?? []
   const reorder = useReorderViewTasks(order)
   const { ask, cancel, popover } = useManualOrderAsk(order.sort)
-  const { keys = {}, setSort, sort, status } = order
+  const { keys = {}, sort, status } = order
+  // A question may stay open while the person changes something else of the view.
+  const setSort = useLatest(order.setSort)
   const isReady = status === 'ready'
 
   async function place(taskIds: readonly string[], sectionKey: string, anchor: OrderAnchor): Promise<string | null> {
@@ -51,9 +54,9 @@ export function useManualOrder({ order, sections, labelOf }: ManualOrderOptions)
     const title = rows.find(({ id }) => id === taskIds[0])?.title ?? ''
     if (!move || (move.replaces && !(await ask(taskIds[0]!)))) return null
     const sending = reorder(move)
-    if (sort !== 'manual') setSort('manual')
+    if (sort !== 'manual') setSort.current('manual')
     if (!(await sending)) {
-      if (sort !== 'manual') setSort(sort)
+      if (sort !== 'manual') setSort.current(sort)
       return null
     }
     const { count, position } = move
@@ -108,7 +111,7 @@ function useManualOrderAsk(sort: TaskSortMode) {
     cancel: () => answer(false),
     popover: question && (
       <Popover key={question.taskId} open onOpenChange={(open) => !open && answer(false)}>
-        <PopoverAnchor virtualRef={card as React.RefObject<Element>} />
+        <PopoverAnchor virtualRef={card as RefObject<Element>} />
         <PopoverContent aria-label={t('dashboard.order.askTitle')} className={styles.question}>
           <p>{t('dashboard.order.askBody')}</p>
           <div>

@@ -38,6 +38,7 @@ export function createGroupDragController(root: HTMLElement, { groupIds, onMove 
     signal.addEventListener('abort', () => {
       ghost?.remove()
       line?.remove()
+      own.heading.style.opacity = ''
       delete document.body.dataset.cardDragging
     })
 
@@ -51,6 +52,7 @@ export function createGroupDragController(root: HTMLElement, { groupIds, onMove 
         beside: false,
         reducedMotion: true,
       })
+      own!.heading.style.opacity = '0.35'
       line = document.createElement('div')
       line.className = styles.line!
       document.body.append(line)
