@@ -3,23 +3,41 @@ import { actionsSettingKey, listActions, parseActionsSetting } from '#contract/p
 import type { DashboardItem } from '#ui/dashboard/model/items.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import type { ItemAction } from '#ui/tasks/actions/item-action.ts'
+import { autoPickKey, preferredActionKeys, sortActions } from '#ui/tasks/actions/preferred-actions.ts'
 import { attentionOfItem } from '../items/item-facts.ts'
 
-/** All that can be fired on issues and pull requests: what Orvane brings, as the person has changed it, and their own. */
-export function useItemActions(): readonly ItemAction[] {
-  const { value: stored } = useAppSetting(actionsSettingKey)
-  return useMemo(() => listActions(parseActionsSetting(stored)), [stored])
+export interface ItemActions {
+  all: readonly ItemAction[]
+  /** The ids of those that the person wants first, as stored. */
+  preferred: Record<DashboardItem['kind'], unknown>
+  /** Orvane may put another one first that the item plainly needs. */
+  picksItself: boolean
 }
 
-function usualActionId(item: DashboardItem): string {
-  if (item.kind === 'issue') return 'default-implement'
-  return item.role === 'author' && attentionOfItem(item) ? 'default-address-feedback' : 'default-review'
+/** All that can be fired on issues and pull requests: what Orvane brings, as the person has changed it, and their own. */
+export function useItemActions(): ItemActions {
+  const { value: stored } = useAppSetting(actionsSettingKey)
+  const { value: issue } = useAppSetting(preferredActionKeys.issue)
+  const { value: pr } = useAppSetting(preferredActionKeys.pr)
+  const { value: autoPick } = useAppSetting(autoPickKey)
+  return useMemo(
+    () => ({
+      all: listActions(parseActionsSetting(stored)),
+      preferred: { issue, pr },
+      picksItself: autoPick !== false,
+    }),
+    [stored, issue, pr, autoPick],
+  )
 }
+
+const withFeedback: readonly unknown[] = ['changes-requested', 'approved-with-comments', 'comments']
 
 /** Those that fit the item, from the one that it most likely needs. */
-export function actionsForItem(item: DashboardItem, actions: readonly ItemAction[]): ItemAction[] {
-  const usual = usualActionId(item)
-  return actions
-    .filter(({ targets }) => targets.includes(item.kind))
-    .toSorted((one, other) => Number(other.id === usual) - Number(one.id === usual))
+export function actionsForItem(item: DashboardItem, { all, picksItself, preferred }: ItemActions) {
+  const needsAnswer = item.kind === 'pr' && item.role === 'author' && withFeedback.includes(attentionOfItem(item))
+  return sortActions(
+    all.filter(({ targets }) => targets.includes(item.kind)),
+    item.kind,
+    picksItself && needsAnswer ? 'default-address-feedback' : preferred[item.kind],
+  )
 }

@@ -3,7 +3,9 @@ import type { ProviderWarning } from '#common/providers/coverage/provider-warnin
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderIssue } from '#common/providers/rows.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
-import { dashboardItemFromIssue } from '../model/items.ts'
+import { promptPresets } from '#contract/prompts/presets.ts'
+import { dashboardItemFromIssue, type DashboardItem } from '../model/items.ts'
+import { actionsForItem } from './item-actions.ts'
 import { todoListState } from './list-state.ts'
 import { providerFailuresFromHealth, withRepositoryReadFailures } from './read-failures.ts'
 import { isProviderFilteredOut } from './todo-facets.ts'
@@ -109,4 +111,21 @@ test.each<[string[], ProviderId, boolean]>([
   [[], 'jira', false],
 ])('the filters %j leave nothing of %s: %s', (filters, providerId, expected) => {
   expect(isProviderFilteredOut(filters, providerId)).toBe(expected)
+})
+
+const own = (reviewDecision?: string) =>
+  ({ kind: 'pr', role: 'author', pr: { pullRequest: { state: 'open', reviewDecision } } }) as unknown as DashboardItem
+const issue = { kind: 'issue' } as DashboardItem
+test.each([
+  ['an issue', issue, undefined, 'default-implement'],
+  ['an issue with a preferred action', issue, 'default-plan', 'default-plan'],
+  ['an issue whose preferred action is for pull requests', issue, 'default-review', 'default-implement'],
+  ['a pull request', own(), undefined, 'default-review'],
+  ['one with requested changes', own('changes_requested'), 'default-plan', 'default-address-feedback'],
+  ['one that is ready', own('approved'), 'default-plan', 'default-plan'],
+])('%s starts with the action that it needs', (_name, item, preferred, expected) => {
+  const actions = { all: promptPresets, preferred: { issue: preferred, pr: preferred }, picksItself: true }
+  const offered = actionsForItem(item, actions)
+  expect(offered[0]?.id).toBe(expected)
+  expect(offered.every(({ targets }) => targets.includes(item.kind))).toBe(true)
 })

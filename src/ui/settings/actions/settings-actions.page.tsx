@@ -20,6 +20,7 @@ import { usePageSearch } from '../frame/page-search.ts'
 import { SettingAnchor } from '../frame/setting-anchor.tsx'
 import { useSettingsSections } from '../frame/use-settings-sections.ts'
 import { ActionEditor } from './action-editor.tsx'
+import { PreferredActions } from './preferred-actions.tsx'
 import type { ActionsSettingsSearch } from './settings-actions.search.ts'
 import { useActionChange } from './use-action-change.ts'
 
@@ -36,8 +37,16 @@ export default function ActionsSettingsPage() {
   )
   if (!loaded) return <LoadingStatus label={t('common.loading')} />
   const setting = parseActionsSetting(value)
-  if (opened === undefined) return <ActionList setting={setting} onOpen={(action) => show({ action })} />
-  const action = listActions(setting).find(({ id }) => id === opened)
+  const actions = listActions(setting)
+  if (opened === undefined) {
+    return (
+      <>
+        <ActionList setting={setting} onOpen={(action) => show({ action })} />
+        <PreferredActions actions={actions} />
+      </>
+    )
+  }
+  const action = actions.find(({ id }) => id === opened)
   return (
     <ActionEditor
       key={opened}

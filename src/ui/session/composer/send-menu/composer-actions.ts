@@ -5,6 +5,7 @@ import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { sendKeys } from '#contract/settings/choices.ts'
 import { settings } from '#contract/settings/values.ts'
 import { useAppSetting, useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
+import { preferredActionKeys, sortActions } from '#ui/tasks/actions/preferred-actions.ts'
 
 /** What somebody chose in the send menu. */
 export type SendAction = { kind: 'send' } | { kind: 'sendAfterTurn' } | { kind: 'action'; action: PromptPreset }
@@ -45,9 +46,10 @@ export function useSessionComposerActions<Options = undefined>({
 }: SessionComposerActionsOptions<Options>) {
   const sendShortcut = useSendShortcut()
   const { value: stored } = useAppSetting(actionsSettingKey)
+  const { value: preferred } = useAppSetting(preferredActionKeys.task)
   const actions = useMemo(
-    () => findQuickActions(stored, taskId ? ['task', ...resourceKinds] : []),
-    [stored, taskId, resourceKinds],
+    () => sortActions(findQuickActions(stored, taskId ? ['task', ...resourceKinds] : []), 'task', preferred),
+    [stored, preferred, taskId, resourceKinds],
   )
   return {
     actions,
