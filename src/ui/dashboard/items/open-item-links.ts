@@ -15,11 +15,13 @@ export interface OpenItemLink {
 
 const mostKept = 100
 
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+
 function readLink(value: unknown): OpenItemLink | undefined {
   if (!isRecord(value)) return undefined
   const { kind, url, providerId, title, identifier } = value
   if ((kind !== 'pr' && kind !== 'issue') || typeof url !== 'string' || !isProviderId(providerId)) return undefined
-  return { kind, url, providerId, title: String(title ?? ''), identifier: String(identifier ?? '') }
+  return { kind, url, providerId, title: textOf(title), identifier: textOf(identifier) }
 }
 
 /** By item id, the one that was opened last at the end. */

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { searchTerms, termsMatch } from '#common/task-query/search-terms.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
@@ -134,11 +134,11 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
 
 /** Says once per list how long the person had to wait for it, and whether it came from an earlier day. */
 function useLogPrimaryInputs({ queries: { issues, pullRequests } }: TodoItems): void {
-  const [isLogged, setLogged] = useState(false)
-  const isReady = !isLogged && !issues.isLoading && !pullRequests.isLoading
+  const isLogged = useRef(false)
+  const isReady = !issues.isLoading && !pullRequests.isLoading
   useEffect(() => {
-    if (!isReady) return
-    setLogged(true)
+    if (!isReady || isLogged.current) return
+    isLogged.current = true
     const sourceOf = (list: { isPlaceholderData: boolean }) => (list.isPlaceholderData ? 'snapshot' : 'network')
     pageLog('startup', 'dashboard todo primary inputs ready', () => ({
       issueCount: issues.data?.pages.reduce((sum, page) => sum + page.issues.length, 0) ?? 0,

@@ -1,7 +1,7 @@
 import { EyeOff, Info, TriangleAlert } from 'lucide-react'
 import type { RepositoryListOutcome } from '#common/providers/read-answers.ts'
 import type { ReadFailureKind } from '#common/providers/read-health.ts'
-import type { PlainMessageKey } from '#contract/messages/english.ts'
+import type { MessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { TextWithSlots } from '#ui/agents/menu-items.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -21,7 +21,7 @@ const failureTexts = {
   'unexpected-response': 'dashboard.todo.providerFailure.unexpectedResponse',
   incomplete: 'dashboard.todo.providerFailure.incomplete',
   other: 'dashboard.todo.providerFailure.other',
-} as const satisfies Record<ReadFailureKind, PlainMessageKey | string>
+} as const satisfies Record<ReadFailureKind, MessageKey>
 
 interface ProviderFailureLineProps {
   failure: Pick<ProviderReadFailure, 'name' | 'kind' | 'rowsKept' | 'pending'>

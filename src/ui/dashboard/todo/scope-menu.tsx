@@ -1,5 +1,5 @@
 import { ArrowLeft, ChevronRight, ListFilter } from 'lucide-react'
-import { useState, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import type { ListedRepository } from '#common/providers/read-answers.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { TextWithSlots } from '#ui/agents/menu-items.tsx'

@@ -8,7 +8,7 @@ export function useDashboardRefresh() {
   const { refresh, isRefreshing } = useProviderRefresh()
   return {
     isRefreshing,
-    refresh() {
+    refresh: () => {
       for (const queryKey of [queryKeys.tasks(), queryKeys.agentSessions()]) {
         void queryClient.invalidateQueries({ queryKey })
       }

@@ -100,7 +100,7 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope, openIds: R
     repositoryRead: readsRepositories ? { pullRequests: ofRepoPulls, issues: ofRepoIssues } : undefined,
     hasNextPage: pages.some(({ hasNextPage }) => hasNextPage),
     isFetchingNextPage: pages.some(({ isFetchingNextPage }) => isFetchingNextPage),
-    fetchNextPage() {
+    fetchNextPage: () => {
       for (const list of pages) if (list.hasNextPage && !list.isFetchingNextPage) void list.fetchNextPage()
     },
     queries: { issues, pullRequests },
