@@ -104,9 +104,8 @@ export const waiting = [
   'src/common/collections/{iterators,object-tag,row-list}.ts',
   'src/common/json/getters-in-json.ts',
   'src/common/text/{natural-order,template-tokens}.ts',
-  // For the dashboard's worktrees, and for code that is only read.
-  'src/ui/changes/{data,edits}/*.ts',
-  'src/ui/changes/code/view/{code-stack.tsx,visible-lines.ts}',
+  // For the clean-up view and other lists of worktrees.
+  'src/ui/changes/data/{file-reads,git-writes,tracked-reads,undo-push,worktree-places,worktree-reads}.ts',
   // For the task pages and their panes.
   'src/ui/session/workspace/external/{continue-external.tsx,use-available-list-height.ts}',
   'src/ui/session/workspace/launch/{launch-seed,starting-agent}.ts',

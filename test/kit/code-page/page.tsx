@@ -12,7 +12,7 @@ import { buildFileDiff, buildPlaceholderDiff } from '#ui/changes/code/patch/file
 import { createFullTexts } from '#ui/changes/code/patch/full-texts.ts'
 import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
 import { createCodeSelection } from '#ui/changes/code/selection/code-selection.ts'
-import { CodeStack } from '#ui/changes/code/view/code-stack.tsx'
+import { DrawnCodeStack as CodeStack } from '#ui/changes/code/view/drawn-code-stack.tsx'
 import { FilePath } from '#ui/changes/code/view/file-path.tsx'
 import type { ViewerItem } from '#ui/changes/code/viewer-item.ts'
 import { NotShownNotice } from '#ui/changes/review/thread/not-shown-notice.tsx'

@@ -24,7 +24,7 @@ const timers: Scheduler = {
 /** Whoever still hasn't seen the outcome then shows what is there. */
 const timeLimitMs = 30_000
 
-export type ExpectedOutcomeStore = ReturnType<typeof createExpectedOutcomeStore>
+type ExpectedOutcomeStore = ReturnType<typeof createExpectedOutcomeStore>
 
 export function createExpectedOutcomeStore({ after }: Scheduler = timers) {
   const entries = new Map<string, ExpectedOutcome & { cancelExpiry: () => void }>()

@@ -17,7 +17,7 @@ import { createFullTexts } from '../patch/full-texts.ts'
 import type { SelectionSurface } from '../selection-surface.ts'
 import { createCodeSelection } from '../selection/code-selection.ts'
 import type { ViewerItem } from '../viewer-item.ts'
-import { CodeStack, type RenderedItemsReport } from './code-stack.tsx'
+import { DrawnCodeStack as CodeStack, type RenderedItemsReport } from './drawn-code-stack.tsx'
 
 const lineCount = 6000
 const textOf = (eleven: string, eol = '\n') =>

@@ -1,4 +1,4 @@
-import { listen, readDatasetNumber } from '#ui/foundation/helpers/dom-elements.ts'
+import { listen } from '#ui/foundation/helpers/dom-elements.ts'
 import type { CodeHost } from '../selection-surface.ts'
 import { drawnLinesOf, type LineReference } from '../rows/drawn-lines.ts'
 
@@ -25,35 +25,6 @@ export function findTopLine(
   })
   const [first] = visible.toSorted((one, other) => one.drawn.line - other.drawn.line || one.top - other.top)
   return first && { itemId: first.drawn.doc.itemId, line: first.drawn.line, offset: Math.max(0, top - first.top) }
-}
-
-export function findFirstLineInside(container: HTMLElement, hosts: readonly CodeHost[]): number | undefined {
-  const { top, bottom } = container.getBoundingClientRect()
-  const lines = hosts.flatMap(drawnLinesOf).flatMap(({ element, line }) => {
-    const box = element.getBoundingClientRect()
-    return box.top >= top && box.top < bottom ? [line] : []
-  })
-  return lines.length > 0 ? Math.min(...lines) : undefined
-}
-
-/** `character`: from the start of the line, 0 where the browser can't tell. */
-export function findLineUnderPointer(event: MouseEvent): { line: number; character: number } | undefined {
-  const element = event
-    .composedPath()
-    .find((target) => target instanceof HTMLElement && target.dataset.line !== undefined)
-  if (!(element instanceof HTMLElement) || !element.parentElement || !('content' in element.parentElement.dataset)) {
-    return undefined
-  }
-  const line = readDatasetNumber(element)
-  if (line === undefined) return undefined
-  const root = element.getRootNode()
-  const shadowRoots = root instanceof ShadowRoot ? [root] : []
-  const caret = document.caretPositionFromPoint?.(event.clientX, event.clientY, { shadowRoots })
-  if (!caret || !element.contains(caret.offsetNode)) return { line, character: 0 }
-  const range = document.createRange()
-  range.selectNodeContents(element)
-  range.setEnd(caret.offsetNode, caret.offset)
-  return { line, character: range.toString().length }
 }
 
 const controls =
