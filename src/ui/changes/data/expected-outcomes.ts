@@ -24,8 +24,6 @@ const timers: Scheduler = {
 /** Whoever still hasn't seen the outcome then shows what is there. */
 const timeLimitMs = 30_000
 
-type ExpectedOutcomeStore = ReturnType<typeof createExpectedOutcomeStore>
-
 export function createExpectedOutcomeStore({ after }: Scheduler = timers) {
   const entries = new Map<string, ExpectedOutcome & { cancelExpiry: () => void }>()
   const changes = new ListenerSet<void>()

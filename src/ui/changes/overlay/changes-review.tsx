@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { treeVisibility } from '#ui/components/panes/file-tree-state.ts'
 import { useFileViewerLayout } from '#ui/components/panes/use-file-viewer-layout.ts'
+import { useRoomForTree } from '#ui/dashboard/page/open-changes-here.ts'
 import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
@@ -57,6 +58,7 @@ export function ChangesReview({
   const [treeWanted, setTreeWanted] = useState(() => origin.treeVisible ?? treeVisibility.get())
   const layout = useFileViewerLayout(treeWanted, setTreeWanted, 'changes')
   const { maximized, setMaximized } = layout
+  const hasRoomForTree = useRoomForTree()
   const worktree = worktrees.find(({ resourceId }) => resourceId === request.origin.worktreeResourceId) ?? worktrees[0]!
 
   const close = () => {
@@ -76,7 +78,7 @@ export function ChangesReview({
       mode={mode}
       onModeChange={setMode}
       frame={{
-        treeShown: layout.treeShown,
+        treeShown: layout.treeShown && hasRoomForTree,
         treeWanted,
         treeWidthPct: layout.treeWidthPct,
         toggleTree: layout.toggleTree,

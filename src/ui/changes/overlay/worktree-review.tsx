@@ -167,7 +167,7 @@ export function WorktreeReview({
   const start = wantedPlace.path === only?.path ? wantedPlace.start : undefined
 
   function showComments() {
-    if (!frame.treeShown) frame.toggleTree()
+    if (!frame.treeWanted) frame.toggleTree()
     onModeChange('comments')
   }
   const { openComment, wantedComment } = useCommentOpening({
@@ -200,7 +200,7 @@ export function WorktreeReview({
   const [zone] = useState((): KeyboardZoneRef => ({ name: 'changes' }))
   useReviewCommands(zone, {
     filter() {
-      if (!frame.treeShown) frame.toggleTree()
+      if (!frame.treeWanted) frame.toggleTree()
       requestAnimationFrame(() => list.current?.focusFilter())
     },
     stepFile: (delta) => void stepFile(delta),

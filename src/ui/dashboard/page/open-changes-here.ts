@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useSyncExternalStore } from 'react'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
 import { createRequestChannel } from '#ui/foundation/request-channel.ts'
@@ -38,6 +38,16 @@ interface ChangesHost {
 }
 
 const roomForTree = matchMedia('(width >= 776px)')
+
+/** Whether an overlay of changes has room for its list beside the code. */
+export const useRoomForTree = (): boolean =>
+  useSyncExternalStore(
+    (listener) => {
+      roomForTree.addEventListener('change', listener)
+      return () => roomForTree.removeEventListener('change', listener)
+    },
+    () => roomForTree.matches,
+  )
 
 /** Makes the page a place that shows changes when somebody asks for them. */
 export function useOpenChangesHere(host: ChangesHost): void {
