@@ -204,7 +204,12 @@ export function WorktreeReview({
       requestAnimationFrame(() => list.current?.focusFilter())
     },
     stepFile: (delta) => void stepFile(delta),
-    stepChange: (delta) => (shownView === 'file' ? place : stack).current?.step(delta),
+    stepChange(delta) {
+      const shownCode = (shownView === 'file' ? place : stack).current
+      // A picture has no lines to go to.
+      if (shownCode) shownCode.step(delta)
+      else void stepFile(delta)
+    },
     toggleSidebar: frame.toggleTree,
     showAll: () => select({ type: 'select-all', keys }),
     comment: () => void (shownView === 'file' ? place : stack).current?.commentOnSelection(),
