@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { baseName } from '#common/text/base-name.ts'
 import type { FileLocation } from '#contract/requests/directories.ts'
+import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
 import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
 import type { ChangesOverlayViewProps } from '#ui/tasks/resources/changes-views.ts'
 import { toChangesWorktree, type ChangesWorktree } from '../data/changes-worktree.ts'
@@ -23,6 +24,7 @@ export function ChangesView({ location, taskId, request, onClose, restoreFocus }
       taskId={worktree ? taskId : null}
       worktree={worktree ?? worktreeOfContainer(container)}
       path={container.relPath}
+      isFolder={location.kind === 'directory'}
       line={request.line}
       onClose={onClose}
       restoreFocus={restoreFocus}
@@ -43,23 +45,31 @@ const worktreeOfContainer = ({
   branch: null,
 })
 
+const folderOrigin = (worktreeResourceId: string, folder: string): DiffViewState => ({
+  worktreeResourceId,
+  scope: { kind: 'all' },
+  selection: [],
+  ...(folder === '' ? { root: true } : { folder }),
+})
+
 interface PathChangesOverlayProps {
   taskId: string | null
   worktree: ChangesWorktree
-  /** The file to begin with, from the worktree's root. */
+  /** What to begin with, from the worktree's root. */
   path: string
+  isFolder: boolean
   line: number | undefined
   onClose: () => void
   restoreFocus: () => void
 }
 
 /** The changes of a worktree, whether a task has it or not. */
-export function PathChangesOverlay({ taskId, worktree, path, line, ...overlay }: PathChangesOverlayProps) {
+export function PathChangesOverlay({ taskId, worktree, path, isFolder, line, ...overlay }: PathChangesOverlayProps) {
   const { resourceId } = worktree
   const origin = useMemo(
-    // It may have no changes.
-    () => wholeFileOrigin(resourceId, path, line),
-    [resourceId, path, line],
+    // A file may have no changes.
+    () => (isFolder ? folderOrigin(resourceId, path) : wholeFileOrigin(resourceId, path, line)),
+    [resourceId, path, isFolder, line],
   )
   const worktrees = useMemo(() => [worktree], [worktree])
   return (

@@ -11,6 +11,8 @@ interface SelectionOptions {
   /** Another value begins anew with the initial files. */
   source: unknown
   initial: readonly FileKey[]
+  /** Shows the files below it until the person selects others: a path with a slash, or nothing for the root. */
+  folder: string | undefined
   /** What the list holds; nothing while it isn't read. */
   listed: Omit<FitInput, 'selection' | 'autoSelected'> | undefined
 }
@@ -19,10 +21,12 @@ interface SelectedFiles {
   source: unknown
   list: ListSelection<FileKey>
   autoSelected: FileKey | null
+  folder: string | undefined
 }
 
-const begin = ({ source, initial }: SelectionOptions): SelectedFiles => ({
+const begin = ({ source, initial, folder }: SelectionOptions): SelectedFiles => ({
   source,
+  folder: initial.length === 0 ? folder : undefined,
   list: { selection: initial, anchor: initial[0] ?? null },
   autoSelected: null,
 })
@@ -35,14 +39,25 @@ export function useFileSelection(options: SelectionOptions) {
   if (selected !== stored) setStored(selected)
   const select = useCallback(
     (action: ListSelectionAction<FileKey>) =>
-      setStored((current) => ({ ...current, list: listSelectionReducer(current.list, action), autoSelected: null })),
+      setStored((current) => ({
+        ...current,
+        list: listSelectionReducer(current.list, action),
+        autoSelected: null,
+        folder: undefined,
+      })),
     [],
   )
-  return { list: selected.list, select }
+  return { list: selected.list, folder: selected.folder, select }
 }
 
 function fit(before: SelectedFiles, listed: NonNullable<SelectionOptions['listed']>): SelectedFiles {
-  const { list, autoSelected } = before
+  const { list, autoSelected, folder } = before
+  if (folder !== undefined) {
+    const selection = listed.keys.filter(({ path }) => path.startsWith(folder))
+    const isSame =
+      selection.length === list.selection.length && selection.every((key, at) => key === list.selection[at])
+    return isSame ? before : { ...before, list: { selection, anchor: selection[0] ?? null } }
+  }
   const fitted = fitSelection({ ...listed, selection: list.selection, autoSelected })
   if (fitted.selection === list.selection && fitted.autoSelected === autoSelected) return before
   const anchor = fitted.selection === list.selection ? list.anchor : (fitted.selection[0] ?? null)

@@ -88,9 +88,15 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
   // Only a scope without files may still give way to another one.
   const isSettled = settled === request || (applied === request && rows.length > 0)
   const isListed = files.summary !== undefined && isSettled && (choice.choice === null || incoming.view !== undefined)
-  const { list: selected, select: changeSelection } = useFileSelection({
+  const askedFolder = origin.root ? '' : origin.folder === undefined ? undefined : `${origin.folder}/`
+  const {
+    list: selected,
+    folder,
+    select: changeSelection,
+  } = useFileSelection({
     source: choice.source,
     initial: choice.initial,
+    folder: choice.choice ? undefined : askedFolder,
     listed: isListed
       ? {
           keys,
@@ -138,6 +144,8 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
     selected,
     select,
     shown,
+    /** Whose files are shown, as long as the person selects no others. */
+    folder,
     incoming: {
       ...incoming,
       open: () =>

@@ -201,6 +201,8 @@ export function ReviewViewer(props: ReviewViewerProps) {
         </>
       ) : isPending || !isListed ? (
         <LoadingStatus label={t('changesWindow.loading')} />
+      ) : view.folder ? (
+        <p>{t('changesOverlay.noChangesInFolder', { folder: view.folder.slice(0, -1) })}</p>
       ) : (
         <p>
           {t(
