@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { useNavigate } from '@tanstack/react-router'
+import { useNavigate, useRouter } from '@tanstack/react-router'
 import { useEffect, useState } from 'react'
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { DashboardView } from '#common/tasks/organising.ts'
@@ -71,9 +71,12 @@ export function useDashboardPage(search: DashboardSearch) {
   const { tab, isSettled, shownSearch } = resolveDashboardPage(search, tabs, order.before, lastTabs.read())
 
   const key = tab && !isSettled ? JSON.stringify(shownSearch) : null
+  const router = useRouter()
   useEffect(() => {
-    if (key !== null) void navigate({ to: '/dashboard', search: JSON.parse(key) as DashboardSearch, replace: true })
-  }, [key, navigate])
+    // Whoever is on the way to another page, which still loads, isn't called back.
+    if (key === null || router.latestLocation.pathname !== '/dashboard') return
+    void navigate({ to: '/dashboard', search: JSON.parse(key) as DashboardSearch, replace: true })
+  }, [key, navigate, router])
 
   const tabId = tab?.id
   const panels = isSettled ? JSON.stringify(panelSearch(openItemsState(shownSearch))) : null
