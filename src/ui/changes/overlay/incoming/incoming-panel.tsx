@@ -213,7 +213,10 @@ export function filterOptions(
     ...options,
     {
       value: 'all',
-      label: t('changesOverlay.incoming.filterAllCount', { count: text(counts.all) }),
+      label:
+        counts.all === 0
+          ? t('changesOverlay.incoming.filterAll')
+          : t('changesOverlay.incoming.filterAllCount', { count: text(counts.all) }),
       title: t('changesOverlay.incoming.filterAllTitle'),
     },
   ]
