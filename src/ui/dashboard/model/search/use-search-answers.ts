@@ -19,6 +19,8 @@ import {
 const mostInBatch = 20
 /** Whoever deletes a letter again finds what there was. */
 const keepAnswersMs = 60_000
+/** Agents go on talking, and no event tells of each message. */
+const chatsStaleMs = 10_000
 
 function createSearchers({ agent, app }: BackendClient) {
   const shared = { keyOf: (text: string) => text, max: mostInBatch }
@@ -90,6 +92,7 @@ export function useSearchAnswers(requests: readonly SearchRequest[]): ReadonlyMa
   const chatReads = useQueries({
     queries: ofChats.map((text) => ({
       ...options,
+      staleTime: chatsStaleMs,
       queryKey: queryKeys.transcriptMatches({ queries: [text] }),
       queryFn: ({ signal }: { signal: AbortSignal }) => searchers.chats.ask(text, signal),
     })),
