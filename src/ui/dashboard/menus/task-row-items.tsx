@@ -34,7 +34,8 @@ import { summarizeTaskSessions } from './session-summary.ts'
 type Rows = readonly DashboardTaskRow[]
 
 export interface TaskRowActions {
-  open: (row: DashboardTaskRow) => void
+  /** Null where the task is what is shown. */
+  open: ((row: DashboardTaskRow) => void) | null
   /** Null where there is no list beside which it could stand. */
   preview: ((row: DashboardTaskRow) => void) | null
   /** In its row; null where that isn't drawn. */
@@ -66,7 +67,7 @@ interface TaskRowItemsProps {
 export function TaskRowItems({ rows, parts, landing, actions, rowKeys }: TaskRowItemsProps) {
   const t = useTranslation()
   const canShare = useAuthState().data?.serviceConfigured === true
-  const { preview, rename } = actions
+  const { open, preview, rename } = actions
   const keyOf = (name: string) => (rowKeys ? `task-row-${name}` : undefined)
   const { Item, Separator } = parts
   const [row] = rows
@@ -81,10 +82,12 @@ export function TaskRowItems({ rows, parts, landing, actions, rowKeys }: TaskRow
     <>
       {isOne && (
         <>
-          <Item handsOffFocus shortcut={keyOf('open')} onSelect={() => actions.open(row)}>
-            <PanelTop aria-hidden />
-            {t('dashboard.preview.openTaskPage')}
-          </Item>
+          {open && (
+            <Item handsOffFocus shortcut={keyOf('open')} onSelect={() => open(row)}>
+              <PanelTop aria-hidden />
+              {t('dashboard.preview.openTaskPage')}
+            </Item>
+          )}
           {preview && (
             <Item onSelect={() => preview(row)}>
               <PanelRight aria-hidden />
@@ -141,7 +144,7 @@ export function TaskRowItems({ rows, parts, landing, actions, rowKeys }: TaskRow
             isLanding={landing === 'group'}
           />
           {isOne && actions.orderItems(row)}
-          {isOne && <ChildTasks task={row.task} parts={parts} onOpen={actions.open} />}
+          {isOne && open && <ChildTasks task={row.task} parts={parts} onOpen={open} />}
           {isOne && canShare && (
             <Item handsOffFocus onSelect={() => menuRequest.set({ kind: 'share', taskId: row.id })}>
               <Share2 aria-hidden />

@@ -35,6 +35,7 @@ import { PreviewActionsMenu } from '#ui/tasks/panes/preview-actions.tsx'
 import { PreviewHeaderControls } from '#ui/tasks/panes/preview-header-controls.tsx'
 import { closePreviewPane, openPreviewTarget, useItemPreview } from '#ui/tasks/panes/preview-panes.ts'
 import { TaskPreview } from '#ui/tasks/panes/task-preview.tsx'
+import { TaskActionItems } from '../menus/task-action-items.tsx'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { choosePanelSession } from '../page/panel-sessions.ts'
 import type { OpenPanels } from '../page/use-open-panels.ts'
@@ -129,6 +130,7 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
               compact={false}
               onClose={close}
               onOpenFullView={openFullView}
+              itemActions={<TaskActionItems taskId={taskId} />}
               panelActions={!compact && <PanelItems taskId={taskId} panels={panels} />}
             />
           }

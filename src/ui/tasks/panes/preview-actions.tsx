@@ -16,6 +16,8 @@ export interface PreviewActionsProps {
   onClose: () => void
   /** The header has no room for a close button. */
   compact: boolean
+  /** What can be done with the item itself. */
+  itemActions?: ReactNode
   /** What can be done with the panel that the item stands in. */
   panelActions?: ReactNode
   /** On a phone, where files are found. */
@@ -28,7 +30,7 @@ export const hasOwnActions = ({ address, onOpenFullView }: PreviewActionsProps) 
 export function PreviewActionItems({ parts, ...props }: PreviewActionsProps & { parts: MenuParts }) {
   const t = useTranslation()
   const { Item, Separator } = parts
-  const { address, compact, onClose, onGoToFile, onOpenFullView, panelActions } = props
+  const { address, compact, onClose, onGoToFile, onOpenFullView, itemActions, panelActions } = props
   return (
     <>
       {compact && (
@@ -53,6 +55,12 @@ export function PreviewActionItems({ parts, ...props }: PreviewActionsProps & { 
         </Item>
       )}
       {compact && onGoToFile && parts === dropdownMenuParts && <GoToFileMenuItem onOpen={onGoToFile} Item={Item} />}
+      {itemActions && (
+        <>
+          <Separator />
+          {itemActions}
+        </>
+      )}
       {panelActions && (
         <>
           {hasOwnActions(props) && <Separator />}

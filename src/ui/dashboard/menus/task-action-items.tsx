@@ -1,0 +1,46 @@
+import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import { useTaskActions } from '../lists/use-task-actions.tsx'
+import { useDashboardRows } from '../model/dashboard-rows.ts'
+import type { DashboardTaskRow } from '../model/task-rows.ts'
+import { menuRequest } from './requests/menu-requests.ts'
+import { TaskRowItems } from './task-row-items.tsx'
+
+interface TaskActionItemsProps {
+  taskId: string
+  /** Missing where the task is what is shown. */
+  onOpen?: () => void
+  /** A question comes that needs the room. */
+  onLeave?: () => void
+}
+
+/** What can be done with a task that stands in no list, as the items of a dropdown. */
+export function TaskActionItems({ taskId, onOpen, onLeave }: TaskActionItemsProps) {
+  const row = useDashboardRows()?.find(({ id }) => id === taskId)
+  const { toggleStar, toggleRead, stopAgents, restore } = useTaskActions(() => {})
+  const ask = (kind: 'archive' | 'delete') => (rows: readonly DashboardTaskRow[]) => {
+    onLeave?.()
+    menuRequest.set({ kind, tasks: rows.map(({ task }) => task) })
+  }
+  return (
+    row && (
+      <TaskRowItems
+        rows={[row]}
+        parts={dropdownMenuParts}
+        landing={null}
+        rowKeys={false}
+        actions={{
+          open: onOpen ?? null,
+          preview: null,
+          rename: null,
+          star: toggleStar,
+          toggleRead,
+          stopAgents,
+          restore,
+          archive: ask('archive'),
+          remove: ask('delete'),
+          orderItems: () => null,
+        }}
+      />
+    )
+  )
+}
