@@ -24,7 +24,8 @@ export interface RemoteExecutor {
   /** To its end. A command that fails is an answer; an abort is an error. Without `timeoutMs`, 30 seconds. */
   execFile(command: string, args: readonly string[], timeoutMs?: number): Promise<ProgramOutput>
   spawn(command: string, args: readonly string[], options: RemoteSpawnOptions): RemoteChild
-  copyToRemote(localPath: string, remotePath: string): Promise<void>
+  /** `onBytes` hears how much has left so far. */
+  copyToRemote(localPath: string, remotePath: string, onBytes?: (bytes: number) => void): Promise<void>
   /** Open while one of these commands waits for the person's password: time limits stand still. */
   readonly promptHold: TimeoutHold
 }

@@ -50,8 +50,8 @@ export class SshCommandExecutor implements RemoteExecutor {
     return this.#start(this.buildRawArgs(rawCommand), options)
   }
 
-  copyToRemote(localPath: string, remotePath: string): Promise<void> {
-    return copyThroughShell(this, 'ssh', localPath, remotePath)
+  copyToRemote(localPath: string, remotePath: string, onBytes?: (bytes: number) => void): Promise<void> {
+    return copyThroughShell(this, 'ssh', localPath, remotePath, onBytes)
   }
 
   get #dial() {
@@ -73,11 +73,19 @@ export async function copyThroughShell(
   label: string,
   localPath: string,
   remotePath: string,
+  onBytes?: (bytes: number) => void,
 ): Promise<void> {
   const child = executor.spawn('sh', ['-c', `cat > ${shellQuote(remotePath)}`], { stdio: ['pipe', 'ignore', 'ignore'] })
   if (!child.stdin) throw new Error(`${label} spawn did not expose stdin`)
   const ended = waitForExit(child)
-  const written = pipeline(createReadStream(localPath), child.stdin)
+  let bytes = 0
+  const count = async function* (chunks: AsyncIterable<Buffer>) {
+    for await (const chunk of chunks) {
+      yield chunk
+      onBytes?.((bytes += chunk.length))
+    }
+  }
+  const written = pipeline(createReadStream(localPath), count, child.stdin)
   // A host that ends the copy says why by its exit code; the broken pipe is only what follows from it.
   const [exit, write] = await Promise.allSettled([
     ended,

@@ -36,7 +36,7 @@ export function openLocalHost({
       const run = await runChild(start(command), args, { cwd: home, env, timeoutMs })
       return { stdout: run.stdout.toString(), stderr: run.stderr.toString(), exitCode: run.exitCode ?? 1 }
     },
-    copyToRemote: (localPath, remotePath) => copyThroughShell(executor, 'local', localPath, remotePath),
+    copyToRemote: (...copy) => copyThroughShell(executor, 'local', ...copy),
   }
   return {
     home,

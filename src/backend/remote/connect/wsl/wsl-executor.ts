@@ -61,10 +61,10 @@ export class WslCommandExecutor implements RemoteExecutor {
   }
 
   /** A relative path begins at the home folder there. */
-  async copyToRemote(localPath: string, remotePath: string): Promise<void> {
+  async copyToRemote(localPath: string, remotePath: string, onBytes?: (bytes: number) => void): Promise<void> {
     if (this.#signal?.aborted) throw abortError(this.#signal)
     const path = remotePath.startsWith('/') ? remotePath : `${await this.#home()}/${remotePath}`
-    await copyThroughShell(this, 'wsl', localPath, path)
+    await copyThroughShell(this, 'wsl', localPath, path, onBytes)
   }
 
   #argsOf(command: string, args: readonly string[]): string[] {

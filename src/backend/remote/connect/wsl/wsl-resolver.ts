@@ -187,9 +187,9 @@ export async function stageWslLayers(
     onProgress,
     cleanupExecutor,
     upload: (some, incoming) =>
-      uploadLayersInPhase(some, onProgress, async ({ id, tarballPath }, name, size, leftMs) => {
+      uploadLayersInPhase(some, onProgress, async ({ id, tarballPath }, name, size, leftMs, onBytes) => {
         try {
-          await copyVerified(executor, tarballPath, `${remoteDirName}/${incoming}/${name}`, size, leftMs)
+          await copyVerified(executor, tarballPath, `${remoteDirName}/${incoming}/${name}`, size, leftMs, onBytes)
         } catch (err) {
           if (!(err instanceof RemoteCopyMismatchError)) throw err
           throw new Error(

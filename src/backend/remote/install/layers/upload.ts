@@ -18,7 +18,13 @@ const layerLimitMs = (bytes: number) => 60_000 + bytes / 50
 
 type OnProgress = (progress: StageProgress) => void
 /** Copies one layer within the time. */
-export type UploadOne = (layer: ServerLayer, name: string, size: number, timeLeftMs: number) => Promise<void>
+export type UploadOne = (
+  layer: ServerLayer,
+  name: string,
+  size: number,
+  timeLeftMs: number,
+  onBytes: (bytes: number) => void,
+) => Promise<void>
 
 /** Uploads the layers one after another, with one budget of time for all. */
 export async function uploadLayersInPhase(
@@ -32,8 +38,8 @@ export async function uploadLayersInPhase(
   )
   const bytesTotal = entries.reduce((sum, { size }) => sum + size, 0)
   const deadline = Date.now() + budgetMs
-  let bytesDone = 0
-  const report = () => onProgress({ stage: 'uploading', bytesDone, bytesTotal })
+  let [bytesBefore, bytesOfLayer] = [0, 0]
+  const report = () => onProgress({ stage: 'uploading', bytesDone: bytesBefore + bytesOfLayer, bytesTotal })
 
   if (bytesTotal > 0) report()
   const shipped: ShippedLayer[] = []
@@ -43,11 +49,12 @@ export async function uploadLayersInPhase(
       throw new Error(`Remote install: upload phase exceeded its ${budgetMs}ms budget before layer '${layer.id}'`)
     const repeat = setInterval(report, repeatEveryMs)
     try {
-      await uploadOne(layer, name, size, leftMs)
+      await uploadOne(layer, name, size, leftMs, (bytes) => (bytesOfLayer = bytes))
     } finally {
       clearInterval(repeat)
     }
-    bytesDone += size
+    bytesBefore += size
+    bytesOfLayer = 0
     report()
     const { id, key = '', sha256, unpackedBytes } = layer
     shipped.push({
@@ -76,12 +83,12 @@ export const uploadLayersByCopy = (
   stagingName: string,
   { remoteDirName, onProgress }: CopyUploadOptions,
 ): Promise<ShippedLayer[]> =>
-  uploadLayersInPhase(layers, onProgress, async ({ id, tarballPath }, name, size, leftMs) => {
+  uploadLayersInPhase(layers, onProgress, async ({ id, tarballPath }, name, size, leftMs, onBytes) => {
     const limitMs = Math.round(Math.min(leftMs, layerLimitMs(size)))
     // Relative to the home folder, where each command starts.
     const remotePath = `${remoteDirName}/${stagingName}/${name}`
     try {
-      await copyVerified(executor, tarballPath, remotePath, size, limitMs)
+      await copyVerified(executor, tarballPath, remotePath, size, limitMs, onBytes)
     } catch (err) {
       if (!(err instanceof RemoteCopyTimeoutError)) throw err
       throw new Error(`Remote install: uploading layer '${id}' did not complete within ${limitMs}ms.`, { cause: err })
@@ -95,11 +102,12 @@ export async function copyVerified(
   remotePath: string,
   size: number,
   timeoutMs: number,
+  onBytes?: (bytes: number) => void,
 ): Promise<void> {
   const { promise: late, reject } = Promise.withResolvers<never>()
   const timer = setTimeout(() => reject(new RemoteCopyTimeoutError(timeoutMs)), timeoutMs)
   try {
-    await Promise.race([executor.copyToRemote(localPath, remotePath), late])
+    await Promise.race([executor.copyToRemote(localPath, remotePath, onBytes), late])
   } finally {
     clearTimeout(timer)
   }

@@ -32,8 +32,8 @@ export class HeldSessionExecutor implements RemoteExecutor {
     return this.#whileHeld(() => this.#executor.execFile(command, args, timeoutMs))
   }
 
-  copyToRemote(localPath: string, remotePath: string): Promise<void> {
-    return this.#whileHeld(() => this.#executor.copyToRemote(localPath, remotePath))
+  copyToRemote(localPath: string, remotePath: string, onBytes?: (bytes: number) => void): Promise<void> {
+    return this.#whileHeld(() => this.#executor.copyToRemote(localPath, remotePath, onBytes))
   }
 
   async #whileHeld<T>(run: () => Promise<T>): Promise<T> {

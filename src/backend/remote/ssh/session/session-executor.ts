@@ -66,8 +66,8 @@ export class SessionCommandExecutor implements RemoteExecutor {
     }
   }
 
-  copyToRemote(localPath: string, remotePath: string): Promise<void> {
-    return copyThroughShell(this, 'ssh', localPath, remotePath)
+  copyToRemote(localPath: string, remotePath: string, onBytes?: (bytes: number) => void): Promise<void> {
+    return copyThroughShell(this, 'ssh', localPath, remotePath, onBytes)
   }
 }
 
