@@ -300,6 +300,23 @@ test('a finger drags a card on a phone, and the row menu is still there', async 
   for (let moved = 20; moved <= 200; moved += 20) await touch('touchMove', { x, y: y - moved })
   await touch('touchEnd')
   await expect.poll(scrolled).toBeGreaterThan(50)
+
+  // A board is wider than a phone: it scrolls while a card is held at its edge.
+  const tab = (await app.listDashboardViews()).find(({ name }) => name === 'Tasks')
+  await app.updateDashboardView(tab!.id, { state: { groupBy: 'progress', view: 'columns' } })
+  await page.reload()
+  const column = tasks.getByRole('region', { name: 'Development', exact: true })
+  await column.waitFor()
+  const start = await centreOf(card('Task 29'))
+  await touch('touchStart', start)
+  await bar.waitFor()
+  await touch('touchMove', { x: 382, y: start.y })
+  await expect.poll(async () => (await column.boundingBox())!.x).toBeLessThan(100)
+  await touch('touchMove', { x: 200, y: start.y })
+  await page.locator('section[data-drop-over=accepts]').waitFor()
+  await page.screenshot({ path: `${screenshots}/drag-phone-board.png` })
+  await touch('touchEnd')
+  await expect.poll(async () => (await stages()).toSorted()).toEqual(['development', 'done'])
 }, 300_000)
 
 type Target = ReturnType<Page['locator']>

@@ -358,8 +358,11 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
         const focusedId = current?.focusedId
         endGesture()
         store.requestReveal(focusedId ?? taskId, { focus: command.kind === 'cancel', locate: false })
-        ghost?.settle(() => findCard(taskId))
-        if (command.kind === 'rest') options.onRest(taskId)
+        if (command.kind === 'cancel') ghost?.settle(() => findCard(taskId))
+        else {
+          ghost?.remove()
+          options.onRest(taskId)
+        }
         if (state.phase === 'spent') awaitRelease()
         return
       }
