@@ -63,7 +63,7 @@ export interface ImportWorkspacesOptions {
   /** The other tool's name of an agent program. */
   toAdapterId(agent: string | null): string | null
   createTask(
-    workspace: RawImportWorkspace,
+    workspace: RawImportWorkspace & { sourceLabel: string },
     chats: readonly (ImportChat & { adapterId: string })[],
   ): Promise<{ chatsResumed: number; chatsFailed: number }>
   track(event: 'importCounted', data: { sourceId: string; total: number; importable: number }): void
@@ -74,6 +74,8 @@ const inspectedAtOnce = 8
 export function createImportWorkspaces(options: ImportWorkspacesOptions): ImportWorkspaces {
   const { sources, logger, findImportedTask, findStoredSession, toAdapterId, folderExists } = options
   const counted = new Set<string>()
+
+  const labelOf = (sourceId: string) => sources.find(({ id }) => id === sourceId)?.label ?? sourceId
 
   async function listRaw(sourceId: string): Promise<RawImportWorkspace[]> {
     const source = sources.find(({ id }) => id === sourceId)
@@ -217,7 +219,7 @@ export function createImportWorkspaces(options: ImportWorkspacesOptions): Import
       if (workspace.status === 'imported') return { kind: 'skipped', reason: 'alreadyImported' }
       if (workspace.status === 'missing-folder') return { kind: 'skipped', reason: 'folderMissing' }
       try {
-        return { kind: 'imported', ...(await options.createTask(raw, toResume)) }
+        return { kind: 'imported', ...(await options.createTask({ ...raw, sourceLabel: labelOf(sourceId) }, toResume)) }
       } catch (err) {
         logger.error('import: item failed', { sourceId, kind: 'workspace', key, err })
         return { kind: 'failed', title: raw.title, message: errorMessage(err) }

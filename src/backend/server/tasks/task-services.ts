@@ -34,6 +34,7 @@ import type { TaskService } from '#backend/tasks/service/task-service.ts'
 import { createAutomationStageMarks } from '#backend/tasks/stages/automation-stage-marks.ts'
 import { createStageTracker, type TaskHolds } from '#backend/tasks/stages/stage-tracker.ts'
 import type { TerminalService } from '#backend/terminals/service/terminal-service.ts'
+import { readBranchConventions } from '../onboarding/branch-conventions.ts'
 import type { ServiceContext, Telemetry } from '../services.ts'
 
 /** What is known of tasks without their sessions, and what the session manager asks of them. */
@@ -167,6 +168,7 @@ function createNaming(parts: TaskParts, tasks: TaskService, endpoints: ModelEndp
     }),
     isEnabled: () =>
       endpoints.isConfigured() && parts.db.getSettingParsed(workSettings['tasks.ai-naming'].key) !== false,
+    readBranchConventions: async (repoId) => (endpoints.isConfigured() ? readBranchConventions(parts, repoId) : null),
     renameTask: (taskId, name) => tasks.updateTask(taskId, { name }, { addedBy: 'system' }),
     reportAiError(err) {
       // A refusal is the endpoint's matter, and is in the log.

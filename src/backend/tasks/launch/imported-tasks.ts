@@ -17,6 +17,8 @@ export interface WorkspaceToImport {
   worktreePath: string
   title: string
   notes: string | null
+  /** Names the notes: the app in which they were written. */
+  sourceLabel: string
   /** The branch into which the work is to go. */
   mergeTarget: string | null
 }
@@ -55,7 +57,7 @@ export function createImportedTasks(parts: ImportParts) {
      * imported, so that no end of the process leaves half of it behind.
      */
     async importWorkspace<T>(
-      { worktreePath, title, notes, mergeTarget }: WorkspaceToImport,
+      { worktreePath, title, notes, sourceLabel, mergeTarget }: WorkspaceToImport,
       keepChats: (place: ImportedPlace) => T,
     ): Promise<T> {
       const added = await catalog.addLocationByPath(worktreePath)
@@ -76,7 +78,7 @@ export function createImportedTasks(parts: ImportParts) {
           const worktrees = worktree ? [{ ...at, branch: worktree.branch }] : []
           const { id } = insertTask(parts, { name, prompt: '', projectId: null, worktrees })
           db.recordFolderImport(worktreePath, id)
-          if (notes) taskContext.addItem(id, { content: notes })
+          if (notes) taskContext.addItem(id, { title: sourceLabel, content: notes })
           if (worktree) recordWorktreeInRegistry(db, logger, at.repoId, toPlace(worktree, mergeTarget), null)
           else db.bindTaskFsResource(id, folderId)
           return { taskId: id, kept: keepChats({ taskId: id, ...at, worktreePath }) }

@@ -80,6 +80,7 @@ test.each<{ name: string; generate: (rename: () => void) => TaskNamer['generate'
     isEnabled: () => true,
     renameTask: async (id, name) => db.renameTask(id, name),
     reportAiError() {},
+    readBranchConventions: async () => null,
     timeLimitMs: 10,
   }).scheduleSmartName({ taskId, prompt: 'Work', resourceLabels: [] })
   await ended

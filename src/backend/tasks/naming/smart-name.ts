@@ -1,6 +1,6 @@
 import { rejectOnAbort } from '#common/async/cancellation.ts'
 import type { BranchNameInput } from '#common/tasks/launch.ts'
-import { generateBranchName } from '../places/branch-names.ts'
+import { conventionalBranchName, generateBranchName } from '../places/branch-names.ts'
 import type { TaskParts } from '../service/task-parts.ts'
 import { collectResourceLabels } from './resource-labels.ts'
 import type { NamingFallback, NamingRequest, TaskNamer } from './task-namer.ts'
@@ -21,6 +21,8 @@ interface NamingContext extends Pick<TaskParts, 'db' | 'events' | 'logger' | 'tr
   isEnabled: () => boolean
   renameTask: (taskId: string, name: string) => Promise<unknown>
   reportAiError: (err: unknown) => void
+  /** How the repository names its branches; null where nothing tells, and without a model. */
+  readBranchConventions: (repoId: string) => Promise<string | null>
   timeLimitMs?: number
 }
 
@@ -84,8 +86,11 @@ export function smartNameTask(context: NamingContext): SmartNaming {
     async suggestBranchName({ prompt, taskId, repoId, identifier }) {
       if (prompt.trim() === '') return null
       const resourceLabels = collectResourceLabels(db, repoId ? [{ repoId }] : [])
-      const { title } = await generate({ taskId, prompt, resourceLabels })
-      return title && generateBranchName(db, { id: taskId ?? 'new', name: title }, repoId, identifier)
+      const branchConventions = (repoId && (await context.readBranchConventions(repoId))) || undefined
+      const { title } = await generate({ taskId, prompt, resourceLabels, branchConventions })
+      if (title === null) return null
+      const conventional = branchConventions && conventionalBranchName(db, title, repoId, identifier)
+      return conventional || generateBranchName(db, { id: taskId ?? 'new', name: title }, repoId, identifier)
     },
   }
 }

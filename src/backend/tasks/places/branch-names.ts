@@ -1,3 +1,4 @@
+import { cleanBranchName } from '#common/git/clean-branch-name.ts'
 import { findBranchInWayOfPrefix } from '#common/repositories/branch-prefix.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import { textOf } from '#common/json/read.ts'
@@ -9,6 +10,7 @@ import { TaskRequestRefusal } from '../service/task-errors.ts'
 import { findRepo } from '../service/task-parts.ts'
 
 const maxSlugLength = 40
+const maxAnswerLength = 80
 const refMembers = ['branch', 'branchName', 'baseBranch', 'upstreamRemote'] as const
 
 /** The one check of names from pages, agents and events, before any of them reaches git or a refspec. */
@@ -56,6 +58,26 @@ export function generateBranchName(
   const slug = named || `task-${branchSlug(task.id).slice(0, 8)}`
   const prefixed = branchPrefixOf(db, repoId) + slug
   return isValidRefName(prefixed) ? prefixed : slug
+}
+
+/**
+ * What a model answered that knew the repository's conventions, with the person's own prefix and the `identifier`. Undefined
+ * for what is no name.
+ */
+export function conventionalBranchName(
+  db: AppDatabase,
+  answer: string,
+  repoId: string | undefined,
+  identifier = '',
+): string | undefined {
+  const name = cleanBranchName(answer)
+  if (name === '' || name.length > maxAnswerLength) return undefined
+  const ownPrefix = branchPrefixOf(db, repoId)
+  const at = name.lastIndexOf('/') + 1
+  const ofItem = branchSlug(identifier)
+  const named = ofItem && !branchSlug(name).includes(ofItem) ? `${name.slice(0, at)}${ofItem}-${name.slice(at)}` : name
+  const prefixed = named.startsWith(ownPrefix) ? named : ownPrefix + named
+  return isValidRefName(prefixed) ? prefixed : undefined
 }
 
 /** Git can't have both `fix` and `fix/cart`, and on most disks not both `fix` and `Fix`. */

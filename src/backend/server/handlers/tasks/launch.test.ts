@@ -280,12 +280,13 @@ test('a folder joins a task as what it is: a worktree, a folder, or a repository
 })
 
 test("with an endpoint of the person's own, a model names the task; without one nothing is asked", async () => {
-  const { app, prepare, record } = await openTaskPage()
+  const { app, at, prepare, record, repository } = await openTaskPage()
+  let reply = '"Speed up the checkout."'
   const calls: { authorization?: string; isMakers: boolean; body: unknown }[] = []
   const endpoint = createServer(async (request, response) => {
     const { authorization, 'qm-action': action } = request.headers
     calls.push({ authorization, isMakers: action !== undefined, body: await json(request) })
-    response.end(JSON.stringify({ choices: [{ message: { content: '"Speed up the checkout."' } }] }))
+    response.end(JSON.stringify({ choices: [{ message: { content: reply } }] }))
   })
   await new Promise<void>((resolve) => endpoint.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => void endpoint.close())
@@ -306,6 +307,13 @@ test("with an endpoint of the person's own, a model names the task; without one 
 
   await app.setSetting('agents.modelEndpoint', JSON.stringify(`http://localhost:${port}/v1`))
   expect(await app.suggestBranchName({ prompt: 'slow', identifier: 'SHOP-7' })).toBe('shop-7-speed-up-the-checkout')
+  await repository.addBranch('fix/old', { 'a.txt': 'a' })
+  reply = 'fix/faster-checkout'
+  const asked = { prompt: 'slow', repoId: at.repoId }
+  expect(await app.suggestBranchName({ ...asked, identifier: 'SHOP-7' })).toBe('fix/shop-7-faster-checkout')
+  await app.setSetting('tasks.branchPrefix', JSON.stringify('ada/'))
+  expect(await app.suggestBranchName(asked)).toBe('ada/fix/faster-checkout')
+  expect(JSON.stringify(calls.at(-1)!.body)).toContain('- fix/old')
   expect(calls[1]!.authorization).toBeUndefined()
 })
 
