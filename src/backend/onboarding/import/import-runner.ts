@@ -59,7 +59,7 @@ const noWorkspaces = {
   chatsResumed: 0,
   chatsFailed: 0,
 }
-type SourceStats = typeof noWorkspaces & { startedFrom: ImportRequest['origin'] }
+type ImportSourceStats = typeof noWorkspaces & { startedFrom: ImportRequest['origin'] }
 
 type Writable<T> = { -readonly [Member in keyof T]: T[Member] }
 
@@ -70,7 +70,7 @@ interface Job {
   known: Set<string>
   pending: Item[]
   retries: { item: Item; done: PromiseWithResolvers<void> }[]
-  stats: Map<string, SourceStats>
+  stats: Map<string, ImportSourceStats>
   prefetched: number
   scope?: ImportScope
 }

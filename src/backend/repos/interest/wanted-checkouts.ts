@@ -18,10 +18,9 @@ export function resolveCheckoutRoots(db: AppDatabase): (path: string) => string 
 /** By repository id: the main path, then the worktrees that are held or that an open task is bound to. */
 export function listCheckoutsInUse(db: AppDatabase, busy: LingeringHolds): Map<string, string[]> {
   const held = new Set(busy.hot().flatMap(({ key, paths }) => [key, ...paths.map((path) => locationKey(path))]))
+  const bound = db.listActiveWorktreeIds()
   const active = Map.groupBy(
-    listLiveWorktrees(db).filter(
-      ({ id, path }) => held.has(locationKey(path)) || db.getTasksForWorktree(id).length > 0,
-    ),
+    listLiveWorktrees(db).filter(({ id, path }) => bound.has(id) || held.has(locationKey(path))),
     ({ repoId }) => repoId,
   )
   return new Map(

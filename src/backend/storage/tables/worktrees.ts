@@ -42,6 +42,8 @@ export interface WorktreeStore {
   markWorktreeRestored(id: string): void
   /** Worktrees on disk that a task that is not archived is bound to. */
   countActiveWorktrees(): number
+  /** The same, by id. */
+  listActiveWorktreeIds(): Set<string>
 }
 
 export function createWorktreeStore(context: TableContext): WorktreeStore {
@@ -80,11 +82,12 @@ export function createWorktreeStore(context: TableContext): WorktreeStore {
   const markReclaimed = db.prepare(
     'UPDATE worktrees SET reclaimed_at = ?1, gone_at = coalesce(gone_at, ?1) WHERE id = ?2',
   )
-  const countActive = db.prepare<{ count: number }>(`
-    SELECT count(DISTINCT bound.worktree_id) AS count
+  const active = `
     FROM task_worktrees AS bound
     JOIN tasks ON tasks.id = bound.task_id AND tasks.status <> 'archived'
-    JOIN worktrees ON worktrees.id = bound.worktree_id AND worktrees.gone_at IS NULL`)
+    JOIN worktrees ON worktrees.id = bound.worktree_id AND worktrees.gone_at IS NULL`
+  const countActive = db.prepare<{ count: number }>(`SELECT count(DISTINCT bound.worktree_id) AS count ${active}`)
+  const selectActive = db.prepare<{ id: string }>(`SELECT DISTINCT bound.worktree_id AS id ${active}`)
 
   watchTaskRows({
     table: 'worktrees',
@@ -107,5 +110,6 @@ export function createWorktreeStore(context: TableContext): WorktreeStore {
     markWorktreeRecreated: (id) => void worktrees.update({ id }, { recreatedAt: now(), reclaimedAt: null }),
     markWorktreeRestored: (id) => void worktrees.update({ id }, { goneAt: null, reclaimedAt: null }),
     countActiveWorktrees: () => countActive.get()!.count,
+    listActiveWorktreeIds: () => new Set(selectActive.all().map(({ id }) => id)),
   }
 }

@@ -129,7 +129,7 @@ function useKeptFocus(change: string) {
   return {
     panel,
     summary,
-    noteFocus({ type, target, relatedTarget }: FocusEvent) {
+    noteFocus: ({ type, target, relatedTarget }: FocusEvent) => {
       if (type === 'focus') control.current = target
       else if (relatedTarget && !panel.current?.contains(relatedTarget)) control.current = null
     },

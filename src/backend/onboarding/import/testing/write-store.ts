@@ -9,12 +9,14 @@ export type StoreTables = Readonly<Record<string, readonly Record<string, SQLInp
 export function writeStore(path: string, tables: StoreTables): string {
   mkdirSync(dirname(path), { recursive: true })
   const db = new DatabaseSync(path)
+  db.exec('BEGIN')
   for (const [table, rows] of Object.entries(tables)) {
     const columns = Object.keys(rows[0]!)
     db.exec(`CREATE TABLE ${table} (${columns.map((column) => `"${column}"`).join(', ')})`)
     const insert = db.prepare(`INSERT INTO ${table} VALUES (${columns.map(() => '?').join(', ')})`)
     for (const row of rows) insert.run(...columns.map((column) => row[column] ?? null))
   }
+  db.exec('COMMIT')
   db.close()
   return path
 }
