@@ -7,14 +7,10 @@ import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 
 type Client = Pick<BackendClient, 'app'>
 
-/** Other apps change while the person looks at them, so what was read once is soon read again. */
-const sourceOptions = { staleTime: 30_000, retry: false }
-
 const workspacesQuery = ({ app }: Client, sourceId: string) =>
   queryOptions({
     queryKey: queryKeys.importWorkspaces(sourceId),
     queryFn: () => app.listImportWorkspaces(sourceId),
-    retry: false,
   })
 
 /** The apps that are here, and how much of each can be imported, in the same order. */
@@ -23,13 +19,11 @@ export function useImportSources() {
   const sources = useQuery({
     queryKey: queryKeys.importSources(),
     queryFn: () => app.listImportSources(),
-    ...sourceOptions,
   })
   const counts = useQueries({
     queries: (sources.data ?? []).map(({ id }) => ({
       queryKey: queryKeys.importableCount(id),
       queryFn: () => app.countImportable(id),
-      ...sourceOptions,
     })),
   })
   return { sources, counts }

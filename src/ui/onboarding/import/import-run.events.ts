@@ -8,5 +8,9 @@ export default (({ queryClient }) => ({
     const queryKey = queryKeys.importRun()
     queryClient.setQueryData<ImportRun | null>(queryKey, (known) => newerImportRun(known, run))
     void cancelRead(queryClient, queryKey)
+    if (run.state === 'running') return
+    // What can be imported is less now.
+    for (const ofSource of [queryKeys.importableCount(''), queryKeys.importWorkspaces('')])
+      void queryClient.invalidateQueries({ queryKey: ofSource.slice(0, 1) })
   },
 })) satisfies EventSlot
