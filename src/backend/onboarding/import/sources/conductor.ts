@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import {
   listDatabaseFiles,
@@ -55,7 +56,7 @@ export function createConductorSource({
   return {
     id: 'conductor',
     label: 'Conductor',
-    detect: () => listDatabaseFiles(folder).length > 0 || databasePath !== undefined,
+    detect: () => (databasePath ? existsSync(databasePath) : listDatabaseFiles(folder).length > 0),
     async list(options = {}) {
       const path = databasePath ?? findDatabaseWith(folder, ['workspaces', 'repos'])
       return (path && readExternalDatabase(path, (db) => readWorkspaces(db, workspacesBase, options))) || []

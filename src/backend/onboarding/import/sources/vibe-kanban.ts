@@ -37,7 +37,7 @@ export function createVibeKanbanSource({
   return {
     id: 'vibe-kanban',
     label: 'Vibe Kanban',
-    detect: () => listDatabaseFiles(folder).length > 0 || databasePath !== undefined,
+    detect: () => (databasePath ? existsSync(databasePath) : listDatabaseFiles(folder).length > 0),
     async list({ onUnrecognized } = {}) {
       const path = databasePath ?? findDatabaseWith(folder, ['workspaces', 'repos'])
       return (path && readExternalDatabase(path, (db) => readWorkspaces(db, onUnrecognized))) || []
