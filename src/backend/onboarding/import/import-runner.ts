@@ -33,16 +33,16 @@ interface Item {
 type ImportOne = (sourceId: string, key: string, scope: ImportScope) => Promise<ImportItemOutcome>
 
 export interface ImportRunnerOptions {
-  now(): number
-  newId(): string
+  now: () => number
+  newId: () => string
   logger: ScopedLogger
   imports: Pick<ImportWorkspaces, 'createScope' | 'importWorkspace'> & {
     listSources(): ImportSourceInfo[]
     /** Absent: automations are not imported. */
     importAutomation?: ImportOne
   }
-  announce(run: ImportRun): void
-  track(event: 'importFinished', data: Record<string, string | number | boolean>): void
+  announce: (run: ImportRun) => void
+  track: (event: 'importFinished', data: Record<string, string | number | boolean>) => void
 }
 
 /** Of the workspaces of one source. */

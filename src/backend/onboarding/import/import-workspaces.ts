@@ -48,9 +48,9 @@ export interface ImportWorkspacesOptions {
   sources: readonly ImportSource[]
   logger: ScopedLogger
   /** The task that was imported from the folder. */
-  findImportedTask(folder: string): TaskName | undefined
+  findImportedTask: (folder: string) => TaskName | undefined
   /** The session that holds the chat, and its task. */
-  findStoredSession(adapterId: string, sessionId: string): { task: TaskName | undefined } | undefined
+  findStoredSession: (adapterId: string, sessionId: string) => { task: TaskName | undefined } | undefined
   transcriptExists(chat: {
     adapterId: string
     sessionId: string
@@ -59,9 +59,9 @@ export interface ImportWorkspacesOptions {
   }): Promise<boolean>
   /** Absent answers: nobody looks for further chats. */
   discoverChats(): DiscoverChats | undefined
-  folderExists(path: string): Promise<boolean>
+  folderExists: (path: string) => Promise<boolean>
   /** The other tool's name of an agent program. */
-  toAdapterId(agent: string | null): string | null
+  toAdapterId: (agent: string | null) => string | null
   createTask(
     workspace: RawImportWorkspace & { sourceLabel: string },
     chats: readonly (ImportChat & { adapterId: string })[],
@@ -139,7 +139,14 @@ export function createImportWorkspaces(options: ImportWorkspacesOptions): Import
     const status = raw.archived ? 'archived' : task ? 'imported' : exists ? 'ready' : 'missing-folder'
     const lastActiveAt = latestOf(raw.lastActiveAt, ...chats.map((chat) => chat.lastActiveAt)) ?? null
     const workspace: ImportWorkspace = {
-      ...{ key, repoRoot, repoName, worktreePath, branch, title, notes, mergeTarget },
+      key,
+      repoRoot,
+      repoName,
+      worktreePath,
+      branch,
+      title,
+      notes,
+      mergeTarget,
       sessions: chats.map(({ adapterId, sessionId, title: name }, at) => ({
         adapterId,
         sessionId,

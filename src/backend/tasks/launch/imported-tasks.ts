@@ -50,7 +50,7 @@ export function createImportedTasks(parts: ImportParts) {
   }
 
   return {
-    findImportedTask: db.findFolderImport,
+    findImportedTask: (folder: string) => db.findFolderImport(folder),
 
     /**
      * `keepChats` stores the task's conversations. It runs in the transaction that stores the task and marks its folder as
