@@ -12,7 +12,7 @@ import type { TestServer } from './server.ts'
 export async function openServedPage(
   page: Page,
   server: Pick<TestServer, 'origin'>,
-  name: 'items-page' | 'lists-page' | 'plain-list',
+  name: 'items-page' | 'lists-page' | 'plain-list' | 'plain-search',
 ) {
   const folder = temporaryFolder()
   await build({

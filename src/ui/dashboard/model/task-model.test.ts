@@ -98,7 +98,7 @@ test('a commit in a worktree moves the task, and other rows stay the same', () =
   expect(again).toBe(after)
 })
 
-test('a store tells once of many answers, and only of those that it watches', async () => {
+test('a store tells at most twice of many answers, and only of those that it watches', async () => {
   const store = queryReadStore(client)
   let told = 0
   const stop = store.subscribe(() => told++)
@@ -113,6 +113,8 @@ test('a store tells once of many answers, and only of those that it watches', as
   client.setQueryData(['mine', 2], 1)
   expect(store.getSnapshot()).not.toBe(before)
   await expect.poll(() => told).toBe(1)
+  for (let answer = 2; answer < 50; answer++) client.setQueryData(['mine', 1], answer)
+  await expect.poll(() => told).toBe(2)
   stop()
 })
 

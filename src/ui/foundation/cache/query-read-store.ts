@@ -19,6 +19,7 @@ export interface QueryReadStore {
   reader: () => QueryReader
 }
 
+const restMs = 250
 const stores = new WeakMap<QueryCache, QueryReadStore>()
 
 export function queryReadStore(queryClient: QueryClient): QueryReadStore {
@@ -29,19 +30,25 @@ export function queryReadStore(queryClient: QueryClient): QueryReadStore {
   const changes = new ListenerSet<void>((err) => reportError(err))
   let snapshot = {}
   let watched: ReadonlySet<string> = new Set()
-  // Answers that come together are told of once.
   const tell = notifyManager.batchCalls(() => changes.call())
-  let isTelling = false
+  // The first change is told of at once. Whoever reads thousands of queries anew isn't asked to with each further one.
+  let isBehind = false
+  let isResting = false
+  const note = () => {
+    snapshot = {}
+    isBehind = false
+    isResting = true
+    queueMicrotask(tell)
+    setTimeout(() => {
+      isResting = false
+      if (isBehind) note()
+    }, restMs)
+  }
   cache.subscribe(({ type, query }) => {
     if (!watched.has(query.queryHash)) return
     if (type !== 'updated' && type !== 'added' && type !== 'removed') return
-    snapshot = {}
-    if (isTelling) return
-    isTelling = true
-    queueMicrotask(() => {
-      isTelling = false
-      tell()
-    })
+    if (isResting) isBehind = true
+    else note()
   })
   const store: QueryReadStore = {
     getSnapshot: () => snapshot,
