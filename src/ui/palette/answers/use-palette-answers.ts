@@ -22,64 +22,68 @@ import {
 } from './answer-sheet.ts'
 
 const noSessions: readonly SessionRecord[] = []
+const noApprovals: readonly never[] = []
 
 /** The answers to what waits, and the way to give them. */
 export function usePaletteAnswers() {
   const t = useTranslation()
   const { agent } = useBackendClient()
   const { data: sessions = noSessions } = useAgentSessions()
-  const { pending: approvals = [] } = useApprovals()
+  const { pending: approvals = noApprovals } = useApprovals()
   const deps = useApprovalResolveDeps()
   const decide = useMemo(() => resolveApprovalFlow(deps), [deps])
-  const labels: AnswerLabels = {
-    allow: t('permission.allow'),
-    deny: t('approvals.action.deny'),
-    approve: t('approvals.action.approve'),
-    approveSession: t('goToFile.answer.approveSession'),
-    approveAlways: t('goToFile.answer.approveAlways'),
-    options: acpActionLabels(t),
-  }
-
-  const answersFor = ({ taskId, sessionId }: Pick<NeedsYouRow, 'taskId' | 'sessionId'>): AnswerSheet | undefined => {
-    const own = sessions.filter((session) =>
-      sessionId === undefined ? session.taskId === taskId : session.id === sessionId,
-    )
-    for (const session of own) {
-      const request = session.pendingRequests?.find(({ kind }) => kind === 'permission')
-      // The program's own dialog alone takes such an answer.
-      if (request?.kind !== 'permission' || request.answerInTerminal) continue
-      const { requestId, title, toolKind, options } = request
-      const asked = { sessionId: session.id, requestId, what: title, options, ...(toolKind && { toolKind }) }
-      const sheet = permissionAnswerSheet(asked, labels)
-      if (sheet) return sheet
+  // Rows that are drawn from it stay while nothing of it changes.
+  return useMemo(() => {
+    const labels: AnswerLabels = {
+      allow: t('permission.allow'),
+      deny: t('approvals.action.deny'),
+      approve: t('approvals.action.approve'),
+      approveSession: t('goToFile.answer.approveSession'),
+      approveAlways: t('goToFile.answer.approveAlways'),
+      options: acpActionLabels(t),
     }
-    const approval = approvals.find(
-      ({ status, requesterSessionId }) => status === 'pending' && own.some(({ id }) => id === requesterSessionId),
-    )
-    return approval && approvalAnswerSheet(approval, approvalFactsText(t, approval.facts).summary, labels)
-  }
 
-  const answer = async ({ target }: AnswerSheet, { decision, send }: Answer): Promise<void> => {
-    const done = decision === 'allow' ? 'answerSheet.announce.approved' : 'answerSheet.announce.denied'
-    const announce = (outcome: string | undefined) => {
-      const isLate = outcome === undefined || outcome === 'already-decided' || outcome === 'expired'
-      announceText(t(isLate ? 'answerSheet.announce.alreadyAnswered' : done))
+    const answersFor = ({ taskId, sessionId }: Pick<NeedsYouRow, 'taskId' | 'sessionId'>): AnswerSheet | undefined => {
+      const own = sessions.filter((session) =>
+        sessionId === undefined ? session.taskId === taskId : session.id === sessionId,
+      )
+      for (const session of own) {
+        const request = session.pendingRequests?.find(({ kind }) => kind === 'permission')
+        // The program's own dialog alone takes such an answer.
+        if (request?.kind !== 'permission' || request.answerInTerminal) continue
+        const { requestId, title, toolKind, options } = request
+        const asked = { sessionId: session.id, requestId, what: title, options, ...(toolKind && { toolKind }) }
+        const sheet = permissionAnswerSheet(asked, labels)
+        if (sheet) return sheet
+      }
+      const approval = approvals.find(
+        ({ status, requesterSessionId }) => status === 'pending' && own.some(({ id }) => id === requesterSessionId),
+      )
+      return approval && approvalAnswerSheet(approval, approvalFactsText(t, approval.facts).summary, labels)
     }
-    if (target.kind === 'permission' && send.kind === 'permission') {
-      try {
-        announce((await agent.answerRequest(target.sessionId, target.requestId, send)) ?? 'answered')
-      } catch (error) {
-        toast.error({
-          id: `answer:${target.requestId}`,
-          title: t('agent.response.permissionFailed'),
-          message: (error as Error).message,
-        })
+
+    const answer = async ({ target }: AnswerSheet, { decision, send }: Answer): Promise<void> => {
+      const done = decision === 'allow' ? 'answerSheet.announce.approved' : 'answerSheet.announce.denied'
+      const announce = (outcome: string | undefined) => {
+        const isLate = outcome === undefined || outcome === 'already-decided' || outcome === 'expired'
+        announceText(t(isLate ? 'answerSheet.announce.alreadyAnswered' : done))
+      }
+      if (target.kind === 'permission' && send.kind === 'permission') {
+        try {
+          announce((await agent.answerRequest(target.sessionId, target.requestId, send)) ?? 'answered')
+        } catch (error) {
+          toast.error({
+            id: `answer:${target.requestId}`,
+            title: t('agent.response.permissionFailed'),
+            message: (error as Error).message,
+          })
+        }
+      }
+      if (target.kind === 'approval' && send.kind === 'approval') {
+        // A failure shows itself, and leaves the approval as it was.
+        await decide(target.approval, send.decision, send.grant).then(announce, () => {})
       }
     }
-    if (target.kind === 'approval' && send.kind === 'approval') {
-      // A failure shows itself, and leaves the approval as it was.
-      await decide(target.approval, send.decision, send.grant).then(announce, () => {})
-    }
-  }
-  return { answersFor, answer }
+    return { answersFor, answer }
+  }, [t, agent, sessions, approvals, decide])
 }

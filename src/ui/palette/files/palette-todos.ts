@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { dashboardItemFromIssue, dashboardItemFromPullRequest, type DashboardItem } from '#ui/dashboard/model/items.ts'
 import { useIssueList } from '#ui/providers/data/issues/issue-lists.ts'
 import { useAllPullRequests } from '#ui/providers/data/lists/pull-request-lists.ts'
@@ -17,17 +17,20 @@ export function usePaletteTodos(asked: boolean): readonly TodoEntry[] {
   if (asked && !isWanted) want(true)
   const issues = useIssueList({ enabled: isWanted })
   const pullRequests = useAllPullRequests(undefined, { enabled: isWanted })
+  const entries = useMemo(
+    () => [
+      ...(pullRequests.data?.pages ?? []).flatMap((page) =>
+        page.pullRequests.map((row) => todoEntryOf(dashboardItemFromPullRequest(row, []))),
+      ),
+      ...(issues.data?.pages ?? []).flatMap((page) =>
+        page.issues.map((row) => todoEntryOf(dashboardItemFromIssue(row, []))),
+      ),
+    ],
+    [pullRequests.data, issues.data],
+  )
   const [frozen, freeze] = useState<readonly TodoEntry[] | null>(null)
   if (frozen) return frozen
   if (!isWanted) return noEntries
-  const entries = [
-    ...(pullRequests.data?.pages ?? []).flatMap((page) =>
-      page.pullRequests.map((row) => todoEntryOf(dashboardItemFromPullRequest(row, []))),
-    ),
-    ...(issues.data?.pages ?? []).flatMap((page) =>
-      page.issues.map((row) => todoEntryOf(dashboardItemFromIssue(row, []))),
-    ),
-  ]
   const hasSettled = [issues, pullRequests].every(
     ({ isFetching, isError, isSuccess, isPlaceholderData }) =>
       !isFetching && (isError || (isSuccess && !isPlaceholderData)),

@@ -21,6 +21,8 @@ import { rowId } from './row.tsx'
 import { ScopeMenu } from './scope-menu.tsx'
 import type { AnswerableRow, PaletteFrame } from './frame.ts'
 
+const rowsOf = { all: AllRows, files: FileRows, transcripts: ChatRows, commands: CommandRows }
+
 interface PaletteProps {
   firstTab: PaletteTab
   onClose: () => void
@@ -65,6 +67,12 @@ export function Palette({ firstTab, onClose }: PaletteProps) {
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- `showTab` only reads what stays the same
     [taskId, shownView, query, onClose, answers],
   )
+
+  // A key first changes the field alone, and each move only the highlight.
+  const rows = useMemo(() => {
+    const Rows = rowsOf[shownView.kind]
+    return <Rows frame={frame} />
+  }, [shownView.kind, frame])
 
   // A request that took the place of another one is answered only after the person has moved.
   const highlighted =
@@ -151,10 +159,7 @@ export function Palette({ firstTab, onClose }: PaletteProps) {
       </div>
       <HighlightContext value={highlight?.id}>
         <CommandItems aria-label={t('goToAll.results')} className={styles.items}>
-          {shownView.kind === 'all' && <AllRows frame={frame} />}
-          {shownView.kind === 'files' && <FileRows frame={frame} />}
-          {shownView.kind === 'transcripts' && <ChatRows frame={frame} />}
-          {shownView.kind === 'commands' && <CommandRows frame={frame} />}
+          {rows}
         </CommandItems>
       </HighlightContext>
       <footer className={styles.footer}>
