@@ -1,4 +1,5 @@
 /** The keys under which two links count as one item. */
+import { LruMap } from '../../collections/lru-map.ts'
 import { isHostBearingProvider, isPathPrefixedProvider, isTrackerProvider, type ProviderId } from '../provider-ids.ts'
 import { trimTrailingSlashes } from './base-urls.ts'
 import {
@@ -66,9 +67,17 @@ function locateAnywhere(link: string, kind: 'issue' | 'pr', providerId: string |
   return (known ? [known] : selfHostedKinds).map((id) => locate(link, kind, id)).find(Boolean)
 }
 
-function itemIdentity(link: string, kind: 'issue' | 'pr', providerId?: string): string | null {
-  const found = locateAnywhere(link, kind, providerId)
-  return found ? `${found.scope}/${found.key}` : null
+/** Lists compare the same thousands of links again and again. */
+const identities = new LruMap<string, string | null>(20_000)
+
+function itemIdentity(link: string, kind: 'issue' | 'pr', providerId = ''): string | null {
+  const asked = `${kind} ${providerId} ${link}`
+  const known = identities.get(asked)
+  if (known !== undefined) return known
+  const found = locateAnywhere(link, kind, providerId || undefined)
+  const identity = found ? `${found.scope}/${found.key}` : null
+  identities.set(asked, identity)
+  return identity
 }
 
 /** Equal for two addresses of one issue, with or without a provider. Its last segment is the issue's own key. */

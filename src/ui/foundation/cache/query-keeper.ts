@@ -10,24 +10,38 @@ export interface QueryKeeper {
 }
 
 const ignore = () => {}
+/** So many begin together. A page that starts thousands in one go stands still for a second. */
+const atOnce = 100
+const pauseMs = 20
 
 export function createQueryKeeper(queryClient: QueryClient): QueryKeeper {
   let kept = new Map<string, () => void>()
+  let waiting = new Map<string, KeptQuery>()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const startSome = () => {
+    for (const [hash, options] of waiting) {
+      // Its result is read from the cache.
+      kept.set(hash, new QueryObserver(queryClient, { ...options, notifyOnChangeProps: [] }).subscribe(ignore))
+      waiting.delete(hash)
+      if (kept.size % atOnce === 0) break
+    }
+    timer = waiting.size > 0 ? setTimeout(startSome, pauseMs) : undefined
+  }
   return {
     keep(queries) {
       const before = kept
       kept = new Map()
+      waiting = new Map()
       for (const query of queries) {
         const options = queryClient.defaultQueryOptions(query)
         const hash = options.queryHash!
-        if (kept.has(hash)) continue
-        // Its result is read from the cache.
-        const release =
-          before.get(hash) ?? new QueryObserver(queryClient, { ...options, notifyOnChangeProps: [] }).subscribe(ignore)
-        kept.set(hash, release)
+        const release = before.get(hash)
+        if (release) kept.set(hash, release)
+        else waiting.set(hash, options)
         before.delete(hash)
       }
       for (const release of before.values()) release()
+      if (timer === undefined) startSome()
     },
   }
 }

@@ -171,6 +171,16 @@ export function mergeStageInputReads(one: StageInputRead, other: StageInputRead)
   }
 }
 
+/** The same map, as long as nothing in it is another: what follows from it need not be made anew. */
+function keepEqualPaths() {
+  let last: StageInputRead['worktreePaths'] = new Map()
+  return (paths: StageInputRead['worktreePaths']) => {
+    const isEqual = paths.size === last.size && [...paths].every(([id, path]) => last.get(id) === path)
+    if (!isEqual) last = paths
+    return last
+  }
+}
+
 export const useStoreSnapshot = ({ subscribe, getSnapshot }: QueryReadStore): object =>
   useSyncExternalStore(subscribe, getSnapshot)
 
@@ -182,13 +192,15 @@ export function useTaskStageInputs(
   const store = queryReadStore(useQueryClient())
   const snapshot = useStoreSnapshot(store)
   const stateOf = useMemo(() => createWorktreeStates(), [])
+  const steady = useMemo(() => keepEqualPaths(), [])
   const { queryHashes, ...read } = useMemo(() => {
     const byState = Object.groupBy(tasks, ({ status }) => (status === 'archived' ? 'archived' : 'current'))
     const readSome = (some: readonly TaskSummary[] = []) =>
       readTaskStageInputs(store.reader(), some, repositories, stateOf)
     // Another snapshot means that one of the answers has changed.
-    return snapshot && mergeStageInputReads(readSome(byState.current), readSome(byState.archived))
-  }, [tasks, repositories, store, snapshot, stateOf])
+    const all = snapshot && mergeStageInputReads(readSome(byState.current), readSome(byState.archived))
+    return { ...all, worktreePaths: steady(all.worktreePaths) }
+  }, [tasks, repositories, store, snapshot, stateOf, steady])
   useEffect(() => store.watch(queryHashes), [store, queryHashes])
   return read
 }
