@@ -82,7 +82,6 @@ export const waiting = [
   'src/backend/foundation/logging/log-scope.ts',
   'src/backend/foundation/utilities/ignore-patterns.ts',
   'src/backend/server/accounts/usage-counts.ts',
-  'src/backend/server/handlers/request-checks.ts',
   'src/backend/server/sockets/link-holders.ts',
   'src/common/orbiter/spawn-frames.ts',
   'src/common/records/{connection-target,speech-model,workspace-target}.ts',
@@ -130,8 +129,6 @@ export const waiting = [
   'src/ui/dashboard/model/*.ts',
   'src/ui/dashboard/model/presence/running-presence.ts',
   'src/ui/dashboard/model/grouping/task-sections.ts',
-  // For the view options of phones.
-  'src/ui/agents/graph/view/options-menu.tsx',
   'src/ui/shell/marks/task-resources.ts',
   'src/ui/components/fit/{fit-stage.tsx,measure-row.ts}',
   'src/ui/components/roving/{roving-group,use-roving-grid}.ts',

@@ -78,9 +78,9 @@ const type = (page: Page, round: number) =>
     async (text) => {
       const field = document.querySelector<HTMLInputElement>('[role=dialog] [role=combobox], #root > [role=combobox]')!
       // Past what the page has put over it.
-      const { set: setValue } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!
+      const value = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!
       for (let length = 1; length <= text.length; length++) {
-        setValue!.call(field, text.slice(0, length))
+        value.set!.call(field, text.slice(0, length))
         field.dispatchEvent(new InputEvent('input', { bubbles: true }))
         await new Promise(requestAnimationFrame)
         await new Promise((resolve) => setTimeout(resolve))

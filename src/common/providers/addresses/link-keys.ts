@@ -1,5 +1,5 @@
 /** The keys under which two links count as one item. */
-import { LruMap } from '../../collections/lru-map.ts'
+import { LruMap } from '#common/collections/lru-map.ts'
 import { isHostBearingProvider, isPathPrefixedProvider, isTrackerProvider, type ProviderId } from '../provider-ids.ts'
 import { trimTrailingSlashes } from './base-urls.ts'
 import {
