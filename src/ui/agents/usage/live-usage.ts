@@ -44,10 +44,15 @@ function startJob(client: BackendClient, adapterId: string, accountId: string | 
       const isWanted = !isStopped && gate.isActive()
       if (isWanted === isSubscribed) return
       isSubscribed = isWanted
-      const callerId = await client.getCallerId()
-      await (isWanted
-        ? agent.subscribeUsage(adapterId, callerId, accountId)
-        : agent.unsubscribeUsage(adapterId, callerId, accountId))
+      try {
+        const callerId = await client.getCallerId()
+        await (isWanted
+          ? agent.subscribeUsage(adapterId, callerId, accountId)
+          : agent.unsubscribeUsage(adapterId, callerId, accountId))
+      } catch (err) {
+        isSubscribed = !isWanted
+        throw err
+      }
     })
     logFailure('following the usage of an account', last)
     last = last.catch(() => {})

@@ -1,4 +1,5 @@
 import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import { useEffect } from 'react'
 import type { AiTrigger } from '#common/automations/automation.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -42,9 +43,10 @@ export function useAutomationRuns({ active = false }: { active?: boolean } = {})
   const { data: launched = [] } = useLaunchedTasks()
   const { data: waiting = [] } = useAgentSessions(waitingTaskIds)
   const ids = launched.map(({ taskId }) => taskId).filter((taskId) => waiting.includes(taskId))
-  return useQuery({
+  const asked = ids.join()
+  const runs = useQuery({
     queryKey: queryKeys.automationRuns(),
-    queryFn: () => client.aiTriggers.listAutomationRuns(runPageLimit, ids.length > 0 ? ids.join() : null),
+    queryFn: () => client.aiTriggers.listAutomationRuns(runPageLimit, asked || null),
     retry: false,
     refetchInterval: ({ state: { data } }) =>
       active &&
@@ -53,6 +55,12 @@ export function useAutomationRuns({ active = false }: { active?: boolean } = {})
         ? activePollMs
         : false,
   })
+  // The run of a task that waits can be older than all that were listed.
+  const { refetch } = runs
+  useEffect(() => {
+    if (asked) void refetch()
+  }, [asked, refetch])
+  return runs
 }
 
 /** The runs at their places, as the view and the badges show them. */

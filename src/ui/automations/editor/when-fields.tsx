@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { automationProviders } from '#common/automations/automation.ts'
 import { providerNames } from '#common/providers/provider-ids.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
@@ -28,6 +28,8 @@ interface WhenFieldsProps {
 export function WhenFields({ id, state, sourceError, siteError, onChange }: WhenFieldsProps) {
   const t = useTranslation()
   const [asksToReplace, setAsksToReplace] = useState(false)
+  /** What stood there for the other sources, for whoever comes back to one. */
+  const left = useRef(new Map<EditorState['form']['provider'], Pick<EditorState, 'queryView'> & { query: string }>())
   const { data: providers = [] } = useProvidersQuery()
   const { form, queryView } = state
   const { provider, domain } = form
@@ -54,7 +56,11 @@ export function WhenFields({ id, state, sourceError, siteError, onChange }: When
             value,
             label: value === 'schedule' ? t('automations.source.schedule') : providerNames[value],
           }))}
-          onChange={(value) => onChange({ form: { ...form, provider: value, query: '' }, queryView: 'builder' })}
+          onChange={(value) => {
+            left.current.set(provider, { query: form.query, queryView: state.queryView })
+            const { query = '', queryView = 'builder' } = left.current.get(value) ?? {}
+            onChange({ form: { ...form, provider: value, query }, queryView })
+          }}
         />
       )}
       {provider === 'schedule' ? (

@@ -22,6 +22,7 @@ import { taskUseKey } from '../ranking/rank-tasks.ts'
 import { paletteDefaultSections, paletteQuerySections, type PaletteSectionRow } from '../ranking/sections.ts'
 import { usePaletteTasks } from '../task-items.ts'
 import { countUse, useUseCounts } from '../use-counts.ts'
+import type { AnswerSheet } from '../answers/answer-sheet.ts'
 import { AnswerButtons } from './answer-buttons.tsx'
 import { CommandRow } from './command-rows.tsx'
 import type { PaletteFrame } from './frame.ts'
@@ -56,12 +57,17 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
     ? rankPaletteCommands(query, commands, uses, { ofGroup: () => '', recent: '' }).flatMap((group) => group.commands)
     : []
 
-  const answerable = sections.flatMap(({ rows }) =>
-    rows.flatMap((row) => {
-      const sheet = row.kind === 'waiting' ? answers.answersFor(row.row) : undefined
-      return sheet ? [{ value: valueOf(row), sheet }] : []
-    }),
+  const sheets = new Map(
+    sections.flatMap(({ rows }) =>
+      rows.flatMap((row) => {
+        const sheet = row.kind === 'waiting' ? answers.answersFor(row.row) : undefined
+        return sheet ? [[row, sheet] as const] : []
+      }),
+    ),
   )
+  // Another request makes it another row, so that no key meant for the first answers the second.
+  const valueOf = (row: PaletteSectionRow) => [placeOf(row), ...askedBy(sheets.get(row))].join(':')
+  const answerable = [...sheets].map(([row, sheet]) => ({ value: valueOf(row), sheet }))
   const answerableKey = JSON.stringify(answerable.map(({ value, sheet }) => [value, sheet.target, sheet.allow?.id]))
   useEffect(() => {
     setAnswerable(answerable)
@@ -79,7 +85,7 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
     switch (row.kind) {
       case 'waiting': {
         const { title, word, detail, sessionId, taskId: waitingId, terminalId } = row.row
-        const sheet = answerable.find((each) => each.value === value)?.sheet
+        const sheet = sheets.get(row)
         return (
           <PaletteRow
             key={value}
@@ -183,7 +189,9 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
               title={t('goToFile.task.askOrvane', { query: query.trim() })}
               onChoose={() => {
                 close()
-                sessionDrafts.draftOf(askOrvaneDraft).setText(query.trim())
+                const draft = sessionDrafts.draftOf(askOrvaneDraft)
+                // What was begun there stays.
+                draft.setText([draft.read().text.trim(), query.trim()].filter(Boolean).join('\n\n'))
                 openAskOrvane({ sessionId: null })
               }}
             />
@@ -194,7 +202,12 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
   )
 }
 
-function valueOf(row: PaletteSectionRow): string {
+const askedBy = (sheet: AnswerSheet | undefined): string[] => {
+  if (!sheet) return []
+  return [sheet.target.kind === 'permission' ? sheet.target.requestId : sheet.target.approval.id]
+}
+
+function placeOf(row: PaletteSectionRow): string {
   switch (row.kind) {
     case 'waiting':
       return `waiting:${row.row.taskId ?? ''}:${row.row.sessionId ?? ''}:${row.row.terminalId ?? ''}`

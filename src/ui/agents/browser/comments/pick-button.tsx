@@ -19,7 +19,9 @@ export function PickButton({ host, tab: { tabId, sessionId, attached } }: PickBu
     setPicking(tabId, true)
     try {
       const picked = await host.pick(tabId)
-      if (picked) writeBrowserComment(sessionId, { ...picked, tabId, text: '' })
+      // Words that were written already go along to the other element.
+      const { text = '' } = browserTabStore.read().comments.get(sessionId) ?? {}
+      if (picked) writeBrowserComment(sessionId, { ...picked, tabId, text })
     } catch (err) {
       toast.error({ title: t('browser.comment.notPicked'), message: String(err) })
     } finally {

@@ -8,7 +8,7 @@ import { useAllPullRequests, useRepoIssues, useRepoPullRequests } from '#ui/prov
 import { useRepositoryHostMatches } from '#ui/providers/data/repository-matches.ts'
 import { activeFilterCount } from '../criteria/active-filters.ts'
 import { localRepositories } from '../scope/repo-scope.ts'
-import { toExplorerRead } from '../search/explorer-read.ts'
+import { ofProvider, toExplorerRead } from '../search/explorer-read.ts'
 import { useTextSearch } from '../search/use-text-search.ts'
 import { ExplorerResults } from './explorer-results.tsx'
 import { FilterBar } from './filter-bar.tsx'
@@ -42,7 +42,11 @@ export function ListExplorer({ providers, tracker }: ListExplorerProps) {
   const pullRequests = useAllPullRequests(undefined, { enabled: !isOfIssues && !isOfRepositories })
   const repoPullRequests = useRepoPullRequests({ enabled: !isOfIssues && isOfRepositories })
   const ofIssues = isOfRepositories ? toExplorerRead(repoIssues) : toExplorerRead(issues)
-  const ofPullRequests = isOfRepositories ? toExplorerRead(repoPullRequests) : toExplorerRead(pullRequests)
+  const allPullRequests = isOfRepositories ? toExplorerRead(repoPullRequests) : toExplorerRead(pullRequests)
+  // Hosts list them together, whichever was chosen.
+  const ofPullRequests = tracker
+    ? { ...allPullRequests, candidates: allPullRequests.candidates.filter(ofProvider(tracker.id)) }
+    : allPullRequests
   const baseline = isOfIssues ? ofIssues : ofPullRequests
 
   const { data: matches } = useRepositoryHostMatches()
