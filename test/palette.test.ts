@@ -10,7 +10,10 @@ test('one key leads to tasks, files, chats and commands, and answers what waits'
   using repository = await createRepository({ 'src/axle.ts': 'export const axle = 1\n' })
   using scripted = scriptedAgent({
     prompts: {
-      'Mend the cart': [{ do: 'tool', call: { title: 'npm publish', kind: 'execute' }, permission: {} }],
+      'Mend the cart': [
+        { do: 'tool', call: { title: 'npm publish', kind: 'execute' }, permission: {} },
+        { do: 'tool', call: { title: 'rm cart', kind: 'execute' }, permission: {} },
+      ],
       'Paint the boat': [{ do: 'say', text: 'The hull is turquoise.' }],
     },
   })
@@ -19,7 +22,7 @@ test('one key leads to tasks, files, chats and commands, and answers what waits'
   const page = await browser.signIn(server)
   await page.setViewportSize({ width: 1280, height: 800 })
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
-  const { app } = pageClient(server.origin, token!)
+  const { agent, app } = pageClient(server.origin, token!)
   const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
   await app.updateRepo(repoId, { trusted: true })
   await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'Ada', ...scripted, env: {}, kind: 'acp' }]))
@@ -31,7 +34,7 @@ test('one key leads to tasks, files, chats and commands, and answers what waits'
       repos: [{ repoId, repoPath, strategy: 'new-branch', branchName: taskName.toLowerCase() }],
     })
   const { task: boat } = await launch('Boat', 'Paint the boat')
-  await launch('Cart', 'Mend the cart')
+  const { task: cart } = await launch('Cart', 'Mend the cart')
   const picture = (name: string) => page.screenshot({ path: `.cache/screenshots/palette-${name}.png` })
   const palette = page.getByRole('dialog', { name: 'Go to' })
   const highlighted = palette.getByRole('option', { selected: true })
@@ -42,10 +45,21 @@ test('one key leads to tasks, files, chats and commands, and answers what waits'
   await palette.getByRole('group', { name: 'Needs you' }).getByText('npm publish').waitFor()
   await expect.poll(() => highlighted.textContent()).toContain('Cart')
   await picture('waiting')
+
+  // Answered elsewhere, it makes way for the next one. A key that was meant for the first doesn't grant the second.
+  const countAnswers = () =>
+    scripted.log().filter(({ kind, text }) => kind === 'line' && text.includes('"optionId"')).length
+  const session = (await agent.listSessions()).find(({ taskId }) => taskId === cart.id)!
+  const asked = session.pendingRequests!.find((request) => request.kind === 'permission')!
+  const { optionId } = asked.options.find(({ kind }) => kind === 'allow_once')!
+  await agent.answerRequest(session.id, asked.requestId, { kind: 'permission', optionId })
+  await palette.getByRole('group', { name: 'Needs you' }).getByText('rm cart').waitFor()
   await page.keyboard.press('Control+Enter')
-  await expect
-    .poll(() => scripted.log().filter(({ kind, text }) => kind === 'line' && text.includes('"optionId"')).length)
-    .toBe(1)
+  await palette.getByRole('option', { name: /rm cart/ }).hover()
+  await expect.poll(() => highlighted.textContent()).toContain('rm cart')
+  expect(countAnswers()).toBe(1)
+  await page.keyboard.press('Control+Enter')
+  await expect.poll(countAnswers).toBe(2)
 
   await page.keyboard.type('boa')
   await expect.poll(() => highlighted.textContent()).toContain('Boat')

@@ -75,8 +75,8 @@ export function Palette({ firstTab, onClose }: PaletteProps) {
   }, [shownView.kind, frame])
 
   // A request that took the place of another one is answered only after the person has moved.
-  const highlighted =
-    highlight?.cause === 'gone' ? undefined : answerable.find(({ value }) => rowId(value) === highlight?.id)
+  const isUnseen = highlight?.cause === 'gone'
+  const highlighted = isUnseen ? undefined : answerable.find(({ value }) => rowId(value) === highlight?.id)
 
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     if (event.nativeEvent.isComposing) return
@@ -100,10 +100,11 @@ export function Palette({ firstTab, onClose }: PaletteProps) {
       showTab(nextTab(view.kind, 1))
       return
     }
-    const answer =
-      highlighted &&
-      ((matchesCombo(event.nativeEvent, answerCombos.deny) && highlighted.sheet.deny) ||
-        (matchesCombo(event.nativeEvent, answerCombos.allow) && highlighted.sheet.allow))
+    const [denies, allows] = [answerCombos.deny, answerCombos.allow].map((combo) =>
+      matchesCombo(event.nativeEvent, combo),
+    )
+    if ((denies || allows) && isUnseen) return stop()
+    const answer = highlighted && ((denies && highlighted.sheet.deny) || (allows && highlighted.sheet.allow))
     if (answer) {
       stop()
       if (!event.repeat && !isBehind) void answers.answer(highlighted.sheet, answer)

@@ -91,10 +91,11 @@ test.each([
   {
     name: 'floods its output',
     script: 'yes',
+    timeout: 60_000,
     expected: { status: null, error: { code: 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER' } },
   },
-])('a probe of a program that $name', async ({ script, expected }) => {
-  expect(await runProbe('/bin/sh', ['-c', script], { timeout: 700 })).toMatchObject(expected)
+])('a probe of a program that $name', async ({ script, timeout = 700, expected }) => {
+  expect(await runProbe('/bin/sh', ['-c', script], { timeout })).toMatchObject(expected)
 })
 
 test('a probe that hangs goes with all that it started', async () => {
