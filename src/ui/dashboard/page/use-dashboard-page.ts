@@ -1,9 +1,10 @@
 import { useQuery } from '@tanstack/react-query'
-import { useNavigate, useRouter } from '@tanstack/react-router'
+import { useNavigate, useRouter, useRouterState } from '@tanstack/react-router'
 import { useEffect, useState } from 'react'
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { DashboardView } from '#common/tasks/organising.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { findSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
 import {
   dashboardSearchFromTab,
@@ -72,11 +73,13 @@ export function useDashboardPage(search: DashboardSearch) {
 
   const key = tab && !isSettled ? JSON.stringify(shownSearch) : null
   const router = useRouter()
+  const isBelowSettings = useRouterState({ select: ({ location }) => findSettingsPlace(location) !== undefined })
   useEffect(() => {
-    // Whoever is on the way to another page, which still loads, isn't called back.
-    if (key === null || router.latestLocation.pathname !== '/dashboard') return
+    // Whoever is on the way to another page, which still loads, or in the settings above this one, isn't called back.
+    if (key === null || isBelowSettings) return
+    if (router.latestLocation.pathname !== '/dashboard' || findSettingsPlace(router.latestLocation)) return
     void navigate({ to: '/dashboard', search: JSON.parse(key) as DashboardSearch, replace: true })
-  }, [key, navigate, router])
+  }, [key, isBelowSettings, navigate, router])
 
   const tabId = tab?.id
   const panels = isSettled ? JSON.stringify(panelSearch(openItemsState(shownSearch))) : null
