@@ -65,6 +65,7 @@ test('the insights show what agents did, follow it, and are narrowed by period a
   await page.getByRole('button', { name: 'Remove the filter Cart' }).waitFor()
   expect(page.url()).toContain('period=24h')
   await page.goto(`${server.origin}/#/dashboard`)
+  await page.waitForURL(/seg=tasks/)
   await page.goto(`${server.origin}/#/dashboard?seg=insights`)
   await page.reload()
   await page.getByRole('button', { name: /Remove the filter Cart/ }).waitFor()

@@ -74,12 +74,15 @@ export function useDashboardPage(search: DashboardSearch) {
   const key = tab && !isSettled ? JSON.stringify(shownSearch) : null
   const router = useRouter()
   const isBelowSettings = useRouterState({ select: ({ location }) => findSettingsPlace(location) !== undefined })
+  const shownHref = useRouterState({ select: ({ location }) => location.href })
   useEffect(() => {
-    // Whoever is on the way to another page, which still loads, or in the settings above this one, isn't called back.
     if (key === null || isBelowSettings) return
-    if (router.latestLocation.pathname !== '/dashboard' || findSettingsPlace(router.latestLocation)) return
+    // Whoever is on the way to somewhere else, or to the settings above this page, isn't called back.
+    const { latestLocation } = router
+    if (latestLocation.pathname !== '/dashboard' || latestLocation.href !== shownHref) return
+    if (findSettingsPlace(latestLocation)) return
     void navigate({ to: '/dashboard', search: JSON.parse(key) as DashboardSearch, replace: true })
-  }, [key, isBelowSettings, navigate, router])
+  }, [key, isBelowSettings, shownHref, navigate, router])
 
   const tabId = tab?.id
   const panels = isSettled ? JSON.stringify(panelSearch(openItemsState(shownSearch))) : null
