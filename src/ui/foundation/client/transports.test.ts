@@ -301,7 +301,7 @@ test('files come and go as bytes, and refusals keep the words and codes of the b
       relative: await message(client.app.readFile('notes.txt', { start: 0, maxBytes: 1 })),
       malformed: await message(client.app.readFile(path, {} as never)),
       malformedUpload: await message(client.agent.uploadAttachment({} as never)),
-      missing: await message(client.app.getImportRun()),
+      missing: await message(client.app.importOnboardingRepos()),
     }
   }, `${folder}/notes.txt`)
   expect(outcome).toMatchObject({
@@ -312,7 +312,7 @@ test('files come and go as bytes, and refusals keep the words and codes of the b
     relative: ['CodedError', 'readFile requires an absolute path, got: notes.txt', expect.any(String)],
     malformed: ['TypeError', 'readFile: invalid input', undefined],
     malformedUpload: ['TypeError', 'uploadAttachment: invalid input', undefined],
-    missing: ['CodedError', 'This server does not offer app.getImportRun.', 'method_not_found'],
+    missing: ['CodedError', 'This server does not offer app.importOnboardingRepos.', 'method_not_found'],
   })
 })
 
