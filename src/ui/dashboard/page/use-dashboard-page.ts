@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { useNavigate, useRouter, useRouterState } from '@tanstack/react-router'
+import { useNavigate, useRouter, useRouterState, type ParsedLocation } from '@tanstack/react-router'
 import { useEffect, useState } from 'react'
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { DashboardView } from '#common/tasks/organising.ts'
@@ -60,6 +60,10 @@ const lastTabs = createStoredValue('dashboardLastTabs', (stored): LastTabs => {
   return { tab: textOf(tab), byType: { ...(lastTasks && { tasks: lastTasks }), ...(lastTodo && { todo: lastTodo }) } }
 })
 
+/** Null where another page, or the settings, are what the person sees. */
+const dashboardHref = (location: ParsedLocation): string | null =>
+  location.pathname !== '/dashboard' || findSettingsPlace(location) ? null : location.href
+
 /** The tab that the address means, and how the person changes what it shows. Address and tab follow each other. */
 export function useDashboardPage(search: DashboardSearch) {
   const navigate = useNavigate()
@@ -73,16 +77,12 @@ export function useDashboardPage(search: DashboardSearch) {
 
   const key = tab && !isSettled ? JSON.stringify(shownSearch) : null
   const router = useRouter()
-  const isBelowSettings = useRouterState({ select: ({ location }) => findSettingsPlace(location) !== undefined })
-  const shownHref = useRouterState({ select: ({ location }) => location.href })
+  const shownHref = useRouterState({ select: ({ location }) => dashboardHref(location) })
   useEffect(() => {
-    if (key === null || isBelowSettings) return
-    // Whoever is on the way to somewhere else, or to the settings above this page, isn't called back.
-    const { latestLocation } = router
-    if (latestLocation.pathname !== '/dashboard' || latestLocation.href !== shownHref) return
-    if (findSettingsPlace(latestLocation)) return
+    // Whoever is on the way to somewhere else, or in the settings above this page, isn't called back.
+    if (key === null || shownHref === null || dashboardHref(router.latestLocation) !== shownHref) return
     void navigate({ to: '/dashboard', search: JSON.parse(key) as DashboardSearch, replace: true })
-  }, [key, isBelowSettings, shownHref, navigate, router])
+  }, [key, shownHref, navigate, router])
 
   const tabId = tab?.id
   const panels = isSettled ? JSON.stringify(panelSearch(openItemsState(shownSearch))) : null

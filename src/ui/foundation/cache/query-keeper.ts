@@ -19,11 +19,10 @@ export function createQueryKeeper(queryClient: QueryClient): QueryKeeper {
   let waiting = new Map<string, KeptQuery>()
   let timer: ReturnType<typeof setTimeout> | undefined
   const startSome = () => {
-    for (const [hash, options] of waiting) {
+    for (const [hash, options] of waiting.entries().take(atOnce)) {
       // Its result is read from the cache.
       kept.set(hash, new QueryObserver(queryClient, { ...options, notifyOnChangeProps: [] }).subscribe(ignore))
       waiting.delete(hash)
-      if (kept.size % atOnce === 0) break
     }
     timer = waiting.size > 0 ? setTimeout(startSome, pauseMs) : undefined
   }

@@ -1,11 +1,1 @@
-export const mascotMoods = [
-  'idle',
-  'thinking',
-  'found',
-  'attention',
-  'asleep',
-  'listening',
-  'wistful',
-  'loading',
-] as const
-export type MascotMood = (typeof mascotMoods)[number]
+export type MascotMood = 'idle' | 'thinking' | 'found' | 'attention' | 'asleep' | 'listening' | 'wistful' | 'loading'

@@ -19,7 +19,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useHostProfilesState, useProfilesAvailable } from '#ui/shell/hooks/use-profiles-available.ts'
+import { useHostProfilesState } from '#ui/shell/hooks/use-host-profiles-state.ts'
 import { useSettingsSections } from '../frame/use-settings-sections.ts'
 import CreateProfileDialog from './add-profile.flow.tsx'
 import { ProfileAvatar } from './profile-avatar.tsx'
@@ -31,12 +31,11 @@ export default function ProfilesSettingsPage() {
   const t = useTranslation()
   const section = useSettingsSections()
   const state = useHostProfilesState()
-  const { available } = useProfilesAvailable()
   const [isAdding, setAdding] = useState(false)
   const reorder = useProfileReorder()
   const [deleted, setDeleted] = useState<ListedProfile | null>(null)
   // A browser that was led here has none.
-  if (!available) return null
+  if (!getHostBridge()?.profiles) return null
   if (!state) return <LoadingStatus label={t('common.loading')} />
   const profiles = listProfiles(state, t)
   return (

@@ -1,7 +1,7 @@
 import { Suspense, useState } from 'react'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { useFlows } from '#ui/shell/frame/flows.ts'
-import { useHostProfilesState } from '#ui/shell/hooks/use-profiles-available.ts'
+import { useHostProfilesState } from '#ui/shell/hooks/use-host-profiles-state.ts'
 import { useAppCommand } from './app-command.ts'
 
 function AddProfileCommand() {
