@@ -1,0 +1,247 @@
+import type { SpeechBackend, SpeechPrecision } from '#common/records/speech-model.ts'
+import type { QwenEngine, QwenVariant } from '#contract/voice-models/engines.ts'
+
+/** Mono samples between -1 and 1. */
+export type Samples = Float32Array<ArrayBuffer>
+
+interface Request {
+  requestId: string
+}
+
+/** Stops `targetRequestId`, which then answers `cancelled`. */
+interface Cancel {
+  type: 'cancel'
+  targetRequestId: string
+}
+
+interface Failed extends Request {
+  type: 'error'
+  message: string
+}
+
+interface Cancelled extends Request {
+  type: 'cancelled'
+}
+
+/** The worker is still at it: whoever waits for an answer begins to wait anew. */
+interface Heartbeat extends Request {
+  type: 'heartbeat'
+  /** What was shown of the answer so far no longer holds. */
+  restart: boolean
+}
+
+/** Of files on their way into the page's cache. */
+export interface FileProgress {
+  file: string
+  loaded: number
+  total: number
+  percent: number
+}
+
+interface FileProgressReply extends Request, FileProgress {
+  type: 'progress'
+}
+
+// Whisper.
+
+export interface WhisperModelFields {
+  size: string
+  modelId: string
+  revision: string
+  webgpuDtype?: SpeechPrecision | undefined
+}
+
+interface Speech {
+  audio: Samples
+  sampleRate: number
+}
+
+interface SpeechHints {
+  /** Two or three lower-case letters. */
+  language?: string | undefined
+  /** The language wins over the one that is heard. */
+  forceLanguage?: boolean | undefined
+  promptContext?: string | undefined
+}
+
+export type WhisperRequest =
+  | (Request & { type: 'status' | 'clear-loaded-model' | 'benchmark-gpu' })
+  | (Request & WhisperModelFields & { type: 'prefetch-model' | 'ensure-model' })
+  | (Request & WhisperModelFields & { type: 'prewarm'; streaming: boolean })
+  | (Request & WhisperModelFields & Speech & SpeechHints & { type: 'transcribe' })
+  | (Request & WhisperModelFields & SpeechHints & { type: 'start-stream'; streamId: string })
+  | (Speech & { type: 'enqueue-stream-segment'; streamId: string; segmentIndex: number })
+  | { type: 'stop-stream'; streamId: string }
+  | (Request & Cancel)
+
+export interface WhisperProgress {
+  phase: 'initiate' | 'download' | 'progress' | 'done' | 'initializing'
+  file?: string
+  loaded: number
+  total?: number
+  /** A whole number that never falls. */
+  percent: number
+}
+
+export interface WhisperResult {
+  /** Empty when nobody spoke. */
+  text: string
+  runtimeBackend: SpeechBackend
+  elapsedMs: number
+}
+
+export interface WhisperLoaded {
+  bytes: number
+  runtimeBackend: SpeechBackend
+  dtype: SpeechPrecision
+}
+
+export interface GpuBenchmark {
+  fingerprint: { vendor: string; architecture: string; device: string }
+  tinyMsPerSecondOfAudio: number | null
+  candidates: readonly { dtype: SpeechPrecision; backend: SpeechBackend; msPerSecondOfAudio: number }[]
+}
+
+interface Segment {
+  streamId: string
+  segmentIndex: number
+}
+
+export type WhisperReply =
+  | (Request & { type: 'status'; webgpuAvailable: boolean })
+  | (Request & { type: 'progress'; progress: WhisperProgress })
+  | (Request & { type: 'prefetch-model:done'; bytes: number })
+  | (Request & { type: 'ensure-model:done'; model: WhisperLoaded })
+  | (Request & { type: 'benchmark-gpu:done'; benchmark: GpuBenchmark })
+  | (Request & { type: 'prewarm:done' | 'cleared' })
+  | (Request & { type: 'transcribe:done'; result: WhisperResult })
+  | (Request & { type: 'stream-started'; streamId: string })
+  | (Segment & { type: 'segment-transcription-partial'; text: string })
+  | (Segment & { type: 'segment-transcription'; result: WhisperResult })
+  | (Segment & { type: 'segment-failed'; message: string })
+  /** So much speech waits that no more should be recorded; or it no longer does. */
+  | { type: 'stream-backpressure'; streamId: string; paused: boolean; queuedMs: number }
+  | { type: 'stream-stopped'; streamId: string }
+  | Cancelled
+  | Failed
+
+// Qwen3-ASR.
+
+export type QwenRequest =
+  | (Request & { type: 'probe' | 'unload' })
+  | (Request & {
+      type: 'load'
+      model: QwenEngine
+      variant: QwenVariant
+      backend: 'webgpu'
+      options: { offlineOnly: true; revision: string }
+    })
+  | (Request & { type: 'cache'; model: QwenEngine; variant: QwenVariant })
+  | (Request & {
+      type: 'transcribe'
+      audio: Samples
+      context?: string | undefined
+      language?: string | undefined
+      prefixIds?: readonly number[] | undefined
+    })
+  | (Request & { type: 'detect-language'; audio: Samples; candidates: readonly string[] })
+  | Cancel
+
+/** Milliseconds by stage. */
+export type StageTimes = Readonly<Record<string, number>>
+
+export interface QwenResult {
+  text: string
+  /** As the model names it; empty when it was given one. */
+  language: string
+  noSpeech: boolean
+  timings: { totalMs: number }
+  stages: StageTimes
+  contextEchoRetried?: boolean
+}
+
+export interface DetectedLanguage {
+  /** Nothing when none stands out. */
+  language?: string
+  /** How far it is ahead of the next one. */
+  margin: number
+}
+
+export interface QwenProbeReport {
+  isSecureContext: boolean
+  crossOriginIsolated: boolean
+  hardwareConcurrency: number
+  webgpu: {
+    api: boolean
+    adapter: boolean
+    vendor?: string
+    architecture?: string
+    device?: string
+    description?: string
+    shaderF16?: boolean
+    maxBufferSize?: number
+    maxStorageBufferBindingSize?: number
+    deviceCreated: boolean
+    error?: string
+  }
+  storage: { quota?: number; usage?: number; persisted?: boolean }
+}
+
+export type QwenReply =
+  | (Request & { type: 'probe:done'; report: QwenProbeReport })
+  | (Request & { type: 'load:done' | 'cached' | 'unloaded' })
+  | FileProgressReply
+  | (Request & { type: 'partial'; text: string })
+  | Heartbeat
+  | (Request & { type: 'transcribe:done'; result: QwenResult })
+  | (Request & DetectedLanguage & { type: 'detect-language:done'; stages: StageTimes })
+  | Cancelled
+  | Failed
+
+// Parakeet.
+
+export type ParakeetRequest =
+  | (Request & { type: 'cache' | 'release' })
+  | (Request & { type: 'load'; revision?: string | undefined })
+  | (Request & { type: 'transcribe'; audio: Samples })
+  | Cancel
+
+export interface ParakeetResult {
+  text: string
+  melMs: number
+  encoderMs: number
+  decoderMs: number
+  decoderSteps: number
+  audioMs: number
+  totalMs: number
+  queueMs: number
+}
+
+export type ParakeetReply =
+  | FileProgressReply
+  | Heartbeat
+  | (Request & { type: 'cached' | 'released' })
+  | (Request & { type: 'load:done'; result: { readMs: number; sessionMs: number; warmupMs: number } })
+  | (Request & { type: 'transcribe:done'; result: ParakeetResult })
+  | Cancelled
+  | Failed
+
+// Kokoro.
+
+export type KokoroPrecision = 'fp32' | 'fp16'
+
+export type KokoroRequest =
+  | (Request & { type: 'load'; precision: KokoroPrecision })
+  /** Fetches and checks the model and these voices; `load` alone never goes out. */
+  | (Request & { type: 'cache'; precision: KokoroPrecision; voiceIds: readonly string[] })
+  | (Request & { type: 'synthesize'; text: string; voiceId: string; speed: number })
+  | (Request & { type: 'unload' })
+  | Cancel
+
+export type KokoroReply =
+  | FileProgressReply
+  | (Request & { type: 'load:done' | 'cached' | 'unloaded' })
+  /** Its buffer is handed over. */
+  | (Request & { type: 'synthesize:done'; waveform: Samples })
+  | Cancelled
+  | Failed
