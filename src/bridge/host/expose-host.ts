@@ -11,6 +11,7 @@ import type { LauncherBridge } from '#contract/desktop-channels/launcher.ts'
 import { localOrigin } from '#platform/shell.ts'
 import type { BridgeSide } from '../page-channels.ts'
 import { contextMenuHandOff } from './context-menu-hand-off.ts'
+import { createHostRemote } from './host-remote.ts'
 import { parsePendingReconnect } from './pending-reconnect.ts'
 import { answerWindowRequests, createHostPrompts } from './window-requests.ts'
 import { followWindow } from './window-state.ts'
@@ -62,6 +63,7 @@ export function exposeHost(bridge: BridgeSide): void {
       onPendingReconnectChanged: (listener: (pending: PendingReconnect | undefined) => void) =>
         bridge.on(windowEvents.pendingReconnect, (value) => listener(parsePendingReconnect(value))),
     },
+    remote: channels.has('native:remote:get-state') ? createHostRemote(bridge, call, hear) : undefined,
     prompt: createHostPrompts(bridge),
     protocol: {
       openLink: call('protocol:open-link'),

@@ -1,6 +1,7 @@
 import type { CleanupRunResult, DaemonUsageProbe } from './cleanup-report.ts'
 import type { StageProgress } from './connect-progress.ts'
 import type { ConnectionConfig, ConnectionDisplayPatch } from './connection-config.ts'
+import type { RestartCost } from './restart-cost.ts'
 import type { BuildIds, VersionMismatch, WindowConnectionState } from './window-connection-state.ts'
 
 type Subscribe<Value> = (listener: (value: Value) => void) => () => void
@@ -64,6 +65,12 @@ export interface RemovalOptions {
   forceRemoteUninstall: boolean
 }
 
+/** Another host that a window could show. A host's own page learns no more of it than that. */
+export interface SwitchTarget extends Pick<ConnectionConfig, 'id' | 'name' | 'type' | 'accent'> {
+  /** A window that shows it already. */
+  focusWindowId: number | null
+}
+
 export interface HostLiveStatus {
   rtt: number | null
   buildIds?: BuildIds
@@ -101,7 +108,7 @@ export interface RemoteBridge {
   getSaved(): Promise<readonly ConnectionConfig[]>
   onSavedChanged: Subscribe<void>
   listTargets(kind: FoundMachine['type']): Promise<readonly FoundMachine[]>
-  listSwitchTargets?(): Promise<readonly ConnectionConfig[]>
+  listSwitchTargets?(): Promise<readonly SwitchTarget[]>
   save(config: ConnectionConfig): Promise<void>
   /** Both or neither: the connection and the host's keys. */
   saveWithHostKey(input: { config: ConnectionConfig; hostKeys: string }): Promise<void>
@@ -117,7 +124,7 @@ export interface RemoteBridge {
     config: ConnectionConfig,
     credentials?: ConnectionCredentials,
     prompts?: ConnectPromptOptions,
-  ): Promise<unknown>
+  ): Promise<void>
   openTargetHere(
     config: ConnectionConfig,
     credentials?: ConnectionCredentials,
@@ -132,7 +139,8 @@ export interface RemoteBridge {
   updateServer(config: ConnectionConfig, options?: { replaceWithThisBuild: boolean }): Promise<void>
   restartServer(config: ConnectionConfig): Promise<void>
   stopOwnServer(): Promise<void>
-  getRestartCost(config: ConnectionConfig): Promise<unknown>
+  /** Null when the server can't be asked. */
+  getRestartCost(config: ConnectionConfig): Promise<RestartCost | null>
   reloadOwnDocument(): Promise<boolean>
 
   detectSshToolchain(): Promise<SshToolchain>

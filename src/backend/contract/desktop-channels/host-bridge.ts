@@ -281,6 +281,8 @@ export const windowPresets = {
   themeBoot: 'themeBoot',
   zoom: 'zoom',
   pendingReconnect: 'pendingReconnect',
+  /** The saved connection whose page it is. */
+  connection: 'connection',
 } as const
 
 /** A start argument of a window; `1` or `0` follows. */
@@ -308,6 +310,12 @@ export const windowEvents = {
   healthRequest: 'window:health-request',
   healthAnswer: 'window:health-answer',
   connectProgress: 'remote:connect-progress',
+  connectionState: 'remote:state',
+  connection: 'remote:connection',
+  savedConnectionsChanged: 'remote:saved-changed',
+  portForwardsChanged: 'remote:port-forwards-changed',
+  sshPrompt: 'remote:ssh-prompt',
+  sshPromptDismiss: 'remote:ssh-prompt-dismiss',
   promptRequest: 'prompt:request',
   promptAck: 'prompt:ack',
   promptAnswer: 'prompt:answer',

@@ -55,14 +55,16 @@ export interface FileWindowTarget {
 
 /** Connections to other machines. A machine may lack them, and a desktop may be older than its page. */
 export interface HostRemote extends Partial<RemoteBridge> {
-  /** The saved connection to which this window is bound. */
+  /** The saved connection whose page this document is. */
   connection?: { configId: string; name?: string }
   /** True when there was an attempt to cancel. */
   cancelConnect?(): Promise<boolean>
   openTaskWindow?(target: TaskWindowTarget): Promise<unknown>
+  /** With the fields of an `SshPromptNotice`. */
   onSshPrompt?: Subscribe<ConnectionPrompt>
   ackSshPrompt?(id: string, accepted: boolean): Promise<unknown>
   onSshPromptDismiss?: Subscribe<string>
+  /** The reply is an `SshPromptReply`. */
   answerSshPrompt?(id: string, reply: unknown): Promise<unknown>
   onAccountChoice?: Subscribe<ConnectionPrompt>
   ackAccountChoice?(id: string, accepted: boolean): Promise<unknown>
