@@ -101,6 +101,8 @@ export interface WindowConnectProgress {
   name?: string
   /** Null when nothing is under way any more. */
   progress: StageProgress | null
+  /** False for the connect of a window that was opened from this one. */
+  ownWindow?: boolean
 }
 
 /** What a desktop window offers its page of connections to other machines. A member may be missing in an older desktop. */

@@ -1,0 +1,68 @@
+import { isRecord, textOf } from '#common/json/read.ts'
+import type { ConnectionType } from '#common/remote/connection-kinds.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+
+export interface FailurePresentation {
+  headline: string
+  detail?: string
+  /** What a program said, for whoever has to look into it. */
+  diagnostic?: string
+}
+
+export interface FailedConnection {
+  type: ConnectionType
+  name: string
+  wslDistro?: string | undefined
+}
+
+const networkFailures =
+  /could not resolve hostname|connection refused|no route to host|network is unreachable|\b(?:connection|operation) timed out\b|kex_exchange_identification|port \d+: connect/i
+
+const textOfFailure = (failure: unknown): string => textOf(isRecord(failure) ? failure.message : failure) ?? ''
+
+/** The host can't be reached at all, whoever asks. */
+export const isSshNetworkFailure = (failure: unknown): boolean => networkFailures.test(textOfFailure(failure))
+
+/** In this order: a text may hold several. */
+const promptFailures = [
+  ['SSH_OTP_UNSUPPORTED', 'remote.sshPrompt.otpUnsupported'],
+  ['SSH_PASSWORD_CHANGE', 'remote.sshPrompt.passwordExpired'],
+  ['SSH_PROMPT_TIMEOUT', 'remote.sshPrompt.timedOut'],
+  ['SSH_AUTH_NEEDED', 'remote.sshPrompt.authNeeded'],
+] as const
+
+/** Null unless a host's question is what kept the connection from coming about. */
+export function sshPromptFailureMessage(text: string, name: string | undefined, t: Translator): string | null {
+  const key = promptFailures.find(([code]) => text.includes(code))?.[1]
+  return key ? t(key, { name: name || t('remote.sshPrompt.thisMachine') }) : null
+}
+
+/** The person gave the connect up, or dismissed a question of the host. There is nothing to tell them. */
+export const isGivenUp = (failure: unknown): boolean =>
+  /operation was aborted|^aborted$|sign-in was cancelled|sign-in ended without an answer/i.test(textOfFailure(failure))
+
+export const isMissingDistribution = (text: string): boolean =>
+  /no distribution with the supplied name|WSL_E_DISTRO_NOT_FOUND/i.test(text)
+
+/** What to say of a connect that failed, and what to do about it where that is known. */
+export function presentConnectFailure({ type, name }: FailedConnection, failure: unknown, t: Translator) {
+  const message = textOfFailure(failure).trim()
+  const headline = t('remote.connect.failed', { name: name || t('remote.sshPrompt.thisMachine') })
+  const present = (shown: Omit<FailurePresentation, 'headline'> & { headline?: string }): FailurePresentation => ({
+    headline,
+    ...shown,
+  })
+  if (!message) return present({})
+  const question = sshPromptFailureMessage(message, name, t)
+  if (question) return present({ headline: question, diagnostic: message })
+  if (type !== 'ssh') return present({ diagnostic: message })
+  if (isSshNetworkFailure(message)) return present({ detail: t('remote.connect.unreachable'), diagnostic: message })
+  if (/permission denied \(|too many authentication failures/i.test(message))
+    return present({ detail: t('remote.connect.refused'), diagnostic: message })
+  // Whatever else stops a connect says by itself what happened.
+  return present({ detail: message })
+}
+
+/** The distribution is called by its own name, which may differ from that of the connection. */
+export const rephraseWslDiagnostic = (text: string, distro: string, t: Translator): string =>
+  isMissingDistribution(text) ? t('remote.connect.wslMissing', { distro }) : text

@@ -1,0 +1,153 @@
+import { queryOptions, useQuery, useQueryClient, type QueryClient } from '@tanstack/react-query'
+import { useEffect } from 'react'
+import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import type { FoundMachine } from '#common/remote/remote-bridge.ts'
+import type { ConnectionRole } from '#common/server/access.ts'
+import { contentHashKey } from '#common/text/content-hash.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { isMethodNotOffered } from '#ui/foundation/client/errors.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { remoteQueryKeys } from './remote-keys.ts'
+import { getRemoteBridge, remoteMember } from './remote-member.ts'
+
+const targetsFreshMs = 5_000
+const liveStatusIntervalMs = 10_000
+
+/** The machines that could be saved: hosts of the person's SSH configuration, or WSL distributions. */
+export const useRemoteTargets = (kind: FoundMachine['type'] | undefined) =>
+  useQuery({
+    queryKey: remoteQueryKeys.targets(kind ?? ''),
+    queryFn: async () => (kind && (await remoteMember('listTargets')(kind))) ?? [],
+    enabled: kind !== undefined && getRemoteBridge()?.listTargets !== undefined,
+    staleTime: targetsFreshMs,
+  })
+
+export function useSavedConnections(enabled = true) {
+  const isEnabled = enabled && getRemoteBridge()?.getSaved !== undefined
+  useFollowedConnections(isEnabled)
+  return useQuery({
+    queryKey: remoteQueryKeys.saved(),
+    queryFn: async () => (await remoteMember('getSaved')()) ?? [],
+    enabled: isEnabled,
+  })
+}
+
+/** The machines that a window of another machine may switch to. It is told no more of them than that. */
+export function useSwitchTargets(enabled = true) {
+  const isEnabled = enabled && getRemoteBridge()?.listSwitchTargets !== undefined
+  useFollowedConnections(isEnabled)
+  return useQuery({
+    queryKey: remoteQueryKeys.switchTargets(),
+    queryFn: async () => (await remoteMember('listSwitchTargets')()) ?? [],
+    enabled: isEnabled,
+    staleTime: 0,
+  })
+}
+
+let followers = 0
+let stopFollowing: (() => void) | undefined
+
+/** One subscription for the whole page. */
+function useFollowedConnections(isEnabled: boolean): void {
+  const queryClient = useQueryClient()
+  useEffect(() => {
+    if (!isEnabled) return
+    followers += 1
+    stopFollowing ??= getRemoteBridge()?.onSavedChanged?.(() => void refreshConnections(queryClient))
+    return () => {
+      followers -= 1
+      if (followers > 0) return
+      stopFollowing?.()
+      stopFollowing = undefined
+    }
+  }, [isEnabled, queryClient])
+}
+
+export const refreshConnections = (queryClient: QueryClient): Promise<unknown> =>
+  Promise.all([
+    queryClient.invalidateQueries({ queryKey: remoteQueryKeys.saved() }),
+    queryClient.invalidateQueries({ queryKey: remoteQueryKeys.switchTargets() }),
+  ])
+
+const tagSalt = crypto.randomUUID()
+
+/** Keys stay in the cache and in its log, so they tell that the password changed, and not what it is. */
+const passwordParts = (password: string | undefined) =>
+  password ? ['pw', contentHashKey(tagSalt + password).version] : ['no-pw', null]
+
+/** Whether the host's `authorized_keys` can be cleaned up. A new `nonce` asks the host again. */
+export const useAuthorizedKeysCleanupPreview = (
+  config: ConnectionConfig | undefined,
+  enabled: boolean,
+  password: string | undefined,
+  nonce = 0,
+) =>
+  useQuery({
+    queryKey: [...remoteQueryKeys.authKeysPreview(config?.id ?? ''), ...passwordParts(password), nonce],
+    queryFn: () => remoteMember('previewAuthorizedKeysCleanup')(config!, password),
+    enabled: enabled && config !== undefined && getRemoteBridge()?.previewAuthorizedKeysCleanup !== undefined,
+    staleTime: 0,
+    gcTime: 0,
+  })
+
+/** What runs on the host's server, and who uses it. A new `nonce` asks the host again. */
+export const useDaemonUsageProbe = (
+  config: ConnectionConfig | undefined,
+  enabled: boolean,
+  password: string | undefined,
+  nonce = 0,
+) =>
+  useQuery({
+    queryKey: [...remoteQueryKeys.daemonUsage(config?.id ?? ''), ...passwordParts(password), nonce],
+    queryFn: () => remoteMember('probeDaemonUsage')(config!, password),
+    enabled: enabled && config !== undefined && getRemoteBridge()?.probeDaemonUsage !== undefined,
+    staleTime: 0,
+    gcTime: 0,
+  })
+
+/** Of a host that some window of this desktop is connected to; null for any other. */
+export const useHostLiveStatus = (connectionId: string | undefined, enabled: boolean) =>
+  useQuery({
+    queryKey: remoteQueryKeys.hostLiveStatus(connectionId ?? ''),
+    queryFn: async () => (connectionId && (await getRemoteBridge()?.hostLiveStatus?.(connectionId))) || null,
+    // Another machine's page has no business with the hosts of this one.
+    enabled: enabled && connectionId !== undefined && getHostBridge()?.bindingKind === 'local' && hasRemoteBridge(),
+    staleTime: 0,
+    refetchInterval: liveStatusIntervalMs,
+  })
+
+const hasRemoteBridge = () => getRemoteBridge() !== undefined
+
+/** Which programs of OpenSSH this computer has. The person may install them while the page is open. */
+export const useSshToolchain = (enabled: boolean) =>
+  useQuery({
+    queryKey: remoteQueryKeys.toolchain(),
+    queryFn: () => remoteMember('detectSshToolchain')(),
+    enabled: enabled && getRemoteBridge()?.detectSshToolchain !== undefined,
+    staleTime: 0,
+    refetchOnMount: 'always',
+  })
+
+export const useLocalSshKeys = (enabled: boolean) =>
+  useQuery({
+    queryKey: remoteQueryKeys.localKeys(),
+    queryFn: () => remoteMember('listLocalSshKeys')(),
+    enabled: enabled && getRemoteBridge()?.listLocalSshKeys !== undefined,
+    staleTime: 0,
+    refetchOnMount: 'always',
+  })
+
+/** What this page may ask of its back end. Undefined while that isn't known; whoever can't find out is a `client`. */
+export function useConnectionRole({ enabled = true } = {}): ConnectionRole | undefined {
+  const { app } = useBackendClient()
+  const { data, error } = useQuery({
+    ...queryOptions({ queryKey: queryKeys.connectionRole(), queryFn: () => app.getConnectionRole() }),
+    enabled,
+    staleTime: Infinity,
+    refetchOnWindowFocus: false,
+  })
+  if (data) return data
+  if (!error) return undefined
+  return isMethodNotOffered(error) ? 'owner' : 'client'
+}

@@ -1,0 +1,138 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import type { PortForward } from '#common/remote/remote-bridge.ts'
+import type { HostRemote } from '#contract/desktop-channels/page-prompts.ts'
+import { translateToEnglish as t } from '#contract/messages/translator.ts'
+import { cleanupReportToast } from './cleanup-report-toast.ts'
+import { isGivenUp, isSshNetworkFailure, sshPromptFailureMessage } from './connect-failures.ts'
+import { deriveWindowConnectState, type ConnectRequestRecord } from './connect-state.ts'
+import { subscribePortForwards, toProgressRecord } from './window-values.ts'
+
+const attic: ConnectionConfig = { id: 'c1', name: 'Attic', type: 'ssh', sshHost: 'attic' }
+const debian: ConnectionConfig = { id: 'c2', name: 'Work', type: 'wsl', wslDistro: 'Debian' }
+
+test.each([
+  ['ssh: connect to host attic port 22: Connection refused', true],
+  [{ message: 'ssh: Could not resolve hostname attic' }, true],
+  [new Error('connect to attic: Connection timed out'), true],
+  ['connection_timed_out', false],
+  ['port 22: forwarded', false],
+  [{ message: undefined }, false],
+  [null, false],
+])('%j is a failure of the network: %s', (failure, expected) => expect(isSshNetworkFailure(failure)).toBe(expected))
+
+test('the first code that a text holds names the question that was not answered', () => {
+  expect(sshPromptFailureMessage('SSH_AUTH_NEEDED after SSH_PASSWORD_CHANGE', 'Attic', t)).toMatch(/^Attic wants a new/)
+  expect(sshPromptFailureMessage('SSH_AUTH_NEEDED: no password', undefined, t)).toMatch(/^This machine asks/)
+  expect(sshPromptFailureMessage('Connection refused', 'Attic', t)).toBeNull()
+})
+
+const request = (of: Partial<ConnectRequestRecord>): ConnectRequestRecord => ({
+  status: 'success',
+  config: attic,
+  submittedAt: 1,
+  error: null,
+  ...of,
+})
+const failed = (message: string, of: Partial<ConnectRequestRecord> = {}) =>
+  request({ status: 'error', error: new Error(message), ...of })
+const progress = { configId: 'c9', progress: { stage: 'uploading' }, ownWindow: false } as const
+const byDesktop = { state: 'connecting', config: null, configId: 'c9', initiatedHere: false, forThisWindow: false }
+
+test.each<[string, ConnectRequestRecord[], typeof progress | null, object]>([
+  ['nothing goes on', [], null, { state: 'idle' }],
+  ['the desktop connects a window', [], progress, { ...byDesktop, progress: { stage: 'uploading' } }],
+  [
+    'a request of the page counts more than a later failure',
+    [request({ status: 'pending' }), failed('no', { submittedAt: 9 })],
+    progress,
+    { state: 'connecting', configId: 'c1', progress: null, initiatedHere: true, forThisWindow: true },
+  ],
+  ['of two at the same time the later one counts', [failed('no'), request({})], null, { state: 'idle' }],
+  ['a connect that was given up says nothing', [failed('This operation was aborted')], null, { state: 'idle' }],
+  [
+    'a question says by itself what happened',
+    [failed('SSH_PROMPT_TIMEOUT: nobody')],
+    null,
+    { state: 'error', headline: t('remote.sshPrompt.timedOut'), detail: undefined, config: attic, at: 1 },
+  ],
+  [
+    'a distribution that is gone is called by its own name',
+    [failed('There is no distribution with the supplied name.', { config: debian })],
+    null,
+    {
+      state: 'error',
+      headline: 'Unable to connect to Work',
+      detail: 'There is no WSL distribution Debian on this computer any more.',
+      config: debian,
+      at: 1,
+    },
+  ],
+])('%s', (_name, requests, record, expected) => {
+  expect(deriveWindowConnectState(requests, record, t)).toMatchObject(expected)
+})
+
+test('a dismissed question and a cancelled connect are no failures, an aborted connection is one', () => {
+  expect(['the sign-in was cancelled', 'Aborted', 'Software caused connection abort'].map(isGivenUp)).toEqual([
+    true,
+    true,
+    false,
+  ])
+})
+
+test('progress in another form is none', () => {
+  expect(toProgressRecord({ configId: 'c', progress: { stage: 'dreaming' } })).toBeNull()
+  expect(toProgressRecord({ progress: { stage: 'uploading', bytesDone: 'many' }, windowId: 3 })).toEqual({
+    configId: '',
+    progress: { stage: 'uploading' },
+    ownWindow: true,
+  })
+})
+
+test('forwarded ports: what the desktop tells counts more than what was asked, and the last reader forgets all', async () => {
+  const answers: PromiseWithResolvers<PortForward[]>[] = []
+  const notices = new Set<(notice: { forwards: PortForward[] }) => void>()
+  const forward = (remotePort: number) => ({ remotePort, localPort: remotePort })
+  const remote = {
+    listPortForwards() {
+      const answer = Promise.withResolvers<PortForward[]>()
+      answers.push(answer)
+      return answer.promise
+    },
+    onPortForwardsChanged(listener) {
+      notices.add(listener)
+      return () => void notices.delete(listener)
+    },
+  } satisfies HostRemote
+  vi.stubGlobal('__native', { remote })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const heard = vi.fn<() => void>()
+  const [first, second] = [subscribePortForwards(heard), subscribePortForwards(heard)]
+  notices.forEach((tell) => tell({ forwards: [forward(1)] }))
+  answers[0]!.resolve([forward(2)])
+  await answers[0]!.promise
+  expect(heard).toHaveBeenCalledTimes(2)
+  first()
+  first()
+  expect(notices.size).toBe(1)
+  second()
+  expect(notices.size).toBe(0)
+  const again = subscribePortForwards(heard)
+  expect(answers).toHaveLength(2)
+  answers[1]!.reject(new Error('no'))
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(3))
+  again()
+})
+
+test('what is left on a host is told for long enough to do it by hand', () => {
+  const done = { status: 'ok' } as const
+  expect(cleanupReportToast(attic, { authorizedKeys: done, uninstall: { status: 'not-found' } }, t)).toEqual({
+    variant: 'success',
+    title: 'Attic was removed',
+  })
+  const inUse = { status: 'skipped', warning: 'Two agents work there.' } as const
+  expect(cleanupReportToast(attic, { authorizedKeys: done, uninstall: inUse }, t)).toMatchObject({
+    variant: 'warning',
+    message: 'The server is still installed there. Two agents work there.',
+  })
+})

@@ -1,0 +1,18 @@
+import { keyFamily as family } from '#ui/foundation/cache/key-family.ts'
+
+/** The keys of what pages have read from the desktop about other machines. */
+export const remoteQueryKeys = {
+  targets: family<[kind: string]>('remote', 'targets'),
+  saved: family('remote', 'saved'),
+  switchTargets: family('remote', 'switchTargets'),
+  authKeysPreview: family<[connectionId: string]>('remote', 'authKeysPreview'),
+  daemonUsage: family<[connectionId: string]>('remote', 'daemonUsage'),
+  hostLiveStatus: family<[connectionId: string]>('remote', 'hostLiveStatus'),
+  toolchain: family('remote', 'toolchain'),
+  localKeys: family('remote', 'localKeys'),
+}
+
+/** Of mutations, by which other parts of the page find those that run. */
+export const connectWindowKey = ['remote', 'connect-window'] as const
+export const connectHereKey = ['remote', 'connect-here'] as const
+export const serverActionKey = ['remote', 'server-action'] as const
