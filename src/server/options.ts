@@ -14,6 +14,8 @@ export interface ServerOptions {
   idleShutdownMinutes: number | null
   /** Shares nothing with other Orvanes of the same account. */
   isolated: boolean
+  /** Serves nothing: ends what outlived the last server of the data folder, before the folder goes. */
+  endAgents: boolean
 }
 
 export class ServerOptionsError extends Error {}
@@ -29,6 +31,7 @@ export function readServerOptions(args: string[]): ServerOptions {
     dataDir: values['data-dir'] ? resolve(values['data-dir']) : hostRoot ? join(hostRoot, 'data') : userDataFolder(),
     idleShutdownMinutes: readNumber('--idle-shutdown', values['idle-shutdown'], { from: 1, to: 525_600 }),
     isolated: values.isolated ?? false,
+    endAgents: values['end-agents'] ?? false,
   }
 }
 
@@ -41,6 +44,7 @@ function parse(args: string[]) {
     'data-dir': text,
     'idle-shutdown': text,
     isolated: flag,
+    'end-agents': flag,
     // The back end does so by itself, unless somebody started it in a terminal.
     'adopt-login-path': flag,
     // Only tells whoever lists the processes of a host whose server it is.

@@ -9,6 +9,7 @@ import { issueDesktopToken } from '#backend/server/http/desktop-routes.ts'
 import { buildServerRuntimeOptions, releaseChannel, sourceChannel } from '#backend/server/lifecycle/runtime-options.ts'
 import { installUncaughtErrorFilter } from '#backend/server/lifecycle/uncaught-errors.ts'
 import { installLoggerErrorHook } from '#backend/server/reports/error-log-hook.ts'
+import { endOrbitersOf } from '#backend/terminals/orbiter-host/end-orbiters-of.ts'
 import { schemaVersion } from '#backend/storage/migrations/index.ts'
 import { announceMarker, detachedServerVariable } from '#common/remote/server-files.ts'
 import { createSecrets } from '#platform/secrets.ts'
@@ -26,7 +27,8 @@ const channel = hostRoot ? releaseChannel : sourceChannel
 
 /** The back end without a window: serves it until it is told to stop or nobody has used it for long enough. */
 async function serve(): Promise<void> {
-  const { port, host = '127.0.0.1', dataDir, idleShutdownMinutes, isolated } = readServerOptions(process.argv.slice(2))
+  const options = readServerOptions(process.argv.slice(2))
+  const { port, host = '127.0.0.1', dataDir, idleShutdownMinutes, isolated, endAgents } = options
   const isDetached = process.env[detachedServerVariable] === '1'
   // It is true of this process alone.
   delete process.env[detachedServerVariable]
@@ -39,6 +41,11 @@ async function serve(): Promise<void> {
   installLoggerErrorHook(log)
   const { logger } = log
   installUncaughtErrorFilter(logger)
+  if (endAgents) {
+    await endOrbitersOf(dataDir, logger)
+    await logger.flush()
+    process.exit()
+  }
 
   let server: BackendServer | undefined
   const root = openBackendRoot(

@@ -38,6 +38,8 @@ export interface DaemonClient {
 export interface DaemonUsageProbe {
   /** Null when the server doesn't run, or can't be asked. */
   usage: DaemonUsage | null
+  /** It runs and gave no answer, so somebody may use it. */
+  isUnanswered?: true
   warning?: string
 }
 
@@ -48,4 +50,10 @@ export interface CleanupRunResult {
   uninstall?: CleanupOutcome
   /** Why no step reported. */
   transportWarning?: string
+}
+
+/** Of a removal: what was cleaned up on the host, and on this computer. */
+export interface RemovalReport extends CleanupRunResult {
+  knownHosts?: CleanupOutcome
+  localKey?: CleanupOutcome
 }

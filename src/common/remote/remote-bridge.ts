@@ -1,4 +1,4 @@
-import type { CleanupRunResult, DaemonUsageProbe } from './cleanup-report.ts'
+import type { DaemonUsageProbe, RemovalReport } from './cleanup-report.ts'
 import type { StageProgress } from './connect-progress.ts'
 import type { ConnectionConfig, ConnectionDisplayPatch } from './connection-config.ts'
 import type { RestartCost } from './restart-cost.ts'
@@ -55,6 +55,8 @@ export interface HostKeys {
 export interface HostAddress {
   sshHost: string
   sshPort?: number
+  /** Dialled in place of the address. */
+  sshAlias?: string
 }
 
 export interface RemovalOptions {
@@ -115,7 +117,7 @@ export interface RemoteBridge {
   /** Both or neither: the connection and the host's keys. */
   saveWithHostKey(input: { config: ConnectionConfig; hostKeys: string }): Promise<void>
   remove(id: string): Promise<void>
-  removeWithCleanup(id: string, options: RemovalOptions, password?: string): Promise<CleanupRunResult>
+  removeWithCleanup(id: string, options: RemovalOptions, password?: string): Promise<RemovalReport>
   previewAuthorizedKeysCleanup(config: ConnectionConfig, password?: string): Promise<{ warning?: string }>
   probeDaemonUsage(config: ConnectionConfig, password?: string): Promise<DaemonUsageProbe>
   hostLiveStatus?(id: string): Promise<HostLiveStatus | undefined>
@@ -153,7 +155,12 @@ export interface RemoteBridge {
   writeKnownHosts(input: { id: string; raw: string }): Promise<string>
   testSshConnection(config: ConnectionConfig, credentials?: ConnectionCredentials): Promise<ConnectionTestResult>
   installSshKeyWithPassword(request: { config: ConnectionConfig; password: string }): Promise<KeyInstallResult>
-  rollbackSshKeyInstall(install: { config: ConnectionConfig; sshIdentityFile: string }): Promise<CleanupRunResult>
+  /** The password takes the key from the host where the key itself doesn't let in. */
+  rollbackSshKeyInstall(install: {
+    config: ConnectionConfig
+    sshIdentityFile: string
+    password?: string
+  }): Promise<RemovalReport>
   /** Answers the ids of the connections whose key file is gone. */
   pruneStaleIdentities(): Promise<readonly string[]>
 

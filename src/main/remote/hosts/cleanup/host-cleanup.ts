@@ -1,0 +1,197 @@
+import type {
+  CleanupOptions,
+  CleanupOutcome,
+  CleanupRunResult,
+  DaemonUsageProbe,
+} from '#common/remote/cleanup-report.ts'
+import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import { connectionKinds } from '#common/remote/connection-kinds.ts'
+import { WslCommandExecutor } from '#backend/remote/connect/wsl/wsl-executor.ts'
+import type { RemoteExecutor } from '#backend/remote/remote-executor.ts'
+import { keyCommentOf } from '../keys/generated-keys.ts'
+import {
+  authorizedKeysOutcome,
+  parseCleanupOutput,
+  parseDaemonUsage,
+  uninstallOutcome,
+  usageProbeOutcome,
+  type CleanupScriptReport,
+  type ScriptRunResult,
+} from './cleanup-output.ts'
+import {
+  buildAuthorizedKeysRemovalScript,
+  buildCombinedCleanupScript,
+  buildUsageProbeScript,
+  usageUnanswered,
+  usageUnavailable,
+} from './cleanup-scripts.ts'
+import { runSshScript } from './run-script.ts'
+
+const probeLimitMs = 15_000
+/** Agents may take half a minute to end. */
+const cleanupLimitMs = 120_000
+
+type ShellHost = Pick<RemoteExecutor, 'execFile'>
+
+/** Takes back what connections left on their hosts. Every failure is an outcome with a warning for the person. */
+export interface HostCleanup {
+  /** `dirName` is the server's folder below the home folder. */
+  runCleanup(
+    config: ConnectionConfig,
+    options: CleanupOptions,
+    password?: string,
+    dirName?: string,
+  ): Promise<CleanupRunResult>
+  runSshCleanup: HostCleanup['runCleanup']
+  runWslCleanup(executor: ShellHost, options: CleanupOptions, dirName?: string): Promise<CleanupRunResult>
+  removeAuthorizedKeyOverSsh(config: ConnectionConfig, password?: string): Promise<CleanupOutcome>
+  probeRemoteDaemonUsage(config: ConnectionConfig, password?: string, dirName?: string): Promise<DaemonUsageProbe>
+}
+
+export function createHostCleanup({
+  desktopId,
+  openWsl = (distro) => new WslCommandExecutor(distro),
+}: {
+  desktopId: string
+  openWsl?: (distro: string) => ShellHost
+}): HostCleanup {
+  async function runSshCleanup(
+    config: ConnectionConfig,
+    { authorizedKeys, uninstall, forceUninstall }: CleanupOptions,
+    password?: string,
+    dirName?: string,
+  ): Promise<CleanupRunResult> {
+    if (config.type !== 'ssh' || !config.sshHost || (!authorizedKeys && !uninstall)) return {}
+    const probeUsage = uninstall && !forceUninstall
+    const script = buildCombinedCleanupScript({
+      authorizedKeys: authorizedKeys ? { comment: keyCommentOf(config, desktopId) } : null,
+      probeUsage,
+      uninstall: uninstall ? { force: forceUninstall } : null,
+      ...(dirName && { dirName }),
+      desktopId,
+    })
+    const run = await runSshScript(config, script, { timeoutMs: cleanupLimitMs, password })
+    const report = parseCleanupOutput(run.stdout)
+    if (!report.proto) {
+      const message =
+        run.warning ??
+        (run.status === 'ok'
+          ? 'ssh returned without emitting cleanup output'
+          : 'ssh did not produce structured cleanup output')
+      const failed = { status: 'failed', warning: message } as const
+      return {
+        ...(authorizedKeys && { authorizedKeys: failed }),
+        ...(probeUsage && { usage: { value: null, warning: message } }),
+        ...(uninstall && { uninstall: failed }),
+        transportWarning: message,
+      }
+    }
+    return {
+      ...(authorizedKeys && { authorizedKeys: authorizedKeysOutcome(report, run) }),
+      ...(uninstall && describeUninstall(report, run, forceUninstall)),
+    }
+  }
+
+  async function runWslCleanup(
+    executor: ShellHost,
+    { uninstall, forceUninstall }: CleanupOptions,
+    dirName?: string,
+  ): Promise<CleanupRunResult> {
+    if (!uninstall) return {}
+    const script = buildCombinedCleanupScript({
+      authorizedKeys: null,
+      probeUsage: !forceUninstall,
+      uninstall: { force: forceUninstall },
+      ...(dirName && { dirName }),
+      desktopId,
+    })
+    const { stdout, stderr, exitCode } = await executor.execFile('sh', ['-c', script], cleanupLimitMs)
+    const report = parseCleanupOutput(stdout)
+    const said = stderr.trim()
+    if (report.proto) {
+      const run: ScriptRunResult = { status: exitCode === 0 ? 'ok' : 'failed', stdout, ...(said && { warning: said }) }
+      return describeUninstall(report, run, forceUninstall)
+    }
+    const warning = said || `wsl.exe exited with ${exitCode}`
+    if (isMissingDistro(warning) || isMissingDistro(stdout)) {
+      return { uninstall: { status: 'not-found', warning }, transportWarning: warning }
+    }
+    return {
+      ...(!forceUninstall && { usage: { value: null, warning } }),
+      uninstall: { status: 'failed', warning },
+      transportWarning: warning,
+    }
+  }
+
+  return {
+    async runCleanup(config, options, password, dirName) {
+      switch (connectionKinds[config.type].hostAccess) {
+        case 'ssh':
+          return runSshCleanup(config, options, password, dirName)
+        case 'wsl':
+          return config.wslDistro ? runWslCleanup(openWsl(config.wslDistro), options, dirName) : {}
+        case 'none':
+          return {}
+      }
+    },
+    runSshCleanup,
+    runWslCleanup,
+
+    async removeAuthorizedKeyOverSsh(config, password) {
+      if (config.type !== 'ssh' || !config.sshHost) return { status: 'skipped' }
+      const script = buildAuthorizedKeysRemovalScript(keyCommentOf(config, desktopId))
+      const { status, stdout, warning } = await runSshScript(config, script, { password })
+      if (status === 'failed') return { status, ...(warning && { warning }) }
+      const found = /^ORVANE_STATUS=(ok|not-found)\r?$/m.exec(stdout)?.[1] as 'ok' | 'not-found' | undefined
+      return found
+        ? { status: found }
+        : { status: 'failed', warning: 'authorized_keys cleanup returned no status marker' }
+    },
+
+    async probeRemoteDaemonUsage(config, password, dirName) {
+      const script = buildUsageProbeScript(desktopId, dirName)
+      switch (connectionKinds[config.type].hostAccess) {
+        case 'none':
+          return { usage: null }
+        case 'wsl': {
+          if (!config.wslDistro) return { usage: null }
+          const { stdout, stderr, exitCode } = await openWsl(config.wslDistro).execFile(
+            'sh',
+            ['-c', script],
+            probeLimitMs,
+          )
+          if (exitCode === 0) return readProbe(stdout)
+          return { usage: null, warning: stderr.trim() || `wsl.exe exited with ${exitCode}` }
+        }
+        case 'ssh': {
+          if (!config.sshHost) return { usage: null }
+          const run = await runSshScript(config, script, { timeoutMs: probeLimitMs, password })
+          if (run.status === 'ok') return readProbe(run.stdout)
+          return { usage: null, ...(run.warning && { warning: run.warning }) }
+        }
+      }
+    },
+  }
+}
+
+const describeUninstall = (
+  report: CleanupScriptReport,
+  run: ScriptRunResult,
+  isForced: boolean,
+): Pick<CleanupRunResult, 'usage' | 'uninstall'> => ({
+  ...(!isForced && { usage: usageProbeOutcome(report) }),
+  uninstall: uninstallOutcome(report, run, isForced),
+})
+
+function readProbe(stdout: string): DaemonUsageProbe {
+  // Start files of the host's shell may have printed something before.
+  const answer = stdout.trim().split('\n').at(-1)!
+  if (answer === usageUnavailable) return { usage: null }
+  const usage = answer === usageUnanswered ? undefined : parseDaemonUsage(answer)
+  return usage
+    ? { usage }
+    : { usage: null, isUnanswered: true, warning: 'The server on the host runs, but did not answer.' }
+}
+
+/** Also where Windows speaks another language: newer versions add the name of the error. */
+const isMissingDistro = (text: string) => /WSL_E_DISTRO_NOT_FOUND|no distribution with the supplied name/i.test(text)

@@ -1,0 +1,116 @@
+import { rm } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import type { CleanupOutcome, DaemonUsageProbe, RemovalReport } from '#common/remote/cleanup-report.ts'
+import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import type { KeyInstallResult, RemovalOptions } from '#common/remote/remote-bridge.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { saveWithKnownHosts } from '#backend/remote/ssh/known-hosts.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { createHostCleanup, type HostCleanup } from './cleanup/host-cleanup.ts'
+import { readDesktopId } from './desktop-id.ts'
+import { removeGeneratedSshKey } from './keys/generated-keys.ts'
+import { createSavedConfigs, type SavedConfigs } from './saved-configs.ts'
+import { installSshKeyWithPassword } from './setup/key-setup.ts'
+
+export interface SavedHostsOptions {
+  db: Pick<AppDatabase, 'getSettingParsed' | 'setSetting'>
+  dataDir: string
+  home: string
+  /** Of this profile's servers, below the home folders of hosts. */
+  remoteDirName: string
+  /** Windows are to read the saved connections again. */
+  onChanged: () => void
+  /** What the person typed for the connection in this run. */
+  sessionPasswordOf: (id: string) => string | undefined
+  /** Lets go of the host before its connection goes: windows that show it return to this computer. */
+  leaveHost: (id: string) => Promise<void>
+}
+
+/** The person's hosts: what is saved of them here, and what we left on them. */
+export interface SavedHosts {
+  saved: SavedConfigs
+  cleanup: HostCleanup
+  /** By which hosts know this profile of this computer. */
+  desktopId: string
+  saveWithHostKey(config: ConnectionConfig, hostKeys: string): Promise<void>
+  /** What the host's server runs. */
+  probeUsage(config: ConnectionConfig, password: string | undefined): Promise<DaemonUsageProbe>
+  setUpKey(config: ConnectionConfig, password: string): Promise<KeyInstallResult>
+  /** Takes back a key that was set up and doesn't let in. */
+  undoKeySetup(config: ConnectionConfig, password: string | undefined): Promise<RemovalReport>
+  removeWithCleanup(id: string, options: RemovalOptions, password: string | undefined): Promise<RemovalReport>
+}
+
+export function createSavedHosts(options: SavedHostsOptions): SavedHosts {
+  const { db, dataDir, home, remoteDirName, sessionPasswordOf, leaveHost } = options
+  const desktopId = readDesktopId(db)
+  const saved = createSavedConfigs(options)
+  const cleanup = createHostCleanup({ desktopId })
+  const keyHome = { home, desktopId }
+
+  /** Two connections to one account have one key. */
+  const isKeyShared = ({ id, sshIdentityFile }: ConnectionConfig) =>
+    !!sshIdentityFile && saved.getSaved().some((other) => other.id !== id && other.sshIdentityFile === sshIdentityFile)
+  const sharedKey: CleanupOutcome = {
+    status: 'skipped',
+    warning: 'The key stays, since another saved host signs in with it.',
+  }
+
+  return {
+    saved,
+    cleanup,
+    desktopId,
+
+    async saveWithHostKey(config, hostKeys) {
+      const file = { id: config.id, raw: hostKeys, userDataPath: dataDir }
+      await saveWithKnownHosts(file, async (knownHostsPath) => saved.save({ ...config, knownHostsPath }))
+    },
+
+    probeUsage: (config, password) => cleanup.probeRemoteDaemonUsage(config, password, remoteDirName),
+    setUpKey: (config, password) => installSshKeyWithPassword(config, password, keyHome),
+
+    async undoKeySetup(config, password) {
+      if (isKeyShared(config)) return { authorizedKeys: sharedKey, localKey: sharedKey }
+      const { sshIdentityFile: _refused, ...withoutKey } = config
+      const authorizedKeys = await cleanup.removeAuthorizedKeyOverSsh(password ? withoutKey : config, password)
+      return { authorizedKeys, localKey: await removeGeneratedSshKey(config, keyHome) }
+    },
+
+    async removeWithCleanup(id, chosen, password = sessionPasswordOf(id)) {
+      const config = saved.getSaved().find((each) => each.id === id)
+      if (!config) return {}
+      await leaveHost(id)
+      const keepsKey = isKeyShared(config)
+      // The host is reached with what goes after it.
+      const onHost = await cleanup.runCleanup(
+        config,
+        {
+          authorizedKeys: chosen.remoteAuthorizedKeys && !keepsKey,
+          uninstall: chosen.remoteUninstall,
+          forceUninstall: chosen.forceRemoteUninstall,
+        },
+        password,
+        remoteDirName,
+      )
+      const report: RemovalReport = {
+        ...onHost,
+        ...(chosen.remoteAuthorizedKeys && keepsKey && { authorizedKeys: sharedKey }),
+        ...(chosen.knownHosts && { knownHosts: await forgetHostKeys(config, dataDir) }),
+        ...(chosen.localKey && {
+          localKey: keepsKey ? sharedKey : await removeGeneratedSshKey(config, keyHome),
+        }),
+      }
+      saved.remove(id)
+      return report
+    },
+  }
+}
+
+/** Only the connection's own file: other programs of the person's rely on the common one. */
+async function forgetHostKeys({ id, knownHostsPath }: ConnectionConfig, dataDir: string): Promise<CleanupOutcome> {
+  if (!knownHostsPath || resolve(knownHostsPath) !== join(dataDir, 'known-hosts', id)) return { status: 'skipped' }
+  return rm(knownHostsPath, { force: true }).then(
+    () => ({ status: 'ok' }),
+    (err: unknown) => ({ status: 'failed', warning: errorMessage(err) }),
+  )
+}
