@@ -59,6 +59,8 @@ import { createTaskSharing } from './tasks/share-services.ts'
 import { createTaskGround, createTaskServices } from './tasks/task-services.ts'
 import { createWorkspaceTools, type WorkspaceTools } from './tools/workspace-tools.ts'
 import { createImportServices } from './onboarding/import-services.ts'
+import { createOnboardingContext } from '#backend/onboarding/repositories/onboarding-context.ts'
+import { createOnboardingRepositories } from '#backend/onboarding/repositories/onboarding-repositories.ts'
 import { createRemoteAccessServices } from './tunnel/remote-access-services.ts'
 import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
 import { followReviewItemSends } from './watchers/review-item-sends.ts'
@@ -416,6 +418,10 @@ export function createServices(context: ServiceContext) {
       observing,
       telemetry,
       getAdapterMap: launching.getAdapterMap,
+    }),
+    onboardingRepositories: createOnboardingRepositories(createOnboardingContext({ db, git, logger }), {
+      settingsWriter,
+      importDiscoveredRepos: repositories.catalog.importDiscoveredRepos,
     }),
     taskSharing: createTaskSharing(context, {
       ...taskGround,

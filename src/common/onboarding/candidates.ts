@@ -52,3 +52,10 @@ export interface ImportOnboardingResult {
   added: number
   addedRepoIds: readonly string[]
 }
+
+/** The repositories that were chosen for the items of one tracker project. */
+export interface KeyedRepoMerge {
+  /** Of the setting that remembers them. */
+  key: string
+  repoIds: readonly string[]
+}

@@ -1,4 +1,5 @@
 import { finiteNumberOf, isRecord, parseJson } from '#common/json/read.ts'
+import { guidedOnboardingKey } from '#common/onboarding/guided-onboarding.ts'
 
 /** What a person has already been shown, so that no other machine of theirs shows it again. */
 export interface WelcomeState {
@@ -26,6 +27,20 @@ export const seenGuidesKey = 'onboarding.seenGuides'
 /** Explains the list of issues and pull requests that wait for the person. */
 export const todoGuideId = 'todo'
 export const toolbarSetupHiddenKey = 'onboarding.toolbarSetupHidden'
+/** The steps of the setup that are done, and were told of: a list of their names. */
+export const completedSetupStepsKey = 'onboarding.completedSteps'
+/** Milliseconds. */
+export const setupCompletedAtKey = 'onboarding.setupCompletedAt'
+
+/** They belong to the person at this computer, whichever machine a window shows. */
+export const onboardingKeys: readonly string[] = [
+  guidedOnboardingKey,
+  welcomedAtKey,
+  seenGuidesKey,
+  toolbarSetupHiddenKey,
+  completedSetupStepsKey,
+  setupCompletedAtKey,
+]
 
 export function readWelcomeState(rows: readonly SettingRow[]): WelcomeState {
   return rows.reduce((state, row) => mergeWelcomeStates(state, readRow(row)), { guideSuppressions: {} })

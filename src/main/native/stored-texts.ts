@@ -1,11 +1,10 @@
-import { seenGuidesKey, toolbarSetupHiddenKey, welcomedAtKey } from '#common/settings/welcome-state.ts'
+import { onboardingKeys } from '#common/settings/welcome-state.ts'
 import { isPlainTextSetting } from '#contract/settings/plain-text.ts'
 import { invalidPreferenceMessage, isLocalPreference, parsePreference } from '#contract/settings/preferences.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { SettingsWriter } from '#backend/storage/settings-writer.ts'
 import type { NativeChannels } from './channels.ts'
 
-const onboardingKeys: readonly string[] = [welcomedAtKey, seenGuidesKey, toolbarSetupHiddenKey]
 const maxOnboardingBytes = 16 * 1024
 
 /** The settings of this computer that every window may use, also one that shows another machine's page. */

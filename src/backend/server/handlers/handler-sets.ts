@@ -49,6 +49,7 @@ import { createThemeHandlers } from './host/themes.ts'
 import { createImportHandlers } from './imports.ts'
 import { createInsightsHandlers } from './insights.ts'
 import { createLogAndNoticeHandlers } from './log-and-notices.ts'
+import { createOnboardingHandlers } from './onboarding.ts'
 import { createPageStartHandlers } from './page-start.ts'
 import { createProviderConnectionHandlers } from './provider/connections.ts'
 import { createCorrelationHandlers } from './provider/correlations.ts'
@@ -125,6 +126,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createSleepBlockingHandlers,
     createHookRepairHandlers,
     createImportHandlers,
+    createOnboardingHandlers,
   ],
   git: [
     createInventoryHandlers,
@@ -182,4 +184,4 @@ export const handlerSets: HandlerSets['sets'] = {
  * Groups of which some methods have no handler yet: those answer that they are not offered. Take a group off this list
  * once it is whole; from then on the back end doesn't start when one of its methods is missing.
  */
-export const incompleteGroups: ReadonlySet<RequestGroupName> = new Set<RequestGroupName>(['app'])
+export const incompleteGroups: ReadonlySet<RequestGroupName> = new Set()

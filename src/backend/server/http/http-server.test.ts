@@ -64,9 +64,9 @@ test.each<{ name: string; send: (page: ServedPage) => Promise<Response>; expecte
     expected: [400, { error: 'request body is not valid JSON' }],
   },
   {
-    name: 'a method that nobody offers yet',
-    send: (page) => page.request('/api/repos-import-onboarding', { body: {} }),
-    expected: [404, { error: 'This server does not offer app.importOnboardingRepos.', [errorMarker]: true }],
+    name: 'a folder that is not there',
+    send: (page) => page.request('/api/repos-onboarding-candidates', { body: { options: { folder: '/no/folder' } } }),
+    expected: [400, { error: 'There is no folder at /no/folder.', [errorMarker]: true }],
   },
   {
     name: 'a path of no method',

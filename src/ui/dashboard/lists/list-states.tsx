@@ -3,7 +3,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { Mascot } from '#ui/help/mascot/mascot.tsx'
+import { Mascot } from '#ui/components/mascot/mascot.tsx'
 import styles from './list-states.module.css'
 
 interface DashboardEmptyStateProps {

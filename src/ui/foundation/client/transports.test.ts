@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url'
 import { createServer, connect, type AddressInfo, type Socket } from 'node:net'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { CodedError } from '#common/server/coded-error.ts'
 import type { TerminalAction } from '#common/terminal/actions.ts'
 import { isTerminalAttachRequest, type TerminalAttachResult } from '#common/terminal/views.ts'
 import type { TerminalChannelService } from '#contract/desktop-channels/terminal-traffic.ts'
@@ -281,6 +282,9 @@ test('files come and go as bytes, and refusals keep the words and codes of the b
       for await (const chunk of bytes) size += chunk.length
       return { name, size }
     },
+    'app.importOnboardingRepos'() {
+      throw new CodedError('method_not_found', 'This server does not offer it.', { kind: 'not-found' })
+    },
   })
   writeFiles(folder, { 'notes.txt': 'Ada Lovelace' })
   const window = await openClient()
@@ -312,7 +316,7 @@ test('files come and go as bytes, and refusals keep the words and codes of the b
     relative: ['CodedError', 'readFile requires an absolute path, got: notes.txt', expect.any(String)],
     malformed: ['TypeError', 'readFile: invalid input', undefined],
     malformedUpload: ['TypeError', 'uploadAttachment: invalid input', undefined],
-    missing: ['CodedError', 'This server does not offer app.importOnboardingRepos.', 'method_not_found'],
+    missing: ['CodedError', 'This server does not offer it.', 'method_not_found'],
   })
 })
 

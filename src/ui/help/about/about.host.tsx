@@ -10,7 +10,7 @@ import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { useAppCommand } from '#ui/shell/commands/app-command.ts'
 import { shownNotes } from '../whats-new/shown-notes.ts'
 import { buildAboutDetails, type AboutDetails } from './about-details.ts'
-import { Mascot } from '../mascot/mascot.tsx'
+import { Mascot } from '#ui/components/mascot/mascot.tsx'
 import styles from './about.module.css'
 
 function AboutDialogHost() {

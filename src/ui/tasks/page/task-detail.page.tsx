@@ -6,7 +6,7 @@ import { LaunchPageHeader } from '#ui/dashboard/lists/rows/launch-page-header.ts
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { Mascot } from '#ui/help/mascot/mascot.tsx'
+import { Mascot } from '#ui/components/mascot/mascot.tsx'
 import { usePendingLaunch } from '#ui/tasks/launch/pending-launches.ts'
 import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.tsx'
 import { useTasks } from '../data/tasks.ts'

@@ -5,15 +5,18 @@ const channels = ['', '-insiders', '-alpha']
 /** Where the `qm` command-line tool may be installed: released, insiders, alpha. */
 export function qmToolCandidates(env: NodeJS.ProcessEnv, baseFolder: string, platform: NodeJS.Platform): string[] {
   const isWindows = platform === 'win32'
-  const { join, resolve } = isWindows ? win32 : posix
-  const folder = env.XDG_DATA_HOME || dataFolder(env, platform, join)
+  const { resolve } = isWindows ? win32 : posix
+  const folder = userDataFolder(env, platform)
   if (!folder) return []
   return channels.map((channel) =>
     resolve(baseFolder, folder, 'QuillmereCLI', `qm${channel}${isWindows ? '.exe' : ''}`),
   )
 }
 
-function dataFolder(env: NodeJS.ProcessEnv, platform: NodeJS.Platform, join: typeof posix.join): string | undefined {
+/** Where programs of the platform keep what is theirs. */
+export function userDataFolder(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string | undefined {
+  const { join } = platform === 'win32' ? win32 : posix
+  if (env.XDG_DATA_HOME) return env.XDG_DATA_HOME
   const windowsHome = env.USERPROFILE || (env.HOMEDRIVE && env.HOMEPATH && env.HOMEDRIVE + env.HOMEPATH)
   const home = env.HOME || (platform === 'win32' ? windowsHome : undefined)
   if (!home) return undefined

@@ -7,6 +7,7 @@ export interface OnboardingSignatures {
   'app.listOnboardingRepoCandidates': (options?: { folder?: string }) => Candidates.OnboardingCandidates
   'app.completeOnboardingRepos': (input: Candidates.CompleteOnboardingInput) => Candidates.OnboardingAddResult
   'app.importOnboardingRepos': () => Candidates.ImportOnboardingResult
+  'app.rememberTrackerProjectRepos': (merges: readonly Candidates.KeyedRepoMerge[]) => void
 
   'app.listImportSources': () => Import.ImportSourceInfo[]
   'app.listImportWorkspaces': (sourceId: string) => Import.ImportWorkspace[]

@@ -18,7 +18,7 @@ import { AgentGraphDepthSlider, AgentGraphOptionsMenu } from './options-menu.tsx
 import { GraphFoldNotice, UsageWindowsRail } from './rail.tsx'
 import { ReplayControl, useReplayFrames } from './replay-control.tsx'
 import { useAgentGraph } from './use-agent-graph.ts'
-import { Mascot } from '#ui/help/mascot/mascot.tsx'
+import { Mascot } from '#ui/components/mascot/mascot.tsx'
 import { useKeptSelection } from './use-kept-selection.ts'
 
 export interface AgentGraphViewProps {

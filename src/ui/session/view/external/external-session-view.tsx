@@ -20,7 +20,7 @@ import { SessionViewFrame } from '../session-view-frame.tsx'
 import { isTurnActive, lastActivityAt } from '../status/session-facts.ts'
 import { ExternalFoot } from './external-foot.tsx'
 import styles from './external-session-view.module.css'
-import { Mascot } from '#ui/help/mascot/mascot.tsx'
+import { Mascot } from '#ui/components/mascot/mascot.tsx'
 import { useMoveExternalConversation, type TaskScope } from './move-conversation.ts'
 
 export interface ExternalSessionViewProps {

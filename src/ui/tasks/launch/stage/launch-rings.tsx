@@ -1,6 +1,6 @@
 import { useState, type ReactNode } from 'react'
-import { Mascot } from '#ui/help/mascot/mascot.tsx'
-import type { MascotMood } from '#ui/help/mascot/moods.ts'
+import { Mascot } from '#ui/components/mascot/mascot.tsx'
+import type { MascotMood } from '#ui/components/mascot/moods.ts'
 import styles from './launch-stage.module.css'
 import { useAnchoredPlacement } from './use-anchored-placement.ts'
 

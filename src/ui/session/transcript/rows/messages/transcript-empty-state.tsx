@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { Mascot } from '#ui/help/mascot/mascot.tsx'
+import { Mascot } from '#ui/components/mascot/mascot.tsx'
 import { ConversationEmptyState } from '../elements/message.tsx'
 
 interface TranscriptEmptyStateProps {

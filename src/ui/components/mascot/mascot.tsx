@@ -1,6 +1,6 @@
 import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
-import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
-import { useReducedMotion } from '#ui/components/primitives/use-reduced-motion.ts'
+import { mergeClassNames } from '../primitives/class-names.ts'
+import { useReducedMotion } from '../primitives/use-reduced-motion.ts'
 import { MascotController } from './mascot-controller.ts'
 import { MascotFigure } from './mascot-figure.tsx'
 import './mascot.css'

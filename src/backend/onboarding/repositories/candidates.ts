@@ -1,0 +1,108 @@
+import { basename, isAbsolute } from 'node:path'
+import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
+import type { OnboardingCandidate, OnboardingCandidates } from '#common/onboarding/candidates.ts'
+import { invalidRequest } from '#common/server/coded-error.ts'
+import { isFolder } from '#backend/foundation/files/is-folder.ts'
+import { readCheckout } from '#backend/repos/catalog/checkout-files.ts'
+import { locationKey, normalizeLocation } from '#backend/storage/tables/location-keys.ts'
+import { catalogVisibility } from './catalog-visibility.ts'
+import type { OnboardingContext } from './onboarding-context.ts'
+import { lastRepoActivity } from './repo-activity.ts'
+import { conventionalFolders } from './repositories-folder.ts'
+
+export type OnboardingListing = OnboardingCandidates
+
+const looksAtOnce = 16
+/** Somebody's repositories of the last weeks are those that they go on with. */
+const recentMs = 30 * 24 * 60 * 60 * 1000
+const mostPreselected = 8
+
+/** What is offered to a newcomer. No git runs in any of it, since nobody has trusted it yet. */
+export async function listOnboardingCandidates(
+  context: OnboardingContext,
+  { folder }: { folder?: string | undefined } = {},
+): Promise<OnboardingListing> {
+  const visibility = catalogVisibility(context)
+  const found = folder === undefined ? await findEverywhere(context) : await findIn(context, folder)
+  const hidden = { total: 0, excluded: 0, removed: 0, missing: found.missing }
+  const places = [...new Map(found.places.map((place) => [locationKey(place.path), place]))].flatMap(([key, place]) => {
+    if (visibility.inCatalog(key)) return []
+    const reason = visibility.hiddenReason(place.path, key)
+    // Whoever points at a folder wants it back.
+    if (!reason || (reason === 'removed' && folder !== undefined)) return place
+    hidden[reason] += 1
+    return []
+  })
+  hidden.total = hidden.excluded + hidden.removed + hidden.missing
+
+  const outcomes = await mapSettledWithConcurrency(places, looksAtOnce, async ({ path, kind }) => ({
+    path,
+    kind,
+    name: basename(path) || path,
+    trusted: false,
+    lastActiveAt: kind === 'repo' ? await lastRepoActivity(context, path) : await context.stat(path),
+  }))
+  const newestFirst = outcomes
+    .flatMap((outcome) => (outcome.status === 'fulfilled' ? outcome.value : []))
+    .toSorted((one, other) => (other.lastActiveAt ?? 0) - (one.lastActiveAt ?? 0))
+  const isChosenFor = folder !== undefined || !visibility.existingUser
+  const since = context.now() - recentMs
+  const candidates = newestFirst.map((candidate, at): OnboardingCandidate => {
+    const isRecent = at < mostPreselected && (candidate.lastActiveAt ?? 0) >= since
+    return { ...candidate, preselected: isChosenFor && (at === 0 || isRecent) }
+  })
+  return {
+    existingUser: visibility.existingUser,
+    candidates,
+    hidden,
+    folder: context.detectRepositoriesFolder(
+      places.flatMap(({ path, kind }) => (kind === 'repo' && folder === undefined ? path : [])),
+    ),
+  }
+}
+
+interface Found {
+  places: Pick<OnboardingCandidate, 'path' | 'kind'>[]
+  /** So many were noted somewhere and are gone. */
+  missing: number
+}
+
+const asRepos = (paths: readonly string[]): Found['places'] => paths.map((path) => ({ path, kind: 'repo' }))
+
+/** The folder itself, where it holds no repository. */
+async function findIn({ scanFolder }: OnboardingContext, folder: string): Promise<Found> {
+  if (!isAbsolute(folder) || !isFolder(folder)) throw invalidRequest(`There is no folder at ${folder}.`)
+  const repos = await scanFolder(folder)
+  return {
+    places: repos.length > 0 ? asRepos(repos) : [{ path: normalizeLocation(folder), kind: 'folder' }],
+    missing: 0,
+  }
+}
+
+async function findEverywhere(context: OnboardingContext): Promise<Found> {
+  const { scanFolder, readQuillmereRepoSources, detectRepositoriesFolder, home } = context
+  const scan = async (folder: string) => (isFolder(folder) ? scanFolder(folder).catch((): string[] => []) : [])
+
+  const [recorded, scanned] = await Promise.all([
+    readQuillmereRepoSources().then((sources) => findRecorded(sources.map(({ path }) => path))),
+    Promise.all(conventionalFolders(home).map(scan)).then((lists) => lists.flat()),
+  ])
+  const known = [...recorded.places, ...asRepos(scanned)]
+  const { path: guessed } = detectRepositoriesFolder(scanned)
+  const isScanned = conventionalFolders(home).some((folder) => locationKey(folder) === locationKey(guessed))
+  // A guess that is as wide as the home folder would take in everything that lies there.
+  const more = isScanned || locationKey(guessed) === locationKey(home) ? [] : await scan(guessed)
+  return { places: [...known, ...asRepos(more)], missing: recorded.missing }
+}
+
+async function findRecorded(paths: readonly string[]): Promise<Found> {
+  const distinct = [...new Set(paths.filter((path) => isAbsolute(path)).map((path) => normalizeLocation(path)))]
+  const present = distinct.filter(isFolder)
+  const places = await Promise.all(
+    present.map(async (path): Promise<Found['places'][number]> => {
+      const checkout = await readCheckout(path)
+      return checkout ? { path: checkout.repoRoot, kind: 'repo' } : { path, kind: 'folder' }
+    }),
+  )
+  return { places, missing: distinct.length - present.length }
+}
