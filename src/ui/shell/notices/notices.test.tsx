@@ -8,6 +8,7 @@ import credentialRecovery from '#ui/shell/providers/credential-recovery.host.tsx
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import cleanupNotices from './cleanup-notices.host.tsx'
 import { describeCleanupFailures, describeWorktreeDeleteFailure } from './cleanup-notices.tsx'
+import workNotices from './work-notices.host.tsx'
 
 const place = { repoPath: '/code/shop', worktreeId: 'w', worktreeName: 'login', error: 'busy' }
 const kept: CleanupFailure = { ...place, stage: 'worktree', kept: ['locked', 'shared'] }
@@ -59,4 +60,26 @@ test('a dismissed recovery is stored, and a failed clean-up is told', async () =
   await expect.poll(() => setSetting.mock.calls).toEqual([['providers.dismissedCredentialRecoveries', '["r1"]']])
   emit('task-cleanup-failed', { taskName: 'Task', failures: [kept] })
   await expect.element(page.getByText('Kept 1 worktree')).toBeVisible()
+})
+
+test('what went wrong after a request was answered is told once, in its own words', async () => {
+  const { events, emit } = createEventHub()
+  await openTestWindow({ hosts: [workNotices], client: { events } })
+  const result = { commandId: 'c', name: 'Install', command: 'npm ci', stdout: '', stderr: 'no network', durationMs: 1 }
+  const run = { repoId: 'r', worktreePath: '/w/login', skipped: 2, invocation: 'onWorktreeCreate' as const }
+
+  emit('commands-executed', { ...run, skipped: 0, results: [{ ...result, exitCode: 0 }] })
+  emit('commands-executed', { ...run, invocation: 'manual', results: [{ ...result, name: 'Start', exitCode: 1 }] })
+  emit('commands-executed', { ...run, results: [{ ...result, exitCode: 1 }] })
+  await expect.element(page.getByText('Install failed in login')).toBeVisible()
+  await expect.element(page.getByText('It ended with exit code 1. 2 commands after it did not run.')).toBeVisible()
+  await expect.element(page.getByText('no network')).toBeVisible()
+  expect(page.getByText('Start failed in login').query()).toBeNull()
+
+  emit('pr-branch-diverted', { repoId: 'r', repoPath: '/code/shop', branch: 'fix', divertedTo: 'fix-2' })
+  await expect.element(page.getByText('fix was left as it is')).toBeVisible()
+  emit('session-archive-failed', { sessionId: 's', message: 'The disk is full' })
+  await expect.element(page.getByText('The disk is full')).toBeVisible()
+  emit('terminal-close-abandoned', { terminalId: 't', taskId: null, label: 'npm start', pid: 4711 })
+  await expect.element(page.getByText(/nothing confirms that process 4711 ended/)).toBeVisible()
 })

@@ -24,6 +24,17 @@ export const pageNotices = {
   'notification.program.checkIn': 'See what it needs in {terminal}',
   'notification.program.finishedIn': 'Finished in {terminal}',
   'notification.program.failedIn': 'Failed in {terminal}',
+  'notification.setupCommand.failed': '{command} failed in {worktree}',
+  'notification.setupCommand.exitCode': 'It ended with exit code {code}.',
+  'notification.setupCommand.skipped': {
+    one: 'One command after it did not run.',
+    other: '{count} commands after it did not run.',
+  },
+  'notification.divertedBranch.title': '{branch} was left as it is',
+  'notification.divertedBranch.body': 'It has commits that the pull request lacks, so the task works on {divertedTo}.',
+  'notification.abandonedTerminal.title': '{label} may still be running',
+  'notification.abandonedTerminal.body': 'Its terminal is closed, but nothing confirms that its programs ended.',
+  'notification.abandonedTerminal.process': 'Its terminal is closed, but nothing confirms that process {pid} ended.',
   'notification.intro.title': 'Orvane tells you when an agent needs you',
   'notification.intro.body': 'Until then you can work elsewhere.',
 } as const satisfies MessageCatalog

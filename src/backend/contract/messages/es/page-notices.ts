@@ -26,6 +26,20 @@ export const pageNotices: TranslationOf<typeof english> = {
   'notification.program.checkIn': 'Mira qué necesita en {terminal}',
   'notification.program.finishedIn': 'Ha terminado en {terminal}',
   'notification.program.failedIn': 'Ha fallado en {terminal}',
+  'notification.setupCommand.failed': '{command} ha fallado en {worktree}',
+  'notification.setupCommand.exitCode': 'Ha terminado con el código {code}.',
+  'notification.setupCommand.skipped': {
+    one: 'No se ha ejecutado el comando siguiente.',
+    other: 'No se han ejecutado los {count} comandos siguientes.',
+  },
+  'notification.divertedBranch.title': '{branch} se ha dejado como está',
+  'notification.divertedBranch.body':
+    'Tiene commits que faltan en la pull request, así que la tarea trabaja en {divertedTo}.',
+  'notification.abandonedTerminal.title': 'Es posible que {label} siga en marcha',
+  'notification.abandonedTerminal.body':
+    'Su terminal está cerrado, pero nada confirma que sus programas hayan terminado.',
+  'notification.abandonedTerminal.process':
+    'Su terminal está cerrado, pero nada confirma que el proceso {pid} haya terminado.',
   'notification.intro.title': 'Orvane te avisa cuando un agente te necesita',
   'notification.intro.body': 'Mientras tanto, puedes trabajar en otra cosa.',
 }
