@@ -78,8 +78,6 @@ export interface SignInSpec {
   /** The program has signed in, though it may not end by itself. */
   successPattern?: RegExp
   invalidCodePattern?: RegExp
-  /** The variables to store for the account, where the program prints its token rather than keeping it. */
-  readVariables?: (output: string) => Environment | null
 }
 
 /** Where sign-in methods are about to be shown. */

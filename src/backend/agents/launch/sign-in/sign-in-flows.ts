@@ -3,7 +3,7 @@ import { stripVTControlCharacters } from 'node:util'
 import type { SignInAddress, SignInFlowIdentity, SignInFlowOutcome } from '#common/agents/sign-in.ts'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
-import type { AgentAdapterId, Environment, GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
+import type { AgentAdapterId, GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
 import type { SignInSpec } from '#backend/agents/adapters/members/sign-in.ts'
 import { startPipedProgram, stopProgram, type ProgramToRun, type RunningProgram } from '../piped-program.ts'
 import type { HiddenAuthTerminalHost } from './auth-terminals.ts'
@@ -27,7 +27,6 @@ export interface SignInFlowsOptions {
   emitComplete(outcome: SignInFlowIdentity & SignInFlowOutcome): void
   /** Answers whether the account is signed in now, and announces it. */
   revalidate(adapterId: AgentAdapterId, accountId: string | null): Promise<boolean>
-  storeVars(adapterId: AgentAdapterId, values: Environment, accountId: string | null): void
   reportError(error: unknown, adapterId: AgentAdapterId, methodId: string): void
   timeoutMs?: number
 }
@@ -98,10 +97,7 @@ export function createSignInFlows(options: SignInFlowsOptions): SignInFlows {
     if (ending === 'invalid-code' || ending === 'timeout') return { success: false, reason: ending }
     const { exitCode, signal: exitSignal } = await program.exited
     if (!seen.hasSucceeded && exitCode !== 0) return { success: false, reason: 'exited', exitCode, exitSignal }
-    const variables = spec.readVariables?.(seen.text)
-    if (variables) options.storeVars(adapterId, variables, accountId)
-    const isSignedIn = Boolean(variables) || (await options.revalidate(adapterId, accountId))
-    return isSignedIn ? { success: true } : { success: false, reason: 'signed-out' }
+    return (await options.revalidate(adapterId, accountId)) ? { success: true } : { success: false, reason: 'signed-out' }
   }
 
   async function cancelWhere(isMeant: (identity: SignInFlowIdentity) => boolean): Promise<void> {

@@ -33,7 +33,6 @@ export function createSignInPrograms({
     },
     emitUrl: (address) => events.emit('adapter-sign-in-url', address),
     emitComplete: (outcome) => events.emit('adapter-sign-in-complete', outcome),
-    storeVars: (adapterId, values, accountId) => signIns.setAdapterAuthEnv(adapterId, values, accountId),
     revalidate: (adapterId, accountId) => signIns.revalidateAdapterLogin(adapterId, accountId),
     reportError: (err, adapterId, methodId) => logger.error('sign-in flow failed', { adapterId, methodId, err }),
   })

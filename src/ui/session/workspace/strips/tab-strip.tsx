@@ -13,8 +13,6 @@ export interface TabStripProps {
   activeId: string | undefined
   /** The person chose a tab. */
   onSelect: (id: string) => void
-  /** Which tab shows now, whoever chose it. */
-  onVisibleTabChange?: (id: string | undefined) => void
   /** Without it, tabs can't be dragged. */
   onReorder?: (ids: string[]) => void
   /** Without it, no tab can be closed. */
@@ -34,7 +32,6 @@ export function TabStrip(props: TabStripProps) {
   const shownBefore = useRef<string>(undefined)
 
   const reportVisible = useEffectEvent((id: string | undefined, isByPerson: boolean) => {
-    props.onVisibleTabChange?.(id)
     if (id === undefined || !isByPerson) return
     remember(history.current, id)
     props.onSelect(id)
