@@ -3,6 +3,7 @@ import {
   sharedProviderReference,
   type ItemAccount,
   type ItemProject,
+  type ItemRepository,
   type ProviderReference,
   type ReadProjection,
 } from '#common/providers/models/item-parts.ts'
@@ -17,6 +18,7 @@ import type {
 } from '#common/providers/models/pull-request.ts'
 import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
 import type {
+  ProviderAccountRecord,
   ProviderBuildState,
   ProviderBuildStatus,
   ProviderMergeableState,
@@ -81,7 +83,16 @@ export interface PullRequestMapOptions {
   projection?: ReadProjection
   /** Null when the read tried to tell who the current user is, and could not. */
   currentAccount?: ItemAccount | null
+  /** For a list: its rows share what they have in common, which saves much of the work of collecting garbage. */
+  shared?: SharedParts
 }
+
+export interface SharedParts {
+  people: Map<string, ItemAccount>
+  repositories: Map<string, ItemRepository>
+}
+
+export const createSharedParts = (): SharedParts => ({ people: new Map(), repositories: new Map() })
 
 /** The rows of one read share their viewer. */
 const viewers = new WeakMap<ItemAccount, ItemAccount>()
@@ -92,7 +103,7 @@ const toViewer = ({ id, name, username, email, avatarUrl }: ItemAccount) => ({ i
 export function fromProviderPullRequest(
   record: ProviderPullRequestRecord,
   provider: ProviderReference,
-  { project, projection, currentAccount }: PullRequestMapOptions = {},
+  { project, projection, currentAccount, shared }: PullRequestMapOptions = {},
 ): PullRequest {
   const { repository, headRepository, isCrossRepository, permissions } = record
   const reviewers = record.reviews?.map((review): PullRequestReviewer => ({
@@ -107,13 +118,8 @@ export function fromProviderPullRequest(
     number: record.number,
     title: record.title,
     url: record.url ?? '',
-    author: record.author ? toItemAccount(record.author) : undefined,
-    repository: {
-      owner: repository.owner.login,
-      repo: repository.name,
-      id: repository.id || undefined,
-      accessLevel: permissions ? (permissions.isAdmin ? 'admin' : permissions.canPush ? 'write' : 'read') : undefined,
-    },
+    author: record.author ? toAuthor(record.author, shared) : undefined,
+    repository: toRepository(repository, permissions, shared),
     project: project ?? projectOf(repository),
     state: states[record.state],
     isDraft: record.isDraft,
@@ -147,6 +153,26 @@ export function fromProviderPullRequest(
   }
   if (currentAccount !== undefined) setViewer(pullRequest, currentAccount)
   return carryReadProvenance(pullRequest, record)
+}
+
+function toAuthor(author: ProviderAccountRecord, shared: SharedParts | undefined): ItemAccount {
+  if (!shared || !author.username) return toItemAccount(author)
+  return shared.people.getOrInsertComputed(author.username, () => toItemAccount(author))
+}
+
+function toRepository(
+  { id, name, owner }: ProviderPullRequestRepository,
+  permissions: ProviderPullRequestRecord['permissions'],
+  shared: SharedParts | undefined,
+): ItemRepository {
+  const accessLevel = permissions && (permissions.isAdmin ? 'admin' : permissions.canPush ? 'write' : 'read')
+  const build = (): ItemRepository => ({
+    owner: owner.login,
+    repo: name,
+    id: id || undefined,
+    accessLevel: accessLevel ?? undefined,
+  })
+  return shared && id ? shared.repositories.getOrInsertComputed(`${id} ${accessLevel}`, build) : build()
 }
 
 /** Says whom a pull request was read for. Null marks that nobody else may stand in. */

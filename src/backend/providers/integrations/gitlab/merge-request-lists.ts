@@ -10,7 +10,11 @@ import type { ProviderReadMetadata } from '#common/providers/reads/read-metadata
 import { isRepositoryList, type PullRequestFilter, type RepositoriesInput } from '#common/providers/search-criteria.ts'
 import { failedReadMetadata } from '#backend/providers/clients/core/read-failure.ts'
 import type { PullRequestListOptions } from '../git-host/hook-types.ts'
-import { fromProviderPullRequest, toProviderPullRequestStates } from '../git-host/pull-request-mapper.ts'
+import {
+  createSharedParts,
+  fromProviderPullRequest,
+  toProviderPullRequestStates,
+} from '../git-host/pull-request-mapper.ts'
 import { readScopesPage } from '../git-host/scope-pages.ts'
 import type { GitLabAccess } from './access.ts'
 
@@ -41,10 +45,11 @@ async function createMapper(access: GitLabAccess, { projection }: PullRequestLis
   const user = await access.getCurrentUser()
   if (!user?.username) throw new Error('GitLab did not say who the current user is')
   const currentAccount = toItemAccount(user)
+  const mapping = { projection, currentAccount, shared: createSharedParts() }
   const toModels = (records: readonly ProviderPullRequestRecord[]) =>
     withoutRepeats(records)
       .sort((a, b) => b.updatedDate.getTime() - a.updatedDate.getTime())
-      .map((record) => fromProviderPullRequest(record, access.provider, { projection, currentAccount }))
+      .map((record) => fromProviderPullRequest(record, access.provider, mapping))
   return { username: user.username, toModels }
 }
 
