@@ -10,6 +10,7 @@ export const remoteQueryKeys = {
   hostLiveStatus: family<[connectionId: string]>('remote', 'hostLiveStatus'),
   toolchain: family('remote', 'toolchain'),
   localKeys: family('remote', 'localKeys'),
+  hostKeys: family<[host: string, port: number | undefined, alias: string | undefined]>('remote', 'hostKeys'),
 }
 
 /** Of mutations, by which other parts of the page find those that run. */

@@ -1,0 +1,98 @@
+import { useEffect, useRef, useState } from 'react'
+import { RadioGroup, RadioOption } from '#ui/components/inputs/radio-groups.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { Subpage } from '#ui/settings/frame/subpage.tsx'
+import { useRemoteTargets } from '../../data/reads.ts'
+import styles from '../remote-settings.module.css'
+import { useWizardSave, type WizardPorts } from './use-wizard-save.ts'
+
+/** How the distribution was chosen: as the only one, or by the person. */
+type DistroSource = 'only' | 'chosen'
+
+interface Settlement {
+  saved: Promise<boolean>
+  distroSource: DistroSource
+}
+
+export function AddWslDistribution({ onClose, saved: _saved, ...ports }: WizardPorts) {
+  const t = useTranslation()
+  const { data: found, isPending } = useRemoteTargets('wsl')
+  const [chosen, setChosen] = useState<string>()
+  const { save, isSaving } = useWizardSave(ports)
+  const reportSettlement = useWslTelemetry()
+  const machine =
+    found?.find(({ configFragment }) => configFragment.wslDistro === chosen) ??
+    (found?.length === 1 ? found[0] : undefined)
+
+  return (
+    <Subpage
+      title={t('remote.wizard.wsl')}
+      ancestors={[{ label: t('settings.page.remote-environments'), onSelect: onClose }]}
+    >
+      <SettingsSection id="add-wsl" title={t('remote.connectionFields.distro')}>
+        <form
+          className={styles.step}
+          onSubmit={(event) => {
+            event.preventDefault()
+            if (!machine) return
+            const settlement = save({ ...machine.configFragment, id: crypto.randomUUID() })
+            reportSettlement({ saved: settlement, distroSource: chosen === undefined ? 'only' : 'chosen' })
+            logFailure('saving a distribution', settlement)
+          }}
+        >
+          {isPending && <LoadingStatus label={t('common.loading')} />}
+          {found?.length === 0 && <p className={styles.empty}>{t('remote.wizard.wslMissing')}</p>}
+          <RadioGroup aria-label={t('remote.connectionFields.distro')}>
+            {found?.map(({ label, detail, configFragment: { wslDistro } }) => (
+              <RadioOption
+                key={label}
+                name="distro"
+                title={label}
+                description={detail}
+                checked={machine?.configFragment.wslDistro === wslDistro}
+                onChange={() => setChosen(wslDistro)}
+              />
+            ))}
+          </RadioGroup>
+          <div className={styles.stepActions}>
+            <Button onClick={onClose}>{t('common.cancel')}</Button>
+            <Button type="submit" variant="primary" disabled={!machine} loading={isSaving}>
+              {t('common.add')}
+            </Button>
+          </div>
+        </form>
+      </SettingsSection>
+    </Subpage>
+  )
+}
+
+/** Reports how it went once the view has gone. */
+function useWslTelemetry() {
+  const { app } = useBackendClient()
+  const settlement = useRef<Settlement>(undefined)
+  const isMounted = useRef(false)
+  useEffect(() => {
+    isMounted.current = true
+    return () => {
+      isMounted.current = false
+      setTimeout(async () => {
+        if (isMounted.current) return
+        const { saved, distroSource } = settlement.current ?? {}
+        const isSaved = saved ? await saved.catch(() => false) : null
+        const outcome = isSaved === null ? 'abandoned' : isSaved ? 'saved' : 'not-saved'
+        trackQuietly(app, 'remoteEnvironmentWizardSettled', {
+          kind: 'wsl',
+          outcome,
+          ...(distroSource && { distroSource }),
+        })
+      })
+    }
+  }, [app])
+  return (settled: Settlement) => void (settlement.current = settled)
+}
