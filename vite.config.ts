@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
 import { createPageChunks } from './scripts/build/page-chunks.ts'
+import { voiceRuntime } from './scripts/build/voice-runtime.ts'
 
 /** The diff renderer highlights with its own engine, so its imports of Shiki get a module that refuses. */
 const diffsWithoutShiki = (): Plugin => ({
@@ -35,7 +36,7 @@ function keptBootTheme(): Plugin {
 /** The pages. The programs beside them are bundled by `vite.programs.config.ts`. */
 export default defineConfig({
   root: 'src/ui',
-  plugins: [react(), diffsWithoutShiki(), keptBootTheme()],
+  plugins: [react(), diffsWithoutShiki(), keptBootTheme(), voiceRuntime()],
   worker: { format: 'es', plugins: () => [diffsWithoutShiki()] },
   build: {
     target: 'esnext',

@@ -38,6 +38,8 @@ const systemPrograms = {
   'nss-wrapper': { apt: 'libnss-wrapper', isThere: () => hasLibrary('libnss_wrapper.so'), isRare: true },
   'pam-wrapper': { apt: 'libpam-wrapper', isThere: () => hasLibrary('pam_wrapper/pam_matrix.so'), isRare: true },
   prlimit: { apt: 'util-linux', isRare: true },
+  // Speaks what dictation is to hear.
+  'espeak-ng': { apt: 'espeak-ng', brew: 'espeak-ng', winget: 'eSpeak-NG.eSpeak-NG', isRare: true },
 } satisfies Record<string, SystemProgram>
 
 export type SystemProgramName = keyof typeof systemPrograms

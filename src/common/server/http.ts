@@ -60,8 +60,8 @@ export function parseServerVersion(answer: unknown): ServerVersion | undefined {
 /** The `meta` element of a served page that says which build it belongs to. */
 export const pageBuildMeta = 'orvane-build'
 
-/** Writes the mark into the page's text. */
-export function markPageBuild(html: string, buildId: string): string {
-  const content = buildId.replace(/[&"<>]/g, (sign) => `&#${sign.charCodeAt(0)};`)
-  return html.replace(/<head[^>]*>/i, (head) => `${head}<meta name="${pageBuildMeta}" content="${content}">`)
+/** Writes a `meta` element into the page's text. */
+export function markPage(html: string, name: string, value: string): string {
+  const content = value.replace(/[&"<>]/g, (sign) => `&#${sign.charCodeAt(0)};`)
+  return html.replace(/<head[^>]*>/i, (head) => `${head}<meta name="${name}" content="${content}">`)
 }

@@ -347,3 +347,6 @@ export const windowEvents = {
   agentPageFrame: 'agent-browser:frame',
   voiceGpuProfileChanged: 'voice-runtime:gpu-profile-changed',
 } as const
+
+/** Names the origin on which the application offers the speech models that it keeps for all windows. */
+export const voiceModelsHost = 'voice-models'

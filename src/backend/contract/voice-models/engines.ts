@@ -1,5 +1,5 @@
 import type { SpeechPrecision } from '#common/records/speech-model.ts'
-import type { VoiceModelFile } from './kokoro.ts'
+import type { VoiceModelFile } from './pinned-file.ts'
 
 export const qwenEngines = ['qwen3-asr-0.6b', 'qwen3-asr-1.7b'] as const
 export type QwenEngine = (typeof qwenEngines)[number]

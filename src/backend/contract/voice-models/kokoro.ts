@@ -1,12 +1,4 @@
-/** A pinned file of a voice model. */
-export interface VoiceModelFile {
-  /** Relative to the pinned revision. */
-  path: string
-  /** The exact size. */
-  bytes: number
-  /** The content's SHA-256 in lower-case hexadecimal. Null while it isn't pinned: such a file must not be used. */
-  sha256: string | null
-}
+import { pinnedFile, type VoiceModelFile } from './pinned-file.ts'
 
 /** In the order in which they are offered. The first letter is the accent, the second the gender. */
 export const kokoroVoiceIds = [
@@ -42,14 +34,6 @@ export const kokoroVoiceIds = [
 
 export type KokoroVoiceId = (typeof kokoroVoiceIds)[number]
 
-/** Digests by path, taken from files of the pinned revision. They change together with `revision`. */
-const digests: Readonly<Record<string, string>> = {}
-
-const pinnedFile = (path: string, bytes: number): VoiceModelFile => ({ path, bytes, sha256: digests[path] ?? null })
-
-/** 510 style vectors of 256 single-precision floats. */
-const voiceBytes = 510 * 256 * 4
-
 /** The text-to-speech model that read-aloud downloads and runs in the pages. */
 export const VoiceModelCatalog = {
   /** Where the files come from on the public model hub. */
@@ -59,10 +43,12 @@ export const VoiceModelCatalog = {
   revision: '1939ad2a8e416c0acfeecc08a694d14ef25f2231',
   license: 'Apache-2.0',
   models: {
-    fp16: pinnedFile('onnx/model_fp16.onnx', 163_234_740),
-    fp32: pinnedFile('onnx/model.onnx', 325_532_232),
+    fp16: pinnedFile('kokoro', 'onnx/model_fp16.onnx'),
+    fp32: pinnedFile('kokoro', 'onnx/model.onnx'),
   },
-  voices: Object.fromEntries(kokoroVoiceIds.map((id) => [id, pinnedFile(`voices/${id}.bin`, voiceBytes)])) as Readonly<
+  /** Which sounds the model knows, and by which number. */
+  tokenizer: pinnedFile('kokoro', 'tokenizer.json'),
+  voices: Object.fromEntries(kokoroVoiceIds.map((id) => [id, pinnedFile('kokoro', `voices/${id}.bin`)])) as Readonly<
     Record<KokoroVoiceId, VoiceModelFile>
   >,
 } as const

@@ -1,10 +1,13 @@
 import { createHash } from 'node:crypto'
-import { readFile, stat } from 'node:fs/promises'
+import { open, readFile, stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { extname, join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
-import { markPageBuild } from '#common/server/http.ts'
+import { readModelSources } from '#backend/foundation/model-sources.ts'
+import { markPage, pageBuildMeta } from '#common/server/http.ts'
+import { defaultModelSources, modelSourcesMeta, writeModelSources } from '#common/voice/model-sources.ts'
 import { acceptsGzip } from './gzip.ts'
 
 const contentTypes: Record<string, string> = {
@@ -27,6 +30,7 @@ const compressible = new Set(['.css', '.html', '.js', '.json', '.map', '.mjs', '
 
 /** The build names these files after what they hold, so they never change. */
 const hashedAsset = /^\/assets\/.+-[\w-]{8}\.\w+$/
+const keptForGood = 'public, max-age=31536000, immutable'
 
 /**
  * Only the build's own scripts run, whatever a text on the page manages to slip into it. And no other page
@@ -34,6 +38,9 @@ const hashedAsset = /^\/assets\/.+-[\w-]{8}\.\w+$/
  */
 const contentSecurityPolicy =
   "script-src 'self' 'wasm-unsafe-eval'; object-src 'none'; base-uri 'none'; frame-ancestors 'none'"
+
+/** Up to 30 MB each, and named after their version: they go out as they lie on the disk. */
+const largeFiles = '/voice-runtime/'
 
 const compress = promisify(gzip)
 
@@ -53,6 +60,7 @@ export async function serveStaticUi(
 ): Promise<void> {
   const path = resolvePagePath(requestPath)
   if (path === null) return notFound(response)
+  if (path.startsWith(largeFiles)) return serveLargeFile(join(root, path), response)
   let file: { path: string; content: Buffer } | null
   try {
     file = await readPageFile(root, path)
@@ -62,14 +70,12 @@ export async function serveStaticUi(
   }
   if (!file) return notFound(response)
 
-  const isFirstPage = file.path === '/index.html'
-  const content =
-    isFirstPage && pageBuild ? Buffer.from(markPageBuild(file.content.toString(), pageBuild)) : file.content
+  const content = file.path === '/index.html' ? markFirstPage(file.content, pageBuild) : file.content
   const extension = extname(file.path)
   const isHashed = hashedAsset.test(file.path)
   const isCompressible = mayCompress && compressible.has(extension)
   const headers: Record<string, string> = {
-    'Cache-Control': isHashed ? 'public, max-age=31536000, immutable' : 'no-cache',
+    'Cache-Control': isHashed ? keptForGood : 'no-cache',
     ...(isCompressible && { Vary: 'Accept-Encoding' }),
     ...(extension === '.html' && { 'Content-Security-Policy': contentSecurityPolicy }),
   }
@@ -85,6 +91,32 @@ export async function serveStaticUi(
   if (isCompressed) headers['Content-Encoding'] = 'gzip'
   const body = isCompressed ? await compress(content) : content
   response.writeHead(200, { ...headers, 'Content-Length': body.length }).end(body)
+}
+
+function markFirstPage(content: Buffer, pageBuild: string | null | undefined): Buffer {
+  const sources = writeModelSources(readModelSources(process.env))
+  const marks = [
+    ...(pageBuild ? [[pageBuildMeta, pageBuild] as const] : []),
+    ...(sources === writeModelSources(defaultModelSources) ? [] : [[modelSourcesMeta, sources] as const]),
+  ]
+  if (marks.length === 0) return content
+  return Buffer.from(marks.reduce((html, [name, value]) => markPage(html, name, value), content.toString()))
+}
+
+async function serveLargeFile(path: string, response: ServerResponse): Promise<void> {
+  const file = await ifPresent(open(path))
+  const found = await file?.stat()
+  if (!file || !found?.isFile()) {
+    await file?.close()
+    return notFound(response)
+  }
+  response.writeHead(200, {
+    'Cache-Control': keptForGood,
+    'Content-Type': contentTypes[extname(path)] ?? 'application/octet-stream',
+    'Content-Length': found.size,
+  })
+  // Whoever leaves before the end is no error.
+  await pipeline(file.createReadStream(), response).catch(() => response.destroy())
 }
 
 /**

@@ -1,0 +1,26 @@
+import type { PinnedRevision } from './engines.ts'
+import { pinnedFile, type VoiceModelFile } from './pinned-file.ts'
+
+interface ParakeetRevision extends PinnedRevision {
+  files: Readonly<Record<'encoder' | 'decoderJoint' | 'vocabulary', VoiceModelFile>>
+}
+
+const files = {
+  encoder: pinnedFile('parakeet', 'encoder-model.fp16.onnx'),
+  decoderJoint: pinnedFile('parakeet', 'decoder_joint-model.int8.onnx'),
+  vocabulary: pinnedFile('parakeet', 'vocab.txt'),
+}
+
+/** A recognizer of 25 European languages. */
+export const parakeetCatalog = {
+  /** Where the files come from on the public model hub. */
+  repo: 'ysdede/parakeet-tdt-0.6b-v3-onnx',
+  /** Where our file host serves the pinned copies. */
+  prefix: 'voice-models/parakeet-tdt-0.6b-v3',
+  license: 'CC-BY-4.0',
+  /** The newest first. An installed copy may still be on an older one. */
+  revisions: [{ id: 'e5356bf6e24bdb7a269536b0e9e7869bc034b893', shared: Object.values(files), files }] as readonly [
+    ParakeetRevision,
+    ...ParakeetRevision[],
+  ],
+}

@@ -1,0 +1,24 @@
+import { pinnedFiles } from './pins.ts'
+
+/** A pinned file of a voice model. */
+export interface VoiceModelFile {
+  /** Relative to the pinned revision. */
+  path: string
+  /** The exact size. */
+  bytes: number
+  /** The content's SHA-256 in lower-case hexadecimal. Null while it isn't pinned: such a file must not be used. */
+  sha256: string | null
+}
+
+type Family = keyof typeof pinnedFiles
+
+export function pinnedFile<Name extends Family>(
+  family: Name,
+  path: Extract<keyof (typeof pinnedFiles)[Name], string>,
+): VoiceModelFile {
+  const [bytes, sha256] = pinnedFiles[family][path] as readonly [number, string | null]
+  return { path, bytes, sha256 }
+}
+
+/** Whether all of them can be checked. What cannot is never offered. */
+export const arePinned = (files: readonly VoiceModelFile[]): boolean => files.every(({ sha256 }) => sha256 !== null)

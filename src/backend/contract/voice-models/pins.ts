@@ -1,0 +1,86 @@
+type Pins = Readonly<Record<string, readonly [bytes: number, sha256: string | null]>>
+
+/** 510 style vectors of 256 single-precision floats. */
+const voiceBytes = 510 * 256 * 4
+
+/**
+ * Size and digest of every file that a voice model is made of, by its path in the revision that the catalogue names. They
+ * were taken from public records, and change together with the revision. A file without a digest must not be used.
+ */
+export const pinnedFiles = {
+  kokoro: {
+    'onnx/model.onnx': [325_532_232, '8fbea51ea711f2af382e88c833d9e288c6dc82ce5e98421ea61c058ce21a34cb'],
+    'onnx/model_fp16.onnx': [163_234_740, 'ba4527a874b42b21e35f468c10d326fdff3c7fc8cac1f85e9eb6c0dfc35c334a'],
+    'tokenizer.json': [3497, '77a02c8e164413299b4b4c403b14f8e0e1c1b727db4d46a09d6327b861060a34'],
+    'voices/af_heart.bin': [voiceBytes, 'd583ccff3cdca2f7fae535cb998ac07e9fcb90f09737b9a41fa2734ec44a8f0b'],
+    'voices/af_alloy.bin': [voiceBytes, 'c4a6b876047fd7fb472edf4ebd63cfac7c3b958a7cae7c106e8f038ca6308c45'],
+    'voices/af_aoede.bin': [voiceBytes, '4a004c33430762e2461eedb2013fad808ef4ab3121f5300f554476caf58d8361'],
+    'voices/af_bella.bin': [voiceBytes, 'f69d836209b78eb8c66e75e3cda491e26ea838a3674257e9d4e5703cbaf55c8b'],
+    'voices/af_jessica.bin': [voiceBytes, 'a240a5e3c15b43563d6e923bdca8ef5613a23471d9b77653694012435df23bd8'],
+    'voices/af_kore.bin': [voiceBytes, '9be5221b6a941c04b561959b8ff0b06e809444dcc4ab7e75a7b23606f691819e'],
+    'voices/af_nicole.bin': [voiceBytes, 'cd2191ab31b914ed7b318416b0e4440fdf392ddad9106a060819aa600a64f59a'],
+    'voices/af_nova.bin': [voiceBytes, '18778272caa0d0eebaea251c35fd635f038434f9eee5e691d02a174bd328414f'],
+    'voices/af_river.bin': [voiceBytes, '00a2bcf82b1d86e8f19902ede58c65ccf6c0e43b44b7d74fad54e5d8933c9c30'],
+    'voices/af_sarah.bin': [voiceBytes, '4409fbc125afabacc615d94db5398d847006a737b0247d6892b7a9a0007a2f0a'],
+    'voices/af_sky.bin': [voiceBytes, '4435255c9744f3f31659e0d714ab7689bf65d9e77ec1cce060f083912614f0b9'],
+    'voices/am_adam.bin': [voiceBytes, '162b035ed91cfc48b6046982184c645f72edcdd1b82843347f605d7bf7b15716'],
+    'voices/am_echo.bin': [voiceBytes, '3968b92c3c4cd1c4416dbded36c13eaa388a90d5788d02a13e4d781f5f8cf3c3'],
+    'voices/am_eric.bin': [voiceBytes, 'e8b5be17edd1e3636901ce7598baafe2dc8dd8ff707a0c23bf9e461add7e2832'],
+    'voices/am_fenrir.bin': [voiceBytes, 'c27989f741f7ee34d273a39d8a595cc0837d35f5ced9a29b7cc162614616df43'],
+    'voices/am_liam.bin': [voiceBytes, '52403be32fd047c6a44517cb0bcd6b134f2a18baa73e70ef41651e0eab921ade'],
+    'voices/am_michael.bin': [voiceBytes, '1d1f21dd8da39c30705cd4c75d039d265e9bc4a2a93ed09bc9e1b1225eb95ba1'],
+    'voices/am_onyx.bin': [voiceBytes, 'da5d135b424164916d75a68ffb4c2abce3d7d5ccc82dd1ee6cf447ce286145e6'],
+    'voices/am_puck.bin': [voiceBytes, 'fcf73c989033e9233e0b98713eca600c8c74dcc1614b37009d5450ff4a2274a0'],
+    'voices/am_santa.bin': [voiceBytes, '61150cf726ab6c5ed7a99f90a304f91f5a72c00c592e89ec94e5df11c319227a'],
+    'voices/bf_alice.bin': [voiceBytes, '08afa6ba24da61ea5e8efa139e5aadc938d83f0a6da5a900adaf763ac1da5573'],
+    'voices/bf_emma.bin': [voiceBytes, '669fe0647f9dd04fcab92f1439a40eeb4c8b4ab1f82e4996fe3d918ce4a63b73'],
+    'voices/bf_isabella.bin': [voiceBytes, '3754352c4aaa46d17f27654ab7518d65b62ad6163a0f55a5f4330c2da2c4e94f'],
+    'voices/bf_lily.bin': [voiceBytes, '5e0ee32ebe64a467124976b14e69590746f1c4ce41a12b587a50c862edfea335'],
+    'voices/bm_daniel.bin': [voiceBytes, '6b3194bbceffb746733cbc22c8f593dd44e401a71d53895a2dca891bc595a1e8'],
+    'voices/bm_fable.bin': [voiceBytes, 'f889083196807b4adb15e9204252165f503b8d33d3982e681c52443c49d798f1'],
+    'voices/bm_george.bin': [voiceBytes, 'c4b235a4c1f2cd3b939fed08b899ce9385638b763f7b73a59616c4fc9bd6c9bc'],
+    'voices/bm_lewis.bin': [voiceBytes, 'b8f671cef828c30e66fdf0b0756a76bba58f6bb3398cbbf27058642acbcedb97'],
+  },
+  parakeet: {
+    'encoder-model.fp16.onnx': [1_238_960_452, 'a2bdeeb99cb7e5548818e823127b33854dd0c26f5d0c8da91effdd895ea0e717'],
+    'decoder_joint-model.int8.onnx': [18_202_004, 'eea7483ee3d1a30375daedc8ed83e3960c91b098812127a0d99d1c8977667a70'],
+    'vocab.txt': [102_132, 'ba8e4007c65f4bb4358ffe2ecc13d9ccc7a10351151065242b5c3a943e685742'],
+  },
+  // Published on our file host alone, which doesn't exist yet.
+  'qwen3-asr-0.6b': {
+    'prompt_config.json': [3483, null],
+    'mel_filters.json': [132_427, null],
+    'tokenizer_config.json': [12_488, null],
+    'config.json': [1320, null],
+    'tokenizer.json': [11_429_377, null],
+    'embed_tokens.int8.bin': [155_582_464, null],
+    'embed_scales.f32.bin': [607_744, null],
+    'README.md': [9342, null],
+    'encoder.onnx': [750_977_931, null],
+    'decoder_init.int4.onnx': [352_166, null],
+    'decoder_step.int4.onnx': [591_614, null],
+    'decoder_weights.int4.data': [382_035_968, null],
+    'encoder.fp16.onnx': [375_559_731, null],
+    'decoder_init.q4f16.onnx': [351_719, null],
+    'decoder_step.q4f16.onnx': [699_732, null],
+    'decoder_weights.q4f16.data': [344_670_208, null],
+  },
+  'qwen3-asr-1.7b': {
+    'prompt_config.json': [3483, null],
+    'mel_filters.json': [132_427, null],
+    'tokenizer_config.json': [12_488, null],
+    'config.json': [1321, null],
+    'tokenizer.json': [11_429_377, null],
+    'embed_tokens.int8.bin': [311_164_928, null],
+    'embed_scales.f32.bin': [607_744, null],
+    'README.md': [9355, null],
+    'encoder.onnx': [1_276_179_147, null],
+    'decoder_init.int4.onnx': [352_613, null],
+    'decoder_step.int4.onnx': [592_061, null],
+    'decoder_weights.int4.data': [1_102_630_912, null],
+    'encoder.fp16.onnx': [638_180_898, null],
+    'decoder_init.q4f16.onnx': [352_168, null],
+    'decoder_step.q4f16.onnx': [700_181, null],
+    'decoder_weights.q4f16.data': [994_869_248, null],
+  },
+} satisfies Record<string, Pins>

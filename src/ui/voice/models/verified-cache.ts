@@ -1,0 +1,75 @@
+import { createSHA256 } from 'hash-wasm'
+import type { VoiceModelFile } from '#contract/voice-models/pinned-file.ts'
+
+type Bytes = Uint8Array<ArrayBuffer>
+
+/** Names no host: nothing is ever fetched from it. What our caches hold is kept under addresses of this origin. */
+export const cacheOrigin = 'https://orvane-voice.local'
+
+/** The cache of checked model files. */
+export const modelCacheName = 'orvane-voice-models'
+
+/** The same content has one entry, whichever models and revisions it belongs to. */
+export const pinnedFileCacheKey = ({ sha256 }: Pick<VoiceModelFile, 'sha256'>): string =>
+  `${cacheOrigin}/voice-models/sha256/${sha256}`
+
+/** Passes on what it gets, and fails as soon as that can't be the pinned file any more. */
+export function createVerifyingStream(
+  file: VoiceModelFile,
+  onBytes: (count: number) => void,
+  onError: (error: Error) => void,
+): TransformStream<Bytes, Bytes> {
+  let count = 0
+  let hasher: Awaited<ReturnType<typeof createSHA256>>
+  const fail = (reason: string): never => {
+    const error = new Error(`${file.path}: ${reason}`)
+    onError(error)
+    throw error
+  }
+  return new TransformStream({
+    async start() {
+      hasher = await createSHA256()
+    },
+    transform(chunk, controller) {
+      count += chunk.byteLength
+      if (count > file.bytes) fail('larger than the pinned manifest')
+      hasher.update(chunk)
+      onBytes(chunk.byteLength)
+      controller.enqueue(chunk)
+    },
+    flush() {
+      if (count !== file.bytes) fail(`expected ${file.bytes} bytes, got ${count}`)
+      if (hasher.digest() !== file.sha256) fail('checksum mismatch')
+    },
+  })
+}
+
+/** Nothing stays in the cache unless the whole body is what was pinned. */
+export async function storeVerifiedFile(
+  cache: Cache,
+  file: VoiceModelFile,
+  body: ReadableStream<Bytes>,
+  onBytes: (count: number) => void,
+): Promise<void> {
+  let reason: Error | undefined
+  const checked = body.pipeThrough(createVerifyingStream(file, onBytes, (error) => (reason = error)))
+  const response = new Response(checked, { headers: { 'content-length': String(file.bytes) } })
+  try {
+    await cache.put(pinnedFileCacheKey(file), response)
+  } catch (err) {
+    // The cache only says that the body broke off.
+    throw reason ?? err
+  }
+}
+
+export async function fetchVerifiedFile(
+  cache: Cache,
+  url: string,
+  file: VoiceModelFile,
+  signal: AbortSignal,
+  onBytes: (count: number) => void,
+): Promise<void> {
+  const response = await fetch(url, { signal, cache: 'no-store' })
+  if (!response.ok || !response.body) throw new Error(`${file.path}: HTTP ${response.status}`)
+  await storeVerifiedFile(cache, file, response.body, onBytes)
+}

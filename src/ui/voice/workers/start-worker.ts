@@ -1,0 +1,11 @@
+/* oxlint-disable import/default -- the bundler answers with a worker's address */
+import { modelSourcesMeta } from '#common/voice/model-sources.ts'
+import whisper from './whisper/whisper-worker.ts?worker&url'
+
+const scripts = { whisper }
+
+/** `toAddress` may lead the worker to the models that the application keeps. */
+export function startVoiceWorker(name: keyof typeof scripts, toAddress: (url: string) => string): Worker {
+  const sources = document.querySelector<HTMLMetaElement>(`meta[name="${modelSourcesMeta}"]`)?.content ?? ''
+  return new Worker(toAddress(scripts[name]), { type: 'module', name: sources })
+}

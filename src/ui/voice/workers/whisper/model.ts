@@ -1,0 +1,102 @@
+import type { SpeechBackend, SpeechPrecision } from '#common/records/speech-model.ts'
+import { whisperModels, whisperWasmDtype } from '#contract/voice-models/whisper.ts'
+import { findGpuAdapter, type GpuAdapter } from '../gpu-adapter.ts'
+import type { WhisperModelFields, WhisperProgress } from '../messages.ts'
+import { withModelFiles, type Recognizer } from './library.ts'
+import { reportModelProgress } from './progress.ts'
+
+export interface LoadedModel {
+  size: string
+  backend: SpeechBackend
+  dtype: SpeechPrecision
+  recognizer: Recognizer
+  bytes: number
+}
+
+interface Candidate {
+  device: SpeechBackend
+  dtype: SpeechPrecision
+}
+
+export interface LoadOptions {
+  onProgress: (progress: WhisperProgress) => void
+  /** Missing files are fetched: somebody installs the model. */
+  download: boolean
+  isForced?: boolean
+  /** Default: the precision that was asked for, and then the processor alone. */
+  candidates?: readonly Candidate[]
+}
+
+const inferenceOptions = { logSeverityLevel: 3 } as const
+
+/** Half precision needs an adapter that knows it. */
+export const fitToAdapter = (dtype: SpeechPrecision, adapter: GpuAdapter): SpeechPrecision =>
+  dtype === 'fp16' && !adapter.features.has('shader-f16') ? 'fp32' : dtype
+
+async function listCandidates(webgpuDtype: SpeechPrecision): Promise<Candidate[]> {
+  // What was installed for the processor has no other files.
+  const adapter = webgpuDtype === whisperWasmDtype ? null : await findGpuAdapter()
+  return [
+    ...(adapter ? [{ device: 'webgpu', dtype: fitToAdapter(webgpuDtype, adapter) } as const] : []),
+    { device: 'wasm', dtype: whisperWasmDtype },
+  ]
+}
+
+/** Known bytes of a model at a precision, until its files have told theirs. */
+export const expectedBytes = (size: string, dtype: SpeechPrecision): number =>
+  whisperModels.find((model) => model.size === size)?.bytes[dtype] ?? 0
+
+/** Holds one model at a time. */
+export function createModelHolder() {
+  let loaded: LoadedModel | undefined
+
+  async function dispose(): Promise<void> {
+    const last = loaded
+    loaded = undefined
+    await last?.recognizer.dispose()
+  }
+
+  return {
+    dispose,
+    async load(fields: WhisperModelFields, options: LoadOptions): Promise<LoadedModel> {
+      const { size, modelId, revision, webgpuDtype } = fields
+      if (loaded?.size === size && !options.isForced) return loaded
+      await dispose()
+      if (!webgpuDtype) throw new Error('voice-worker: model not loaded and no webgpuDtype available')
+
+      const candidates = options.candidates ?? (await listCandidates(webgpuDtype))
+      const progress = reportModelProgress(
+        expectedBytes(size, candidates[0]?.dtype ?? whisperWasmDtype),
+        options.onProgress,
+      )
+      const tried: string[] = []
+      let lastError: unknown
+      for (const { device, dtype } of candidates) {
+        try {
+          const recognizer = await withModelFiles({ revision, download: options.download }, ({ pipeline }) =>
+            pipeline('automatic-speech-recognition', modelId, {
+              revision,
+              device,
+              dtype,
+              session_options: inferenceOptions,
+              progress_callback: (event) => progress.note(event),
+            }),
+          )
+          loaded = { size, backend: device, dtype, recognizer, bytes: progress.finish() }
+          return loaded
+        } catch (err) {
+          lastError = err
+          tried.push(`${device}/${dtype}: ${messageOf(err) || 'unknown error'}`)
+        }
+      }
+      const error = new Error(messageOf(lastError) || 'Failed to load the voice model on any backend', {
+        cause: lastError,
+      })
+      throw Object.assign(error, { detail: `tried ${tried.join('; ')}` })
+    },
+  }
+}
+
+/** The runtime throws bare numbers and texts too. */
+const messageOf = (err: unknown): string =>
+  err instanceof Error ? err.message : String((err as string | number | null) ?? '')

@@ -1,0 +1,70 @@
+import type { WhisperReply, WhisperResult } from '../messages.ts'
+
+/** So much speech may wait before no more should be recorded, and so little must be left before it goes on. */
+const pauseAboveMs = 30_000
+const resumeBelowMs = 10_000
+
+interface Stream {
+  queuedMs: number
+  isPaused: boolean
+}
+
+export interface Segment {
+  streamId: string
+  segmentIndex: number
+  durationMs: number
+  transcribe: () => Promise<WhisperResult>
+}
+
+/** One thing at a time, in the order in which it came. What was spoken into a stream that has ended is dropped. */
+export function createSegmentQueue(post: (reply: WhisperReply) => void) {
+  const streams = new Map<string, Stream>()
+  let tail: Promise<unknown> = Promise.resolve()
+
+  function runExclusive<Result>(task: () => Promise<Result>): Promise<Result> {
+    const result = tail.then(task)
+    // Whoever asked hears of the failure; the next in line only waits.
+    tail = result.catch(() => {})
+    return result
+  }
+
+  function count(streamId: string, stream: Stream, durationMs: number): void {
+    stream.queuedMs += durationMs
+    const isPaused = stream.isPaused ? stream.queuedMs > resumeBelowMs : stream.queuedMs > pauseAboveMs
+    if (isPaused === stream.isPaused) return
+    stream.isPaused = isPaused
+    if (streams.get(streamId) === stream) {
+      post({ type: 'stream-backpressure', streamId, paused: isPaused, queuedMs: stream.queuedMs })
+    }
+  }
+
+  return {
+    runExclusive,
+    startStream: (streamId: string) => void streams.set(streamId, { queuedMs: 0, isPaused: false }),
+    stopStream(streamId: string): void {
+      if (streams.delete(streamId)) post({ type: 'stream-stopped', streamId })
+    },
+    stopAllStreams(): void {
+      for (const streamId of streams.keys()) this.stopStream(streamId)
+    },
+    isActive: (streamId: string) => streams.has(streamId),
+    enqueueSegment({ streamId, segmentIndex, durationMs, transcribe }: Segment): void {
+      const stream = streams.get(streamId)
+      if (!stream) return
+      const isActive = () => streams.get(streamId) === stream
+      count(streamId, stream, durationMs)
+      void runExclusive(async () => {
+        if (!isActive()) return
+        try {
+          const result = await transcribe()
+          if (isActive()) post({ type: 'segment-transcription', streamId, segmentIndex, result })
+        } catch (err) {
+          const message = err instanceof Error ? err.message : String(err)
+          if (isActive()) post({ type: 'segment-failed', streamId, segmentIndex, message })
+        } finally {
+          count(streamId, stream, -durationMs)
+        }
+      })
+    },
+  }
+}

@@ -1,0 +1,59 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { whisperModels } from '#contract/voice-models/whisper.ts'
+import type { Files } from '../folders.ts'
+import { buildWhisperModel, type Phrase } from './whisper-model.ts'
+
+/** Stands in for the public model hub, with models of a few kilobytes. It goes with the scope that holds it. */
+export interface ModelHub extends AsyncDisposable {
+  /** For a program that is to fetch its models here. */
+  env: { ORVANE_MODEL_HUB_URL: string }
+  /** Paths that were asked for, oldest first. */
+  requests: string[]
+  /** Contents by `OWNER/MODEL/resolve/REVISION/FILE`; a test may change them. */
+  files: Map<string, Uint8Array>
+  /** Nothing answers there any more. */
+  stop(): Promise<void>
+}
+
+export async function startModelHub({ phrases }: { phrases?: readonly Phrase[] } = {}): Promise<ModelHub> {
+  const files = new Map<string, Uint8Array>()
+  const publish = (repository: string, revision: string, contents: Files) => {
+    for (const [path, content] of Object.entries(contents)) {
+      files.set(`${repository}/resolve/${revision}/${path}`, Buffer.from(content))
+    }
+  }
+  const whisper = buildWhisperModel(phrases)
+  for (const { modelId, revision } of whisperModels) publish(modelId, revision, whisper)
+
+  const requests: string[] = []
+  const server = createServer((request, response) => {
+    const path = decodeURIComponent(request.url ?? '/').slice(1)
+    response.setHeader('Access-Control-Allow-Origin', '*')
+    response.setHeader('Access-Control-Allow-Headers', '*')
+    if (request.method === 'OPTIONS') return void response.writeHead(204).end()
+    requests.push(path)
+    const content = files.get(path)
+    if (!content) return void response.writeHead(404).end('Entry not found')
+    const isFirstByte = request.headers.range === 'bytes=0-0'
+    const body = isFirstByte ? content.subarray(0, 1) : content
+    response.writeHead(isFirstByte ? 206 : 200, {
+      'Content-Length': body.length,
+      ...(isFirstByte && { 'Content-Range': `bytes 0-0/${content.length}` }),
+    })
+    response.end(body)
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port } = server.address() as AddressInfo
+  const stop = async () => {
+    server.closeAllConnections()
+    if (server.listening) await new Promise((resolve) => server.close(resolve))
+  }
+  return {
+    env: { ORVANE_MODEL_HUB_URL: `http://127.0.0.1:${port}` },
+    requests,
+    files,
+    stop,
+    [Symbol.asyncDispose]: stop,
+  }
+}
