@@ -1,4 +1,6 @@
-export type PushIcon = 'check' | 'question' | 'shield' | 'shield-alert' | 'plan' | 'cross' | 'key' | 'prompt'
+/** Each is a picture in `notification-icons` of the pages. */
+export const pushIcons = ['check', 'question', 'shield', 'shield-alert', 'plan', 'cross', 'key', 'prompt'] as const
+export type PushIcon = (typeof pushIcons)[number]
 export type PushAction = 'approve' | 'deny'
 
 export interface PushTarget {
