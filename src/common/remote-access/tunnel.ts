@@ -14,6 +14,8 @@ export interface TunnelState {
   /** Why the last attempt failed. */
   error?: string
   errorKind?: 'session-limit' | 'needs-sign-in'
+  /** Where sessions are ended, when there are too many. */
+  manageSessionsUrl?: string
   /** No relay is set up, so remote access can't be turned on. */
   unavailable?: true
 }

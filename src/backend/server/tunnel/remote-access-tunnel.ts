@@ -104,7 +104,10 @@ export function createRemoteAccessTunnel(options: RemoteAccessTunnelOptions): Re
     events.emit('tunnel-state-changed', state)
   }
 
-  function setStatus(status: TunnelState['status'], failure: Pick<TunnelState, 'error' | 'errorKind'> = {}) {
+  function setStatus(
+    status: TunnelState['status'],
+    failure: Pick<TunnelState, 'error' | 'errorKind' | 'manageSessionsUrl'> = {},
+  ) {
     const { base: url, sessionId, shareUrl } = sessions.held ?? {}
     setState({ status, ...(url && { url, sessionId }), ...(shareUrl && { shareUrl }), ...failure })
   }
@@ -189,7 +192,7 @@ export function createRemoteAccessTunnel(options: RemoteAccessTunnelOptions): Re
     }
     setStatus(isSlow ? 'waiting' : 'reconnecting', {
       error: errorMessage(err),
-      ...(err instanceof TunnelSessionLimitError && { errorKind: 'session-limit' }),
+      ...(err instanceof TunnelSessionLimitError && { errorKind: 'session-limit', manageSessionsUrl: consoleUrl }),
       ...(err instanceof TunnelNoCredentialError && { errorKind: 'needs-sign-in' }),
     })
   }

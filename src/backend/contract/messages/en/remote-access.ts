@@ -1,0 +1,55 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+/** Phones and other browsers that get into an Orvane. */
+export const remoteAccess = {
+  'remoteAccess.changeFailed': 'Unable to change remote access',
+  'remoteAccess.devices': 'Signed-in browsers',
+  'remoteAccess.device.connected': 'Connected now',
+  'remoteAccess.device.lastSeen': 'Last here {time}',
+  'remoteAccess.device.listFailed': 'The browsers could not be read. Load the page again.',
+  'remoteAccess.device.name': '{browser} on {system}',
+  'remoteAccess.device.none': 'No browser is signed in. One that opens Orvane’s address is listed here.',
+  'remoteAccess.device.remove': 'Sign out',
+  'remoteAccess.device.removeFailed': 'Unable to sign the browser out',
+  'remoteAccess.device.removeNamed': 'Sign {name} out',
+  'remoteAccess.device.removeOther': 'It is shut out at once, and needs a new address to come back.',
+  'remoteAccess.device.removeThis': 'This is the browser that you are using. It needs a new address to come back.',
+  'remoteAccess.device.removeTitle': 'Sign {name} out?',
+  'remoteAccess.device.this': 'This browser',
+  'remoteAccess.device.unnamed': 'Unknown browser',
+  'remoteAccess.feature.answer': 'Answer their questions and approve what they may do',
+  'remoteAccess.feature.follow': 'Follow your agents from a phone or another browser',
+  'remoteAccess.feature.notices': 'Get notified when an agent needs you',
+  'remoteAccess.feature.private': 'No port of this computer is opened to the internet',
+  'remoteAccess.notices.switch': 'Notify this browser',
+  'remoteAccess.notices.title': 'Notifications on this device',
+  'remoteAccess.pair.code': 'Code that pairs a phone',
+  'remoteAccess.pair.help': 'Scan the code with its camera, or open this address in another browser.',
+  'remoteAccess.pair.title': 'Pair a phone',
+  'remoteAccess.retry': 'Try again now',
+  'remoteAccess.status.active': 'Paired devices reach this Orvane.',
+  'remoteAccess.status.connecting': 'Connecting…',
+  'remoteAccess.status.reconnecting': 'The connection was lost. Trying again…',
+  'remoteAccess.status.waiting': 'No connection yet. Orvane tries again about once a minute.',
+  'remoteAccess.switch': 'Let paired devices in',
+  'remoteAccess.switchHelp': 'Reach this Orvane from a phone while your computer is on.',
+  'settings.remote.tunnel.manageSessions': 'Manage sessions',
+  'settings.remote.tunnel.sessionLimit':
+    'You have remote access on as many computers as you may. End one of them first.',
+  'settings.remote.tunnel.turnOffBody': 'Paired devices are signed out, and have to be paired again.',
+  'settings.remote.tunnel.turnOffTitle': 'Turn remote access off?',
+  'settings.remote.tunnel.unableToConnect': 'Paired devices can’t get in',
+  'remote.popover.turnOffRemoteAccess': 'Turn off remote access',
+
+  'phone.cards.notifications.blocked':
+    'The browser blocks notifications of this page. Allow them in its settings, then load the page again.',
+  'phone.cards.notifications.body': 'Hear from your agents when they need you, also while this page is closed.',
+  'phone.cards.notifications.failed': 'Notifications could not be changed. Check the connection and try again.',
+  'phone.cards.notifications.iosBody':
+    'To get notifications here, add Orvane to your home screen: open the share menu and choose “Add to Home Screen”.',
+  'settings.notifications.phone.test': 'Send a test',
+  'settings.notifications.phone.testFailed':
+    'The test could not be sent. Turn notifications off and on, then try again.',
+  'settings.notifications.phone.testNoSubscription': 'This browser is not set up for notifications yet.',
+  'settings.notifications.phone.testSent': 'Sent. It should appear in a moment.',
+} as const satisfies MessageCatalog
