@@ -1,0 +1,169 @@
+import { useEffect, useId, useState, type FormEvent } from 'react'
+import { checkSshReplyText, type SshPromptNotice, type SshPromptReply } from '#common/remote/ssh-prompt.ts'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { Field } from '#ui/components/inputs/field.tsx'
+import { Input } from '#ui/components/inputs/text-inputs.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '#ui/components/primitives/dialog/dialog.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { FlowProps } from '#ui/shell/frame/flows.ts'
+import { KeyPathLabel } from './key-path-label.tsx'
+import styles from './prompts.module.css'
+
+/** So long before the end, the person is told that it is near. */
+const lastCallMs = 30_000
+
+const problems = {
+  'too-long': 'remote.sshPrompt.tooLong',
+  'line-break': 'remote.sshPrompt.lineBreak',
+} as const satisfies Record<string, PlainMessageKey>
+
+const labels = {
+  password: 'remote.sshPrompt.passwordLabel',
+  passphrase: 'remote.sshPrompt.passphraseLabel',
+  otp: 'remote.sshPrompt.otpLabel',
+  pin: 'remote.sshPrompt.pinLabel',
+} as const satisfies Record<string, PlainMessageKey>
+
+/** Asks the person what a host, or a key, asks while a connection is made. */
+export default function SshPromptDialog({ request, onReply, onExpired }: FlowProps['ssh-prompt']) {
+  const prompt = request as SshPromptNotice
+  const t = useTranslation()
+  const reply = (answer: SshPromptReply) => onReply(answer)
+  return (
+    <Dialog open onOpenChange={(next) => !next && reply({ type: 'cancel' })}>
+      <DialogContent showCloseButton={false} className={styles.dialog}>
+        <DialogHeader>
+          <DialogTitle>{titleOf(prompt, t)}</DialogTitle>
+          <PromptBody prompt={prompt} />
+        </DialogHeader>
+        <PromptForm key={prompt.id} prompt={prompt} onReply={reply} onExpired={onExpired} />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function titleOf({ kind, connectionName: name }: SshPromptNotice, t: Translator): string {
+  if (kind === 'password') return t('remote.sshPrompt.passwordTitle', { name })
+  if (kind === 'passphrase') return t('remote.sshPrompt.passphraseTitle')
+  if (kind === 'otp') return t('remote.sshPrompt.otpTitle')
+  return kind === 'pin' ? t('remote.sshPrompt.pinTitle') : t('remote.sshPrompt.otherTitle', { name })
+}
+
+function PromptBody({ prompt }: { prompt: SshPromptNotice }) {
+  const t = useTranslation()
+  const { kind, connectionName: name, keyPath, origin, account, text } = prompt
+  if (kind === 'other') return text ? <DialogDescription>{text}</DialogDescription> : null
+  if (kind === 'password') {
+    // What a host asks by itself may name any account.
+    if (origin !== 'ssh' || !account) return null
+    return (
+      <DialogDescription>
+        {t('remote.sshPrompt.account', { account: `${account.user}@${account.host}` })}
+      </DialogDescription>
+    )
+  }
+  if (kind !== 'passphrase') return <DialogDescription>{t('remote.sshPrompt.connecting', { name })}</DialogDescription>
+  if (!keyPath) return <DialogDescription>{t('remote.sshPrompt.passphraseBodyNoKey')}</DialogDescription>
+  // A path may hold anything, also what reads like a placeholder.
+  const [before, after] = t('remote.sshPrompt.passphraseBody', { keyPath: '\u0001' }).split('\u0001')
+  return (
+    <DialogDescription>
+      {before}
+      <KeyPathLabel keyPath={keyPath} />
+      {after}
+    </DialogDescription>
+  )
+}
+
+interface PromptFormProps {
+  prompt: SshPromptNotice
+  onReply: (reply: SshPromptReply) => void
+  onExpired: () => void
+}
+
+function PromptForm({ prompt, onReply, onExpired }: PromptFormProps) {
+  const t = useTranslation()
+  const [fieldId, rememberId] = [useId(), useId()]
+  const { kind, canRemember, canSkipKey } = prompt
+  const [value, setValue] = useState('')
+  const [remember, setRemember] = useState(false)
+  const problem = checkSshReplyText(value)
+  const secondsLeft = useSecondsLeft(prompt.expiresAt, onExpired)
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    if (!problem) onReply({ type: 'submit', value, remember })
+  }
+  return (
+    <form className={styles.form} onSubmit={submit}>
+      <Field
+        label={kind === 'other' ? t('remote.sshPrompt.otherLabel') : t(labels[kind])}
+        htmlFor={fieldId}
+        message={problem ? { tone: 'error', text: t(problems[problem]) } : null}
+      >
+        <Input
+          id={fieldId}
+          // oxlint-disable-next-line jsx-a11y/no-autofocus -- the person is asked for nothing else
+          autoFocus
+          type={kind === 'otp' ? 'text' : 'password'}
+          inputMode={kind === 'otp' || kind === 'pin' ? 'numeric' : undefined}
+          autoComplete={kind === 'otp' ? 'one-time-code' : 'off'}
+          value={value}
+          onChange={({ target }) => setValue(target.value)}
+        />
+      </Field>
+      {canRemember && (
+        <label htmlFor={rememberId} className={styles.remember}>
+          <Checkbox
+            id={rememberId}
+            size="sm"
+            checked={remember}
+            onCheckedChange={(checked) => setRemember(checked === true)}
+          />
+          {t('remote.sshPrompt.remember')}
+        </label>
+      )}
+      {secondsLeft !== undefined && (
+        <p role="timer" className={styles.lastCall}>
+          {t('remote.sshPrompt.secondsLeft', { count: secondsLeft })}
+        </p>
+      )}
+      <DialogFooter>
+        {canSkipKey && (
+          <Button variant="ghost" className={styles.skip} onClick={() => onReply({ type: 'skip-key' })}>
+            {t('remote.sshPrompt.skipKey')}
+          </Button>
+        )}
+        <Button onClick={() => onReply({ type: 'cancel' })}>{t('common.cancel')}</Button>
+        <Button type="submit" variant="primary" disabled={value === '' || problem !== undefined}>
+          {t('remote.sshPrompt.submit')}
+        </Button>
+      </DialogFooter>
+    </form>
+  )
+}
+
+/** Counts the last seconds down. Nothing while there is time. */
+function useSecondsLeft(expiresAt: number, onExpired: () => void): number | undefined {
+  const [now, setNow] = useState(Date.now)
+  const leftMs = expiresAt - now
+  useEffect(() => {
+    if (leftMs <= 0) {
+      onExpired()
+      return
+    }
+    const timer = setTimeout(() => setNow(Date.now()), leftMs > lastCallMs ? leftMs - lastCallMs : 1_000)
+    return () => clearTimeout(timer)
+  }, [leftMs, onExpired])
+  return leftMs <= lastCallMs ? Math.max(0, Math.ceil(leftMs / 1_000)) : undefined
+}
