@@ -1,0 +1,26 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+export const voice = {
+  'chat.voice.start': 'Dictate',
+  'chat.voice.stop': 'Stop dictation',
+  'chat.voice.loadingModel': 'Getting ready to listen',
+  'chat.voice.setUp': 'Set up dictation',
+  'chat.voice.downloading': 'The speech model is being downloaded',
+  'chat.voice.checking': 'Looking for a speech model',
+  'chat.voice.missingModel': 'Dictation needs a speech model',
+  'chat.voice.insecureContext': 'Dictation needs a secure connection (HTTPS)',
+  'chat.voice.unsupported': 'This browser can’t record sound',
+  'chat.voice.error': 'Dictation stopped',
+  'chat.voice.permissionDeniedTitle': 'Orvane may not use the microphone',
+  'chat.voice.permissionDeniedBody': 'Allow it in the system’s settings, then dictate again.',
+  'chat.voice.openMicSettings': 'Microphone settings',
+  'chat.voice.openVoiceSettings': 'Voice settings',
+  'chat.voice.noMicrophone': 'No microphone was found. Connect one, or choose another.',
+  'chat.voice.microphoneLost': 'The microphone was disconnected. What you said before stays in the prompt.',
+  'chat.voice.modelMissing': 'The speech model is no longer there. Install it again.',
+  'chat.voice.modelFailed': 'The speech model could not be started. Install it again, or choose another.',
+  'chat.voice.engineBusy': 'Another window is dictating. Stop it there first.',
+  'chat.voice.timedOut': 'The speech model did not answer in time. Try again, or choose a smaller one.',
+  'chat.voice.otherMicrophone': 'Another microphone is used',
+  'chat.voice.otherMicrophoneBody': '{device} is not connected.',
+} as const satisfies MessageCatalog

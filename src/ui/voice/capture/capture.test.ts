@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest'
+import { openMicrophone, requestMicrophonePermission, type DeviceChoice } from './open-microphone.ts'
+import { createPartialWindow } from './partial-window.ts'
+import { hasSpeechEnergy, recordedSpeechGate } from './speech-gate.ts'
+
+const microphone = (deviceId: string, label: string) =>
+  ({ kind: 'audioinput', deviceId, label, groupId: '' }) as MediaDeviceInfo
+
+function machineWith(...devices: MediaDeviceInfo[]) {
+  const opened: string[] = []
+  return {
+    opened,
+    enumerateDevices: async () => devices,
+    async getUserMedia({ audio }: MediaStreamConstraints = {}) {
+      const { deviceId } = typeof audio === 'object' ? audio : {}
+      const id = (deviceId as { exact: string } | undefined)?.exact ?? 'default'
+      if (id !== 'default' && devices.every((device) => device.deviceId !== id))
+        throw new DOMException('', 'NotFoundError')
+      opened.push(id)
+      return { id } as MediaStream
+    },
+  }
+}
+
+test('a microphone that was plugged in elsewhere is found by its name, and remembered', async () => {
+  const mediaDevices = machineWith(microphone('new', 'Desk'))
+  const saved: DeviceChoice[] = []
+  const readChoice = () => ({ id: 'old', label: 'Desk' })
+  await openMicrophone({ mediaDevices, readChoice, saveChoice: (choice) => saved.push(choice) })
+  expect([mediaDevices.opened, saved]).toEqual([['new'], [{ id: 'new', label: 'Desk' }]])
+})
+
+test('without the chosen microphone the default one is used, and told once', async () => {
+  const mediaDevices = machineWith(microphone('other', 'Laptop'))
+  const told: string[] = []
+  const options = {
+    mediaDevices,
+    readChoice: () => ({ id: 'gone', label: 'Desk' }),
+    notice: (_kind: string, label: string) => told.push(label),
+  }
+  await openMicrophone(options)
+  await openMicrophone(options)
+  expect([mediaDevices.opened, told]).toEqual([['default', 'default'], ['Desk']])
+})
+
+interface SystemAnswers {
+  status: string
+  grants?: boolean
+  supported?: boolean
+  abortsWhileAsking?: boolean
+}
+
+test.each<[SystemAnswers, string]>([
+  [{ status: 'denied' }, 'denied'],
+  [{ status: 'not-determined', grants: false }, 'denied'],
+  [{ status: 'not-determined', grants: true }, 'proceed'],
+  [{ status: 'granted' }, 'proceed'],
+  [{ status: 'not-determined', abortsWhileAsking: true }, 'aborted'],
+  [{ status: 'denied', supported: false }, 'proceed'],
+])('with %o, the permission is %s', async (given, answer) => {
+  let isAborted = false
+  const { status, grants = true, supported = true, abortsWhileAsking = false } = given
+  const gate = {
+    isAborted: () => isAborted,
+    isSupported: () => supported,
+    getStatus: async () => status,
+    async requestAccess() {
+      isAborted = abortsWhileAsking
+      return grants
+    },
+  }
+  expect(await requestMicrophonePermission(gate)).toBe(answer)
+})
+
+test('live text begins with what came just before the speech, and ends with the window', () => {
+  const window = createPartialWindow(300, 16_000)
+  const frame = () => new Float32Array(320).fill(0.1)
+  const push = (count: number, wantsSnapshot = true) =>
+    Array.from({ length: count }, () => window.pushFrame(frame(), wantsSnapshot)?.length).filter(Boolean)
+  expect(push(50)).toEqual([])
+  window.open()
+  // 16 frames were kept, and 25 make half a second.
+  expect(push(9)).toEqual([25 * 320])
+  expect(push(50)).toEqual([75 * 320])
+  expect(push(1400).length).toBeGreaterThan(20)
+  expect(push(500)).toEqual([])
+  window.close()
+  window.open()
+  expect(push(25)).toEqual([25 * 320])
+})
+
+test.each([
+  ['silence', () => 0, false],
+  ['a click', (at: number) => (at === 4000 ? 1 : 0), false],
+  ['a voice', (at: number) => 0.1 * Math.sin(at / 10), true],
+])('%s is speech: %o', (_what, valueAt, isSpeech) => {
+  const samples = Float32Array.from({ length: 16_000 }, (_, at) => valueAt(at))
+  expect(hasSpeechEnergy(samples, 16_000, recordedSpeechGate)).toBe(isSpeech)
+})

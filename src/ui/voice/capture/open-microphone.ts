@@ -1,0 +1,78 @@
+export interface DeviceChoice {
+  id: string
+  /** Finds the device again when its id has changed. */
+  label: string
+}
+
+export interface MicrophoneOptions {
+  mediaDevices?: Pick<MediaDevices, 'getUserMedia' | 'enumerateDevices'>
+  readChoice?: () => DeviceChoice | null
+  saveChoice?: (choice: DeviceChoice) => void
+  /** The chosen device was not there, and the default one is used. */
+  notice?: (kind: 'audioinput', label: string) => void
+}
+
+const failedIds = new WeakMap<object, Set<string>>()
+
+const isAbsent = (err: unknown) => err instanceof DOMException && err.name === 'NotFoundError'
+const isUnsatisfiable = (err: unknown) =>
+  err instanceof DOMException
+    ? err.name === 'OverconstrainedError'
+    : (err as Error | null)?.name === 'OverconstrainedError'
+
+/** The microphone that the person chose, wherever it is plugged in now, or else the default one. */
+export async function openMicrophone({
+  mediaDevices = navigator.mediaDevices,
+  readChoice,
+  saveChoice,
+  notice,
+}: MicrophoneOptions = {}): Promise<MediaStream> {
+  const failed = failedIds.get(mediaDevices) ?? new Set()
+  const openDefault = () => mediaDevices.getUserMedia({ audio: true })
+  const openExactly = (id: string) => mediaDevices.getUserMedia({ audio: { deviceId: { exact: id } } })
+  const choice = readChoice?.()
+  if (!choice || failed.has(choice.id)) return openDefault()
+
+  try {
+    return await openExactly(choice.id)
+  } catch (err) {
+    if (!isAbsent(err) && !isUnsatisfiable(err)) throw err
+  }
+  const devices = await mediaDevices.enumerateDevices()
+  const moved = devices.find(
+    ({ kind, label, deviceId }) => kind === 'audioinput' && label === choice.label && deviceId !== choice.id,
+  )
+  if (moved && choice.label !== '') {
+    try {
+      const stream = await openExactly(moved.deviceId)
+      saveChoice?.({ id: moved.deviceId, label: choice.label })
+      return stream
+    } catch (err) {
+      if (!isAbsent(err) && !isUnsatisfiable(err)) throw err
+    }
+  }
+  const stream = await openDefault()
+  failedIds.set(mediaDevices, failed.add(choice.id))
+  notice?.('audioinput', choice.label)
+  return stream
+}
+
+/** What the desktop knows of the system's permission to hear. */
+export interface PermissionGate {
+  isAborted: () => boolean
+  isSupported: () => boolean
+  getStatus: () => Promise<string>
+  requestAccess: () => Promise<boolean>
+}
+
+export async function requestMicrophonePermission(gate: PermissionGate): Promise<'aborted' | 'denied' | 'proceed'> {
+  if (gate.isAborted()) return 'aborted'
+  if (!gate.isSupported()) return 'proceed'
+  const status = await gate.getStatus()
+  if (gate.isAborted()) return 'aborted'
+  if (status === 'denied' || status === 'restricted') return 'denied'
+  if (status !== 'not-determined') return 'proceed'
+  const isGranted = await gate.requestAccess()
+  if (gate.isAborted()) return 'aborted'
+  return isGranted ? 'proceed' : 'denied'
+}
