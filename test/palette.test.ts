@@ -45,6 +45,14 @@ test('one key leads to tasks, files, chats and commands, and answers what waits'
   await palette.getByRole('group', { name: 'Needs you' }).getByText('npm publish').waitFor()
   await expect.poll(() => highlighted.textContent()).toContain('Cart')
   await picture('waiting')
+  await page.keyboard.press('Alt+Enter')
+  await page
+    .getByRole('menuitem', { name: /^Allow/ })
+    .first()
+    .waitFor()
+  await picture('answers')
+  await page.keyboard.press('Escape')
+  await page.getByRole('menu').waitFor({ state: 'detached' })
 
   // Answered elsewhere, it makes way for the next one. A key that was meant for the first doesn't grant the second.
   const countAnswers = () =>
@@ -94,10 +102,25 @@ test('one key leads to tasks, files, chats and commands, and answers what waits'
   await page.keyboard.press('ArrowLeft')
   await page.keyboard.type('new task')
   await expect.poll(() => highlighted.textContent()).toContain('New task')
+  await palette.getByRole('button', { name: 'Change shortcut' }).click()
+  const shortcut = page.getByRole('dialog', { name: 'New task' })
+  await shortcut.getByRole('button', { name: 'Change' }).first().click()
+  await page.keyboard.press('Control+Shift+F9')
+  await shortcut.getByText('F9').waitFor()
+  await picture('shortcut')
+  await page.keyboard.press('Escape')
+  await shortcut.waitFor({ state: 'detached' })
+  await expect.poll(() => highlighted.textContent()).toContain('F9')
   await picture('commands')
+  await expect.poll(() => search.evaluate((field) => field.matches(':focus'))).toBe(true)
   await page.keyboard.press('Enter')
   await page.getByRole('dialog').getByRole('textbox').first().waitFor()
   await page.keyboard.press('Escape')
+
+  await page.keyboard.press('F1')
+  await page.keyboard.type('#12')
+  await palette.getByRole('option', { name: 'Find #12 in to-dos' }).click()
+  await page.waitForURL((url) => url.hash.includes('seg=todo') && url.hash.includes('%2312'))
 
   await page.keyboard.press('F1')
   await page.keyboard.type('Who sails')

@@ -49,6 +49,8 @@ export function exposeHost(bridge: BridgeSide): void {
       ...answerWindowRequests(bridge),
       onSwipe: hear(windowEvents.swipe),
       openLocalWindow: location.origin === localOrigin ? call('native:window:open-local') : undefined,
+      listWindows: call('native:window:list'),
+      focusWindow: call('native:window:focus'),
       onFocused: hear(windowEvents.focused),
       close: call('native:window:close'),
       popupAppMenu: call('native:window:popup-app-menu'),

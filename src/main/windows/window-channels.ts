@@ -1,4 +1,5 @@
 import { finiteNumberOf, recordOf, textOf } from '#common/json/read.ts'
+import type { ListedWindow } from '#contract/desktop-channels/host-bridge.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import type { NativeChannels } from '../native/channels.ts'
 import { routeOf, routeOfChanges, routeOfFile } from './shown-target.ts'
@@ -20,6 +21,17 @@ export const createWindowChannels = ({
         ? routeOfChanges(taskId, origin, sessionId)
         : routeOf({ taskId, ...(sessionId && { sessionId }) }),
     })
+  },
+  'native:window:list': ({ window: own }): ListedWindow[] =>
+    windows.list('main').map((window) => ({
+      id: window.id,
+      label: window.title || 'Orvane',
+      isCurrent: window === own,
+    })),
+  'native:window:focus': (_page, windowId) => {
+    const window = windows.list('main').find(({ id }) => id === windowId)
+    if (!window) throw new Error('The window is gone')
+    window.focus()
   },
   'native:app-commands:offers-quit-and-end-sessions': () => quitting.offersEndSessions(),
 })

@@ -25,6 +25,8 @@ const nativeChannels = {
   'native:window:popup-app-menu': { access: 'open' },
   'native:window:choose-app-menu-item': { access: 'open' },
   'native:window:open-local': { access: 'local-only' },
+  'native:window:list': { access: 'local-only', fallback: [] },
+  'native:window:focus': { access: 'local-only' },
   'native:launcher:open-task': { access: 'local-only' },
   'native:launcher:close': { access: 'local-only' },
   'native:launcher:consume-pending': { access: 'local-only' },

@@ -113,8 +113,20 @@ export interface HostWindow {
   onSwipe?: Subscribe<[direction: 'back' | 'forward']>
   /** Shows a task or a file in a new window. */
   openLocalWindow?(target: TaskWindowTarget | FileWindowTarget): Promise<unknown>
+  /** The main windows of this profile. */
+  listWindows?(): Promise<readonly ListedWindow[]>
+  /** Brings one of them to the front. */
+  focusWindow?(id: number): Promise<void>
   peekPendingReconnect?(): PendingReconnect | undefined
   onPendingReconnectChanged?: Subscribe<[pending: PendingReconnect | undefined]>
+}
+
+export interface ListedWindow {
+  id: number
+  /** Its title. */
+  label: string
+  /** The one that asks. */
+  isCurrent: boolean
 }
 
 export interface WindowState {

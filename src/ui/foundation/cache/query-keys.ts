@@ -53,6 +53,7 @@ export const queryKeys = {
   subagentPanels: family<[sessionId: string]>('subagentPanels'),
   subagentPanel: family<[sessionId: string, toolCallId: string]>('subagentPanels', null, null),
   sessionCommands: family<[sessionId: string, version?: number]>('sessionCommands'),
+  pendingRequestDetail: family<[sessionId: string, requestId: string]>('pendingRequestDetail'),
   sessionSnippetRuns: family<[sessionId: string]>('sessionSnippetRuns'),
   sessionTask: family<[sessionId: string]>('sessionTask'),
   sessionVitals: family<[sessionId: string]>('sessionVitals'),

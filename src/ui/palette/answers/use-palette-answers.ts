@@ -84,6 +84,12 @@ export function usePaletteAnswers() {
         await decide(target.approval, send.decision, send.grant).then(announce, () => {})
       }
     }
-    return { answersFor, answer }
+    const sessionNameOf = ({ target }: AnswerSheet): string => {
+      const id = target.kind === 'permission' ? target.sessionId : target.approval.requesterSessionId
+      const session = sessions.find((each) => each.id === id)
+      const asker = target.kind === 'approval' ? target.approval.requesterSessionName : undefined
+      return session?.label ?? asker ?? session?.adapterName ?? ''
+    }
+    return { answersFor, answer, sessionNameOf }
   }, [t, agent, sessions, approvals, decide])
 }

@@ -1,10 +1,18 @@
-import { HotkeyCatalog } from '#contract/hotkeys/catalog.ts'
-import { useHotkeyManager } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
+import { useQuery } from '@tanstack/react-query'
 import { useRouter } from '@tanstack/react-router'
 import { useState } from 'react'
+import { HotkeyCatalog } from '#contract/hotkeys/catalog.ts'
+import { useHotkeyManager } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { settingsPageIds } from '#ui/foundation/routes/page-names.ts'
+import { openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { listProfiles } from '#ui/settings/profiles/profile-list.ts'
+import { useOpenProfile } from '#ui/settings/profiles/use-open-profile.ts'
+import { useHostProfilesState } from '#ui/shell/hooks/use-host-profiles-state.ts'
 import { commandKeyOf } from '../ranking/rank-commands.ts'
 import type { PaletteCommand } from '../ranking/palette-command.ts'
 import { countUse } from '../use-counts.ts'
@@ -12,11 +20,13 @@ import { countUse } from '../use-counts.ts'
 /** The palette's own keys open it, and mean nothing inside. */
 const ownCommands = new Set(['go-to-file', 'go-to-task', 'palette-scope'])
 
-/** What could be done at the moment when the palette opened, and the settings. */
+/** What could be done at the moment when the palette opened, the settings, and the person's other windows. */
 export function usePaletteCommands(): readonly PaletteCommand[] {
   const t = useTranslation()
   const manager = useHotkeyManager()
   const pages = usePages()
+  const profiles = useHostProfilesState()
+  const windows = useOtherWindows()
   const [eligible] = useState(
     () =>
       new Set(
@@ -41,22 +51,70 @@ export function usePaletteCommands(): readonly PaletteCommand[] {
       const label = t(`settings.page.${id}`)
       return { kind: 'settings-page', key: `settings:${id}`, label, keywords: label.split(/\s+/), firstSectionId: id }
     })
-  return [...hotkeys, ...settings]
+  const others = (profiles ? listProfiles(profiles, t) : [])
+    .filter(({ isCurrent }) => !isCurrent)
+    .map(({ id, name }): PaletteCommand => ({
+      kind: 'profile',
+      key: `profile:${id ?? ''}`,
+      label: name,
+      profileId: id,
+    }))
+  return [
+    ...hotkeys,
+    ...others,
+    ...windows.map(({ id, label }): PaletteCommand => ({ kind: 'window', key: `window:${id}`, label, windowId: id })),
+    ...settings,
+  ]
+}
+
+function useOtherWindows() {
+  const desktop = getHostBridge()?.window
+  const { data = [] } = useQuery({
+    queryKey: ['desktopWindows'],
+    queryFn: () => desktop?.listWindows?.() ?? [],
+    enabled: desktop !== undefined,
+    gcTime: 0,
+    retry: false,
+  })
+  return data.filter(({ isCurrent }) => !isCurrent)
+}
+
+/** How the person came to a command. */
+export interface CommandOrigin {
+  /** It stood among those that were used last. */
+  recent: boolean
+  queried: boolean
 }
 
 /** Runs a command once the palette has closed, and the person is back where they were. */
 export function useRunCommand(close: () => void) {
   const router = useRouter()
   const manager = useHotkeyManager()
-  return (command: PaletteCommand) => {
-    if (command.kind !== 'window') countUse(command.key)
+  const openProfile = useOpenProfile()
+  const { app } = useBackendClient()
+  const run = (command: PaletteCommand) => {
+    switch (command.kind) {
+      case 'hotkey':
+        return manager?.executeById(command.id)
+      case 'settings-page':
+        return void openSettingsPlace(router, { href: `/settings/${command.firstSectionId}` })
+      case 'profile':
+        return void openProfile(command.profileId, 'palette')
+      case 'window':
+        // It may have closed meanwhile.
+        return void getHostBridge()
+          ?.window?.focusWindow?.(command.windowId)
+          .catch(() => {})
+    }
+  }
+  return (command: PaletteCommand, { recent, queried }: CommandOrigin) => {
+    const { kind, key } = command
+    // Names of profiles and windows are the person's own.
+    const name = kind === 'hotkey' || kind === 'settings-page' ? key : kind
+    trackQuietly(app, 'paletteCommandRun', { command: name, via: 'palette', recent, queried })
+    if (kind !== 'window') countUse(key)
     close()
     // The dialog gives the focus back when it has gone.
-    requestAnimationFrame(() =>
-      setTimeout(() => {
-        if (command.kind === 'hotkey') manager?.executeById(command.id)
-        if (command.kind === 'settings-page') void router.navigate({ href: `/settings/${command.firstSectionId}` })
-      }),
-    )
+    requestAnimationFrame(() => setTimeout(() => run(command)))
   }
 }

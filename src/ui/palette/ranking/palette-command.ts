@@ -4,8 +4,9 @@ import type { HotkeyGroup } from '#contract/hotkeys/catalog.ts'
 export type PaletteCommand = { key: string; label: string } & (
   | { kind: 'hotkey'; id: string; group: HotkeyGroup; rebindable: boolean }
   | { kind: 'settings-page'; keywords: readonly string[]; firstSectionId: string }
-  | { kind: 'profile'; profileId: string; paused: boolean }
-  | { kind: 'window'; windowId: string }
+  /** Null for the default one. */
+  | { kind: 'profile'; profileId: string | null }
+  | { kind: 'window'; windowId: number }
   | { kind: 'organization'; organizationId: string }
   | { kind: 'remote'; targetId: string | null }
 )

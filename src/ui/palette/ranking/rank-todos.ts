@@ -27,6 +27,9 @@ function matchReference(reference: string, entries: readonly TodoEntry[]): TodoM
   return [...exact, ...begun].map((item) => ({ item, score: 1, indices: [] }))
 }
 
+/** `#12`, `12` or `ABC-12`. */
+export const isReference = (query: string): boolean => /^#?(?:\d+|[a-z][a-z\d]*-\d+)$/i.test(query.trim())
+
 export function rankPaletteTodos(query: string, entries: readonly TodoEntry[]): TodoMatch[] {
   const text = query.trim()
   if (text === '') return []
@@ -37,7 +40,7 @@ export function rankPaletteTodos(query: string, entries: readonly TodoEntry[]): 
   }
   if (/^#./.test(text)) return matchReference(text.slice(1), entries).slice(0, mostTodos)
   const byTitle = fuzzyRank(text, entries, ({ title }) => title, { limit: mostTodos })
-  if (!/^(?:\d+|[a-z][a-z\d]*-\d+)$/i.test(text)) return byTitle
+  if (!isReference(text)) return byTitle
   const byReference = matchReference(text, entries)
   const others = byTitle.filter(({ item }) => !byReference.some((match) => match.item === item))
   return [...byReference, ...others].slice(0, mostTodos)

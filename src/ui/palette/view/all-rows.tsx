@@ -1,7 +1,9 @@
 import { useRouter } from '@tanstack/react-router'
-import { CircleAlert, FileSearch, History, ListTodo, MessageSquareText, Plus, Sparkles } from 'lucide-react'
+import { CircleAlert, CircleDot, FileSearch, History, ListTodo, MessageSquareText, Plus } from 'lucide-react'
 import { useEffect } from 'react'
 import { findAppLinks } from '#common/prompts/app-links.ts'
+import { useFindTodos } from '#ui/dashboard/page/show-todos.ts'
+import { Mascot } from '#ui/help/mascot/mascot.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { askOrvaneDraft, openAskOrvane } from '#ui/foundation/assistant-panel.ts'
@@ -19,6 +21,7 @@ import { LinkRows } from '../links/link-row-list.tsx'
 import { usePaletteLink } from '../links/use-palette-link.ts'
 import { rankPaletteCommands } from '../ranking/rank-commands.ts'
 import { taskUseKey } from '../ranking/rank-tasks.ts'
+import { isReference } from '../ranking/rank-todos.ts'
 import { paletteDefaultSections, paletteQuerySections, type PaletteSectionRow } from '../ranking/sections.ts'
 import { usePaletteTasks } from '../task-items.ts'
 import { countUse, useUseCounts } from '../use-counts.ts'
@@ -46,6 +49,7 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
   const todos = usePaletteTodos(hasQuery)
   const commands = usePaletteCommands()
   const run = useRunCommand(close)
+  const findTodos = useFindTodos()
   const link = usePaletteLink(query, todos, [...live, ...archived])
 
   const [appLink] = findAppLinks(query)
@@ -80,6 +84,9 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
     close()
     void showTask(router, { taskId: id, ...(sessionId !== undefined && { sessionId }) })
   }
+  const taskMenu = (value: string, id: string) => (
+    <TaskRowMenu rowId={rowId(value)} taskId={id} answers={answers} onOpen={() => open(id)} onClose={close} />
+  )
   const drawRow = (row: PaletteSectionRow) => {
     const value = valueOf(row)
     switch (row.kind) {
@@ -90,16 +97,25 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
           <PaletteRow
             key={value}
             value={value}
-            icon={<CircleAlert aria-hidden className={iconClass(undefined, styles.waiting)} />}
+            icon={
+              row.row.reason === 'unread' ? (
+                <MessageSquareText aria-hidden className={iconClass()} />
+              ) : (
+                <CircleAlert aria-hidden className={iconClass(undefined, styles.waiting)} />
+              )
+            }
             title={title}
             detail={sheet?.what ?? (detail || word)}
             trailing={
-              sheet && (
+              sheet ? (
                 <AnswerButtons
                   sheet={sheet}
-                  subject={title}
+                  task={title}
+                  session={answers.sessionNameOf(sheet)}
                   onAnswer={(answer) => void answers.answer(sheet, answer)}
                 />
+              ) : (
+                waitingId && taskMenu(value, waitingId)
               )
             }
             onChoose={() => {
@@ -128,9 +144,7 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
             detail={[row.detail, row.item.task.status === 'archived' && t('goToAll.archived')]
               .filter(Boolean)
               .join(' · ')}
-            trailing={
-              <TaskRowMenu rowId={rowId(value)} taskId={row.taskId} onOpen={() => open(row.taskId)} onClose={close} />
-            }
+            trailing={taskMenu(value, row.taskId)}
             onChoose={() => open(row.taskId, row.kind === 'task' ? row.sessionId : undefined)}
           />
         )
@@ -153,7 +167,12 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
       {foundCommands.length > 0 && (
         <PaletteGroup heading={t('goToFile.tab.commands')} more={Math.max(foundCommands.length - shownCommands, 0)}>
           {foundCommands.slice(0, shownCommands).map((command) => (
-            <CommandRow key={command.key} command={command} onRun={run} />
+            <CommandRow
+              key={command.key}
+              command={command}
+              onRun={() => run(command, { recent: false, queried: true })}
+              onChangeShortcut={frame.changeShortcut}
+            />
           ))}
         </PaletteGroup>
       )}
@@ -171,6 +190,17 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
             title={t('goToAll.searchChats', { query: query.trim() })}
             onChoose={() => showTab('transcripts')}
           />
+          {findTodos && isReference(query) && (
+            <PaletteRow
+              value="find-in-todos"
+              icon={<CircleDot aria-hidden className={iconClass()} />}
+              title={t('goToAll.findInTodo', { ref: query.trim() })}
+              onChoose={() => {
+                close()
+                findTodos(query.trim())
+              }}
+            />
+          )}
           {pages.has('launcher') && (
             <PaletteRow
               value="new-task"
@@ -185,7 +215,7 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
           {hasAssistant && (
             <PaletteRow
               value="ask-orvane"
-              icon={<Sparkles aria-hidden className={iconClass()} />}
+              icon={<Mascot mood="idle" size={16} reducedMotion tickle={false} />}
               title={t('goToFile.task.askOrvane', { query: query.trim() })}
               onChoose={() => {
                 close()

@@ -1,6 +1,9 @@
-import { Settings2, Terminal } from 'lucide-react'
-import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { AppWindow, CircleUser, Keyboard, Settings2, Terminal } from 'lucide-react'
+import { use } from 'react'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { ShortcutLabel } from '#ui/components/primitives/hotkeys/keycaps.tsx'
+import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { usePaletteCommands, useRunCommand } from '../commands/use-palette-commands.ts'
 import type { PaletteCommand } from '../ranking/palette-command.ts'
@@ -8,15 +11,19 @@ import { rankPaletteCommands } from '../ranking/rank-commands.ts'
 import { useUseCounts } from '../use-counts.ts'
 import type { PaletteFrame } from './frame.ts'
 import styles from './palette.module.css'
-import { PaletteGroup, PaletteRow } from './row.tsx'
+import { HighlightContext } from './row-menu.tsx'
+import { PaletteGroup, PaletteRow, rowId } from './row.tsx'
 
-export function CommandRows({ frame: { query, close } }: { frame: PaletteFrame }) {
+export function CommandRows({ frame: { query, close, changeShortcut } }: { frame: PaletteFrame }) {
   const t = useTranslation()
   const commands = usePaletteCommands()
   const uses = useUseCounts()
   const run = useRunCommand(close)
-  const headingOf = (command: PaletteCommand) =>
-    command.kind === 'hotkey' ? t(`hotkey.group.${command.group}`) : t('goToCommand.group.settings')
+  const headingOf = (command: PaletteCommand) => {
+    if (command.kind === 'hotkey') return t(`hotkey.group.${command.group}`)
+    if (command.kind === 'profile' || command.kind === 'window') return t(`goToCommand.group.${command.kind}`)
+    return t('goToCommand.group.settings')
+  }
   const groups = rankPaletteCommands(query, commands, uses, {
     ofGroup: headingOf,
     recent: t('goToCommand.group.recent'),
@@ -24,24 +31,74 @@ export function CommandRows({ frame: { query, close } }: { frame: PaletteFrame }
   if (groups.every((group) => group.commands.length === 0)) {
     return <p className={styles.note}>{t('goToCommand.empty')}</p>
   }
-  return groups.map(({ heading, commands: own }, index) => (
+  const queried = query.trim() !== ''
+  return groups.map(({ heading, commands: own, usedKeys }, index) => (
     <PaletteGroup key={heading ?? index} heading={heading}>
       {own.map((command) => (
-        <CommandRow key={command.key} command={command} onRun={run} />
+        <CommandRow
+          key={command.key}
+          command={command}
+          onRun={() => run(command, { recent: usedKeys !== undefined, queried })}
+          onChangeShortcut={changeShortcut}
+        />
       ))}
     </PaletteGroup>
   ))
 }
 
-export function CommandRow({ command, onRun }: { command: PaletteCommand; onRun: (command: PaletteCommand) => void }) {
-  const Icon = command.kind === 'settings-page' ? Settings2 : Terminal
+const icons: Partial<Record<PaletteCommand['kind'], IconComponent>> = {
+  'settings-page': Settings2,
+  profile: CircleUser,
+  window: AppWindow,
+}
+
+interface CommandRowProps {
+  command: PaletteCommand
+  onRun: () => void
+  onChangeShortcut: PaletteFrame['changeShortcut']
+}
+
+export function CommandRow({ command, onRun, onChangeShortcut }: CommandRowProps) {
+  const t = useTranslation()
+  const Icon = icons[command.kind] ?? Terminal
+  const isNamed = command.kind === 'profile' || command.kind === 'window'
   return (
     <PaletteRow
       value={command.key}
       icon={<Icon aria-hidden className={iconClass()} />}
-      title={command.label}
-      {...(command.kind === 'hotkey' && { trailing: <ShortcutLabel shortcut={command.id}>{null}</ShortcutLabel> })}
-      onChoose={() => onRun(command)}
+      title={isNamed ? t(`goToCommand.open.${command.kind}`, { name: command.label }) : command.label}
+      {...(command.kind === 'hotkey' && {
+        trailing: (
+          <>
+            <ShortcutLabel shortcut={command.id}>{null}</ShortcutLabel>
+            {command.rebindable && <ChangeShortcutButton command={command} onChange={onChangeShortcut} />}
+          </>
+        ),
+      })}
+      onChoose={onRun}
     />
+  )
+}
+
+interface ChangeShortcutButtonProps {
+  command: { key: string; id: string }
+  onChange: PaletteFrame['changeShortcut']
+}
+
+/** On the highlighted row. */
+function ChangeShortcutButton({ command: { key, id }, onChange }: ChangeShortcutButtonProps) {
+  const t = useTranslation()
+  const isHighlighted = use(HighlightContext) === rowId(key)
+  if (useCompactLayout() || !isHighlighted) return null
+  return (
+    <IconButton
+      size="xs"
+      tabIndex={-1}
+      label={t('palette.action.changeShortcut')}
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={() => onChange(id)}
+    >
+      <Keyboard aria-hidden />
+    </IconButton>
   )
 }

@@ -3,16 +3,17 @@ import { useEffect } from 'react'
 import { openFilePreview } from '#ui/changes/files/preview/file-preview.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { CommandItem } from '#ui/components/surfaces/command-list.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { FileGlyph } from '#ui/shell/marks/file-icons/file-glyph.tsx'
 import { useFileSearch, useFileSearchSources, useFileSearchWarmup } from '../files/file-search.ts'
+import { useWorktreeStatusFiles } from '../files/worktree-status-files.ts'
 import { scopeTaskId } from '../palette-view.ts'
 import { highlightPathSegments } from '../ranking/highlight.ts'
 import type { PaletteFrame } from './frame.ts'
 import styles from './palette.module.css'
 import { PathRowMenu } from './row-menu.tsx'
 import { PaletteGroup, rowId } from './row.tsx'
-import { CommandItem } from '#ui/components/surfaces/command-list.tsx'
 
 export function FileRows({ frame: { view, query, close, setResultsKey } }: { frame: PaletteFrame }) {
   const t = useTranslation()
@@ -20,6 +21,9 @@ export function FileRows({ frame: { view, query, close, setResultsKey } }: { fra
   const { truncated } = useFileSearchWarmup(openId, sources, true)
   const search = useFileSearch(openId, sources, query, true)
   const { groups, stale } = search
+  const hasQuery = query.trim() !== ''
+  // Of all tasks there may be thousands, and git would have to look at each.
+  const changed = useWorktreeStatusFiles(sources, !hasQuery && scopeTaskId(view) !== null)
   const resultsKey = stale ? 'stale' : String(groups.length > 0)
   useEffect(() => {
     setResultsKey(resultsKey)
@@ -28,36 +32,40 @@ export function FileRows({ frame: { view, query, close, setResultsKey } }: { fra
 
   if (pending || search.pending) return <LoadingStatus label={t('common.loading')} />
   if (sources.length === 0) return <p className={styles.note}>{t('goToFile.noPlaces')}</p>
-  if (query.trim() === '') return <p className={styles.note}>{t('goToFile.typeToSearch')}</p>
+  if (!hasQuery) {
+    if (changed.pending) return <LoadingStatus label={t('common.loading')} />
+    if (changed.files.length === 0) return <p className={styles.note}>{t('goToFile.typeToSearch')}</p>
+    return (
+      <PaletteGroup heading={t('goToFile.group.changed')}>
+        {changed.files.map(({ absPath, relPath }) => (
+          <FileRow
+            key={absPath}
+            id={rowId(`changed:${absPath}`)}
+            path={absPath}
+            relPath={relPath}
+            indices={[]}
+            isFolder={false}
+            onClose={close}
+          />
+        ))}
+      </PaletteGroup>
+    )
+  }
   if (groups.length === 0) return <p className={styles.note}>{t('goToFile.empty')}</p>
   return (
     <>
       {groups.map(({ place: { id, title, branch }, matches }) => (
         <PaletteGroup key={id} heading={title} note={branch}>
           {matches.map(({ absPath, relPath, indices, kind }) => (
-            <CommandItem
+            <FileRow
               key={absPath}
               id={rowId(`${id}:${absPath}`)}
-              className={styles.row!}
-              onSelect={() => {
-                close()
-                openFilePreview({ path: absPath })
-              }}
-            >
-              {kind === 'folder' ? <Folder aria-hidden className={iconClass()} /> : <FileGlyph path={absPath} />}
-              <span className={styles.path}>
-                {highlightPathSegments(relPath, indices).map(({ text, matched, inName }, index) => (
-                  <span key={index} data-name={inName || undefined} data-matched={matched || undefined}>
-                    {text}
-                  </span>
-                ))}
-              </span>
-              <PathRowMenu
-                rowId={rowId(`${id}:${absPath}`)}
-                path={absPath}
-                kind={kind === 'folder' ? 'folder' : 'file'}
-              />
-            </CommandItem>
+              path={absPath}
+              relPath={relPath}
+              indices={indices}
+              isFolder={kind === 'folder'}
+              onClose={close}
+            />
           ))}
         </PaletteGroup>
       ))}
@@ -65,3 +73,34 @@ export function FileRows({ frame: { view, query, close, setResultsKey } }: { fra
     </>
   )
 }
+
+interface FileRowProps {
+  id: string
+  path: string
+  /** Within its place. */
+  relPath: string
+  indices: readonly number[]
+  isFolder: boolean
+  onClose: () => void
+}
+
+const FileRow = ({ id, path, relPath, indices, isFolder, onClose }: FileRowProps) => (
+  <CommandItem
+    id={id}
+    className={styles.row!}
+    onSelect={() => {
+      onClose()
+      openFilePreview({ path })
+    }}
+  >
+    {isFolder ? <Folder aria-hidden className={iconClass()} /> : <FileGlyph path={path} />}
+    <span className={styles.path}>
+      {highlightPathSegments(relPath, indices).map(({ text, matched, inName }, index) => (
+        <span key={index} data-name={inName || undefined} data-matched={matched || undefined}>
+          {text}
+        </span>
+      ))}
+    </span>
+    <PathRowMenu rowId={id} path={path} kind={isFolder ? 'folder' : 'file'} />
+  </CommandItem>
+)

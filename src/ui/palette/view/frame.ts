@@ -20,6 +20,8 @@ export interface PaletteFrame {
   showTab: (tab: PaletteTab, text?: string) => void
   answers: ReturnType<typeof usePaletteAnswers>
   setAnswerable: (rows: readonly AnswerableRow[]) => void
+  /** Asks for other keys of that command. */
+  changeShortcut: (commandId: string) => void
   /** Changes when other results have come for the same text; `stale` while the shown ones are those of an earlier text. */
   setResultsKey: (key: string) => void
 }

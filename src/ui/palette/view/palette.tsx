@@ -19,6 +19,7 @@ import styles from './palette.module.css'
 import { HighlightContext, rowMenuSelector } from './row-menu.tsx'
 import { rowId } from './row.tsx'
 import { ScopeMenu } from './scope-menu.tsx'
+import { ShortcutEditor } from './shortcut-editor.tsx'
 import type { AnswerableRow, PaletteFrame } from './frame.ts'
 
 const rowsOf = { all: AllRows, files: FileRows, transcripts: ChatRows, commands: CommandRows }
@@ -46,6 +47,7 @@ export function Palette({ firstTab, onClose }: PaletteProps) {
   const [isChoosingScope, setChoosingScope] = useState(false)
   const scopeCombo = useEffectiveCombo(isMacPlatform() ? 'palette-scope-mac' : 'palette-scope')
   const answers = usePaletteAnswers()
+  const [editedCommand, changeShortcut] = useState<string>()
   const [answerable, setAnswerable] = useState<readonly AnswerableRow[]>([])
   const isBehind = text !== query || view !== shownView
 
@@ -62,6 +64,7 @@ export function Palette({ firstTab, onClose }: PaletteProps) {
       showTab,
       answers,
       setAnswerable,
+      changeShortcut,
       setResultsKey: setShownKey,
     }),
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- `showTab` only reads what stays the same
@@ -167,13 +170,16 @@ export function Palette({ firstTab, onClose }: PaletteProps) {
         {highlighted && <AnswerKeyHints sheet={highlighted.sheet} />}
         <KeyHint combo="Enter" text={t('goToFile.hint.open')} />
         {view.kind !== 'all' && text === '' && <KeyHint combo="Backspace" text={t('goToFile.tab.all')} />}
-        {(view.kind === 'files' || highlight?.id?.startsWith(rowId('task:'))) && (
+        {(highlighted || view.kind === 'files' || /^palette:(?:task|waiting):/.test(highlight?.id ?? '')) && (
           <KeyHint combo="Alt+Enter" text={t('goToFile.hint.actions')} />
         )}
         {'scope' in view && scopeCombo && <KeyHint combo={scopeCombo} text={t('goToFile.hint.scope')} />}
         <KeyHint combo="Shift+Tab" text={t('goToFile.hint.switchTab')} />
         {isBehind && <LoadingStatus label={t('common.loading')} />}
       </footer>
+      {editedCommand !== undefined && (
+        <ShortcutEditor commandId={editedCommand} onClose={() => changeShortcut(undefined)} />
+      )}
     </CommandList>
   )
 }

@@ -1,4 +1,4 @@
-import { ChevronDown } from 'lucide-react'
+import { ChevronDown, X } from 'lucide-react'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -7,6 +7,7 @@ import {
   DropdownMenuTrigger,
 } from '#ui/components/menus/dropdown-menu.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { usePaletteTasks } from '../task-items.ts'
@@ -32,34 +33,48 @@ export function ScopeMenu({ taskId, open, onOpenChange, onPick }: ScopeMenuProps
   const nameOf = (id: string | null) => live.find(({ task }) => task.id === id)?.task.name ?? ''
   const shown = taskId === null ? t('goToFile.scope.all') : nameOf(taskId)
   return (
-    <DropdownMenu open={open} onOpenChange={onOpenChange}>
-      <DropdownMenuTrigger asChild>
-        <Button
-          variant="ghost"
+    <span className={styles.scopes}>
+      <DropdownMenu open={open} onOpenChange={onOpenChange}>
+        <DropdownMenuTrigger asChild>
+          <Button
+            variant="ghost"
+            size="xs"
+            aria-label={t('goToFile.scope.label', { name: shown })}
+            className={styles.scope}
+          >
+            <span className={styles.scopeName}>{shown}</span>
+            <ChevronDown aria-hidden className={iconClass('sm')} />
+          </Button>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end">
+          <DropdownMenuRadioGroup
+            value={taskId ?? everywhere}
+            onValueChange={(value) => {
+              const id = value === everywhere ? null : value
+              onPick(id, nameOf(id))
+            }}
+          >
+            <DropdownMenuRadioItem value={everywhere}>{t('goToFile.scope.all')}</DropdownMenuRadioItem>
+            {listed.map(({ task: { id, name } }) => (
+              <DropdownMenuRadioItem key={id} value={id}>
+                {name}
+              </DropdownMenuRadioItem>
+            ))}
+          </DropdownMenuRadioGroup>
+        </DropdownMenuContent>
+      </DropdownMenu>
+      {taskId !== null && (
+        <IconButton
           size="xs"
-          aria-label={t('goToFile.scope.label', { name: shown })}
-          className={styles.scope}
+          tabIndex={-1}
+          data-hit-area=""
+          label={t('goToFile.scope.clear')}
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={() => onPick(null, '')}
         >
-          <span className={styles.scopeName}>{shown}</span>
-          <ChevronDown aria-hidden className={iconClass('sm')} />
-        </Button>
-      </DropdownMenuTrigger>
-      <DropdownMenuContent align="end">
-        <DropdownMenuRadioGroup
-          value={taskId ?? everywhere}
-          onValueChange={(value) => {
-            const id = value === everywhere ? null : value
-            onPick(id, nameOf(id))
-          }}
-        >
-          <DropdownMenuRadioItem value={everywhere}>{t('goToFile.scope.all')}</DropdownMenuRadioItem>
-          {listed.map(({ task: { id, name } }) => (
-            <DropdownMenuRadioItem key={id} value={id}>
-              {name}
-            </DropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
-      </DropdownMenuContent>
-    </DropdownMenu>
+          <X aria-hidden />
+        </IconButton>
+      )}
+    </span>
   )
 }

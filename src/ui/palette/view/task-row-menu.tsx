@@ -1,11 +1,20 @@
 import { Ellipsis } from 'lucide-react'
 import { use, useState } from 'react'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuGroup,
+  DropdownMenuLabel,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '#ui/components/menus/dropdown-menu.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { TaskActionItems } from '#ui/dashboard/menus/task-action-items.tsx'
 import { useDashboardRows } from '#ui/dashboard/model/dashboard-rows.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { AnswerItems } from './answer-buttons.tsx'
+import type { PaletteFrame } from './frame.ts'
 import styles from './palette.module.css'
 import { focusPaletteInput, HighlightContext } from './row-menu.tsx'
 
@@ -13,6 +22,7 @@ interface TaskRowMenuProps {
   /** Of the palette's row. */
   rowId: string
   taskId: string
+  answers: PaletteFrame['answers']
   onOpen: () => void
   onClose: () => void
 }
@@ -33,8 +43,9 @@ interface OpenableMenuProps extends Omit<TaskRowMenuProps, 'rowId'> {
   setOpen: (isOpen: boolean) => void
 }
 
-function OpenableMenu({ taskId, isOpen, setOpen, onOpen, onClose }: OpenableMenuProps) {
+function OpenableMenu({ taskId, answers, isOpen, setOpen, onOpen, onClose }: OpenableMenuProps) {
   const t = useTranslation()
+  const sheet = answers.answersFor({ taskId })
   return (
     <DropdownMenu open={isOpen} onOpenChange={setOpen}>
       <DropdownMenuTrigger asChild>
@@ -60,6 +71,13 @@ function OpenableMenu({ taskId, isOpen, setOpen, onOpen, onClose }: OpenableMenu
         onKeyDown={(event) => event.stopPropagation()}
         onCloseAutoFocus={focusPaletteInput}
       >
+        {sheet && (
+          <DropdownMenuGroup aria-label={sheet.what}>
+            <DropdownMenuLabel className={styles.asked}>{sheet.what}</DropdownMenuLabel>
+            <AnswerItems sheet={sheet} onAnswer={(answer) => void answers.answer(sheet, answer)} />
+            <DropdownMenuSeparator />
+          </DropdownMenuGroup>
+        )}
         <TaskActionItems taskId={taskId} onOpen={onOpen} onLeave={onClose} />
       </DropdownMenuContent>
     </DropdownMenu>

@@ -1,6 +1,7 @@
+import { useRouter } from '@tanstack/react-router'
 import { CircleDot, GitPullRequest } from 'lucide-react'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
-import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
+import { showTodoItem } from '#ui/dashboard/page/show-todos.ts'
 import type { TodoEntry } from '../ranking/rank-todos.ts'
 import { PaletteRow } from './row.tsx'
 
@@ -12,7 +13,8 @@ interface TodoRowProps {
 }
 
 /** An issue or a pull request. */
-export function TodoRow({ value, entry: { title, ref, url, item }, indices = [], onClose }: TodoRowProps) {
+export function TodoRow({ value, entry: { title, ref, item }, indices = [], onClose }: TodoRowProps) {
+  const router = useRouter()
   const Icon = item.kind === 'pr' ? GitPullRequest : CircleDot
   return (
     <PaletteRow
@@ -23,7 +25,7 @@ export function TodoRow({ value, entry: { title, ref, url, item }, indices = [],
       detail={[item.repo, ref].filter(Boolean).join(' ')}
       onChoose={() => {
         onClose()
-        if (url) openExternalAddress(url)
+        showTodoItem(router, item)
       }}
     />
   )

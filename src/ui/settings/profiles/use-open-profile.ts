@@ -6,7 +6,7 @@ import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 
 /** Shows the windows of another profile, and starts it where it doesn't run. */
-export function useOpenProfile(): (profileId: string | null, via: 'menu' | 'settings') => Promise<void> {
+export function useOpenProfile(): (profileId: string | null, via: 'menu' | 'settings' | 'palette') => Promise<void> {
   const t = useTranslation()
   const { app } = useBackendClient()
   return async (profileId, via) => {
