@@ -69,7 +69,7 @@ test('the graph grows while an agent works, and keeps what the person looks at',
   await card(/^npm run build, Done/).press('Escape')
   await page
     .getByRole('region', { name: '1 thing waits for you' })
-    .getByRole('button', { name: /npm publish/ })
+    .getByRole('button', { name: /^npm publish/ })
     .click()
   await page.screenshot({ path: '.cache/screenshots/agent-graph.png' })
 
@@ -79,6 +79,10 @@ test('the graph grows while an agent works, and keeps what the person looks at',
   await page.getByRole('complementary', { name: 'Mend the cart' }).getByRole('button', { name: 'Open session' }).click()
   await page.waitForURL((url) => url.hash.startsWith(`#/task-detail/${task.id}`))
   await page.getByRole('button', { name: 'Agent graph' }).click()
+  await page.getByRole('button', { name: 'Allow: npm publish' }).waitFor()
+  await page.screenshot({ path: '.cache/screenshots/agent-graph-answers.png' })
+  await page.getByRole('button', { name: 'Allow: npm publish' }).click()
+  await page.getByRole('region', { name: '1 thing waits for you' }).waitFor({ state: 'detached' })
   await card(/^Mend the cart — Turn/).waitFor()
   await page.screenshot({ path: '.cache/screenshots/agent-graph-pane.png' })
 }, 300_000)

@@ -1,7 +1,7 @@
 import { Check, Download, Gauge, Plus, UserPlus } from 'lucide-react'
 import { useState } from 'react'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
-import { PickerActionRow } from '#ui/components/menus/picker.tsx'
+import { PickerActionRow, PickerItemText } from '#ui/components/menus/picker.tsx'
 import type { ButtonProps } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
@@ -12,12 +12,14 @@ import { AccountUsageSlot } from '../usage/usage-meter.tsx'
 import { useTurnOnUsageChecks } from '../usage/usage-parts.tsx'
 import { useUsageSupport } from '../usage/use-agent-usage.ts'
 import { decodeAgentOption, type AgentOption, type Continuation } from './agent-options.ts'
-import { buildAgentPickerRows, type AgentRow } from './picker-rows.ts'
+import { buildAgentPickerRows, inheritAgentRows, type AgentRow } from './picker-rows.ts'
 import type { SettingsGroup } from './presets.ts'
 import { NewSessionConfirm, SettingsGroupDropdown } from './settings-parts.tsx'
 import styles from './settings.module.css'
 
 export interface AgentChoice {
+  /** In place of an agent: whatever runs there by itself. */
+  inherit?: InheritChoice | undefined
   /** All options; the current one is selected. */
   group: SettingsGroup<AgentOption>
   /** Each agent's options. */
@@ -29,10 +31,17 @@ export interface AgentChoice {
   footer?: Omit<AgentPickerFooterRowsProps, 'onClose'>
 }
 
+export interface InheritChoice {
+  label: string
+  description: string
+  selected: boolean
+  onSelect: () => void
+}
+
 /** The agent and account of a prompt. What the conversation itself can't follow is asked about in the menu's place. */
 export function AgentPicker({ choice, variant }: { choice: AgentChoice } & Pick<ButtonProps, 'variant'>) {
   const t = useTranslation()
-  const { byAgent, continuationOf, footer, group, onPick } = choice
+  const { byAgent, continuationOf, footer, group, inherit, onPick } = choice
   const [asked, ask] = useState<AgentRow | null>(null)
   const adapterIds = [...new Set(group.options.flatMap(({ value }) => decodeAgentOption(value)?.adapterId ?? []))]
   const { canTurnOn, supportsUsage, usageEnabled } = useUsageSupport(adapterIds)
@@ -55,9 +64,11 @@ export function AgentPicker({ choice, variant }: { choice: AgentChoice } & Pick<
         />
       )
     }
-    const rows = buildAgentPickerRows(byAgent, search !== '').filter(
-      (row) => row.kind !== 'row' || matchesSearch(row.searchText, search),
-    )
+    const agentRows = buildAgentPickerRows(byAgent, search !== '')
+    const rows = [
+      ...(inherit ? inheritAgentRows(inherit.label, inherit.description, inherit.onSelect) : []),
+      ...agentRows,
+    ].filter((row) => !('searchText' in row) || matchesSearch(row.searchText, search))
     return (
       <>
         {rows.map((row) => {
@@ -67,6 +78,21 @@ export function AgentPicker({ choice, variant }: { choice: AgentChoice } & Pick<
               <p key={row.key} className={styles.heading}>
                 {row.label}
               </p>
+            )
+          }
+          if (row.kind === 'inherit') {
+            return (
+              <CommandItem
+                key={row.key}
+                value={row.searchText}
+                onSelect={() => {
+                  close()
+                  row.onSelect()
+                }}
+              >
+                <PickerItemText name={row.label} description={row.description} />
+                {inherit?.selected && <Check aria-hidden className={iconClass()} />}
+              </CommandItem>
             )
           }
           const { accountId, adapterId, form, option } = row

@@ -13,16 +13,18 @@ import {
   encodeAgentOption,
   listAddAccountTargets,
 } from './agent-options.ts'
-import { AgentPicker } from './agent-picker.tsx'
+import { AgentPicker, type InheritChoice } from './agent-picker.tsx'
 
 interface LaunchAgentPickerProps {
   /** Null: nobody has chosen an agent yet. */
   pick: AgentPick | null
   onPick: (pick: AgentPick) => void
+  /** Where no agent needs to be chosen. */
+  inherit?: Pick<InheritChoice, 'label' | 'description' | 'onSelect'> | undefined
 }
 
 /** The agent and account that are to run a new session. Agents that are missing here are installed or added from it. */
-export function LaunchAgentPicker({ pick, onPick }: LaunchAgentPickerProps) {
+export function LaunchAgentPicker({ pick, onPick, inherit }: LaunchAgentPickerProps) {
   const t = useTranslation()
   const { accounts, agents } = useAgentAccounts()
   const [dialog, setDialog] = useState<'install' | 'add' | null>(null)
@@ -58,10 +60,11 @@ export function LaunchAgentPicker({ pick, onPick }: LaunchAgentPickerProps) {
             label: t('composer.settings.agent'),
             options,
             selected,
-            selectedLabel: name ? name + account : t('composer.settings.chooseAgent'),
+            selectedLabel: name ? name + account : (inherit?.label ?? t('composer.settings.chooseAgent')),
             onSelect() {},
           },
           byAgent,
+          inherit: inherit && { ...inherit, selected: pick === null },
           continuationOf: () => ({ kind: 'current' }),
           onPick({ value }) {
             const next = decodeAgentOption(value)

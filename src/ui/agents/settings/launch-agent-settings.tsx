@@ -9,7 +9,11 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAgentSettingsPanel } from '#ui/session/composer/agent/agent-settings-panel.ts'
 import { OrgModeBlockedLine } from '#ui/session/composer/agent/org-mode-blocked-line.tsx'
-import { overridesFromSelection, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import {
+  noLaunchOverrides,
+  overridesFromSelection,
+  type SessionLaunchOverrides,
+} from '#ui/session/data/launch-choice.ts'
 import { readStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
 import { useAgentAccounts } from '#ui/session/view/accounts/use-account-data.ts'
 import { ManageMcpServers } from '../mcp/manage-mcp-servers.tsx'
@@ -40,6 +44,8 @@ export interface LaunchAgentSettingsProps {
   worktreePath: string | undefined
   /** For what is a preset itself. */
   hidesPresets?: boolean
+  /** What runs when no agent is chosen; without it, one has to be. */
+  inherit?: { label: string; description: string }
 }
 
 /** In a narrow pane, the mode is chosen among the other settings. */
@@ -47,7 +53,7 @@ const modeShedAt = 4
 
 /** With which agent, account and settings a session is to start. */
 export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
-  const { value, onChange, onCorrect, onStrategyChange, worktreePath, hidesPresets = false } = props
+  const { value, onChange, onCorrect, onStrategyChange, worktreePath, hidesPresets = false, inherit } = props
   const t = useTranslation()
   const { agents, strategyOf } = useAgentAccounts()
   const { accountId, adapterIdOverride, presetId } = value
@@ -122,6 +128,7 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
     <>
       <LaunchAgentPicker
         pick={adapterIdOverride === null ? null : { adapterId: adapterIdOverride, accountId }}
+        inherit={inherit && { ...inherit, onSelect: () => onChange(noLaunchOverrides, 'agent') }}
         // Each agent and account gets back what it was last used with.
         onPick={(pick) => onChange(overridesFromSelection(pick, readStoredLaunchChoice()), 'agent')}
       />

@@ -75,7 +75,7 @@ export function agentPickerRowLabel(
 const ownLabel = ({ label, login }: ListedAgentAccount, adapterName: string): string | null =>
   label.trim() === '' || label === adapterName || label === login ? null : label
 
-interface InheritRow {
+export interface InheritRow {
   kind: 'inherit'
   key: string
   label: string

@@ -70,6 +70,10 @@ export function WhatFields({ id, state, error, onChange }: WhatFieldsProps) {
               strategy="acp"
               onStrategyChange={null}
               worktreePath={undefined}
+              inherit={{
+                label: t('automations.editor.agent.inherit'),
+                description: t('automations.editor.agent.inheritHelp'),
+              }}
               onChange={(value) => onChange({ agent: value })}
               onCorrect={(value) => onChange({ agent: value })}
             />

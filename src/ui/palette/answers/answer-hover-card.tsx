@@ -23,21 +23,20 @@ interface AnswerHoverCardProps {
 /** All that is asked for, while the pointer rests on the answers. */
 export function AnswerHoverCard({ sheet, task, session, children }: AnswerHoverCardProps) {
   const t = useTranslation()
-  const { target, what } = sheet
   return (
     <HoverCard>
       <HoverCardTrigger>{children}</HoverCardTrigger>
-      <HoverCardContent align="end" aria-label={what} className={styles.card}>
-        {target.kind === 'permission' ? (
-          <PermissionDetail target={target} what={what} />
-        ) : (
-          <ApprovalDetail target={target} />
-        )}
+      <HoverCardContent align="end" aria-label={sheet.what} className={styles.card}>
+        <AnswerSubject sheet={sheet} />
         <small>{t('goToFile.answer.where', { task, session })}</small>
       </HoverCardContent>
     </HoverCard>
   )
 }
+
+/** What is asked for, in full. */
+export const AnswerSubject = ({ sheet: { target, what } }: Pick<AnswerHoverCardProps, 'sheet'>) =>
+  target.kind === 'permission' ? <PermissionDetail target={target} what={what} /> : <ApprovalDetail target={target} />
 
 function PermissionDetail({ target, what }: { target: TargetOf<'permission'>; what: string }) {
   const t = useTranslation()

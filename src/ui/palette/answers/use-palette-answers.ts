@@ -24,6 +24,10 @@ import {
 const noSessions: readonly SessionRecord[] = []
 const noApprovals: readonly never[] = []
 
+interface AskedPlace extends Pick<NeedsYouRow, 'taskId' | 'sessionId'> {
+  requestId?: string
+}
+
 /** The answers to what waits, and the way to give them. */
 export function usePaletteAnswers() {
   const t = useTranslation()
@@ -43,19 +47,23 @@ export function usePaletteAnswers() {
       options: acpActionLabels(t),
     }
 
-    const answersFor = ({ taskId, sessionId }: Pick<NeedsYouRow, 'taskId' | 'sessionId'>): AnswerSheet | undefined => {
+    /** Without a request: to whatever the session, or the task, asks first. */
+    const answersFor = ({ taskId, sessionId, requestId }: AskedPlace): AnswerSheet | undefined => {
       const own = sessions.filter((session) =>
         sessionId === undefined ? session.taskId === taskId : session.id === sessionId,
       )
       for (const session of own) {
-        const request = session.pendingRequests?.find(({ kind }) => kind === 'permission')
+        const request = session.pendingRequests?.find(
+          (each) => each.kind === 'permission' && (requestId === undefined || each.requestId === requestId),
+        )
         // The program's own dialog alone takes such an answer.
         if (request?.kind !== 'permission' || request.answerInTerminal) continue
-        const { requestId, title, toolKind, options } = request
-        const asked = { sessionId: session.id, requestId, what: title, options, ...(toolKind && { toolKind }) }
+        const { requestId: id, title, toolKind, options } = request
+        const asked = { sessionId: session.id, requestId: id, what: title, options, ...(toolKind && { toolKind }) }
         const sheet = permissionAnswerSheet(asked, labels)
         if (sheet) return sheet
       }
+      if (requestId !== undefined) return undefined
       const approval = approvals.find(
         ({ status, requesterSessionId }) => status === 'pending' && own.some(({ id }) => id === requesterSessionId),
       )

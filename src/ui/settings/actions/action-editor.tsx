@@ -132,14 +132,13 @@ export function ActionEditor({ action, isChanged, onClose }: ActionEditorProps) 
               strategy="acp"
               onStrategyChange={null}
               worktreePath={undefined}
+              inherit={{
+                label: t('settings.actions.anyAgent'),
+                description: t('automations.editor.agent.inheritHelp'),
+              }}
               onChange={(value) => setAgentConfig(agentConfigOf(value) as PromptPreset['agentConfig'])}
               onCorrect={(value) => setAgentConfig(agentConfigOf(value) as PromptPreset['agentConfig'])}
             />
-            {Object.keys(agentConfig).length > 0 && (
-              <Button size="sm" variant="quiet" onClick={() => setAgentConfig({})}>
-                {t('settings.actions.anyAgent')}
-              </Button>
-            )}
           </div>
         </Field>
         <div className={styles.buttons}>

@@ -171,6 +171,7 @@ function addTurn(
       ...inside,
       id: `a:${id}:${requestId}`,
       kind: 'attention',
+      requestId,
       label,
       sublabel: t(`agentGraph.node.${kind}`),
       pulse: 'waiting',

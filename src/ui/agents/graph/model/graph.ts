@@ -50,6 +50,8 @@ export interface AgentGraphNode {
   /** Stands for so many hidden descendants. */
   collapsed?: boolean
   hiddenCount?: number
+  /** Of what waits for the person. */
+  requestId?: string
   /** How long it has waited for the person. */
   waitingMs?: number
   /** Of a session: how full its context is, from 0 to 1. */

@@ -1,5 +1,6 @@
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { AgentGraph } from '../model/graph.ts'
+import { AttentionAnswers } from './attention-answers.tsx'
 import { PulseDot } from './detail-parts.tsx'
 import styles from './graph.module.css'
 
@@ -16,12 +17,15 @@ export function AgentGraphAttentionPane({ graph, onSelect }: AttentionPaneProps)
   return (
     <section aria-label={t('agentGraph.attention.title', { count: open.length })} className={styles.attention}>
       <h2>{t('agentGraph.attention.title', { count: open.length })}</h2>
-      {open.map(({ id, label, pulse, sublabel }) => (
-        <button key={id} type="button" className={styles.row} title={label} onClick={() => onSelect(id)}>
-          <PulseDot pulse={pulse} />
-          <span>{label}</span>
-          <span className={styles.meta}>{sublabel}</span>
-        </button>
+      {open.map((node) => (
+        <div key={node.id}>
+          <button type="button" className={styles.row} title={node.label} onClick={() => onSelect(node.id)}>
+            <PulseDot pulse={node.pulse} />
+            <span>{node.label}</span>
+            <span className={styles.meta}>{node.sublabel}</span>
+          </button>
+          <AttentionAnswers node={node} />
+        </div>
       ))}
     </section>
   )

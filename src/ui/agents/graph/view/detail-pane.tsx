@@ -14,6 +14,7 @@ import { FileDiff } from '#ui/session/transcript/requests/tools/diff/file-diff.t
 import type { AgentGraph, AgentGraphNode } from '../model/graph.ts'
 import { choosePreviewKind } from '../model/preview-kind.ts'
 import { pulses } from '../model/pulse.ts'
+import { AttentionAnswers } from './attention-answers.tsx'
 import {
   DetailSection,
   NodeActivityLine,
@@ -47,6 +48,7 @@ export function GraphDetailPane({ graph, node, inspector, onSelect, onClose }: D
       </header>
       {sublabel && kind !== 'file' && <p className={styles.muted}>{sublabel}</p>}
       <NodeActivityLine node={node} sampledAt={graph.sampledAt} />
+      {kind === 'attention' && <AttentionAnswers key={id} node={node} inFull />}
       <OpenSubject node={node} />
       {(rows.length > 0 || durationMs !== undefined) && (
         <dl className={styles.keyValue}>
@@ -122,7 +124,7 @@ function OpenSubject({ node: { kind, taskId, sessionId } }: { node: AgentGraphNo
     else void router.navigate({ href: `/dashboard?session=${encodeURIComponent(sessionId)}` })
   }
   return (
-    <Button size="sm" variant={kind === 'attention' ? 'primary' : 'secondary'} onClick={open}>
+    <Button size="sm" onClick={open}>
       {t(sessionId ? 'agentGraph.detail.openSession' : 'agentGraph.detail.openTask')}
     </Button>
   )

@@ -1,0 +1,43 @@
+import type { Answer } from '#ui/palette/answers/answer-sheet.ts'
+import { AnswerSubject } from '#ui/palette/answers/answer-hover-card.tsx'
+import { usePaletteAnswers } from '#ui/palette/answers/use-palette-answers.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { AgentGraphNode } from '../model/graph.ts'
+import styles from './graph.module.css'
+
+interface AttentionAnswersProps {
+  node: AgentGraphNode
+  /** With all that is asked for, and the answers that also allow what comes later. */
+  inFull?: boolean
+}
+
+/** Answers a permission request where it hangs in the graph. Questions are answered in their session. */
+export function AttentionAnswers({ node, inFull = false }: AttentionAnswersProps) {
+  const t = useTranslation()
+  const { answersFor, answer } = usePaletteAnswers()
+  const { label, requestId, sessionId, taskId } = node
+  const sheet = requestId === undefined ? undefined : answersFor({ taskId, sessionId, requestId })
+  if (!sheet) return null
+  const { allow, broader, deny } = sheet
+  const button = (given: Answer) => (
+    <Button
+      key={given.id}
+      size={inFull ? 'sm' : 'xs'}
+      variant={given === allow ? (inFull ? 'primary' : 'secondary') : given === deny ? 'ghost' : 'secondary'}
+      aria-label={t('goToFile.answer.named', { action: given.label, subject: label })}
+      // The second click of a double click was meant for the first.
+      onClick={({ detail }) => detail <= 1 && void answer(sheet, given)}
+    >
+      {given.label}
+    </Button>
+  )
+  return (
+    <>
+      {inFull && <AnswerSubject sheet={sheet} />}
+      <div className={styles.answers}>
+        {[allow, ...(inFull ? broader : []), deny].map((given) => given && button(given))}
+      </div>
+    </>
+  )
+}
