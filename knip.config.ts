@@ -30,7 +30,6 @@ export const waiting = [
   // For automations, whose agent may be inherited.
   'src/backend/agents/launch/selection/option-overrides.ts',
   'src/common/agents/selection/launch-options.ts',
-  'src/ui/agents/settings/picker-rows.ts',
   'src/ui/session/data/capabilities/adapter-capabilities.ts',
   // For the guided set-up of agents.
   'src/ui/agents/settings/settings-parts.tsx',
@@ -110,7 +109,7 @@ export const waiting = [
   'src/ui/session/workspace/launch/{launch-seed,starting-agent}.ts',
   'src/ui/session/workspace/stacks/{pane-stack.tsx,use-pane-card-attribute.ts}',
   'src/ui/components/chips/segmented-chip.tsx',
-  'src/ui/components/dock/{dock-sizes,sash-metrics,use-sash-keyboard}.ts',
+  'src/ui/components/dock/dock-sizes.ts',
   'src/ui/components/dock/panel-content.tsx',
   'src/ui/components/inputs/select.tsx',
   'src/ui/components/panes/hidden-scope.tsx',

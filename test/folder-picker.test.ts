@@ -7,7 +7,7 @@ import { pageClient } from './kit/requests.ts'
 import { startServer } from './kit/server.ts'
 
 test('a folder of the back end is found by letters, by its path and by a new name, and added', async () => {
-  using folder = temporaryFolder({ 'shop/cart/a.txt': '', 'shop/web/b.txt': '', 'shop/notes.txt': '' })
+  using folder = temporaryFolder({ 'shop/cart/a.txt': '', 'shop/web/b.txt': '', 'shop/notes.txt': 'Buy spokes.\n' })
   const shop = join(folder.path, 'shop')
   mkdirSync(join(shop, '.hidden'))
   symlinkSync(join(shop, 'web'), join(shop, 'site'))
@@ -79,4 +79,26 @@ test('a folder of the back end is found by letters, by its path and by a new nam
   await picker.getByRole('button', { name: 'Select this folder' }).click()
   await picker.waitFor({ state: 'detached' })
   await expect.poll(async () => (await app.listFsResources()).map(({ path }) => path)).toContain(join(shop, 'ideas'))
+
+  // One key opens a folder as the place of a new task, another any file.
+  await page.goto(`${server.origin}/#/dashboard`)
+  await page.getByRole('button', { name: 'New task' }).first().waitFor()
+  await page.keyboard.press('Control+Shift+O')
+  await list.press('/')
+  await typed.fill(join(shop, 'web'))
+  await typed.press('Enter')
+  await picker.getByRole('button', { name: 'Select this folder' }).click()
+  const launcher = page.getByRole('dialog', { name: 'New task' })
+  await launcher.getByText('web', { exact: true }).waitFor()
+  await screenshot('opened-folder')
+  await page.keyboard.press('Escape')
+  await launcher.waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+o')
+  const files = page.getByRole('dialog', { name: 'Select a file' })
+  await files.getByRole('listbox').press('/')
+  await files.getByRole('combobox', { name: 'Path' }).fill(join(shop, 'notes.txt'))
+  await files.getByRole('combobox', { name: 'Path' }).press('Enter')
+  await files.getByRole('button', { name: 'Select this file' }).click()
+  await page.getByRole('dialog', { name: /notes\.txt/ }).waitFor()
+  await screenshot('opened-file')
 }, 300_000)

@@ -10,6 +10,7 @@ import type { Bench } from './bench.ts'
 import { inTurns, openProfile } from './many-tasks.ts'
 
 const rounds = 40
+const quietMs = 2000
 
 /** Whoever types in the palette sees what fits at once, however much there is. */
 const bench: Bench = async () => {
@@ -38,6 +39,8 @@ const bench: Bench = async () => {
     await palette.getByRole('combobox').fill('4999')
     await palette.getByRole('option', { name: /^Issue 4999/ }).waitFor()
 
+    await untilQuiet(page)
+
     const plain = await browser.newPage()
     using served = await openServedPage(plain, { origin }, 'plain-search')
     await served.open({})
@@ -57,6 +60,13 @@ const bench: Bench = async () => {
 }
 
 export default bench
+
+/** For a minute after the start, the page reads the state of all tasks. What that costs has its own benchmark. */
+async function untilQuiet(page: Page): Promise<void> {
+  let last = performance.now()
+  page.on('request', () => void (last = performance.now()))
+  while (performance.now() - last < quietMs) await new Promise((resolve) => setTimeout(resolve, quietMs / 10))
+}
 
 const issueRow = (at: number) => ({
   providerId: 'github',

@@ -177,7 +177,8 @@ function addTurn(
       pulse: 'waiting',
       onLivePath: true,
       ...waitingFor(session, now),
-      detail: { rows: [], body: label, bodyKind: 'text', paths: [] },
+      // A permission request is shown with its answers.
+      detail: { rows: [], paths: [], ...(kind === 'question' && { body: label, bodyKind: 'text' }) },
     })
   }
   addCalls(builder, turn.toolCalls, inside)

@@ -2,6 +2,9 @@ import { DockviewReact, type DockviewApi, type SerializedDockview } from 'dockvi
 import { useEffectEvent, useLayoutEffect, useMemo, useRef, useState, type ReactElement } from 'react'
 import { isRecord } from '#common/json/read.ts'
 import { DockRoot, dockTheme } from '#ui/components/dock/dock-root.tsx'
+import { viewExtent } from '#ui/components/dock/sash-metrics.ts'
+import { useSashKeyboard } from '#ui/components/dock/use-sash-keyboard.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { arrangeTabs, removeStrayTabs } from './dock-sync.ts'
 import { DockTabsContext, dockTabOptions, tabComponentName } from './dock-tabs.tsx'
 import type { TabCloseReason, TabDefinition, TabGroupModel } from './tab-definition.ts'
@@ -37,6 +40,20 @@ export function GroupedTabLayout(props: GroupedTabLayoutProps) {
   const definitions = useMemo(() => new Map(tabs.map((tab) => [tab.id, tab])), [tabs])
   const saved = useRef(props.savedLayout)
 
+  const t = useTranslation()
+  const root = useRef<HTMLDivElement>(null)
+  const nameOf = (group: TabGroupModel | undefined) => definitions.get(group?.activeId ?? '')?.name ?? ''
+  const syncSashes = useSashKeyboard(
+    root,
+    layout !== undefined,
+    (view, _index, axis) => layout && viewExtent(layout, view, axis),
+    // Of more, only the layout knows which lie beside each other.
+    () =>
+      groups.length === 2
+        ? t('layout.sash.resizeBetween', { first: nameOf(groups[0]), second: nameOf(groups[1]) })
+        : undefined,
+  )
+
   const save = useEffectEvent((api: DockviewApi) => props.onSaveLayout(api.toJSON()))
   const reportTab = useEffectEvent((groupId: string, tabId: string) => {
     if (groups.find(({ id }) => id === groupId)?.activeId !== tabId) props.onActivateTab(groupId, tabId)
@@ -62,6 +79,7 @@ export function GroupedTabLayout(props: GroupedTabLayoutProps) {
     }
     const subscriptions = [
       layout.onDidLayoutChange(() => {
+        syncSashes()
         clearTimeout(timer)
         timer = setTimeout(saveNow, saveDelayMs)
       }),
@@ -86,11 +104,13 @@ export function GroupedTabLayout(props: GroupedTabLayoutProps) {
       removeEventListener('pagehide', saveNow)
       saveNow()
     }
-  }, [layout, syncing])
+  }, [layout, syncing, syncSashes])
 
   useLayoutEffect(() => {
-    if (layout) syncing.run(() => drawGroups(layout, groups, activeGroupId, definitions))
-  }, [layout, syncing, groups, activeGroupId, definitions])
+    if (!layout) return
+    syncing.run(() => drawGroups(layout, groups, activeGroupId, definitions))
+    syncSashes()
+  }, [layout, syncing, syncSashes, groups, activeGroupId, definitions])
 
   const pinned = useMemo(
     () => new Set(groups.flatMap((group) => group.tabs.filter((tab) => tab.pinned).map(({ id }) => id))),
@@ -103,6 +123,7 @@ export function GroupedTabLayout(props: GroupedTabLayoutProps) {
   return (
     <DockTabsContext value={shared}>
       <DockRoot
+        ref={root}
         className={styles.strip}
         onKeyDownCapture={(event) =>
           handleStripKey(event, {

@@ -232,6 +232,12 @@ test('several strips draw what the page holds, and report moves and choices', as
   await expect.element(tab('d')).toHaveAttribute('aria-selected', 'true')
   expect([calls.onMoveTab, calls.onActivateTab, calls.onActivateGroup].flatMap(({ mock }) => mock.calls)).toEqual([])
 
+  const sash = page.getByRole('separator', { name: 'Resize Tab a and Tab d' })
+  const width = Number(sash.element().getAttribute('aria-valuenow'))
+  sash.element().focus()
+  await userEvent.keyboard('{ArrowLeft}')
+  await expect.element(sash).toHaveAttribute('aria-valuenow', String(width - 16))
+
   await tab('e').click()
   expect(calls.onActivateTab.mock.calls).toEqual([['right', 'e']])
   expect(calls.onActivateGroup.mock.calls).toEqual([['right']])

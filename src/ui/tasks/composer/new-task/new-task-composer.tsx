@@ -12,7 +12,6 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { LauncherTab } from '#ui/foundation/launcher/launcher-state.ts'
-import { launchStrategyFromParams } from '#ui/foundation/links/launch-strategy.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import type { ShowTaskRequest } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -31,6 +30,7 @@ import { useComposerAgent } from '../agent/use-composer-agent.ts'
 import { useRepoCommands } from '../commands/repo-commands.ts'
 import { ComposerCardTopRow } from '../composer-card.tsx'
 import { nameOfCloneUrl } from '../launcher/launcher-seeds.ts'
+import { configOfAddedRepo } from '../repo/place-config.ts'
 import { defaultStrategyValue, useWorkingCopyMode } from '../repo/strategy-value.ts'
 import type { PendingClone, StagedResources } from '../staged-resources.ts'
 import { removeStaged } from '../staged/removal.ts'
@@ -200,16 +200,7 @@ function LoadedComposer(props: LoadedComposerProps) {
                     const { id: resourceId, path, name } = picked.resource
                     addFolder({ resourceId, path, name })
                   } else {
-                    const { id, path } = picked.repo
-                    const { worktree } = picked
-                    changeStaged((before) =>
-                      stageRepo(
-                        before,
-                        worktree && !worktree.isMainWorktree
-                          ? { repoId: id, repoPath: path, strategy: 'existing-worktree', worktreeId: worktree.id }
-                          : launchStrategyFromParams(id, path, defaultValue),
-                      ),
-                    )
+                    changeStaged((before) => stageRepo(before, configOfAddedRepo(picked, defaultValue)))
                   }
                   focus()
                 }}

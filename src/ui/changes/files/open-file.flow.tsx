@@ -1,0 +1,15 @@
+import { useDirectoryPicker } from '#ui/components/directory-picker/use-directory-picker.ts'
+import type { FlowProps } from '#ui/shell/frame/flows.ts'
+import { useRunOnce } from '#ui/shell/hooks/use-run-once.ts'
+import { openFilePreview } from './preview/file-preview.ts'
+
+/** Lets the person choose any file of the machine, and shows it over the page. */
+export default function OpenFile({ onClose }: FlowProps['open-file']) {
+  const { pickFilePath } = useDirectoryPicker()
+  useRunOnce(async () => {
+    const path = await pickFilePath()
+    onClose()
+    if (path) openFilePreview({ path })
+  })
+  return null
+}
