@@ -52,7 +52,7 @@ export function createNewRepositories(
         const message = `${target} already exists and is not empty. Choose a different folder.`
         throw new CodedError('folder_not_empty', message, { kind: 'conflict' })
       }
-      await withCodedErrors(lib, target, async () => {
+      await withCodedErrors(lib, dirname(target), async () => {
         await mkdir(dirname(target), { recursive: true })
         await fill(dirname(target))
       })
@@ -77,7 +77,7 @@ export function createNewRepositories(
       if (!isCloneAddress(url) && !isAbsolute(url)) throw invalidRequest('That is not the address of a repository.')
       const target = cloneTargetOf(options)
       return fillFolder(target, (parent) =>
-        remoteAccess.withAddress(url, target, intent, (run) =>
+        remoteAccess.withAddress(url, parent, intent, (run) =>
           lib.provider.clone(url, parent, { folderName: target }, run),
         ),
       )

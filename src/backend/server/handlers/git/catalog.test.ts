@@ -104,8 +104,10 @@ test('a clone goes to the repositories root, is not trusted, and a scan never br
   expect(await git.inspectCloneTarget({ url, parentPath: folder, folderName: 'code' })).toMatchObject({
     reason: 'not-empty',
   })
-  for (const refused of [{ url: '--upload-pack=x' }, { url, folderName: '../out' }, { url: `${path}-nowhere` }])
+  for (const refused of [{ url: '--upload-pack=x' }, { url, folderName: '../out' }])
     expect(await outcomeOf(git.cloneRepo(refused))).not.toBe('ok')
+  // The new folder is gone by then, which is not what went wrong.
+  await expect(git.cloneRepo({ url: `${path}-nowhere` })).rejects.toThrow(/nowhere' does not exist/)
 
   for (const parent of ['a/b', 'a/b/too', '.hidden', 'shop'])
     await git.initRepo({ parentPath: join(folder, 'code', parent), folderName: 'made' })
