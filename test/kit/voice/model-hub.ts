@@ -1,7 +1,10 @@
+import { hash } from 'node:crypto'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { whisperModels } from '#contract/voice-models/whisper.ts'
 import type { Files } from '../folders.ts'
+import { VoiceModelCatalog } from '#contract/voice-models/kokoro.ts'
+import { buildKokoroModel } from './kokoro-model.ts'
 import { buildWhisperModel, type Phrase } from './whisper-model.ts'
 
 /** Stands in for the public model hub, with models of a few kilobytes. It goes with the scope that holds it. */
@@ -12,6 +15,8 @@ export interface ModelHub extends AsyncDisposable {
   requests: string[]
   /** Contents by `OWNER/MODEL/resolve/REVISION/FILE`; a test may change them. */
   files: Map<string, Uint8Array>
+  /** What a build for tests has in the place of the real files' sizes and digests, by family and path. */
+  pins: Record<string, Record<string, [bytes: number, sha256: string]>>
   /** Nothing answers there any more. */
   stop(): Promise<void>
 }
@@ -23,6 +28,17 @@ export async function startModelHub({ phrases }: { phrases?: readonly Phrase[] }
       files.set(`${repository}/resolve/${revision}/${path}`, Buffer.from(content))
     }
   }
+  const pins: ModelHub['pins'] = {}
+  const pin = (family: string, contents: Files) => {
+    const pinned = Object.entries(contents).map(([path, content]) => {
+      const bytes = Buffer.from(content)
+      return [path, [bytes.length, hash('sha256', bytes)]] as const
+    })
+    pins[family] = Object.fromEntries(pinned) as ModelHub['pins'][string]
+  }
+  const kokoro = buildKokoroModel()
+  publish(VoiceModelCatalog.repo, VoiceModelCatalog.revision, kokoro)
+  pin('kokoro', kokoro)
   const whisper = buildWhisperModel(phrases)
   for (const { modelId, revision } of whisperModels) publish(modelId, revision, whisper)
 
@@ -53,6 +69,7 @@ export async function startModelHub({ phrases }: { phrases?: readonly Phrase[] }
     env: { ORVANE_MODEL_HUB_URL: `http://127.0.0.1:${port}` },
     requests,
     files,
+    pins,
     stop,
     [Symbol.asyncDispose]: stop,
   }

@@ -2,8 +2,9 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { fileURLToPath } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
-import { build } from 'vite'
+import { build, type Plugin } from 'vite'
 import { serveStaticUi } from '#backend/server/http/static-ui.ts'
+import { pinnedFiles } from '#contract/voice-models/pins.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { voiceRuntime } from '../../../scripts/build/voice-runtime.ts'
 import { temporaryFolder } from '../folders.ts'
@@ -26,6 +27,15 @@ export interface VoicePage extends AsyncDisposable {
   waitFor(type: string): Promise<VoiceReply>
 }
 
+/** Nothing that the product reads at run time could change what it takes for a model's true content. */
+const pinModelsOf = ({ pins }: ModelHub): Plugin => ({
+  name: 'test-pins',
+  load: {
+    filter: { id: /voice-models\/pins\.ts$/ },
+    handler: () => `export const pinnedFiles = ${JSON.stringify({ ...pinnedFiles, ...pins })}`,
+  },
+})
+
 /** The voice workers in a page of their own, as the product builds and serves them. */
 export async function openVoicePage(hub: ModelHub, { gpu = false } = {}): Promise<VoicePage> {
   await using opened = new AsyncDisposableStack()
@@ -34,8 +44,8 @@ export async function openVoicePage(hub: ModelHub, { gpu = false } = {}): Promis
     root: fileURLToPath(new URL('page', import.meta.url)),
     configFile: false,
     logLevel: 'error',
-    plugins: [voiceRuntime()],
-    worker: { format: 'es' },
+    plugins: [voiceRuntime(), pinModelsOf(hub)],
+    worker: { format: 'es', plugins: () => [pinModelsOf(hub)] },
     build: { outDir: folder, emptyOutDir: true, target: 'esnext', minify: false, chunkSizeWarningLimit: 10_000 },
   })
   const before = process.env.ORVANE_MODEL_HUB_URL

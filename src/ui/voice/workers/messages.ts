@@ -1,5 +1,6 @@
 import type { SpeechBackend, SpeechPrecision } from '#common/records/speech-model.ts'
 import type { QwenEngine, QwenVariant } from '#contract/voice-models/engines.ts'
+import type { DownloadFailure, DownloadProgress } from '../models/download-files.ts'
 
 /** Mono samples between -1 and 1. */
 export type Samples = Float32Array<ArrayBuffer>
@@ -17,6 +18,8 @@ interface Cancel {
 interface Failed extends Request {
   type: 'error'
   message: string
+  /** Of a model that could not be fetched. */
+  reason?: DownloadFailure
 }
 
 interface Cancelled extends Request {
@@ -31,14 +34,7 @@ interface Heartbeat extends Request {
 }
 
 /** Of files on their way into the page's cache. */
-export interface FileProgress {
-  file: string
-  loaded: number
-  total: number
-  percent: number
-}
-
-interface FileProgressReply extends Request, FileProgress {
+interface FileProgressReply extends Request, DownloadProgress {
   type: 'progress'
 }
 

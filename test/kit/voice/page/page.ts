@@ -36,6 +36,11 @@ export const voicePage = {
       worker.addEventListener('error', (event) => reject(new Error(event.message || 'The worker did not start')))
       worker.addEventListener('message', ({ data }: MessageEvent<VoiceReply>) => {
         if (data.requestId !== request.requestId) return
+        const { waveform } = data
+        // A test gets the loudest sample and the length, and not a million numbers.
+        if (waveform instanceof Float32Array) {
+          data.waveform = { length: waveform.length, peak: waveform.reduce((peak, each) => Math.max(peak, each), 0) }
+        }
         own.push(data)
         if (!stillGoing.has(data.type)) resolve(own)
       })

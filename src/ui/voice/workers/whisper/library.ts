@@ -1,5 +1,6 @@
 import type { AutomaticSpeechRecognitionPipeline } from '@huggingface/transformers'
 import { servedOrigin, voiceModelsHost } from '#contract/desktop-channels/host-bridge.ts'
+import { ModelDownloadError } from '#ui/voice/models/download-files.ts'
 import { modelLibraryCache, workerRuntimePath } from '#ui/voice/models/runtime-files.ts'
 import { hasHostModels, readWorkerSources } from '../worker-sources.ts'
 
@@ -27,8 +28,12 @@ function configure(library: Library): Library {
   env.cacheKey = modelLibraryCache
   env.remoteHost = `${isFromHost ? servedOrigin(voiceModelsHost) : readWorkerSources().hub}/`
   env.fetch = async (address: string | URL, init?: RequestInit) => {
-    if (isFromHost) return fetch(mayDownload ? `${address}?download=1` : address, init)
-    return mayDownload ? fetch(address, init) : new Response(null, { status: 404 })
+    if (!mayDownload && !isFromHost) return new Response(null, { status: 404 })
+    try {
+      return await fetch(mayDownload && isFromHost ? `${address}?download=1` : address, init)
+    } catch (err) {
+      throw new ModelDownloadError('unreachable', err)
+    }
   }
   const { wasm } = env.backends.onnx
   if (wasm) {

@@ -1,8 +1,9 @@
 import type { SpeechBackend, SpeechPrecision } from '#common/records/speech-model.ts'
 import { whisperModels, whisperWasmDtype } from '#contract/voice-models/whisper.ts'
+import { ModelDownloadError } from '#ui/voice/models/download-files.ts'
 import { findGpuAdapter, type GpuAdapter } from '../gpu-adapter.ts'
 import type { WhisperModelFields, WhisperProgress } from '../messages.ts'
-import { withModelFiles, type Recognizer } from './library.ts'
+import { withModelFiles, type Library, type Recognizer } from './library.ts'
 import { reportModelProgress } from './progress.ts'
 
 export interface LoadedModel {
@@ -27,6 +28,7 @@ export interface LoadOptions {
   candidates?: readonly Candidate[]
 }
 
+const task = 'automatic-speech-recognition'
 const inferenceOptions = { logSeverityLevel: 3 } as const
 
 /** Half precision needs an adapter that knows it. */
@@ -73,18 +75,22 @@ export function createModelHolder() {
       let lastError: unknown
       for (const { device, dtype } of candidates) {
         try {
-          const recognizer = await withModelFiles({ revision, download: options.download }, ({ pipeline }) =>
-            pipeline('automatic-speech-recognition', modelId, {
+          const recognizer = await withModelFiles({ revision, download: options.download }, async (library) => {
+            const created = await library.pipeline(task, modelId, {
               revision,
               device,
               dtype,
               session_options: inferenceOptions,
               progress_callback: (event) => progress.note(event),
-            }),
-          )
+            })
+            if (options.download) await checkCache(library, modelId, { device, dtype })
+            return created
+          })
           loaded = { size, backend: device, dtype, recognizer, bytes: progress.finish() }
           return loaded
         } catch (err) {
+          // Another precision would not be found either.
+          if (err instanceof ModelDownloadError) throw err
           lastError = err
           tried.push(`${device}/${dtype}: ${messageOf(err) || 'unknown error'}`)
         }
@@ -95,6 +101,12 @@ export function createModelHolder() {
       throw Object.assign(error, { detail: `tried ${tried.join('; ')}` })
     },
   }
+}
+
+/** The library goes on without a word when the browser has no room for a file, and the next start would miss it. */
+async function checkCache({ env, ModelRegistry }: Library, modelId: string, candidate: Candidate): Promise<void> {
+  if (!env.useBrowserCache || (await ModelRegistry.is_pipeline_cached(task, modelId, candidate))) return
+  throw new ModelDownloadError('no-space', new Error('The browser could not keep the model'))
 }
 
 /** The runtime throws bare numbers and texts too. */

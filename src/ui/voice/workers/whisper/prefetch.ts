@@ -1,4 +1,5 @@
 import type { SpeechPrecision } from '#common/records/speech-model.ts'
+import { ModelDownloadError } from '#ui/voice/models/download-files.ts'
 import { modelLibraryCache } from '#ui/voice/models/runtime-files.ts'
 import { findGpuAdapter } from '../gpu-adapter.ts'
 import type { WhisperModelFields, WhisperProgress } from '../messages.ts'
@@ -36,9 +37,17 @@ export async function prefetchModel(
           },
         }),
       )
-      if (cache) await cache.put(address, new Response(counted, { headers: response.headers }))
+      if (cache) await storeFile(cache, address, new Response(counted, { headers: response.headers }))
       else await counted.pipeTo(new WritableStream())
     }
     return progress.finish()
   })
+}
+
+async function storeFile(cache: Cache, address: string, response: Response): Promise<void> {
+  try {
+    await cache.put(address, response)
+  } catch (err) {
+    throw new ModelDownloadError((err as Error).name === 'QuotaExceededError' ? 'no-space' : 'unreachable', err)
+  }
 }

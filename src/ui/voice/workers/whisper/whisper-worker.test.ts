@@ -33,6 +33,13 @@ test('Whisper is installed from the hub, and hears who speaks without it from th
   const { answer: early } = await askWhisper(voice, transcribe, sentence)
   expect([early.type, hub.requests]).toEqual(['error', []])
 
+  const devtools = await voice.page.context().newCDPSession(voice.page)
+  const { origin } = new URL(voice.page.url())
+  await devtools.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 3000 })
+  const { answer: full } = await askWhisper(voice, { type: 'ensure-model', ...model })
+  expect(full).toMatchObject({ type: 'error', reason: 'no-space' })
+  await devtools.send('Storage.overrideQuotaForOrigin', { origin })
+
   const { answer, replies } = await askWhisper(voice, { type: 'ensure-model', ...model })
   expect(answer).toMatchObject({ type: 'ensure-model:done', model: { runtimeBackend: 'wasm', dtype: 'q8' } })
   const percents = replies.slice(0, -1).map(({ progress }) => (progress as { percent: number }).percent)

@@ -1,3 +1,4 @@
+import { describeFailure } from '../describe-failure.ts'
 import { findGpuAdapter } from '../gpu-adapter.ts'
 import type { WhisperModelFields, WhisperProgress, WhisperReply, WhisperRequest } from '../messages.ts'
 import { benchmarkGpu } from './benchmark.ts'
@@ -32,11 +33,6 @@ function run(requestId: string, task: () => Promise<WhisperReply>): void {
       open.delete(requestId)
       post(cancelled.delete(requestId) || !reply ? { type: 'cancelled', requestId } : reply)
     })
-}
-
-function describeFailure(requestId: string, err: unknown): WhisperReply {
-  console.error(err, (err as { detail?: string } | null)?.detail)
-  return { type: 'error', requestId, message: err instanceof Error ? err.message : String(err) }
 }
 
 const load = (fields: WhisperModelFields, requestId: string, download = false) =>

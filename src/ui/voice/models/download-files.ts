@@ -1,0 +1,90 @@
+import type { VoiceModelFile } from '#contract/voice-models/pinned-file.ts'
+import { fetchVerifiedFile, modelCacheName, pinnedFileCacheKey } from './verified-cache.ts'
+
+export interface ModelDownload {
+  file: VoiceModelFile
+  address: string
+}
+
+export interface DownloadProgress {
+  file: string
+  loaded: number
+  total: number
+  percent: number
+}
+
+/** Whoever shows the failure says what to do about it. */
+export type DownloadFailure = 'unreachable' | 'no-space' | 'wrong-content'
+
+export class ModelDownloadError extends Error {
+  override name = 'ModelDownloadError'
+  readonly reason: DownloadFailure
+
+  constructor(reason: DownloadFailure, cause: unknown) {
+    super(cause instanceof Error ? cause.message : String(cause), { cause })
+    this.reason = reason
+  }
+}
+
+export const openModelCache = (): Promise<Cache> => caches.open(modelCacheName)
+
+export async function areFilesCached(files: readonly VoiceModelFile[]): Promise<boolean> {
+  const cache = await openModelCache()
+  const found = await Promise.all(files.map((file) => cache.match(pinnedFileCacheKey(file))))
+  return found.every((entry) => entry !== undefined)
+}
+
+/** Brings files into the cache that it lacks, one after the other. A file that can't be checked is never fetched. */
+export async function downloadFiles(
+  downloads: readonly ModelDownload[],
+  signal: AbortSignal,
+  onProgress: (progress: DownloadProgress) => void,
+): Promise<void> {
+  const unchecked = downloads.find(({ file }) => file.sha256 === null)
+  if (unchecked) throw new Error(`${unchecked.file.path}: has no checksum`)
+  const cache = await openModelCache()
+  const cached = await Promise.all(downloads.map(({ file }) => cache.match(pinnedFileCacheKey(file))))
+  const missing = downloads.filter((_, index) => cached[index] === undefined)
+  const total = missing.reduce((sum, { file }) => sum + file.bytes, 0)
+  let loaded = 0
+  let lastTold = -1
+  for (const { file, address } of missing) {
+    try {
+      await fetchVerifiedFile(cache, address, file, signal, (count) => {
+        loaded += count
+        const percent = Math.min(100, Math.floor((loaded / total) * 100))
+        if (percent === lastTold) return
+        lastTold = percent
+        onProgress({ file: file.path, loaded, total, percent })
+      })
+    } catch (err) {
+      signal.throwIfAborted()
+      throw new ModelDownloadError(findReason(err), err)
+    }
+  }
+}
+
+function findReason(err: unknown): DownloadFailure {
+  const { name, message } = err as Error
+  if (name === 'QuotaExceededError') return 'no-space'
+  return name === 'TypeError' || /: HTTP \d+$/.test(message) ? 'unreachable' : 'wrong-content'
+}
+
+/** The content of a file that an install has brought. Nothing is fetched. */
+export async function readModelFile(file: VoiceModelFile): Promise<Uint8Array<ArrayBuffer>> {
+  const entry = await (await openModelCache()).match(pinnedFileCacheKey(file))
+  if (!entry) throw new Error(`${file.path}: not installed`)
+  return new Uint8Array(await entry.arrayBuffer())
+}
+
+/** Models share files with the same content, so what an installed one needs stays. */
+export async function deleteModelFiles(
+  files: readonly VoiceModelFile[],
+  needed: readonly VoiceModelFile[],
+): Promise<void> {
+  const kept = new Set(needed.map(({ sha256 }) => sha256))
+  const cache = await openModelCache()
+  await Promise.all(
+    files.filter(({ sha256 }) => !kept.has(sha256)).map((file) => cache.delete(pinnedFileCacheKey(file))),
+  )
+}

@@ -1,0 +1,68 @@
+import type { Samples } from '#ui/voice/workers/messages.ts'
+
+export const kokoroSampleRate = 24_000
+
+/** Some systems never say that a sound has ended. */
+const graceMs = 500
+
+export interface AudioPlayer {
+  /** The browser lets nothing sound yet: `resume` asks it to, best after a press of the person. */
+  readonly suspended: boolean
+  resume(): Promise<void>
+  /** `onEnd` runs once, unless the answered function stops the sound before. */
+  play(samples: Samples, onEnd: () => void): () => void
+  close(): void
+}
+
+/** Runs over a new context before its first sound, and sees when the player was closed meanwhile. */
+export type StartUp = (context: AudioContext, player: { readonly closed: boolean }) => Promise<void>
+
+export function createAudioPlayer(startUp?: StartUp): AudioPlayer {
+  const context = new AudioContext({ sampleRate: kokoroSampleRate })
+  const state = { closed: false }
+  let isStarting = startUp !== undefined
+  const started = Promise.resolve(startUp?.(context, state))
+    .catch(() => {})
+    .then(() => {
+      isStarting = false
+    })
+
+  return {
+    get suspended() {
+      return isStarting || context.state === 'suspended'
+    },
+    async resume() {
+      await started
+      await context.resume()
+    },
+    play(samples, onEnd) {
+      const buffer = context.createBuffer(1, Math.max(1, samples.length), kokoroSampleRate)
+      buffer.copyToChannel(samples, 0)
+      const source = new AudioBufferSourceNode(context, { buffer })
+      source.connect(context.destination)
+      const settle = () => {
+        clearTimeout(timer)
+        source.onended = null
+      }
+      const end = () => {
+        settle()
+        onEnd()
+      }
+      const timer = setTimeout(end, buffer.duration * 1000 + graceMs)
+      source.onended = end
+      source.start()
+      return () => {
+        settle()
+        try {
+          source.stop()
+        } catch {
+          // It has ended.
+        }
+      }
+    },
+    close() {
+      state.closed = true
+      context.close().catch(() => {})
+    },
+  }
+}

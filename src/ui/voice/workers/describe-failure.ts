@@ -1,0 +1,13 @@
+import { ModelDownloadError } from '../models/download-files.ts'
+
+/** The reply to a request that failed. The whole error stands in the console alone. */
+export function describeFailure(requestId: string, err: unknown) {
+  console.error(err)
+  const message = err instanceof Error ? err.message : String(err)
+  return {
+    type: 'error',
+    requestId,
+    message,
+    ...(err instanceof ModelDownloadError && { reason: err.reason }),
+  } as const
+}
