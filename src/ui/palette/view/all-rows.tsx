@@ -3,7 +3,7 @@ import { CircleAlert, CircleDot, FileSearch, History, ListTodo, MessageSquareTex
 import { useEffect } from 'react'
 import { findAppLinks } from '#common/prompts/app-links.ts'
 import { useFindTodos } from '#ui/dashboard/page/show-todos.ts'
-import { Mascot } from '#ui/help/mascot/mascot.tsx'
+import { Mascot } from '#ui/components/mascot/mascot.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { askOrvaneDraft, openAskOrvane } from '#ui/foundation/assistant-panel.ts'

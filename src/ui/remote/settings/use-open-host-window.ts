@@ -1,26 +1,29 @@
+import { useMutationState } from '@tanstack/react-query'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useOpenTargetWindow } from '../data/actions.ts'
-import { isGivenUp, presentConnectFailure } from '../data/connect-failures.ts'
+import { useOpenTargetWindow, type ConnectRequest } from '#ui/remote/data/actions.ts'
+import { isGivenUp, presentConnectFailure } from '#ui/remote/data/connect-failures.ts'
+import { connectWindowKey } from '#ui/remote/data/remote-keys.ts'
 
 /** Opens a window on a host, and says why that failed. `password` was typed for it before. */
 export function useOpenHostWindow(config: ConnectionConfig, password?: string) {
   const t = useTranslation()
-  const { mutate, isPending } = useOpenTargetWindow()
+  const { mutateAsync } = useOpenTargetWindow()
+  // Also by another view of the page.
+  const opening = useMutationState({
+    filters: { mutationKey: connectWindowKey, status: 'pending' },
+    select: ({ state }) => (state.variables as ConnectRequest | undefined)?.config.id,
+  })
   return {
-    isOpening: isPending,
-    open() {
-      mutate(
-        { config, prompts: { mayAsk: true }, ...(password && { credentials: { password } }) },
-        {
-          onError(err) {
-            if (isGivenUp(err)) return
-            const { headline, detail, diagnostic } = presentConnectFailure(config, err, t)
-            toast.error({ title: headline, message: detail ?? diagnostic, cause: err })
-          },
-        },
-      )
+    isOpening: opening.includes(config.id),
+    open: () => {
+      const request = { config, prompts: { mayAsk: true }, ...(password && { credentials: { password } }) }
+      mutateAsync(request).catch((err: unknown) => {
+        if (isGivenUp(err)) return
+        const { headline, detail, diagnostic } = presentConnectFailure(config, err, t)
+        toast.error({ title: headline, message: detail ?? diagnostic, cause: err })
+      })
     },
   }
 }

@@ -4,13 +4,13 @@ import { portForwardCodes } from '#common/remote/port-forward-codes.ts'
 import type { PortForwardAnswer, PortForwardRequest } from '#common/remote/remote-bridge.ts'
 import { CodedError, encodeErrorText } from '#common/server/coded-error.ts'
 import type { ShellWindow } from '#platform/window.ts'
-import type { NativeChannels } from '../../../native/channels.ts'
+import type { NativeChannels } from '#main/native/channels.ts'
 import type { ForwardLink, PortForwards } from './port-forwards.ts'
 
 export interface ForwardChannelPorts {
   forwards: PortForwards
   /** `away`: the window's host could be reached over SSH, and isn't now. Nothing for a window without such a host. */
-  linkOf(window: ShellWindow): ForwardLink | 'away' | undefined
+  linkOf: (window: ShellWindow) => ForwardLink | 'away' | undefined
 }
 
 /** A window forwards ports of its own host alone. */

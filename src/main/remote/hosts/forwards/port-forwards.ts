@@ -55,8 +55,8 @@ export function createPortForwards({
 
   async function start(link: ForwardLink, request: PortForwardRequest, onExit: () => void) {
     const localPort = await choosePort(request.remotePort)
-    const { close } = await openPortForward({ ...link, ...request, localPort, onExit })
-    return { forward: { ...request, localPort }, close }
+    const opened = await openPortForward({ ...link, ...request, localPort, onExit })
+    return { forward: { ...request, localPort }, close: () => opened.close() }
   }
 
   async function closeEntry(windowKey: number, key: string) {

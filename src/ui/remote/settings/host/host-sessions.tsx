@@ -5,7 +5,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useDaemonUsageProbe } from '../../data/reads.ts'
+import { useDaemonUsageProbe } from '#ui/remote/data/reads.ts'
 import styles from '../remote-settings.module.css'
 import { describeProbeSessions } from './probe-sessions.ts'
 

@@ -1,6 +1,6 @@
 import type { DaemonUsage, DaemonUsageProbe } from '#common/remote/cleanup-report.ts'
 import type { RemovalOptions } from '#common/remote/remote-bridge.ts'
-import { isSshNetworkFailure } from '../../data/connect-failures.ts'
+import { isSshNetworkFailure } from '#ui/remote/data/connect-failures.ts'
 
 /** What the person chose to clean up. */
 export type CleanupToggles = RemovalOptions

@@ -3,7 +3,7 @@ import { errorMessage } from '#common/text/error-message.ts'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRemoveConnection } from '../../data/actions.ts'
+import { useRemoveConnection } from '#ui/remote/data/actions.ts'
 
 export interface RemovalDialogProps {
   config: ConnectionConfig

@@ -14,8 +14,8 @@ import {
 } from '#ui/components/primitives/dialog/dialog.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRemoveConnectionWithCleanup } from '../../data/actions.ts'
-import { useAuthorizedKeysCleanupPreview, useDaemonUsageProbe } from '../../data/reads.ts'
+import { useRemoveConnectionWithCleanup } from '#ui/remote/data/actions.ts'
+import { useAuthorizedKeysCleanupPreview, useDaemonUsageProbe } from '#ui/remote/data/reads.ts'
 import { describeAddress } from '../hosts/describe-host.ts'
 import styles from '../remote-settings.module.css'
 import { CleanupCheckRow } from './cleanup-check-row.tsx'
@@ -37,7 +37,8 @@ export function RemoveWithCleanupDialog({ config, open, onClose, onRemoved }: Re
     knownHosts: config.knownHostsPath !== undefined,
     localKey: hasOwnKey,
     remoteAuthorizedKeys: hasOwnKey,
-    remoteUninstall: true,
+    // The tasks and conversations there would go, too.
+    remoteUninstall: false,
     forceRemoteUninstall: false,
   })
   const [typedPassword, setTypedPassword] = useState('')

@@ -12,7 +12,7 @@ export function useCleanupProbeSession(isOpen: boolean) {
   return {
     probeSession,
     checkedPassword,
-    checkConnection(password: string) {
+    checkConnection: (password: string) => {
       setProbeSession((session) => session + 1)
       setCheckedPassword(password || null)
     },

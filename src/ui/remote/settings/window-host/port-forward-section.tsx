@@ -9,8 +9,8 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { remoteMember } from '../../data/remote-member.ts'
-import { usePortForwards } from '../../data/window-values.ts'
+import { remoteMember } from '#ui/remote/data/remote-member.ts'
+import { usePortForwards } from '#ui/remote/data/window-values.ts'
 import styles from '../remote-settings.module.css'
 
 /** Ports of the window's host that are open on this computer, too. */
@@ -123,7 +123,7 @@ function usePortForwardAction() {
   return {
     isPending,
     problem,
-    run(action: () => Promise<unknown>) {
+    run: (action: () => Promise<unknown>) => {
       setProblem(undefined)
       setPending(true)
       void action()

@@ -1,5 +1,6 @@
 import { TriangleAlert } from 'lucide-react'
-import { useEffect, useReducer, useState, type ReactNode } from 'react'
+import { useEffect, useReducer, useRef, useState, type ReactNode } from 'react'
+import type { RemoteBridge } from '#common/remote/remote-bridge.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
@@ -7,8 +8,8 @@ import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Subpage } from '#ui/settings/frame/subpage.tsx'
-import { useSshToolchain } from '../../data/reads.ts'
-import { remoteMember } from '../../data/remote-member.ts'
+import { useSshToolchain } from '#ui/remote/data/reads.ts'
+import { remoteMember } from '#ui/remote/data/remote-member.ts'
 import { AddressFields } from '../host/address-fields.tsx'
 import { Fingerprint, useHostKeys } from '../host/host-key.tsx'
 import { describeAddress } from '../hosts/describe-host.ts'
@@ -18,6 +19,7 @@ import { AuthFields, isAuthComplete } from './auth-step.tsx'
 import { CopyDiagnostic, DiagnosticErrorBox } from './diagnostics.tsx'
 import { useWizardSettlementTelemetry } from './settlement-telemetry.ts'
 import { WizardTestingStep } from './testing-step.tsx'
+import { useWhenGone } from './use-when-gone.ts'
 import { useWizardSave, type WizardPorts } from './use-wizard-save.ts'
 import {
   addHostWizardReducer,
@@ -38,7 +40,7 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
   const t = useTranslation()
   const [state, dispatch] = useReducer(addHostWizardReducer, undefined, () => startWizard(crypto.randomUUID()))
   const { id, current, toolchain } = state
-  const [knownHostsPath, setKnownHostsPath] = useState<string>()
+  const [confirmed, setConfirmed] = useState<{ address: string; knownHostsPath: string }>()
   const { data: tools } = useSshToolchain(true)
   useEffect(() => {
     if (tools) dispatch({ type: 'set-toolchain', toolchain: tools })
@@ -48,11 +50,23 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
 
   const goto = (next: WizardStep) => dispatch({ type: 'goto', next })
   const { form, auth = firstAuth } = current
+  const address = `${form.host.trim()}:${form.port.trim()}`
+  const knownHostsPath = confirmed?.address === address ? confirmed.knownHostsPath : undefined
   const config = toConnectionConfig({ id, form, auth, knownHostsPath })
   const opening = useOpenHostWindow(config, auth.password)
   const facts = { wizardId: id, form, auth, knownHostsPath }
 
+  /** Of the key that was set up, until the host is saved with it. */
+  const installedKey = useRef<KeyInstall>(undefined)
+  const takeKeyBack = () => {
+    const install = installedKey.current
+    installedKey.current = undefined
+    if (install) logFailure('taking a key back', remoteMember('rollbackSshKeyInstall')(install))
+  }
+  useWhenGone(takeKeyBack)
+
   async function finish(opensWindow: boolean): Promise<void> {
+    installedKey.current = undefined
     const settlement = save(config, auth.password)
     reportSettlement(settlement)
     if ((await settlement) && opensWindow) opening.open()
@@ -72,7 +86,9 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
       <StepForm
         canContinue={isAuthComplete(auth)}
         onBack={() => goto({ step: 'identity', form, auth })}
-        onContinue={() => goto({ step: 'fingerprint', form, auth })}
+        onContinue={() =>
+          goto(knownHostsPath ? { step: 'testing', form, auth, attempt: 1 } : { step: 'fingerprint', form, auth })
+        }
       >
         <AuthFields auth={auth} onChange={(patch) => dispatch({ type: 'update-auth', patch })} />
       </StepForm>
@@ -83,7 +99,7 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
         form={form}
         onBack={() => goto({ step: 'auth', form, auth })}
         onConfirmed={(path) => {
-          setKnownHostsPath(path)
+          setConfirmed({ address, knownHostsPath: path })
           goto({ step: 'testing', form, auth, attempt: 1 })
         }}
       />
@@ -97,12 +113,8 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
           goto({ step: offersKey ? 'autoKeySetupConfirm' : 'done', form, auth })
         }}
         onFailure={(failure) => {
-          const { identityFile: sshIdentityFile, password } = auth
-          // The host took the key and doesn't accept it: neither keeps it.
-          if (auth.mode === 'password' && sshIdentityFile) {
-            const install = { config, sshIdentityFile, ...(password && { password }) }
-            logFailure('taking a key back', remoteMember('rollbackSshKeyInstall')(install))
-          }
+          // A host may take a key and not accept it.
+          takeKeyBack()
           const { identityFile: _refused, ...withoutKey } = auth
           goto({ step: 'error', form, auth: auth.mode === 'password' ? withoutKey : auth, failure })
         }}
@@ -113,7 +125,11 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
         {...facts}
         hasKeygen={toolchain?.sshKeygen !== false}
         onKeepPassword={() => goto({ step: 'done', form, auth })}
-        onInstalled={(identityFile) => goto({ step: 'testing', form, auth: { ...auth, identityFile }, attempt: 2 })}
+        onInstalled={(identityFile) => {
+          const { password } = auth
+          installedKey.current = { config, sshIdentityFile: identityFile, ...(password && { password }) }
+          goto({ step: 'testing', form, auth: { ...auth, identityFile }, attempt: 2 })
+        }}
       />
     ),
     done: () => (
@@ -141,7 +157,7 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
             controls={detail && diagnostic ? <CopyDiagnostic text={diagnostic} /> : undefined}
           />
           <div className={styles.stepActions}>
-            <Button onClick={() => goto({ step: 'identity', form, auth })}>{t('remote.connectionFields.host')}</Button>
+            <Button onClick={() => goto({ step: 'identity', form, auth })}>{t('remote.wizard.changeAddress')}</Button>
             <Button onClick={() => goto({ step: 'auth', form, auth })}>{t('remote.wizard.changeSignIn')}</Button>
             <Button variant="primary" onClick={() => goto({ step: 'testing', form, auth, attempt: 1 })}>
               {t('remote.hostKey.retry')}
@@ -161,12 +177,21 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
         title={t(`remote.wizard.header.${current.step}`)}
         description={current.step === 'identity' ? undefined : describeAddress(config)}
       >
-        <div key={current.step} className={styles.step}>
+        <div key={current.step} ref={focusStep} tabIndex={-1} className={styles.step}>
           {steps[current.step]()}
         </div>
       </SettingsSection>
     </Subpage>
   )
+}
+
+type KeyInstall = Parameters<RemoteBridge['rollbackSshKeyInstall']>[0]
+
+/** The person goes on in the first field of a step, or reads what it says. */
+function focusStep(step: HTMLElement | null): void {
+  if (!step || step.contains(document.activeElement)) return
+  const field = step.querySelector<HTMLElement>('input:checked, input:not([type=radio])')
+  ;(field ?? step).focus()
 }
 
 interface StepFormProps {

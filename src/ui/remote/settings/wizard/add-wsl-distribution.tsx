@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { RadioGroup, RadioOption } from '#ui/components/inputs/radio-groups.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
@@ -8,8 +8,9 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Subpage } from '#ui/settings/frame/subpage.tsx'
-import { useRemoteTargets } from '../../data/reads.ts'
+import { useRemoteTargets } from '#ui/remote/data/reads.ts'
 import styles from '../remote-settings.module.css'
+import { useWhenGone } from './use-when-gone.ts'
 import { useWizardSave, type WizardPorts } from './use-wizard-save.ts'
 
 /** How the distribution was chosen: as the only one, or by the person. */
@@ -76,23 +77,19 @@ export function AddWslDistribution({ onClose, saved: _saved, ...ports }: WizardP
 function useWslTelemetry() {
   const { app } = useBackendClient()
   const settlement = useRef<Settlement>(undefined)
-  const isMounted = useRef(false)
-  useEffect(() => {
-    isMounted.current = true
-    return () => {
-      isMounted.current = false
-      setTimeout(async () => {
-        if (isMounted.current) return
-        const { saved, distroSource } = settlement.current ?? {}
-        const isSaved = saved ? await saved.catch(() => false) : null
-        const outcome = isSaved === null ? 'abandoned' : isSaved ? 'saved' : 'not-saved'
-        trackQuietly(app, 'remoteEnvironmentWizardSettled', {
-          kind: 'wsl',
-          outcome,
-          ...(distroSource && { distroSource }),
-        })
+  useWhenGone(() => {
+    const { saved, distroSource } = settlement.current ?? {}
+    const report = (outcome: string) =>
+      trackQuietly(app, 'remoteEnvironmentWizardSettled', {
+        kind: 'wsl',
+        outcome,
+        ...(distroSource && { distroSource }),
       })
-    }
-  }, [app])
+    if (!saved) return report('abandoned')
+    void saved.then(
+      (isSaved) => report(isSaved ? 'saved' : 'not-saved'),
+      () => report('not-saved'),
+    )
+  })
   return (settled: Settlement) => void (settlement.current = settled)
 }

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
+import { useWhenGone } from './use-when-gone.ts'
 import type { HostAuthMode, WizardStep } from './wizard-state.ts'
 
 type StepName = WizardStep['step']
@@ -39,7 +40,6 @@ export function useWizardSettlementTelemetry(current: WizardStep, touched: boole
   const { app } = useBackendClient()
   const run = useRef(firstRun)
   const settlement = useRef<Promise<boolean>>(undefined)
-  const isMounted = useRef(false)
   useEffect(() => {
     run.current = {
       visited: new Set([...run.current.visited, current.step]),
@@ -49,27 +49,16 @@ export function useWizardSettlementTelemetry(current: WizardStep, touched: boole
       touched,
     }
   }, [current, touched])
-  useEffect(() => {
-    isMounted.current = true
-    return () => {
-      isMounted.current = false
-      // A component may come back at once.
-      setTimeout(() => {
-        if (isMounted.current) return
-        const report = (outcome: string) =>
-          trackQuietly(app, 'remoteEnvironmentWizardSettled', { ...describeRun(run.current), outcome })
-        const saved = settlement.current
-        if (saved) {
-          void saved.then(
-            (isSaved) => report(isSaved ? 'saved' : 'not-saved'),
-            () => report('not-saved'),
-          )
-          return
-        }
-        const outcome = outcomeOfLeaving(run.current)
-        if (outcome) report(outcome)
-      })
-    }
-  }, [app])
+  useWhenGone(() => {
+    const report = (outcome: string) =>
+      trackQuietly(app, 'remoteEnvironmentWizardSettled', { ...describeRun(run.current), outcome })
+    const outcome = outcomeOfLeaving(run.current)
+    if (settlement.current) {
+      void settlement.current.then(
+        (isSaved) => report(isSaved ? 'saved' : 'not-saved'),
+        () => report('not-saved'),
+      )
+    } else if (outcome) report(outcome)
+  })
   return (saved: Promise<boolean>) => void (settlement.current = saved)
 }

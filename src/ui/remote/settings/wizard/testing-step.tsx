@@ -1,8 +1,9 @@
 import { useEffect, useEffectEvent } from 'react'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useTestSshConnection } from '../../data/actions.ts'
-import { presentConnectFailure, type FailurePresentation } from '../../data/connect-failures.ts'
+import { useTestSshConnection } from '#ui/remote/data/actions.ts'
+import { presentConnectFailure, type FailurePresentation } from '#ui/remote/data/connect-failures.ts'
+import { isSshAuthFailure } from '../removal/cleanup-gating.ts'
 import { toConnectionConfig, type HostAuth, type HostForm } from './wizard-state.ts'
 
 interface WizardTestingStepProps {
@@ -24,7 +25,15 @@ export function WizardTestingStep({ attempt, onSuccess, onFailure, ...host }: Wi
     const { wizardId: id, form, auth, knownHostsPath } = host
     const config = toConnectionConfig({ id, form, auth, knownHostsPath })
     const password = attempt === 1 ? auth.password : undefined
-    const present = (failure: unknown) => presentConnectFailure(config, failure, t)
+    const present = (failure: unknown): FailurePresentation => {
+      const said = failure instanceof Error ? failure.message : String(failure)
+      if (!isSshAuthFailure(said)) return presentConnectFailure(config, failure, t)
+      return {
+        headline: t('remote.wizard.refused', { host: config.name }),
+        detail: t(password ? 'remote.wizard.refusedPassword' : 'remote.wizard.refusedKey'),
+        diagnostic: said,
+      }
+    }
     try {
       const { ok, stderr } = await mutateAsync({ config, ...(password && { credentials: { password } }) })
       return ok ? null : present(stderr)

@@ -2,7 +2,7 @@ import { useRef } from 'react'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useSaveConnection } from '../../data/actions.ts'
+import { useSaveConnection } from '#ui/remote/data/actions.ts'
 
 export interface WizardPorts {
   saved: readonly ConnectionConfig[]
@@ -19,7 +19,7 @@ export function useWizardSave({ onSaving, onSaved, onSaveFailed }: Omit<WizardPo
   const inFlight = useRef<string>(undefined)
   return {
     isSaving: isPending,
-    async save(config: ConnectionConfig, password?: string): Promise<boolean> {
+    save: async (config: ConnectionConfig, password?: string): Promise<boolean> => {
       inFlight.current = config.id
       onSaving(config, password)
       const isSaved = await mutateAsync(config).then(

@@ -2,7 +2,7 @@ import { parseConnectionTarget } from '#common/records/connection-target.ts'
 import { connectionConfigProblem, isPort, type ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { SshToolchain } from '#common/remote/remote-bridge.ts'
-import type { FailurePresentation } from '../../data/connect-failures.ts'
+import type { FailurePresentation } from '#ui/remote/data/connect-failures.ts'
 
 /** `system`: what the person's SSH configuration and key agent offer. */
 export type HostAuthMode = 'system' | 'key' | 'password'

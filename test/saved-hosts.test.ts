@@ -1,0 +1,81 @@
+import { existsSync, readFileSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { watchProgramWindows } from '#main/testing/program-windows.ts'
+import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { temporaryFolder } from './kit/folders.ts'
+import { startProgram } from './kit/processes.ts'
+import { missingSshHost, startSshHost } from './kit/ssh-host.ts'
+
+const checkout = fileURLToPath(new URL('..', import.meta.url))
+
+describe.skipIf(noWindows ?? missingSshHost())('the settings of other machines', { timeout: 400_000 }, () => {
+  let closeScreen = () => {}
+  beforeAll(async () => {
+    closeScreen = await openTestScreen()
+  })
+  afterAll(() => closeScreen())
+
+  test('a host is added with its fingerprint and a key, and removed without a trace', async () => {
+    using folder = temporaryFolder()
+    await using host = await startSshHost()
+    const { sshPort, sshUser } = host.config
+    host.write('.ssh/authorized_keys', 'ssh-ed25519 AAAA someone@else\n')
+    const dataDir = join(folder.path, 'data')
+    const windows = watchProgramWindows(folder.path, dataDir)
+    await using _program = await startProgram({
+      command: process.execPath,
+      args: ['scripts/run.js', 'start', `--user-data-dir=${dataDir}`],
+      cwd: checkout,
+      env: { HOME: host.clientHome, ...windows.env, ...host.clientEnv },
+    })
+    const page = await windows.findMain()
+    const picture = (name: string) => page.screenshot({ path: `.cache/screenshots/hosts-${name}.png` })
+    const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+    const type = (name: string, text: string) => page.getByRole('textbox', { name }).fill(text)
+    await page.evaluate(`location.hash = '#/settings/remote-environments'`)
+    await page.getByText('No machine yet.').waitFor()
+    await picture('empty')
+
+    await press('Add host')
+    await type('Host', `${sshUser}@127.0.0.1:${sshPort}`)
+    await picture('identity')
+    await press('Continue')
+    await page.getByRole('radio', { name: 'With a password' }).check()
+    await page.getByLabel('Password', { exact: true }).fill('wrong')
+    await picture('auth')
+    await press('Continue')
+    await page.getByText('SHA256:').waitFor()
+    await picture('fingerprint')
+    await press('It matches')
+    await page.getByRole('alert').waitFor()
+    await picture('error')
+    await press('Change sign-in')
+    await page.getByLabel('Password', { exact: true }).fill(host.password)
+    await press('Continue')
+    await page.getByText('Orvane makes a key for').waitFor()
+    await picture('key')
+    await press('Set up a key')
+    await page.getByText('lets you in').waitFor()
+    await picture('done')
+    await press('Save')
+    await page.getByRole('heading', { name: 'Connection' }).waitFor()
+    await picture('detail')
+    const keys = () => readdirSync(join(host.clientHome, '.ssh')).filter((name) => name.startsWith('id_'))
+    expect(keys()).toHaveLength(2)
+
+    await press('Remove 127.0.0.1')
+    const dialog = page.getByRole('alertdialog')
+    await dialog.getByText('Checking').waitFor({ state: 'detached' })
+    await picture('removal')
+    await dialog.getByRole('checkbox', { name: 'Uninstall the server' }).check()
+    await dialog.getByRole('button', { name: 'Remove' }).click()
+    await page.getByText('No machine yet.').waitFor()
+    await picture('removed')
+    expect(readFileSync(join(host.home, '.ssh/authorized_keys'), 'utf8')).toBe('ssh-ed25519 AAAA someone@else\n')
+    expect(keys()).toEqual([])
+    expect(existsSync(join(dataDir, 'known-hosts'))).toBe(true)
+    expect(readdirSync(join(dataDir, 'known-hosts'))).toEqual([])
+  })
+})
