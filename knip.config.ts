@@ -218,7 +218,7 @@ export const waiting = [
   'src/ui/shell/window/use-window-state.ts',
   'src/ui/shell/frame/chrome/{use-focus-within,wait-for-animations}.ts',
   'src/ui/shell/{frame/chrome/window-chrome-bar,gate/sign-in-tour-link,hosts/window-overlays}.tsx',
-  'src/ui/shell/{hosts/use-hook-health-notice,onboarding/guided-onboarding-track,onboarding/onboarding-settings}.ts',
+  'src/ui/shell/{onboarding/guided-onboarding-track,onboarding/onboarding-settings}.ts',
 ]
 
 const programs = [

@@ -5,8 +5,8 @@ import type { BackendEventPayloads } from '#contract/events.ts'
 import { agentSessionsQuery } from '#ui/foundation/cache/roster-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useCallerEvents } from '#ui/foundation/events/use-caller-events.ts'
-import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
+import { useAgentBrowserHost } from './browser-host.ts'
 import { useBrowserHostReports } from './host-reports.ts'
 import { followPages } from './live-pages.ts'
 import { closeSessionBrowserTabs } from './tabs.ts'
@@ -57,7 +57,7 @@ function LiveTabs({ host }: { host: HostAgentBrowser }) {
 }
 
 function AgentBrowser() {
-  const host = getHostBridge()?.agentBrowser
+  const host = useAgentBrowserHost()
   useBrowserRequestAnswers(host)
   return host && <LiveTabs host={host} />
 }

@@ -1,7 +1,7 @@
 import type { SessionRecord } from '#common/session/record.ts'
 import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
-import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
+import { useAgentBrowserHost } from './browser-host.ts'
 import { browserTabStore, setBrowserPaneOpen } from './tabs.ts'
 
 const BrowserPane = trackLazyResidency(() => import('./pane/browser-pane.tsx'), 'BrowserPane')
@@ -9,7 +9,7 @@ const BrowserPane = trackLazyResidency(() => import('./pane/browser-pane.tsx'), 
 /** Whether a session's browser stands beside it. Nothing in a window that has no browser to offer. */
 export function useSessionBrowser(sessionId: string): { isShown: boolean; toggle: () => void } | undefined {
   const isShown = usePageValue(browserTabStore).paneOpen.has(sessionId)
-  if (!getHostBridge()?.agentBrowser) return undefined
+  if (!useAgentBrowserHost()) return undefined
   return { isShown, toggle: () => setBrowserPaneOpen(sessionId, !isShown) }
 }
 

@@ -4,6 +4,7 @@ import type { PendingReconnect } from '#contract/desktop-channels/host-bridge.ts
 import type { ConnectionPrompt } from '#contract/desktop-channels/page-prompts.ts'
 import browserRequests from '#ui/agents/browser/agent-browser.host.tsx'
 import { useDirectoryPicker } from '#ui/components/directory-picker/use-directory-picker.ts'
+import hookHealth from '#ui/session/status/hook-health.host.tsx'
 import pendingLaunches from '#ui/tasks/launch/launches.host.tsx'
 import { createChannel, openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import directoryPicker from './directory-picker.provider.tsx'
@@ -178,4 +179,27 @@ test('only the notice about silent hooks that was shown is acknowledged', async 
   await expect
     .poll(() => setSetting.mock.calls)
     .toEqual([['hooks.healthNotice', '{"observedAt":2,"acknowledged":true}']])
+})
+
+test('agents whose hooks are silent are named until they are repaired', async () => {
+  let value = JSON.stringify({ observedAt: 2, acknowledged: false, adapterIds: ['a'] })
+  const setSetting = vi.fn<(key: string, text: string) => Promise<void>>(async (_key, text) => void (value = text))
+  const repairHooks = vi.fn<(adapterId: string) => Promise<unknown>>(async () => ({ hooksInstalled: true }))
+  await openTestWindow({
+    hosts: [hookHealth],
+    client: {
+      app: {
+        getSettings: async () => [{ key: 'hooks.healthNotice', value }],
+        setSetting,
+        getConnectionRole: async () => 'owner',
+        repairHooks,
+      } as never,
+      agent: { listAdapters: async () => [{ id: 'a', name: 'Ada' }] } as never,
+    },
+  })
+  await shown('No signals from Ada')
+  await button('Repair hooks').click()
+  await shown('The hooks are in place again, and used from the next start on.')
+  await expect.element(page.getByText('No signals from Ada')).not.toBeInTheDocument()
+  expect([repairHooks.mock.calls, JSON.parse(value)]).toMatchObject([[['a']], { acknowledged: true }])
 })

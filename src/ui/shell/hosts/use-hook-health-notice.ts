@@ -18,6 +18,8 @@ export function useHookHealthNotice() {
   return {
     pending,
     observedAt: pending ? notice.observedAt : undefined,
+    /** The agents that say nothing. */
+    adapterIds: (pending && notice.adapterIds) || [],
     /** Takes the time of the notice that was shown: a newer one stays pending. */
     acknowledge: (observedAt: number): void => {
       const settings = queryClient.getQueryData<StoredSetting[]>(queryKeys.settings()) ?? []

@@ -67,6 +67,9 @@ export const terminalMode = {
     '{agent} doesn’t tell Orvane what it does, so its state may be shown late. Repair its hooks on the computer where it runs.',
   'hookHealth.session.title': 'No signals from {agent}',
   'hookHealth.toast.action': 'Repair hooks',
+  'hookHealth.toast.failed': 'The hooks could not be repaired.',
+  'hookHealth.toast.message': 'What is shown of their work may be late until their hooks are repaired.',
+  'hookHealth.toast.repaired': 'The hooks are in place again, and used from the next start on.',
   'programStatus.tip.hidden': { one: '{count} more', other: '{count} more' },
   'programStatus.tip.progress': '{percent} done',
 } as const satisfies MessageCatalog

@@ -63,6 +63,9 @@ export const terminalMode = {
     '{agent} no le dice a Orvane lo que hace, así que su estado puede mostrarse tarde. Repara sus hooks en el equipo donde se ejecuta.',
   'hookHealth.session.title': 'Sin señales de {agent}',
   'hookHealth.toast.action': 'Reparar hooks',
+  'hookHealth.toast.failed': 'No se han podido reparar los hooks.',
+  'hookHealth.toast.message': 'Lo que se muestra de su trabajo puede llegar tarde hasta que se reparen sus hooks.',
+  'hookHealth.toast.repaired': 'Los hooks vuelven a estar en su sitio y se usarán desde el próximo inicio.',
   'programStatus.tip.hidden': { one: '{count} más', other: '{count} más' },
   'programStatus.tip.progress': '{percent} completado',
 } as const satisfies TranslationOf<typeof english>

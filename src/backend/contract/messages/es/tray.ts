@@ -24,9 +24,9 @@ export const tray: TranslationOf<typeof english> = {
   'tray.tasks.unreadMore': { one: '{count} sin leer', other: '{count} sin leer' },
   'tray.tasks.working': { one: '{count} tarea en curso', other: '{count} tareas en curso' },
   'tray.tasks.workingMore': { one: '{count} en curso', other: '{count} en curso' },
-  'tray.askOrvane.answer': 'Ask Orvane te espera',
-  'tray.askOrvane.failed': 'Ask Orvane ha fallado',
-  'tray.askOrvane.unread': 'Ask Orvane ha respondido',
+  'tray.askOrvane.answer': 'Preguntar a Orvane: te espera',
+  'tray.askOrvane.failed': 'Preguntar a Orvane: ha fallado',
+  'tray.askOrvane.unread': 'Preguntar a Orvane: ha respondido',
   'tray.row': '{title}: {word}',
   'tray.more': { one: '{count} más', other: '{count} más' },
 }
