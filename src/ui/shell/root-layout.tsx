@@ -9,12 +9,15 @@ import { PageDirectoryContext } from '#ui/foundation/routes/page-directory.ts'
 import { LocaleProvider } from '#ui/foundation/settings/locale.tsx'
 import { SlotsContext } from '#ui/foundation/slots/slots.ts'
 import { BuildMismatchGate } from '#ui/foundation/start/build-mismatch.tsx'
+import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import { ConnectionGate } from '#ui/foundation/start/connection-gate.tsx'
 import { SlotHosts, SlotProviders } from './frame/slot-hosts.tsx'
 import { PlaceCrashBoundary, WindowFrame } from './frame/window-frame.tsx'
 import { AccessGate } from './gate/access-gate.tsx'
 import { ThemeProvider } from './theme/apply/theme-provider.tsx'
 import { ToastHost } from './toasts/toast-host.tsx'
+
+const BuildMismatchScreen = trackLazyResidency(() => import('./gate/build-mismatch-screen.tsx'), 'BuildMismatchScreen')
 
 /** The parent of every page's route. */
 export const createPageRootRoute = () => createRootRouteWithContext<PageContext>()({ component: RootLayout })
@@ -29,7 +32,7 @@ function RootLayout() {
           <SlotsContext value={slots}>
             <OutsideAppsContext value={outsideApps}>
               <LocaleProvider>
-                <BuildMismatchGate appVersion={appVersion}>
+                <BuildMismatchGate appVersion={appVersion} Screen={BuildMismatchScreen}>
                   <PlaceCrashBoundary>
                     <WindowContents />
                   </PlaceCrashBoundary>

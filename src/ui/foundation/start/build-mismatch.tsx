@@ -1,12 +1,12 @@
-import { useState, type ReactNode } from 'react'
+import { useState, type ComponentType, type ReactNode } from 'react'
 import { parseServerVersion, pageBuildMeta, serverPaths } from '#common/server/http.ts'
 import { pageVisibility } from '../cache/page-visibility.ts'
 import type { ServerConnection } from '../client/backend-client.ts'
 import { logFailure } from '../diagnostics/page-log.ts'
-import { useTranslation } from '../settings/locale.tsx'
 import { isPageNeeded } from '../unsaved-work.ts'
+import { BootFallback } from './boot-fallback.tsx'
 import { createBuildReloadGuard } from './build-reload.ts'
-import { NoticeScreen } from './notice-screen.tsx'
+import { ResidencyFallback } from './lazy-module.tsx'
 
 const versionKey = 'orvane.serverVersion'
 
@@ -48,23 +48,37 @@ async function rememberServerVersion(): Promise<void> {
   if (version) sessionStorage.setItem(versionKey, version)
 }
 
+export interface BuildMismatch {
+  server: string
+  app: string
+  isRetrying: boolean
+  onRetry: () => void
+}
+
+interface BuildMismatchGateProps {
+  appVersion: string
+  Screen: ComponentType<BuildMismatch>
+  children: ReactNode
+}
+
 /** In place of a page that is not of its server's version even after it was loaded anew. */
-export function BuildMismatchGate({ appVersion, children }: { appVersion: string; children: ReactNode }) {
-  const t = useTranslation()
+export function BuildMismatchGate({ appVersion, Screen, children }: BuildMismatchGateProps) {
   const [server] = useState(() => sessionStorage.getItem(versionKey))
+  const [isRetrying, setRetrying] = useState(false)
   if (server === null || server === appVersion) return children
   const loadAgain = async () => {
-    await rememberServerVersion()
+    setRetrying(true)
+    await rememberServerVersion().finally(() => setRetrying(false))
     location.reload()
   }
   return (
-    <NoticeScreen
-      title={t('auth.gate.error.buildMismatch')}
-      detail={t('auth.gate.error.buildMismatchDetail', { server, app: appVersion })}
-    >
-      <button type="button" onClick={() => logFailure('loading the page anew', loadAgain())}>
-        {t('connection.reload')}
-      </button>
-    </NoticeScreen>
+    <ResidencyFallback fallback={<BootFallback />}>
+      <Screen
+        server={server}
+        app={appVersion}
+        isRetrying={isRetrying}
+        onRetry={() => logFailure('loading the page anew', loadAgain())}
+      />
+    </ResidencyFallback>
   )
 }

@@ -1,11 +1,13 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { AuthState } from '#common/account/auth-state.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { openTestWindow, withoutAccounts } from '#ui/shell/testing/test-window.tsx'
+import { mismatchOffer } from './mismatch-offer.ts'
 
 const signedOut = { ...withoutAccounts, serviceConfigured: true }
 const signedIn = { ...signedOut, authenticated: true }
+const newer = { newerServer: true, canAct: true, canCheck: true, check: 'idle', updateInProgress: false } as const
 const retry = page.getByRole('button', { name: 'Try again' })
 
 test('a failed read stays on screen while it is tried again; without an account service nobody is asked who they are', async () => {
@@ -49,4 +51,51 @@ test('a pasted code signs in, and a refused credential closes the gate until the
   await expect.element(page.getByText('Your sign-in is no longer valid')).toBeVisible()
   await retry.click()
   await expect.element(page.getByText('Dashboard')).toBeVisible()
+})
+
+test.each<[Parameters<typeof mismatchOffer>[0], ReturnType<typeof mismatchOffer>]>([
+  [
+    { ...newer, newerServer: false },
+    { promoteAppUpdate: false, replace: 'hidden' },
+  ],
+  [
+    { ...newer, canCheck: false },
+    { promoteAppUpdate: false, replace: 'primary' },
+  ],
+  [
+    { ...newer, check: 'found' },
+    { promoteAppUpdate: true, replace: 'hidden' },
+  ],
+  [
+    { ...newer, check: 'failed', updateInProgress: true },
+    { promoteAppUpdate: true, replace: 'hidden' },
+  ],
+  [
+    { ...newer, check: 'up-to-date' },
+    { promoteAppUpdate: false, replace: 'primary' },
+  ],
+  [
+    { ...newer, check: 'up-to-date', canAct: false },
+    { promoteAppUpdate: true, replace: 'hidden' },
+  ],
+  [
+    { ...newer, check: 'download-failed' },
+    { promoteAppUpdate: true, replace: 'secondary' },
+  ],
+  [
+    { ...newer, check: 'checking' },
+    { promoteAppUpdate: true, replace: 'hidden' },
+  ],
+])('what a window offers when the server differs, case %#', (situation, offer) => {
+  expect(mismatchOffer(situation)).toEqual(offer)
+})
+
+test('a window older than its server says so, and loads again on request', async () => {
+  sessionStorage.setItem('orvane.serverVersion', '99.0.0')
+  onTestFinished(() => sessionStorage.removeItem('orvane.serverVersion'))
+  await openTestWindow({})
+  await expect.element(page.getByRole('heading', { name: 'The server is newer than this window' })).toBeVisible()
+  await expect.element(page.getByText(/The server runs Orvane 99.0.0/)).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Load again' })).toBeVisible()
+  expect(page.getByRole('button').elements()).toHaveLength(1)
 })

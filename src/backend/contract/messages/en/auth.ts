@@ -2,13 +2,20 @@ import type { MessageCatalog } from '../catalog.ts'
 
 export const auth = {
   'auth.aiCredits.title': 'AI credits',
-  'auth.gate.error.buildMismatch': 'This page and its server do not fit together',
-  'auth.gate.error.buildMismatchDetail':
-    'The server runs Orvane {server} and this page belongs to Orvane {app}. Load the page again, or update the older one.',
+  'auth.gate.error.buildMismatchDetail': 'The server runs Orvane {server}, and this is Orvane {app}.',
   'auth.gate.error.detail': 'Check your connection, then try again.',
+  'auth.gate.error.differentVersionReplaceSubtitle':
+    'Update Orvane here. If that doesn’t work, you can put this version on the server.',
+  'auth.gate.error.differentVersionSubtitle': 'Update Orvane here to go on.',
+  'auth.gate.error.differentVersionTitle': 'This window and its server are of different versions',
   'auth.gate.error.rejectedDetail': 'Sign in again to go on. Your agents keep working meanwhile.',
   'auth.gate.error.rejectedTitle': 'Your sign-in is no longer valid',
+  'auth.gate.error.replaceServer': 'Put this version on the server',
   'auth.gate.error.retry': 'Try again',
+  'auth.gate.error.serverNewerReplaceSubtitle':
+    'No newer version is to be had here, so you can put this one on the server.',
+  'auth.gate.error.serverNewerSubtitle': 'Update Orvane here to go on.',
+  'auth.gate.error.serverNewerTitle': 'The server is newer than this window',
   'auth.gate.error.title': 'Orvane could not check your sign-in',
   'auth.gate.loading': 'Starting Orvane',
   'auth.menu.refreshAccountDone': 'Your account is up to date',

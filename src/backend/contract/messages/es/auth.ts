@@ -3,14 +3,21 @@ import type { auth as english } from '../en/auth.ts'
 
 export const auth: TranslationOf<typeof english> = {
   'auth.aiCredits.title': 'Créditos de IA',
-  'auth.gate.error.buildMismatch': 'Esta página y su servidor no son compatibles',
-  'auth.gate.error.buildMismatchDetail':
-    'El servidor ejecuta Orvane {server} y esta página es de Orvane {app}. Vuelve a cargar la página o actualiza el más antiguo.',
+  'auth.gate.error.buildMismatchDetail': 'El servidor usa Orvane {server}, y esto es Orvane {app}.',
   'auth.gate.error.detail': 'Comprueba tu conexión y vuelve a intentarlo.',
+  'auth.gate.error.differentVersionReplaceSubtitle':
+    'Actualiza Orvane aquí. Si no funciona, puedes poner esta versión en el servidor.',
+  'auth.gate.error.differentVersionSubtitle': 'Actualiza Orvane aquí para continuar.',
+  'auth.gate.error.differentVersionTitle': 'Esta ventana y su servidor tienen versiones distintas',
   'auth.gate.error.rejectedDetail':
     'Vuelve a iniciar sesión para continuar. Mientras tanto, tus agentes siguen trabajando.',
   'auth.gate.error.rejectedTitle': 'Tu inicio de sesión ya no es válido',
+  'auth.gate.error.replaceServer': 'Poner esta versión en el servidor',
   'auth.gate.error.retry': 'Reintentar',
+  'auth.gate.error.serverNewerReplaceSubtitle':
+    'Aquí no hay ninguna versión más nueva, así que puedes poner esta en el servidor.',
+  'auth.gate.error.serverNewerSubtitle': 'Actualiza Orvane aquí para continuar.',
+  'auth.gate.error.serverNewerTitle': 'El servidor es más nuevo que esta ventana',
   'auth.gate.error.title': 'Orvane no pudo comprobar tu inicio de sesión',
   'auth.gate.loading': 'Iniciando Orvane',
   'auth.menu.refreshAccountDone': 'Tu cuenta está al día',
