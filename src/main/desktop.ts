@@ -2,7 +2,8 @@ import { release } from 'node:os'
 import { registerContractChannels } from '#contract/desktop-channels/contract-channels.ts'
 import { windowPresets } from '#contract/desktop-channels/host-bridge.ts'
 import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
-import { noConnections, noHostServers, noVoiceRuntime } from '#backend/server/stand-ins.ts'
+import { noConnections, noHostServers } from '#backend/server/stand-ins.ts'
+import { pagesFolder } from '#server/built-files.ts'
 import { installBrowserPane } from './browser-pane/install-browser-pane.ts'
 import { installClipboard } from './clipboard/install-clipboard.ts'
 import type { DesktopContext } from './desktop-context.ts'
@@ -31,6 +32,7 @@ import { countPageTraffic } from './start/page-diagnostics.ts'
 import type { StartMarks } from './start/start-marks.ts'
 import { installTray } from './tray/install-tray.ts'
 import { createDesktopUpdates, installUpdates } from './updates/desktop-updates.ts'
+import { createVoiceRuntime, serveVoiceModels } from './voice/voice-runtime.ts'
 import { createDesktopWindows } from './windows/desktop-windows.ts'
 import { installPageGuards } from './windows/health/page-guards.ts'
 import { openBrowserUrl } from './windows/open-browser.ts'
@@ -81,7 +83,13 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
       mark: options.mark,
       offer,
       tellPages: (event) => shell.windows().forEach(({ page }) => page.send(event)),
-      ...noVoiceRuntime,
+      createVoiceRuntime: () =>
+        createVoiceRuntime({
+          dataDir: shell.app.path('userData'),
+          uiDir: pagesFolder,
+          logger: logger.child('voice-runtime'),
+        }),
+      mirrorVoiceRuntime: (runtime) => serveVoiceModels(shell.session, runtime),
       serveArtifacts: (artifacts) => serveArtifactPreviews(shell.session, artifacts),
     },
     root,

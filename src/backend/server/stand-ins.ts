@@ -7,9 +7,6 @@ import type { Telemetry } from './services.ts'
 /** Nothing collects usage events. */
 export const noTelemetry: Telemetry = { track() {} }
 
-/** The desktop runs no speech models. */
-export const noVoiceRuntime = { createVoiceRuntime: () => null, mirrorVoiceRuntime() {} }
-
 /** The desktop knows no other machines: no connection is saved, and no window is bound to one. */
 export const noConnections = {
   savedConnections: () => [],

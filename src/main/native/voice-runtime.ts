@@ -23,6 +23,8 @@ export interface VoiceRuntime {
   setGpuProfile(profile: GpuProfile): Promise<unknown>
   /** Takes over what an earlier version kept among the settings. */
   migrateGpuProfile(stored: unknown): Promise<unknown>
+  /** Answers with a file of a speech model. */
+  serveModelFile(request: Request): Promise<Response>
 }
 
 /** `tellPages` reaches every window. They read anew what has changed. */

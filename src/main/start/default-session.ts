@@ -9,8 +9,7 @@ import type { StartMarks } from './start-marks.ts'
 export interface SessionServices extends Pick<StartMarks, 'mark'> {
   defaultSession: Pick<Session, 'onPermissionCheck'>
   logger: ScopedLogger
-  /** Nothing where speech models cannot run. */
-  createVoiceRuntime: () => VoiceRuntime | null
+  createVoiceRuntime: () => VoiceRuntime
   migrateGpuProfile: (runtime: VoiceRuntime) => Promise<unknown>
   /** Shows the runtime to the rest of the desktop. */
   mirrorVoiceRuntime: (runtime: VoiceRuntime) => void
@@ -25,24 +24,21 @@ export async function installSessionServices(deps: SessionServices): Promise<voi
   mark('media permission policy installed')
 
   const runtime = deps.createVoiceRuntime()
-  if (runtime) {
-    try {
-      await deps.migrateGpuProfile(runtime)
-    } catch (err) {
-      logger.child('voice-runtime').warn('failed to migrate desktop GPU profile', { err })
-    }
-    deps.mirrorVoiceRuntime(runtime)
+  try {
+    await deps.migrateGpuProfile(runtime)
+  } catch (err) {
+    logger.child('voice-runtime').warn('failed to migrate desktop GPU profile', { err })
   }
+  deps.mirrorVoiceRuntime(runtime)
   deps.installArtifactPreview()
-  if (runtime) deps.registerVoiceRuntimeIpc(runtime)
+  deps.registerVoiceRuntimeIpc(runtime)
   mark('voice runtime installed')
 }
 
 export interface DefaultSessionContext extends Pick<SessionServices, 'defaultSession' | 'logger' | 'mark'> {
   offer: (channels: NativeChannels) => void
   tellPages: (event: string) => void
-  /** Speech models, once the desktop can run them. */
-  createVoiceRuntime: () => VoiceRuntime | null
+  createVoiceRuntime: () => VoiceRuntime
   /** Shows the runtime to whoever serves its files. */
   mirrorVoiceRuntime: (runtime: VoiceRuntime) => void
   /** Serves pages that agents made, away from ours. */

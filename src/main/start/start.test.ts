@@ -118,7 +118,7 @@ test('the services of pages start in their order, whatever the old GPU profile s
     defaultSession: { onPermissionCheck: note('permissions') },
     logger: createTestLogger(lines),
     mark: (name: string) => void done.push(name),
-    createVoiceRuntime: (): VoiceRuntime | null => ({}) as VoiceRuntime,
+    createVoiceRuntime: () => ({}) as VoiceRuntime,
     migrateGpuProfile: () => Promise.reject(new Error('damaged')),
     mirrorVoiceRuntime: note('mirror'),
     installArtifactPreview: note('artifacts'),
@@ -126,10 +126,8 @@ test('the services of pages start in their order, whatever the old GPU profile s
   }
   await installSessionServices(services)
   const [first, last] = [['permissions', 'media permission policy installed'], 'voice runtime installed']
-  expect(done.splice(0)).toEqual([...first, 'mirror', 'artifacts', 'channels', last])
+  expect(done).toEqual([...first, 'mirror', 'artifacts', 'channels', last])
   expect(lines).toMatchObject([expect.stringContaining('failed to migrate desktop GPU profile')])
-  await installSessionServices({ ...services, createVoiceRuntime: () => null })
-  expect(done).toEqual([...first, 'artifacts', last])
 })
 
 test('only our own pages hear the person, and none sees them', () => {

@@ -1,17 +1,15 @@
 import { createSHA256 } from 'hash-wasm'
+import { voiceRuntimeCache } from '#common/remote-access/service-worker.ts'
 import type { VoiceModelFile } from '#contract/voice-models/pinned-file.ts'
 
 type Bytes = Uint8Array<ArrayBuffer>
-
-/** Names no host: nothing is ever fetched from it. What our caches hold is kept under addresses of this origin. */
-export const cacheOrigin = 'https://orvane-voice.local'
 
 /** The cache of checked model files. */
 export const modelCacheName = 'orvane-voice-models'
 
 /** The same content has one entry, whichever models and revisions it belongs to. */
 export const pinnedFileCacheKey = ({ sha256 }: Pick<VoiceModelFile, 'sha256'>): string =>
-  `${cacheOrigin}/voice-models/sha256/${sha256}`
+  `${voiceRuntimeCache.keyOrigin}/voice-models/sha256/${sha256}`
 
 /** Passes on what it gets, and fails as soon as that can't be the pinned file any more. */
 export function createVerifyingStream(

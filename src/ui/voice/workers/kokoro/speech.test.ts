@@ -58,12 +58,12 @@ test('short words are weak within a sentence and strong at its end', () => {
 })
 
 test('technical text becomes sounds, and no word is left out', () => {
-  const { phonemize } = createPronunciation((word) => {
+  const pronunciation = createPronunciation((word) => {
     const key = word.toLowerCase()
     return Object.hasOwn(dictionary, key) ? dictionary[key]!.split(' #', 1)[0] : undefined
   })
-  expect(phonemize('Hello, the worktree has 2 commits.')).toBe('həlˈO, ðə wˈɜɹktɹˌi hæz tˈu kəmˈɪts.')
-  expect(phonemize('constructor xqz')).toBe('kənstɹˈʌktəɹ ˈɛks kjˈu zˈi')
+  expect(pronunciation.phonemize('Hello, the worktree has 2 commits.')).toBe('həlˈO, ðə wˈɜɹktɹˌi hæz tˈu kəmˈɪts.')
+  expect(pronunciation.phonemize('constructor xqz')).toBe('kənstɹˈʌktəɹ ˈɛks kjˈu zˈi')
 })
 
 test.each([
