@@ -169,6 +169,8 @@ const steadySwitches = [
   '--disable-search-engine-choice-screen',
   `--disable-features=${unwantedFeatures.join()}`,
   '--hide-crash-restore-bubble',
+  // On Linux pages have no voices of the system without it.
+  '--enable-speech-dispatcher',
   '--noerrdialogs',
   // We try a failed page again ourselves; the browser's own tries would abort ours.
   '--disable-auto-reload',
