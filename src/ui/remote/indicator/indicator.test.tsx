@@ -1,0 +1,100 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import type { WindowConnectionState } from '#common/remote/window-connection-state.ts'
+import type { HostRemote } from '#contract/desktop-channels/page-prompts.ts'
+import { createChannel, openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import indicator from './remote-indicator.top-bar.tsx'
+
+const attic: ConnectionConfig = {
+  id: 'c1',
+  name: 'Attic',
+  type: 'ssh',
+  sshHost: 'attic.example',
+  sshUser: 'ada',
+  accent: 'purple',
+}
+const lab: ConnectionConfig = { id: 'c2', name: 'Laboratory with a rather long name', type: 'ssh', sshHost: 'lab' }
+const connected: WindowConnectionState = {
+  phase: 'connected',
+  config: attic,
+  rtt: 23.4,
+  buildIds: { daemon: '0.1.0+3f2a9c1b', available: '0.1.0+77b0d2aa' },
+}
+const nothingRuns = { agent: { listSessions: async () => [] }, terminal: { list: async () => [] } }
+
+function remoteOf(state: WindowConnectionState, of: HostRemote = {}): HostRemote {
+  return {
+    getState: async () => state,
+    onStateChanged: () => () => {},
+    getSaved: async () => [attic, lab],
+    listSwitchTargets: async () => [{ id: 'c2', name: lab.name, type: 'ssh', focusWindowId: null }],
+    ...of,
+  }
+}
+const button = (name: string | RegExp) => page.getByRole('button', { name })
+
+test('a window of another machine names it, and updates its server after asking', async () => {
+  await page.viewport(1100, 700)
+  const updateServer = vi.fn<NonNullable<HostRemote['updateServer']>>(async () => {})
+  const stops = [{ kind: 'terminal', label: 'npm run dev' }] as const
+  await openTestWindow({
+    topBar: [indicator],
+    client: nothingRuns,
+    native: {
+      bindingKind: 'remote',
+      remote: remoteOf(connected, {
+        updateServer,
+        getRestartCost: async () => ({ stops }),
+        disconnect: async () => {},
+        stopOwnServer: async () => {},
+        listPortForwards: async () => [
+          { remotePort: 3000, localPort: 3000 },
+          { remotePort: 5173, localPort: 40001 },
+        ],
+        onPortForwardsChanged: () => () => {},
+      }),
+    },
+  })
+  await button(/Attic/).click()
+  await expect.element(page.getByText('23 ms')).toBeVisible()
+  await page.screenshot({ path: '/work/h/18f/.cache/failed-tests/pop-host.png' })
+  await button('Update server').click()
+  await expect.element(page.getByText('npm run dev')).toBeVisible()
+  await page.screenshot({ path: '/work/h/18f/.cache/failed-tests/pop-update.png' })
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Update server' }).click()
+  expect(updateServer.mock.calls).toEqual([[attic]])
+})
+
+test('a window of this computer goes to a host, and says why that failed', async () => {
+  await page.viewport(1100, 700)
+  const progress = createChannel<unknown>()
+  const answer = Promise.withResolvers<void>()
+  const openTargetHere = vi.fn<NonNullable<HostRemote['openTargetHere']>>(() => answer.promise)
+  await openTestWindow({
+    topBar: [indicator],
+    client: nothingRuns,
+    native: {
+      bindingKind: 'local',
+      remote: remoteOf(
+        { phase: 'disconnected', rtt: null },
+        {
+          openTargetHere,
+          cancelConnect: async () => true,
+          getConnectProgress: async () => null,
+          onConnectProgress: progress.on as never,
+        },
+      ),
+    },
+  })
+  await button(/This computer/).click()
+  await button(/Laboratory/).click()
+  progress.send({ windowId: 1, configId: 'c2', progress: { stage: 'uploading', bytesDone: 30, bytesTotal: 100 } })
+  await expect.element(page.getByText('Copying the server… 30%')).toBeVisible()
+  await page.screenshot({ path: '/work/h/18f/.cache/failed-tests/pop-connecting.png' })
+  progress.send({ windowId: 1, progress: null })
+  answer.reject(new Error('ssh: connect to host lab port 22: Connection refused'))
+  await expect.element(page.getByRole('alert')).toHaveTextContent(/Unable to connect to Laboratory.*does not answer/)
+  await page.screenshot({ path: '/work/h/18f/.cache/failed-tests/pop-failed.png' })
+  await userEvent.keyboard('{Escape}')
+})

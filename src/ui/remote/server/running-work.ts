@@ -1,0 +1,61 @@
+import { useQuery } from '@tanstack/react-query'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { TerminalRecord } from '#common/terminal/records.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { agentSessionsQuery } from '#ui/foundation/cache/roster-query.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
+
+/** What runs on a server, by what a restart of it does to that. */
+export interface RunningWork {
+  interruptedAgentTurns: number
+  /** In processes of their own, which go on. */
+  orbiterActive: number
+  idleAgents: number
+  openTerminals: number
+  keptTerminals: number
+}
+
+const isWorking = ({ state }: SessionRecord) => state === 'running' || state === 'waiting'
+const isAlive = ({ state, external }: SessionRecord) =>
+  !external && state !== 'terminated' && state !== 'disconnected' && state !== 'errored'
+
+export function countRunningWork(
+  sessions: readonly SessionRecord[],
+  terminals: readonly TerminalRecord[],
+): RunningWork {
+  const alive = sessions.filter(isAlive)
+  const ending = alive.filter(({ orbiterStatus }) => !orbiterStatus)
+  // An agent in a terminal counts as a session.
+  const open = terminals.filter(({ exited, agentSessionId }) => !exited && !agentSessionId)
+  const kept = open.filter(({ persistent, endsWithOrvane }) => persistent && !endsWithOrvane)
+  return {
+    interruptedAgentTurns: ending.filter(isWorking).length,
+    orbiterActive: alive.filter((session) => session.orbiterStatus && isWorking(session)).length,
+    idleAgents: ending.filter((session) => !isWorking(session)).length,
+    openTerminals: open.length - kept.length,
+    keptTerminals: kept.length,
+  }
+}
+
+/** Of the server whose page the window shows. Null until both lists were read. */
+export function useServerRunningWork(enabled = true): RunningWork | null {
+  const client = useBackendClient()
+  const { data: sessions } = useQuery({ ...agentSessionsQuery(client), enabled })
+  const { data: terminals } = useQuery({ ...terminalsQuery(client), enabled })
+  return sessions && terminals ? countRunningWork(sessions, terminals) : null
+}
+
+/** What an update of the server stops, the worst first. */
+export function updateStateMessage(work: RunningWork | null, t: Translator): string {
+  if (!work) return t('remote.popover.updateState.unknown')
+  const { interruptedAgentTurns, orbiterActive, idleAgents, openTerminals, keptTerminals } = work
+  if (interruptedAgentTurns > 0) {
+    const key = openTerminals > 0 ? 'stopsAgentsAndTerminals' : 'stopsAgents'
+    return t(`remote.popover.updateState.${key}`, { count: interruptedAgentTurns })
+  }
+  if (openTerminals > 0) return t('remote.popover.updateState.closesTerminals')
+  if (idleAgents > 0) return t('remote.popover.updateState.stopsIdleAgents', { count: idleAgents })
+  if (orbiterActive > 0) return t('remote.popover.updateState.agentsKeepRunning', { count: orbiterActive })
+  return t(`remote.popover.updateState.${keptTerminals > 0 ? 'terminalsKeepRunning' : 'nothingRunning'}`)
+}
