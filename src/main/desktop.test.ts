@@ -93,7 +93,7 @@ describe.skipIf(noWindows)('the desktop', { timeout: 300_000 }, () => {
     await server.kill()
     window.page.reload()
     await see(window, `location.search + JSON.stringify(globalThis.__native?.window.peekPendingReconnect())`).toBe(
-      '?mode=recovery{"configId":"c1","postConnectRoute":"#/dashboard?session=far","cause":"page-failed"}',
+      '?mode=recovery{"configId":"c1","postConnectRoute":"#/dashboard?session=far","cause":"page-load"}',
     )
     expect(lines.map(({ message }) => message)).toContain(
       'remote page kept failing to load, showing the recovery screen',

@@ -5,7 +5,7 @@ import { parsePendingReconnect } from './pending-reconnect.ts'
 const required = { configId: 'c1', postConnectRoute: '#/' }
 
 test.each([
-  ['a whole record', { cause: 'page-failed', detail: 'x'.repeat(2000), name: 'Büro' }, true],
+  ['a whole record', { cause: 'page-load', detail: 'x'.repeat(2000), name: 'Büro' }, true],
   ['an unknown cause', { cause: 'whim' }, false],
   ['a detail that is too long', { detail: 'x'.repeat(2001) }, false],
   ['a name of two lines', { name: 'a\nb' }, false],

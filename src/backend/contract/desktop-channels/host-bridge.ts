@@ -170,7 +170,7 @@ export interface PendingReconnect {
   name?: string
 }
 
-export const reconnectCauses = ['connect-failed', 'connection-lost', 'page-failed', 'sign-in-needed'] as const
+export const reconnectCauses = ['update', 'restart', 'stopped', 'new-window', 'page-load', 'launch'] as const
 export type ReconnectCause = (typeof reconnectCauses)[number]
 
 export interface HostDialogs {

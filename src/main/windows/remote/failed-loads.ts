@@ -81,7 +81,7 @@ export function createFailedLoads(
     const connection = watched.get(window.id)?.connection
     if (connection?.kind !== 'remote') return
     const postConnectRoute = lastRoutes.get(window.id) ?? rootRoute
-    const pending: PendingReconnect = { configId: connection.configId, postConnectRoute, cause: 'page-failed' }
+    const pending: PendingReconnect = { configId: connection.configId, postConnectRoute, cause: 'page-load' }
     window.page.preset(windowPresets.bindingKind, 'local')
     window.page.preset(windowPresets.pendingReconnect, pending)
     windows

@@ -52,7 +52,7 @@ test('a splash ends once: converted, closed, cancelled, or landed with the error
   const place = { configId: 'c1', postConnectRoute: '#/here' }
   expect(replaceWithRecovery.mock.calls.map(([, , recovery]) => recovery)).toEqual([
     place,
-    { ...place, cause: 'connect-failed', detail: 'refused', name: 'Office' },
+    { ...place, cause: 'launch', detail: 'refused', name: 'Office' },
   ])
   expect([...waiting]).toEqual([converted.id])
 })

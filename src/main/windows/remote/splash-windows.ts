@@ -51,7 +51,7 @@ export function createSplashWindows({ records, openSplash, replaceWithRecovery }
       return replaceWithRecovery(window, record, {
         configId,
         postConnectRoute: record.route,
-        ...(error !== undefined && { cause: 'connect-failed', detail: error.slice(0, maxDetailLength), name }),
+        ...(error !== undefined && { cause: 'launch', detail: error.slice(0, maxDetailLength), name }),
       })
     } finally {
       records.leave(windowId)

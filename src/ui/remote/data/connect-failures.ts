@@ -37,6 +37,8 @@ export function sshPromptFailureMessage(text: string, name: string | undefined, 
   return key ? t(key, { name: name || t('remote.sshPrompt.thisMachine') }) : null
 }
 
+export const isSshPromptFailure = (text: string): boolean => promptFailures.some(([code]) => text.includes(code))
+
 /** The person gave the connect up, or dismissed a question of the host. There is nothing to tell them. */
 export const isGivenUp = (failure: unknown): boolean =>
   /operation was aborted|^aborted$|sign-in was cancelled|sign-in ended without an answer/i.test(textOfFailure(failure))

@@ -13,7 +13,6 @@ import pendingReconnect from './pending-reconnect.host.tsx'
 import sshPrompt from './ssh-prompt.host.tsx'
 import stopAgents, { confirmStopAgents } from './stop-agents.host.tsx'
 import { useHookHealthNotice } from './use-hook-health-notice.ts'
-import { ConnectingCancelOverlay } from './window-overlays.tsx'
 
 const shown = (text: string) => expect.element(page.getByText(text, { exact: true })).toBeVisible()
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -100,17 +99,6 @@ test('a pending reconnect is followed while it is shown, and not taken up again 
   changes.send(undefined)
   changes.send(pending('third'))
   await expect.element(page.getByText(/second|third/)).not.toBeInTheDocument()
-})
-
-test('a connection that was cancelled stays busy', async () => {
-  const cancelConnect = vi.fn<() => Promise<boolean>>(async () => true)
-  const remote = { connection: { configId: 'c', name: 'Attic' }, cancelConnect }
-  await openTestWindow({ pages: { dashboard: ConnectingCancelOverlay }, native: { remote } })
-  await shown('Connecting to Attic')
-  await userEvent.keyboard('{Enter}')
-  await expect.element(button('Cancel')).toHaveAttribute('aria-busy', 'true')
-  await userEvent.keyboard('{Enter}')
-  expect(cancelConnect).toHaveBeenCalledOnce()
 })
 
 test('a second question or folder picker answers the first with no', async () => {

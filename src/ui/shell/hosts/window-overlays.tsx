@@ -1,8 +1,5 @@
-import { useMutation } from '@tanstack/react-query'
-import { useId, useLayoutEffect, useRef } from 'react'
+import { useId, useLayoutEffect, useRef, type ReactNode } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { BootSky } from '#ui/foundation/start/boot-fallback.tsx'
 import styles from './hosts.module.css'
@@ -16,10 +13,24 @@ export const WindowDragBackdrop = () => (
   </div>
 )
 
+/** Stands over the whole window, and says why it can't be used now. */
+export function WindowCover({ title, slot, children }: { title: string; slot: string; children: ReactNode }) {
+  const titleId = useId()
+  return (
+    <div data-slot={slot} className={styles.cover}>
+      <BootSky />
+      <section aria-labelledby={titleId} className={styles.message}>
+        <h1 id={titleId}>{title}</h1>
+        {children}
+      </section>
+    </div>
+  )
+}
+
 interface CancelOverlayProps {
   title: string
   body: string
-  note?: string
+  note?: string | undefined
   onCancel: () => void
   cancelPending: boolean
   autoFocusCancel?: boolean
@@ -35,38 +46,17 @@ export function CancelOverlay({
   autoFocusCancel = false,
 }: CancelOverlayProps) {
   const t = useTranslation()
-  const titleId = useId()
   const cancel = useRef<HTMLButtonElement>(null)
   useLayoutEffect(() => {
     if (autoFocusCancel) cancel.current?.focus()
   }, [autoFocusCancel])
   return (
-    <div data-slot="cancel-overlay" className={styles.cover}>
-      <section aria-labelledby={titleId} className={styles.message}>
-        <h1 id={titleId}>{title}</h1>
-        <p role="status">{body}</p>
-        {note && <small>{note}</small>}
-        <Button ref={cancel} variant="ghost" loading={cancelPending} onClick={onCancel}>
-          {t('common.cancel')}
-        </Button>
-      </section>
-    </div>
-  )
-}
-
-export function ConnectingCancelOverlay() {
-  const t = useTranslation()
-  const remote = getHostBridge()?.remote
-  const isAgain = useBackendClient().connection?.state() === 'reconnecting'
-  const cancel = useMutation({ mutationFn: async () => (await remote?.cancelConnect?.()) ?? false })
-  const name = remote?.connection?.name
-  return (
-    <CancelOverlay
-      title={name ? t('topbar.connecting.title', { name }) : t('topbar.connecting.titleUnnamed')}
-      body={t(isAgain ? 'topbar.connecting.bodyAgain' : 'topbar.connecting.body')}
-      onCancel={() => cancel.mutate()}
-      cancelPending={cancel.isPending || cancel.data === true}
-      autoFocusCancel
-    />
+    <WindowCover title={title} slot="cancel-overlay">
+      <p role="status">{body}</p>
+      {note && <small>{note}</small>}
+      <Button ref={cancel} variant="ghost" loading={cancelPending} onClick={onCancel}>
+        {t('common.cancel')}
+      </Button>
+    </WindowCover>
   )
 }
