@@ -9,11 +9,12 @@ export interface TestBrowser extends AsyncDisposable {
   signIn(server: TestServer): Promise<Page>
 }
 
-export async function startBrowser(): Promise<TestBrowser> {
+/** `args` are further switches of the browser. */
+export async function startBrowser({ args = [] }: { args?: string[] } = {}): Promise<TestBrowser> {
   const executablePath = findBrowser()
   if (!executablePath)
     throw new Error('The tests need Chromium or a browser of its family. ORVANE_BROWSER can name one.')
-  const browser = await chromium.launch({ executablePath })
+  const browser = await chromium.launch({ executablePath, args })
   return {
     async signIn(server) {
       const context = await browser.newContext()

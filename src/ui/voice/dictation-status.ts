@@ -102,8 +102,9 @@ export interface VoiceNotice {
 export function voiceErrorNotice(
   status: VoiceStatus,
   translate: (key: PlainMessageKey) => string,
-  openMicSettings: () => void,
-  openVoiceSettings?: () => void,
+  /** Nothing where pages can't lead there. */
+  openMicSettings: (() => void) | undefined,
+  openVoiceSettings: (() => void) | undefined,
 ): VoiceNotice | undefined {
   if (status.state !== 'error' || !status.error) return undefined
   const { error, errorKind } = status
@@ -111,7 +112,9 @@ export function voiceErrorNotice(
     return {
       title: translate('chat.voice.permissionDeniedTitle'),
       message: translate('chat.voice.permissionDeniedBody'),
-      actions: [{ label: translate('chat.voice.openMicSettings'), effect: 'in-place', onClick: openMicSettings }],
+      actions: openMicSettings
+        ? [{ label: translate('chat.voice.openMicSettings'), effect: 'in-place', onClick: openMicSettings }]
+        : [],
     }
   }
   const title = translate('chat.voice.error')

@@ -1,10 +1,12 @@
 import { hotkeyOverridesKey, isHotkeyOverrides } from '#contract/hotkeys/overrides.ts'
+import { voiceEngines } from '#contract/voice-models/engines.ts'
 import { kokoroVoiceIds } from '#contract/voice-models/kokoro.ts'
 import { defaultApp, editorIds } from './choices.ts'
 import type { SettingValueType } from './definitions.ts'
 import { isHexColor } from './texts.ts'
 import { validateSettingValue } from './validate.ts'
 import { settings, type SettingId } from './values.ts'
+import { isDeviceChoice, stopBehaviors } from './voice-choices.ts'
 
 /** Settings of the catalogue that belong to the device: how things look and what opens where. */
 const localSettings: readonly SettingId[] = [
@@ -34,6 +36,8 @@ const onOff = { kind: 'enum', values: ['off', 'on'] } as const
 
 /** Device preferences that no settings entry stands for: pages remember them where the user changes them. */
 const rememberedChoices: Readonly<Record<string, SettingValueType>> = {
+  'voice.engine': { kind: 'enum', values: voiceEngines },
+  'voice.stopBehavior': { kind: 'enum', values: stopBehaviors },
   'readAloud.engine': { kind: 'enum', values: ['system', 'kokoro'] },
   'readAloud.voice': { kind: 'string', maxLength: 256 },
   'readAloud.kokoroVoice': { kind: 'enum', values: kokoroVoiceIds },
@@ -57,6 +61,8 @@ const guardOf =
 const guards: ReadonlyMap<string, Guard> = new Map([
   ...localSettings.map((id) => [settings[id].key, guardOf(settings[id].type)] as const),
   ...Object.entries(rememberedChoices).map(([key, type]) => [key, guardOf(type)] as const),
+  ['voice.microphone', isDeviceChoice],
+  ['readAloud.speaker', isDeviceChoice],
   [hotkeyOverridesKey, isHotkeyOverrides],
 ])
 

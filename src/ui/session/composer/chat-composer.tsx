@@ -73,7 +73,7 @@ export function ChatComposer({
     [],
   )
 
-  const { prepareSend, resetLedger } = useDictationLedger(() => draft.read().text)
+  const { prepareSend, resetLedger, onDictated } = useDictationLedger(() => draft.read().text)
   const { bindComposer } = sending
   useEffect(
     () =>
@@ -129,6 +129,8 @@ export function ChatComposer({
           onInterruptAndSend={interrupt}
           onSendAfterTurn={turnActive ? sendAfterTurn : undefined}
           onTextReplaced={resetLedger}
+          onDictated={onDictated}
+          dictationHotkeyScope="chat"
           {...(onQuoteClick && { onQuoteClick })}
           options={options}
         >

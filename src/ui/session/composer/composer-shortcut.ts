@@ -4,19 +4,21 @@ import { useCommandBus } from '#ui/components/primitives/hotkeys/hotkeys-context
 import { useKeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
 import { useZoneCommand } from '#ui/components/primitives/hotkeys/use-zone-command.ts'
 
-/** Runs a command's key while the focus is somewhere in the composer. */
+/** Runs a command's key while the focus is somewhere in the composer, or anywhere in the zone `scope` around it. */
 export function useComposerShortcut(
   hotkeyId: string,
   root: RefObject<HTMLElement | null>,
   enabled: boolean,
   run: () => void,
+  scope: string | null = null,
 ): void {
-  const chat = useKeyboardZone('chat')
+  const chat = useKeyboardZone(scope ?? 'chat')
   const innermost = useKeyboardZone()
   const zone = chat ?? innermost
   const handle = () => {
     const { current: element } = root
-    if (!element?.isConnected || !element.contains(document.activeElement)) return commandDeclined
+    const isInside = scope !== null || element?.contains(document.activeElement)
+    if (!element?.isConnected || !isInside) return commandDeclined
     run()
   }
   useZoneCommand(useCommandBus(), hotkeyId, handle, { ...(zone && { zone }), fallbackWhenNoZone: !zone, enabled })

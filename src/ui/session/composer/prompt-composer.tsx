@@ -1,14 +1,17 @@
+import { useComposedRefs } from '@radix-ui/react-compose-refs'
 import { Paperclip } from 'lucide-react'
 import { useImperativeHandle, useMemo, useRef, useState, type ReactNode, type Ref } from 'react'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useEffectiveCombo } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import { ComposerCardFooter, ComposerCardFrame } from '#ui/tasks/composer/composer-card.tsx'
 import { DraftAttachments } from './attachments/draft-attachments.tsx'
 import type { FileAccess } from './attachments/file-access.ts'
 import { useAttachments, type AttachmentsController } from './attachments/use-attachments.ts'
 import styles from './composer.module.css'
 import { ComposerToolButton } from './composer-tool-button.tsx'
+import type { DictationOutcome } from './dictation/dictation-ledger.ts'
 import type { PromptDraft } from './drafts/session-drafts.ts'
 import { useDraft } from './drafts/use-draft.ts'
 import { DropToAttachOverlay, useFileDrop } from './drop-overlay.tsx'
@@ -22,6 +25,8 @@ import { useKnownTokens } from './suggestions/known-tokens.ts'
 import { SuggestionList } from './suggestions/suggestion-list.tsx'
 import type { SuggestionSource } from './suggestions/suggestion-source.ts'
 import { suggestionId, useSuggestions } from './suggestions/use-suggestions.ts'
+
+const DictationButton = trackLazyResidency(() => import('./dictation/dictation-button.tsx'), 'DictationButton')
 
 export interface PromptComposerHandle {
   focus(): void
@@ -49,6 +54,8 @@ export interface PromptComposerProps {
   onQuoteClick?: (index: number) => void
   /** What somebody has dictated is gone from the text. */
   onTextReplaced?: () => void
+  /** Words were spoken into the text. */
+  onDictated?: (outcome: DictationOutcome) => void
   /** Hears of pasted text; answers whether that is attached instead of written. */
   addPastedText: (text: string) => boolean
   /** Above the text, inside the frame. */
@@ -80,6 +87,7 @@ export function PromptComposer({
   suggestions: sources = noSources,
   onQuoteClick,
   onTextReplaced,
+  onDictated,
   addPastedText,
   header,
   working = false,
@@ -89,6 +97,7 @@ export function PromptComposer({
   const t = useTranslation()
   const editor = useRef<ComposerEditorHandle>(null)
   const [frame, setFrame] = useState<HTMLElement | null>(null)
+  const root = useRef<HTMLElement>(null)
   const attachments = useDraft(draft, (content) => content.attachments)
   const files = useAttachments(draft, access)
   const { isDragging, dropTarget } = useFileDrop(disabled ? ignoreFiles : files.add)
@@ -118,7 +127,7 @@ export function PromptComposer({
     <>
       {open && <SuggestionList suggestions={open} label={t('composer.suggestions')} anchor={frame} />}
       <ComposerCardFrame
-        ref={setFrame}
+        ref={useComposedRefs(setFrame, root)}
         data-slot="prompt-composer"
         working={working}
         className={mergeClassNames(styles.frame, disabled && styles.disabled)}
@@ -157,7 +166,19 @@ export function PromptComposer({
           }}
         />
         <ComposerCardFooter
-          start={<AttachButton files={files} disabled={disabled} />}
+          start={
+            <>
+              <AttachButton files={files} disabled={disabled} />
+              <DictationButton
+                draft={draft}
+                editor={editor}
+                root={root}
+                disabled={disabled}
+                onSend={onSend}
+                onDictated={onDictated}
+              />
+            </>
+          }
           end={
             <>
               {options}

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { openMicrophone, requestMicrophonePermission, type DeviceChoice } from './open-microphone.ts'
+import type { DeviceChoice } from '#contract/settings/voice-choices.ts'
+import { openMicrophone } from './open-microphone.ts'
 import { createPartialWindow } from './partial-window.ts'
 import { hasSpeechEnergy, recordedSpeechGate } from './speech-gate.ts'
 
@@ -41,35 +42,6 @@ test('without the chosen microphone the default one is used, and told once', asy
   await openMicrophone(options)
   await openMicrophone(options)
   expect([mediaDevices.opened, told]).toEqual([['default', 'default'], ['Desk']])
-})
-
-interface SystemAnswers {
-  status: string
-  grants?: boolean
-  supported?: boolean
-  abortsWhileAsking?: boolean
-}
-
-test.each<[SystemAnswers, string]>([
-  [{ status: 'denied' }, 'denied'],
-  [{ status: 'not-determined', grants: false }, 'denied'],
-  [{ status: 'not-determined', grants: true }, 'proceed'],
-  [{ status: 'granted' }, 'proceed'],
-  [{ status: 'not-determined', abortsWhileAsking: true }, 'aborted'],
-  [{ status: 'denied', supported: false }, 'proceed'],
-])('with %o, the permission is %s', async (given, answer) => {
-  let isAborted = false
-  const { status, grants = true, supported = true, abortsWhileAsking = false } = given
-  const gate = {
-    isAborted: () => isAborted,
-    isSupported: () => supported,
-    getStatus: async () => status,
-    async requestAccess() {
-      isAborted = abortsWhileAsking
-      return grants
-    },
-  }
-  expect(await requestMicrophonePermission(gate)).toBe(answer)
 })
 
 test('live text begins with what came just before the speech, and ends with the window', () => {

@@ -1,8 +1,4 @@
-export interface DeviceChoice {
-  id: string
-  /** Finds the device again when its id has changed. */
-  label: string
-}
+import type { DeviceChoice } from '#contract/settings/voice-choices.ts'
 
 export interface MicrophoneOptions {
   mediaDevices?: Pick<MediaDevices, 'getUserMedia' | 'enumerateDevices'>
@@ -55,24 +51,4 @@ export async function openMicrophone({
   failedIds.set(mediaDevices, failed.add(choice.id))
   notice?.('audioinput', choice.label)
   return stream
-}
-
-/** What the desktop knows of the system's permission to hear. */
-export interface PermissionGate {
-  isAborted: () => boolean
-  isSupported: () => boolean
-  getStatus: () => Promise<string>
-  requestAccess: () => Promise<boolean>
-}
-
-export async function requestMicrophonePermission(gate: PermissionGate): Promise<'aborted' | 'denied' | 'proceed'> {
-  if (gate.isAborted()) return 'aborted'
-  if (!gate.isSupported()) return 'proceed'
-  const status = await gate.getStatus()
-  if (gate.isAborted()) return 'aborted'
-  if (status === 'denied' || status === 'restricted') return 'denied'
-  if (status !== 'not-determined') return 'proceed'
-  const isGranted = await gate.requestAccess()
-  if (gate.isAborted()) return 'aborted'
-  return isGranted ? 'proceed' : 'denied'
 }

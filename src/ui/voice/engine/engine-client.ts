@@ -54,3 +54,13 @@ export interface SpeechStream {
 export class VoiceCancelledError extends Error {
   override name = 'VoiceCancelledError'
 }
+
+/** The worker has said nothing for too long. */
+export class VoiceTimeoutError extends Error {
+  override name = 'VoiceTimeoutError'
+}
+
+/** Another window has the engine, or it is being removed. */
+export class EngineBusyError extends Error {
+  override name = 'EngineBusyError'
+}

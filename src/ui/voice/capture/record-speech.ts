@@ -1,0 +1,69 @@
+/* oxlint-disable import/default -- the bundler answers with the address of the processor */
+import type { Samples } from '#ui/voice/workers/messages.ts'
+import processor from './recorder-worklet.ts?worker&url'
+import { joinSegments } from './speech-gate.ts'
+
+/** What speech models take. */
+export const speechSampleRate = 16_000
+
+export interface SpeechRecorder {
+  /** Answers all that was said, at 16 kHz. */
+  stop(): Promise<Samples>
+}
+
+/** Leaves the stream's tracks to whoever opened them. */
+export async function recordSpeech(stream: MediaStream): Promise<SpeechRecorder> {
+  const { context, source } = connectStream(stream)
+  try {
+    await context.audioWorklet.addModule(processor)
+  } catch (err) {
+    await context.close()
+    throw err
+  }
+  const recorder = new AudioWorkletNode(context, 'speech-recorder', {
+    numberOfOutputs: 0,
+    channelCount: 1,
+    channelCountMode: 'explicit',
+  })
+  const batches: Samples[] = []
+  const { promise: whole, resolve } = Promise.withResolvers<void>()
+  recorder.port.addEventListener('message', ({ data }: MessageEvent<Samples | null>) =>
+    data ? batches.push(data) : resolve(),
+  )
+  recorder.port.start()
+  source.connect(recorder)
+  return {
+    async stop() {
+      recorder.port.postMessage('stop')
+      await whole
+      const { sampleRate } = context
+      await context.close()
+      const samples = joinSegments(batches, 0)
+      return sampleRate === speechSampleRate ? samples : resample(samples, sampleRate)
+    },
+  }
+}
+
+/** Some browsers take a microphone only at its own rate. */
+function connectStream(stream: MediaStream): { context: AudioContext; source: MediaStreamAudioSourceNode } {
+  const context = new AudioContext({ sampleRate: speechSampleRate })
+  try {
+    return { context, source: context.createMediaStreamSource(stream) }
+  } catch {
+    void context.close()
+    const own = new AudioContext()
+    return { context: own, source: own.createMediaStreamSource(stream) }
+  }
+}
+
+async function resample(samples: Samples, sampleRate: number): Promise<Samples> {
+  if (samples.length === 0) return samples
+  const length = Math.ceil((samples.length * speechSampleRate) / sampleRate)
+  const context = new OfflineAudioContext(1, length, speechSampleRate)
+  const source = context.createBufferSource()
+  source.buffer = context.createBuffer(1, samples.length, sampleRate)
+  source.buffer.copyToChannel(samples, 0)
+  source.connect(context.destination)
+  source.start()
+  return (await context.startRendering()).getChannelData(0)
+}

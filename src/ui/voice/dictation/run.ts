@@ -1,0 +1,87 @@
+import type { SpeechPrecision, VoiceModelRecord } from '#common/records/speech-model.ts'
+import type { VoiceEngineChoice } from '#contract/voice-models/engines.ts'
+import type { EngineClient } from '#ui/voice/engine/engine-client.ts'
+import { acquireEngineLease } from '#ui/voice/engine/engines.ts'
+import type { EngineLease } from '#ui/voice/engine/leases.ts'
+import { prepareSpeechDetector } from '#ui/voice/engine/runtime-assets.ts'
+import { createWhisperClient, whisperWorker } from '#ui/voice/engine/whisper-engine.ts'
+
+export interface DictationRunConfig {
+  engine: VoiceEngineChoice
+  /** The chosen language wins over the one that is heard. */
+  forceLanguage: boolean
+  /** Words that the person taught it. */
+  learnedTerms: readonly string[]
+  /** Of Whisper. */
+  model?: Pick<VoiceModelRecord, 'size' | 'modelId' | 'revision'>
+  webgpuDtype?: SpeechPrecision | undefined
+  /** `streaming` writes while the person speaks; else a finished recording is transcribed. */
+  mode: 'streaming' | 'push-to-talk'
+}
+
+/** The dictation was stopped, or another has taken its place: no error to show. */
+export class RunEndedError extends Error {
+  override name = 'RunEndedError'
+}
+
+let lastId = 0
+
+/** What one dictation holds: its engine, until it is released. */
+export class DictationRun {
+  readonly id = ++lastId
+  readonly config: Readonly<DictationRunConfig>
+  readonly #lease: EngineLease
+  #client: EngineClient | undefined
+  #isActive = true
+
+  constructor(config: DictationRunConfig) {
+    this.config = Object.freeze({ ...config })
+    this.#lease = acquireEngineLease(config.engine)
+  }
+
+  get active(): boolean {
+    return this.#isActive
+  }
+
+  get client(): EngineClient {
+    this.assertActive()
+    if (!this.#client) throw new RunEndedError()
+    return this.#client
+  }
+
+  assertActive(): void {
+    if (!this.#isActive) throw new RunEndedError()
+  }
+
+  async wait<Value>(promise: Promise<Value>): Promise<Value> {
+    const value = await promise.catch((err: unknown) => {
+      this.assertActive()
+      throw err
+    })
+    this.assertActive()
+    return value
+  }
+
+  /** Makes the engine ready, and answers where the speech detector's files are. */
+  async prepare(): Promise<string> {
+    const detector = await this.wait(prepareSpeechDetector())
+    await this.wait(this.#lease.activate())
+    const { model, webgpuDtype, forceLanguage, learnedTerms, mode } = this.config
+    if (!model) throw new Error('No speech model is installed')
+    const { size, modelId, revision } = model
+    const fields = { size, modelId, revision, webgpuDtype }
+    this.#client = createWhisperClient({ model: fields, forceLanguage, learnedTerms })
+    if (webgpuDtype) {
+      // What fails here fails again, and is told, when there is something to transcribe.
+      whisperWorker
+        .ask({ type: 'prewarm', ...fields, streaming: mode === 'streaming' }, 'prewarm:done')
+        .result.catch(() => {})
+    }
+    return detector
+  }
+
+  release(): void {
+    this.#isActive = false
+    this.#lease.release()
+  }
+}

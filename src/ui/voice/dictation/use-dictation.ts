@@ -1,0 +1,123 @@
+import { useRouter } from '@tanstack/react-router'
+import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
+import { isDeviceChoice } from '#contract/settings/voice-choices.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
+import { usePages } from '#ui/foundation/routes/page-directory.ts'
+import { toPlace } from '#ui/foundation/routes/to-place.ts'
+import { useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { settingsLocation } from '#ui/foundation/settings/settings-entries.ts'
+import { voiceErrorNotice, type VoiceStatus } from '#ui/voice/dictation-status.ts'
+import type { VoiceEngineState } from '#ui/voice/engine/use-voice-engine.ts'
+import { microphoneKey, useDictationLanguage } from '#ui/voice/engine/voice-settings.ts'
+import { startDictation, type Dictation, type DictationPlace, type Heard } from './dictation.ts'
+import type { DictationRunConfig } from './run.ts'
+import { useOnScreen } from './use-on-screen.ts'
+
+const idle = createPageValue<VoiceStatus>({ state: 'idle' })
+const nothingHeard = createPageValue('')
+
+/** What this page could record with; the browser gives no microphone to a page that others can listen in on. */
+function findObstacle(): VoiceStatus | undefined {
+  if (!isSecureContext) return { state: 'insecure-context' }
+  const canRecord = Boolean(navigator.mediaDevices?.getUserMedia) && 'AudioWorkletNode' in globalThis
+  return canRecord ? undefined : { state: 'unsupported' }
+}
+
+export interface DictationField {
+  /** The element that shows the text. */
+  root: RefObject<Element | null>
+  engine: Pick<VoiceEngineState, 'dictating' | 'whisperModel'>
+  mode: DictationRunConfig['mode']
+  learnedTerms: readonly string[]
+}
+
+/** Where this dictation's words go, whatever the page shows by then. */
+export interface DictationSink {
+  target: string | null
+  readDraft: () => string
+  onHeard: (heard: Heard, dictation: Pick<Dictation, 'cancel'>) => void
+}
+
+/** The dictations of one place to write in, one after the other. */
+export function useDictation({ root, engine, mode, learnedTerms }: DictationField) {
+  const t = useTranslation()
+  const language = useDictationLanguage()
+  const { value: microphone } = useSettingWithLocal(microphoneKey)
+  const { mutate: saveSetting } = useSetSetting()
+  const settings = useVoiceSettingsPlace()
+  const [dictation, setDictation] = useState<Dictation | null>(null)
+  const status = usePageValue(dictation?.status ?? idle)
+  const partial = usePageValue(dictation?.partial ?? nothingHeard)
+  const isOnScreen = useOnScreen(root, isUnderWay(status))
+  const latest = useRef<Dictation | null>(null)
+
+  // Whoever leaves while they speak finds what they said in the draft.
+  useEffect(() => () => latest.current?.stop('keep-draft'), [])
+
+  const tell = useEffectEvent((now: VoiceStatus) => {
+    const notice = voiceErrorNotice(now, t, undefined, settings('voice-engine'))
+    if (notice) toast.error({ id: 'dictation', ...notice })
+  })
+  useEffect(() => tell(status), [status])
+
+  const { whisperModel: model, dictating } = engine
+  const obstacle = findObstacle()
+  return {
+    status: obstacle ?? status,
+    partial,
+    /** Only then does it make sense to ask for an engine. */
+    canRecord: obstacle === undefined,
+    isUnderWay: isUnderWay(status),
+    stop: () => dictation?.stop('follow-setting'),
+    start({ target, readDraft, onHeard }: DictationSink): void {
+      if (obstacle || isUnderWay(status) || !dictating || !model) return
+      toast.dismiss('dictation')
+      const place: DictationPlace = {
+        target,
+        readDraft,
+        isOnScreen: () => isOnScreen.current,
+        onHeard: (heard) => onHeard(heard, started),
+        onNothingHeard: () => toast.info({ id: 'dictation', title: t('chat.voice.nothingHeard') }),
+      }
+      const started = startDictation(
+        {
+          engine: dictating,
+          mode,
+          learnedTerms,
+          forceLanguage: language !== undefined && language !== 'auto',
+          language: language === 'auto' ? undefined : language,
+          model,
+          webgpuDtype: model.dtype ?? undefined,
+          microphone: {
+            readChoice: () => (isDeviceChoice(microphone) ? microphone : null),
+            saveChoice: (choice) => saveSetting({ key: microphoneKey, value: JSON.stringify(choice) }),
+            notice: (_kind, device) =>
+              toast.info({
+                id: 'microphone',
+                title: t('chat.voice.otherMicrophone'),
+                message: t('chat.voice.otherMicrophoneBody', { device }),
+              }),
+          },
+        },
+        place,
+      )
+      latest.current = started
+      setDictation(started)
+    },
+  }
+}
+
+const atRest = new Set<VoiceStatus['state']>(['idle', 'error', 'missing-model', 'insecure-context', 'unsupported'])
+const isUnderWay = ({ state }: VoiceStatus) => !atRest.has(state)
+
+/** Answers how to go to a section of the voice settings; nothing in a window that has none. */
+export function useVoiceSettingsPlace(): (sectionId: string) => (() => void) | undefined {
+  const router = useRouter()
+  const pages = usePages()
+  return (sectionId) => {
+    const place = settingsLocation(pages, { sectionId })
+    return place && (() => void toPlace(router, 'settings', place))
+  }
+}

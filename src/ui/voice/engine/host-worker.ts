@@ -1,0 +1,30 @@
+import type { HostBridge } from '#contract/desktop-channels/host-bridge.ts'
+
+type Refusal = 'resolver-threw' | 'empty-result' | 'invalid-result'
+
+/**
+ * The address that a worker's script is started from: with the application's own mark where that keeps models for all of its
+ * windows. No other answer of the application is taken.
+ */
+export function toHostCachedWorkerUrl(
+  url: string,
+  host: Pick<HostBridge, 'voiceRuntime'> | undefined,
+  report: (reason: Refusal, answer?: unknown) => void = () => {},
+): string {
+  const resolve = host?.voiceRuntime?.resolveHostCachedWorkerUrl
+  if (!resolve) return url
+  const refuse = (reason: Refusal, answer?: unknown): never => {
+    report(reason, answer)
+    throw new Error(`The speech worker has no address: ${reason}`)
+  }
+  let answer: string | undefined
+  try {
+    answer = resolve(url)
+  } catch {
+    return refuse('resolver-threw')
+  }
+  if (!answer) return refuse('empty-result')
+  const expected = new URL(url, location.href)
+  expected.searchParams.set('host-model-cache', '1')
+  return URL.parse(answer, location.href)?.href === expected.href ? answer : refuse('invalid-result', answer)
+}

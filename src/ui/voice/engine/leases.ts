@@ -1,0 +1,88 @@
+import { createPageValue } from '#ui/foundation/page-value.ts'
+import type { VoiceEngineChoice } from '#contract/voice-models/engines.ts'
+import { EngineBusyError, VoiceCancelledError } from './engine-client.ts'
+
+/** What a dictation may ask, from now until its lease ends. */
+export interface EngineDescriptor {
+  engine: VoiceEngineChoice
+}
+
+export interface EngineLease {
+  /** Loads the engine's model; each call answers the same promise. */
+  activate(): Promise<EngineDescriptor>
+  release(): void
+}
+
+type ModelEngine = Exclude<VoiceEngineChoice, 'whisper'>
+
+export interface ModelLoads {
+  load: (engine: ModelEngine) => Promise<unknown>
+  unload: (engine: ModelEngine) => void
+}
+
+/** Counts who uses which engine. A model stays loaded while anybody does; Whisper's worker keeps its own. */
+export function createEngineLeases({ load, unload }: ModelLoads) {
+  const book = new Map<VoiceEngineChoice, { live: number; isUsed: boolean }>()
+  const current = createPageValue<VoiceEngineChoice | undefined>(undefined)
+  let suspensions = 0
+  let activations: Promise<unknown> = Promise.resolve()
+
+  function entryOf(engine: VoiceEngineChoice) {
+    let entry = book.get(engine)
+    if (!entry) book.set(engine, (entry = { live: 0, isUsed: false }))
+    return entry
+  }
+
+  return {
+    /** The engine that was activated last. */
+    current,
+    /** While models change on the disk, nobody gets an engine. Answers what ends that. */
+    suspend(): () => void {
+      suspensions += 1
+      let isOver = false
+      return () => {
+        if (!isOver) suspensions -= 1
+        isOver = true
+      }
+    },
+    acquireEngineLease(engine: VoiceEngineChoice): EngineLease {
+      if (suspensions > 0) return { activate: () => Promise.reject(new EngineBusyError()), release: () => {} }
+      const entry = entryOf(engine)
+      entry.live += 1
+      let isReleased = false
+      let activation: Promise<EngineDescriptor> | undefined
+      const assertLive = () => {
+        if (isReleased) throw new VoiceCancelledError()
+      }
+
+      async function activate(): Promise<EngineDescriptor> {
+        assertLive()
+        current.set(engine)
+        if (engine === 'whisper') {
+          entry.isUsed = true
+          return { engine }
+        }
+        const turn = activations.then(async () => {
+          assertLive()
+          entry.isUsed = true
+          await load(engine)
+          assertLive()
+          return { engine }
+        })
+        activations = turn.catch(() => {})
+        return turn
+      }
+      return {
+        activate: () => (activation ??= activate()),
+        release() {
+          if (isReleased) return
+          isReleased = true
+          entry.live -= 1
+          if (entry.live > 0 || engine === 'whisper' || !entry.isUsed) return
+          entry.isUsed = false
+          unload(engine)
+        },
+      }
+    },
+  }
+}

@@ -1,0 +1,114 @@
+import type { WhisperModelFields, WhisperReply, WhisperRequest, WhisperResult } from '#ui/voice/workers/messages.ts'
+import { speechSampleRate } from '#ui/voice/capture/record-speech.ts'
+import type { EngineClient, SpeechStream, SpokenText, TranscribeOptions, VoiceRequest } from './engine-client.ts'
+import { createWorkerClient } from './worker-client.ts'
+
+export const createWhisperWorker = () => createWorkerClient<WhisperRequest, WhisperReply>('whisper')
+
+/** The one that dictations use. It keeps its model loaded for the next one. */
+export const whisperWorker = createWhisperWorker()
+
+/** The first run on a graphics processor prepares it, and a processor alone takes longer than the speech. */
+const patienceFor = (samples: number) => 120_000 + 10 * ((1000 * samples) / speechSampleRate)
+
+const toSpokenText = ({ text, runtimeBackend, elapsedMs }: WhisperResult): SpokenText => ({
+  text,
+  backend: runtimeBackend,
+  elapsedMs,
+})
+
+export interface WhisperClientOptions {
+  model: WhisperModelFields
+  forceLanguage: boolean
+  /** Words that the person taught it. */
+  learnedTerms: readonly string[]
+}
+
+export function createWhisperClient({ model, forceLanguage, learnedTerms }: WhisperClientOptions): EngineClient {
+  const hintsOf = ({ language, draft }: TranscribeOptions) => ({
+    ...(language !== undefined && { language }),
+    forceLanguage,
+    promptContext: [learnedTerms.join(', '), draft].filter(Boolean).join('. '),
+  })
+  return {
+    engine: 'whisper',
+    transcribe(audio, options): VoiceRequest<SpokenText> {
+      const request = whisperWorker.ask(
+        { type: 'transcribe', ...model, ...hintsOf(options), audio, sampleRate: speechSampleRate },
+        'transcribe:done',
+        { patienceMs: patienceFor(audio.length) },
+      )
+      return { ...request, result: request.result.then(({ result }) => toSpokenText(result)) }
+    },
+    startStream({ onPartial, onSegment, onFailed, onBackpressure, ...options }): SpeechStream {
+      const streamId = `stream-${++lastStream}`
+      const open = new Set<number>()
+      const { promise: allAnswered, resolve: answeredAll } = Promise.withResolvers<void>()
+      let isFinishing = false
+      const settle = (segmentIndex: number) => {
+        open.delete(segmentIndex)
+        if (isFinishing && open.size === 0) answeredAll()
+      }
+      const failAll = (error: Error) => {
+        for (const segmentIndex of open) {
+          onFailed(segmentIndex, error)
+          settle(segmentIndex)
+        }
+      }
+      const stopHearing = [
+        whisperWorker.subscribe((reply) => {
+          if (!('streamId' in reply) || reply.streamId !== streamId) return
+          switch (reply.type) {
+            case 'segment-transcription-partial':
+              return onPartial(reply.segmentIndex, reply.text)
+            case 'segment-transcription':
+              onSegment(reply.segmentIndex, toSpokenText(reply.result))
+              return settle(reply.segmentIndex)
+            case 'segment-failed':
+              onFailed(reply.segmentIndex, new Error(reply.message))
+              return settle(reply.segmentIndex)
+            case 'stream-backpressure':
+              return onBackpressure(reply.paused)
+          }
+        }),
+        whisperWorker.onEnd(failAll),
+      ]
+      const started = whisperWorker.ask(
+        { type: 'start-stream', streamId, ...model, ...hintsOf(options) },
+        'stream-started',
+        { patienceMs: patienceFor(0) },
+      )
+      started.result.catch(failAll)
+      const end = () => {
+        for (const stop of stopHearing) stop()
+        if (whisperWorker.isRunning()) whisperWorker.send({ type: 'stop-stream', streamId })
+      }
+      return {
+        started: started.result.then(() => {}),
+        enqueue(segmentIndex, audio) {
+          open.add(segmentIndex)
+          whisperWorker.send({
+            type: 'enqueue-stream-segment',
+            streamId,
+            segmentIndex,
+            audio,
+            sampleRate: speechSampleRate,
+          })
+        },
+        async finish() {
+          isFinishing = true
+          if (open.size > 0) await allAnswered
+          end()
+        },
+        cancel() {
+          started.cancel()
+          end()
+          open.clear()
+          answeredAll()
+        },
+      }
+    },
+  }
+}
+
+let lastStream = 0

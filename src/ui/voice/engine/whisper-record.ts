@@ -1,0 +1,57 @@
+import { isVoiceModelRecord, type VoiceModelRecord } from '#common/records/speech-model.ts'
+import { speechModelById } from '#contract/voice-models/whisper.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+
+/** Which Whisper model is installed. */
+export interface WhisperRecordStore {
+  get(): Promise<VoiceModelRecord | null>
+  set(record: VoiceModelRecord): Promise<void>
+  clear(): Promise<void>
+}
+
+const readRecord = (value: unknown) => (isVoiceModelRecord(value, speechModelById) ? value : null)
+
+const place = { database: 'orvane-voice', store: 'models', key: 'whisper' } as const
+
+/** In this browser's own database. What can't be read there counts as not installed. */
+export function createPageRecordStore(): WhisperRecordStore {
+  if (!globalThis.indexedDB) throw new Error('IndexedDB is unavailable; voice model cache cannot persist')
+
+  async function open(): Promise<IDBDatabase> {
+    const request = indexedDB.open(place.database, 1)
+    request.onupgradeneeded = () => request.result.createObjectStore(place.store)
+    return new Promise((resolve, reject) => {
+      request.onsuccess = () => resolve(request.result)
+      request.onerror = () => reject(request.error ?? new Error('The database did not open'))
+    })
+  }
+  async function run(mode: IDBTransactionMode, ask: (store: IDBObjectStore) => IDBRequest): Promise<unknown> {
+    const database = await open()
+    try {
+      const transaction = database.transaction(place.store, mode)
+      const request = ask(transaction.objectStore(place.store))
+      return await new Promise((resolve, reject) => {
+        transaction.oncomplete = () => resolve(request.result)
+        transaction.onabort = () => reject(transaction.error ?? new Error('The database took no change'))
+      })
+    } finally {
+      database.close()
+    }
+  }
+  return {
+    get: () => run('readonly', (store) => store.get(place.key)).then(readRecord, () => null),
+    set: async (record) => void (await run('readwrite', (store) => store.put(record, place.key))),
+    clear: async () => void (await run('readwrite', (store) => store.delete(place.key))),
+  }
+}
+
+/** The desktop keeps the record for all of its windows. */
+export function getWhisperRecordStore(): WhisperRecordStore {
+  const { getActiveModel, setActiveModel, clearActiveModel } = getHostBridge()?.voiceRuntime ?? {}
+  if (!getActiveModel || !setActiveModel || !clearActiveModel) return createPageRecordStore()
+  return {
+    get: async () => readRecord(await getActiveModel()),
+    set: async (record) => void (await setActiveModel(record)),
+    clear: async () => void (await clearActiveModel()),
+  }
+}

@@ -1,0 +1,197 @@
+import type { VoiceModelRecord } from '#common/records/speech-model.ts'
+import { speechModelById, whisperModels } from '#contract/voice-models/whisper.ts'
+import type { WhisperModel } from '#contract/voice-models/engines.ts'
+import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { createPageValue } from '#ui/foundation/page-value.ts'
+import { dictationController } from '#ui/voice/dictation/registration.ts'
+import { modelLibraryCache } from '#ui/voice/models/runtime-files.ts'
+import type { WhisperProgress, WhisperReply } from '#ui/voice/workers/messages.ts'
+import { VoiceCancelledError } from './engine-client.ts'
+import { profileOf, type GpuProfile } from './gpu-profile.ts'
+import { prepareSpeechDetector } from './runtime-assets.ts'
+import { createWhisperWorker, whisperWorker } from './whisper-engine.ts'
+import { whisperModel } from './whisper-model.ts'
+import { getWhisperRecordStore } from './whisper-record.ts'
+
+export type WhisperSize = WhisperModel['size']
+
+export interface WhisperSetup {
+  phase: 'checking' | 'downloading' | 'initializing' | 'error'
+  op: 'check' | 'install'
+  /** Nothing while it is still to be chosen. */
+  size: WhisperSize | null
+  percent: number | null
+}
+
+/** What is being done to get Whisper running; null at rest. Shared by all who show it. */
+export const whisperSetup = createPageValue<WhisperSetup | null>(null)
+
+export type SaveGpuProfile = (profile: GpuProfile) => Promise<unknown>
+
+/** Of the whole progress, the hardware check has so much, and the speech detector the next. */
+const checkShare = 15
+const detectorShare = 5
+
+/** Above it, the next larger model would keep the person waiting. Milliseconds for a second of speech. */
+const fastTinyMs = 40
+
+/** The largest model that keeps up with a speaker here. */
+export const suggestWhisperSize = ({ tinyMsPerSecondOfAudio }: GpuProfile): WhisperSize =>
+  tinyMsPerSecondOfAudio !== null && tinyMsPerSecondOfAudio <= fastTinyMs ? 'small' : 'base'
+
+type SetupWorker = ReturnType<typeof createWhisperWorker>
+let running: { worker: SetupWorker } | undefined
+
+/** Ends the check or the install that runs. */
+export function cancelWhisperSetup(): void {
+  running?.worker.dispose()
+}
+
+/** Works in a worker of its own, so that dictation goes on meanwhile with what is installed. */
+async function withWorker<Result>(task: (worker: SetupWorker) => Promise<Result>): Promise<Result> {
+  running?.worker.dispose()
+  const own = { worker: createWhisperWorker() }
+  running = own
+  try {
+    return await task(own.worker)
+  } finally {
+    own.worker.dispose()
+    if (running === own) running = undefined
+  }
+}
+
+const readProgress = (use: (progress: WhisperProgress) => void) => (reply: WhisperReply) => {
+  if (reply.type === 'progress') use(reply.progress)
+}
+
+async function measure(
+  worker: SetupWorker,
+  saveGpuProfile: SaveGpuProfile,
+  onPercent: (percent: number) => void,
+): Promise<GpuProfile> {
+  const { benchmark } = await worker.ask({ type: 'benchmark-gpu' }, 'benchmark-gpu:done', {
+    onNews: readProgress(({ percent }) => onPercent(percent)),
+  }).result
+  const profile = profileOf(benchmark, Date.now())
+  await saveGpuProfile(profile)
+  return profile
+}
+
+/** Runs a callback of somebody else, whose fault is not the install's. */
+function call<Value>(label: string, callback: (value: Value) => void, value: Value): void {
+  try {
+    callback(value)
+  } catch (err) {
+    pageLog('voice', `${label} failed`, { err }, 'warn')
+  }
+}
+
+/** Measures the graphics processor. It downloads the smallest model for that, so it runs only when somebody asks. */
+export async function checkWhisperHardware(
+  saveGpuProfile: SaveGpuProfile,
+  onChecked: (profile: GpuProfile) => void,
+  onFailed: (error: Error) => void,
+): Promise<void> {
+  const show = (percent: number | null) => whisperSetup.set({ phase: 'checking', op: 'check', size: null, percent })
+  show(null)
+  try {
+    const profile = await withWorker((worker) => measure(worker, saveGpuProfile, show))
+    whisperSetup.set(null)
+    call('hardware check completion callback', onChecked, profile)
+  } catch (err) {
+    if (err instanceof VoiceCancelledError) return whisperSetup.set(null)
+    pageLog('voice', 'hardware check failed', { err }, 'warn')
+    whisperSetup.set({ phase: 'error', op: 'check', size: null, percent: null })
+    call('hardware check failure callback', onFailed, err as Error)
+  }
+}
+
+/** Without a size, the hardware check decides. */
+export async function installWhisperModel(
+  chosenSize: WhisperSize | null,
+  knownProfile: GpuProfile | null,
+  saveGpuProfile: SaveGpuProfile,
+  onReady: (record: VoiceModelRecord) => void,
+  onFailed: (error: Error) => void,
+): Promise<void> {
+  let size = chosenSize ?? (knownProfile && suggestWhisperSize(knownProfile))
+  const show = (phase: WhisperSetup['phase'], percent: number | null) =>
+    whisperSetup.set({ phase, op: 'install', size, percent: percent === null ? null : Math.round(percent) })
+  show(knownProfile ? 'downloading' : 'checking', knownProfile ? 1 : null)
+  await navigator.storage?.persist?.().catch(() => false)
+  try {
+    const record = await withWorker(async (worker) => {
+      const profile =
+        knownProfile ??
+        (await measure(worker, saveGpuProfile, (percent) => show('checking', (percent * checkShare) / 100)))
+      size ??= suggestWhisperSize(profile)
+      show('downloading', checkShare)
+      await prepareSpeechDetector((percent) => show('downloading', checkShare + (percent * detectorShare) / 100))
+
+      const { modelId, revision } = whisperModels.find((model) => model.size === size)!
+      const fields = { size, modelId, revision, webgpuDtype: profile.dtype }
+      const start = checkShare + detectorShare
+      const showModel = readProgress(({ phase, percent }) =>
+        phase === 'initializing' || phase === 'done'
+          ? show('initializing', 100)
+          : show('downloading', Math.min(99, start + (percent * (100 - start)) / 100)),
+      )
+      await worker
+        .ask({ type: 'prefetch-model', ...fields }, 'prefetch-model:done', { onNews: showModel })
+        .result.catch((err: unknown) => {
+          if (err instanceof VoiceCancelledError) throw err
+          // Loading the model fetches what is missing.
+          pageLog('voice', `model download (${size}) failed`, { err }, 'warn')
+        })
+      const { model } = await worker.ask({ type: 'ensure-model', ...fields }, 'ensure-model:done', {
+        onNews: showModel,
+      }).result
+      const { bytes, dtype, runtimeBackend } = model
+      const installed: VoiceModelRecord = {
+        size,
+        modelId,
+        revision,
+        downloadedAt: Date.now(),
+        // A model that was in the cache already is loaded without a word of its size.
+        ...(bytes > 0 && { bytes }),
+        dtype,
+        runtimeBackend,
+      }
+      await getWhisperRecordStore().set(installed)
+      return installed
+    })
+    whisperSetup.set(null)
+    await whisperModel.refresh()
+    call('install completion callback', onReady, record)
+  } catch (err) {
+    if (err instanceof VoiceCancelledError) return whisperSetup.set(null)
+    pageLog('voice', `install (${size}) failed`, { err }, 'warn')
+    show('error', null)
+    call('install failure callback', onFailed, err as Error)
+  }
+}
+
+/** Removes the model's files, and the record that says it is installed. */
+export async function deleteWhisperModel(modelId: string): Promise<void> {
+  // Whoever speaks just now is heard to the end: the model is loaded.
+  if (!dictationController.read()) whisperWorker.dispose()
+  const store = getWhisperRecordStore()
+  if ((await store.get())?.modelId === modelId) await store.clear()
+  const model = speechModelById(modelId)
+  const deleteFromHost = getHostBridge()?.voiceRuntime?.deleteModel
+  if (deleteFromHost && model) {
+    await deleteFromHost({ size: model.size, modelId, revision: model.revision, downloadedAt: 0 })
+  } else if (globalThis.caches) {
+    await deleteCachedModel(modelId)
+  }
+  await whisperModel.refresh()
+}
+
+/** Its name alone could also stand in the address of another one. */
+async function deleteCachedModel(modelId: string): Promise<void> {
+  if (!(await caches.has(modelLibraryCache))) return
+  const cache = await caches.open(modelLibraryCache)
+  const files = (await cache.keys()).filter(({ url }) => decodeURIComponent(url).includes(`/${modelId}/resolve/`))
+  await Promise.all(files.map((file) => cache.delete(file)))
+}
