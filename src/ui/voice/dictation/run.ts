@@ -1,7 +1,7 @@
 import type { SpeechPrecision, VoiceModelRecord } from '#common/records/speech-model.ts'
 import type { VoiceEngineChoice } from '#contract/voice-models/engines.ts'
 import type { EngineClient } from '#ui/voice/engine/engine-client.ts'
-import { acquireEngineLease } from '#ui/voice/engine/engines.ts'
+import { engineLeases } from '#ui/voice/engine/engines.ts'
 import type { EngineLease } from '#ui/voice/engine/leases.ts'
 import { prepareSpeechDetector } from '#ui/voice/engine/runtime-assets.ts'
 import { createWhisperClient, whisperWorker } from '#ui/voice/engine/whisper-engine.ts'
@@ -36,7 +36,7 @@ export class DictationRun {
 
   constructor(config: DictationRunConfig) {
     this.config = Object.freeze({ ...config })
-    this.#lease = acquireEngineLease(config.engine)
+    this.#lease = engineLeases.acquireEngineLease(config.engine)
   }
 
   get active(): boolean {

@@ -21,7 +21,7 @@ const nothingHeard = createPageValue('')
 /** What this page could record with; the browser gives no microphone to a page that others can listen in on. */
 function findObstacle(): VoiceStatus | undefined {
   if (!isSecureContext) return { state: 'insecure-context' }
-  const canRecord = Boolean(navigator.mediaDevices?.getUserMedia) && 'AudioWorkletNode' in globalThis
+  const canRecord = navigator.mediaDevices !== undefined && 'AudioWorkletNode' in globalThis
   return canRecord ? undefined : { state: 'unsupported' }
 }
 

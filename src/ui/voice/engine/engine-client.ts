@@ -35,11 +35,11 @@ export interface EngineClient {
 }
 
 export interface StreamCallbacks {
-  onPartial(segmentIndex: number, text: string): void
-  onSegment(segmentIndex: number, result: SpokenText): void
-  onFailed(segmentIndex: number, error: Error): void
+  onPartial: (segmentIndex: number, text: string) => void
+  onSegment: (segmentIndex: number, result: SpokenText) => void
+  onFailed: (segmentIndex: number, error: Error) => void
   /** So much speech waits that no more should be recorded; or it no longer does. */
-  onBackpressure(paused: boolean): void
+  onBackpressure: (paused: boolean) => void
 }
 
 export interface SpeechStream {

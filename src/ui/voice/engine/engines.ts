@@ -1,8 +1,7 @@
 import { createEngineLeases } from './leases.ts'
 
-const leases = createEngineLeases({
+/** Of this page. */
+export const engineLeases = createEngineLeases({
   load: () => Promise.reject(new Error('This speech engine is not installed')),
   unload: () => {},
 })
-
-export const { acquireEngineLease } = leases

@@ -38,7 +38,9 @@ export function useGpuProfile(): GpuProfile | null | undefined {
 export function useSaveGpuProfile(): (profile: GpuProfile) => Promise<unknown> {
   const { mutateAsync } = useSetSetting()
   return async (profile) => {
-    const save = getHostBridge()?.voiceRuntime?.setGpuProfile
-    return save ? save(profile) : mutateAsync({ key: settingKey, value: JSON.stringify(profile) })
+    const runtime = getHostBridge()?.voiceRuntime
+    return runtime?.setGpuProfile
+      ? runtime.setGpuProfile(profile)
+      : mutateAsync({ key: settingKey, value: JSON.stringify(profile) })
   }
 }

@@ -11,15 +11,15 @@ export function toHostCachedWorkerUrl(
   host: Pick<HostBridge, 'voiceRuntime'> | undefined,
   report: (reason: Refusal, answer?: unknown) => void = () => {},
 ): string {
-  const resolve = host?.voiceRuntime?.resolveHostCachedWorkerUrl
-  if (!resolve) return url
+  const runtime = host?.voiceRuntime
+  if (!runtime?.resolveHostCachedWorkerUrl) return url
   const refuse = (reason: Refusal, answer?: unknown): never => {
     report(reason, answer)
     throw new Error(`The speech worker has no address: ${reason}`)
   }
   let answer: string | undefined
   try {
-    answer = resolve(url)
+    answer = runtime.resolveHostCachedWorkerUrl(url)
   } catch {
     return refuse('resolver-threw')
   }

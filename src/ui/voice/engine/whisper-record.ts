@@ -5,8 +5,8 @@ import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 /** Which Whisper model is installed. */
 export interface WhisperRecordStore {
   get(): Promise<VoiceModelRecord | null>
-  set(record: VoiceModelRecord): Promise<void>
-  clear(): Promise<void>
+  set(record: VoiceModelRecord): Promise<unknown>
+  clear(): Promise<unknown>
 }
 
 const readRecord = (value: unknown) => (isVoiceModelRecord(value, speechModelById) ? value : null)
@@ -40,18 +40,18 @@ export function createPageRecordStore(): WhisperRecordStore {
   }
   return {
     get: () => run('readonly', (store) => store.get(place.key)).then(readRecord, () => null),
-    set: async (record) => void (await run('readwrite', (store) => store.put(record, place.key))),
-    clear: async () => void (await run('readwrite', (store) => store.delete(place.key))),
+    set: (record) => run('readwrite', (store) => store.put(record, place.key)),
+    clear: () => run('readwrite', (store) => store.delete(place.key)),
   }
 }
 
 /** The desktop keeps the record for all of its windows. */
 export function getWhisperRecordStore(): WhisperRecordStore {
-  const { getActiveModel, setActiveModel, clearActiveModel } = getHostBridge()?.voiceRuntime ?? {}
-  if (!getActiveModel || !setActiveModel || !clearActiveModel) return createPageRecordStore()
+  const runtime = getHostBridge()?.voiceRuntime
+  if (!runtime?.getActiveModel) return createPageRecordStore()
   return {
-    get: async () => readRecord(await getActiveModel()),
-    set: async (record) => void (await setActiveModel(record)),
-    clear: async () => void (await clearActiveModel()),
+    get: async () => readRecord(await runtime.getActiveModel?.()),
+    set: async (record) => runtime.setActiveModel?.(record),
+    clear: async () => runtime.clearActiveModel?.(),
   }
 }

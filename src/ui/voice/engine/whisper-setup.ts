@@ -179,9 +179,9 @@ export async function deleteWhisperModel(modelId: string): Promise<void> {
   const store = getWhisperRecordStore()
   if ((await store.get())?.modelId === modelId) await store.clear()
   const model = speechModelById(modelId)
-  const deleteFromHost = getHostBridge()?.voiceRuntime?.deleteModel
-  if (deleteFromHost && model) {
-    await deleteFromHost({ size: model.size, modelId, revision: model.revision, downloadedAt: 0 })
+  const runtime = getHostBridge()?.voiceRuntime
+  if (runtime?.deleteModel && model) {
+    await runtime.deleteModel({ size: model.size, modelId, revision: model.revision, downloadedAt: 0 })
   } else if (globalThis.caches) {
     await deleteCachedModel(modelId)
   }

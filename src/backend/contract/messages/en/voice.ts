@@ -25,7 +25,8 @@ export const voice = {
   'chat.voice.otherMicrophoneBody': '{device} is not connected.',
   'chat.voice.nothingHeard': 'No speech was heard',
   'chat.voice.setup.title': 'Set up dictation',
-  'chat.voice.setup.body': 'A speech model turns what you say into text. It runs on this computer, and nothing you say leaves it.',
+  'chat.voice.setup.body':
+    'A speech model turns what you say into text. It runs on this computer, and nothing you say leaves it.',
   'chat.voice.setup.recommended': 'Recommended',
   'chat.voice.setup.size': '{size} download',
   'chat.voice.setup.automatic': 'The size that suits this computer',

@@ -26,7 +26,8 @@ export const voice: TranslationOf<typeof english> = {
   'chat.voice.otherMicrophoneBody': '{device} no está conectado.',
   'chat.voice.nothingHeard': 'No se ha oído ninguna voz',
   'chat.voice.setup.title': 'Configurar el dictado',
-  'chat.voice.setup.body': 'Un modelo de voz convierte en texto lo que dices. Funciona en este equipo, y nada de lo que dices sale de él.',
+  'chat.voice.setup.body':
+    'Un modelo de voz convierte en texto lo que dices. Funciona en este equipo, y nada de lo que dices sale de él.',
   'chat.voice.setup.recommended': 'Recomendado',
   'chat.voice.setup.size': 'Descarga de {size}',
   'chat.voice.setup.automatic': 'El tamaño adecuado para este equipo',

@@ -30,9 +30,6 @@ export function showDictation(view: EditorView, placeholder: Placeholder | null)
   const isThere = view.state.field(placeholderField, false) !== undefined
   if (!isThere && !placeholder) return
   view.dispatch({
-    effects: [
-      ...(isThere ? [] : [StateEffect.appendConfig.of(placeholderField)]),
-      changePlaceholder.of(placeholder),
-    ],
+    effects: [...(isThere ? [] : [StateEffect.appendConfig.of(placeholderField)]), changePlaceholder.of(placeholder)],
   })
 }

@@ -55,8 +55,7 @@ function EngineOffer({ offer, phase: install, onInstall, onCancel }: EngineOffer
       <div className={styles.offerText}>
         <strong>{name}</strong>
         <span role={step ? 'status' : undefined}>
-          {step ??
-            (offer.size ? t('chat.voice.setup.size', { size: offer.size }) : t('chat.voice.setup.automatic'))}
+          {step ?? (offer.size ? t('chat.voice.setup.size', { size: offer.size }) : t('chat.voice.setup.automatic'))}
         </span>
       </div>
       {step ? (
