@@ -1,7 +1,7 @@
 import { voiceRuntimeCache, workerMessages } from '#common/remote-access/service-worker.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { detectorFiles, detectorPath, type DetectorFile } from '#ui/voice/models/runtime-files.ts'
-import type { FileProgress } from '#ui/voice/workers/messages.ts'
+import type { DownloadProgress } from '#ui/voice/models/download-files.ts'
 
 const contentTypes: Record<string, string> = {
   js: 'text/javascript',
@@ -15,7 +15,7 @@ const contentTypeOf = (file: string) => contentTypes[file.split('.').at(-1)!] ??
 export async function downloadRuntimeAsset(
   cache: Cache,
   file: string,
-  onProgress?: (progress: FileProgress) => void,
+  onProgress?: (progress: DownloadProgress) => void,
 ): Promise<void> {
   const path = detectorPath + file
   const key = voiceRuntimeCache.keyOrigin + path
@@ -49,7 +49,7 @@ async function readErrorMessage(response: Response): Promise<string | undefined>
 export async function downloadVadAsset(
   cache: Cache,
   file: DetectorFile,
-  onProgress?: (progress: FileProgress) => void,
+  onProgress?: (progress: DownloadProgress) => void,
 ): Promise<void> {
   try {
     await downloadRuntimeAsset(cache, file, onProgress)
