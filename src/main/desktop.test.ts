@@ -6,6 +6,7 @@ import { evaluate } from '#platform/chromium/testing/test-shell.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import { startServer } from '#test/kit/server.ts'
 import { interfaceOf, patiently, see, shareTestScreen, startTestDesktop } from './testing/test-desktop.ts'
+import type { RemoteBinding } from './windows/first-load.ts'
 import { defaultWindowRecord } from './windows/placement.ts'
 
 const press = (window: ShellWindow, label: string) =>
@@ -82,7 +83,12 @@ describe.skipIf(noWindows)('the desktop', { timeout: 300_000 }, () => {
     await using server = await startServer()
     const body = JSON.stringify({ bootstrap: new URL(server.signInAddress).searchParams.get('bootstrap') })
     const answer = await fetch(`${server.origin}/api/auth/exchange`, { method: 'POST', body })
-    const targetBinding = { baseUrl: server.origin, token: ((await answer.json()) as { token: string }).token }
+    const targetBinding: RemoteBinding = {
+      kind: 'remote',
+      baseUrl: server.origin,
+      token: ((await answer.json()) as { token: string }).token,
+      config: { id: 'c1', name: 'Far', type: 'loopback' },
+    }
     vi.spyOn(noConnections, 'getBinding').mockReturnValue(targetBinding as never)
     const { windows, shell, lines } = await startTestDesktop(root, folder)
     const record = defaultWindowRecord('k', { kind: 'remote', configId: 'c1' }, undefined, shell.primaryDisplay())

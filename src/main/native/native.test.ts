@@ -240,7 +240,7 @@ test('the first frame gets the theme of the settings, and waits for one of the p
   expect(provider.onScreen(true)).toEqual({ id: 'dark', slot: 'dark' })
 })
 
-const prompt = { canSkipKey: false, canRemember: false, isValidValue: (value: string) => value !== '' }
+const prompt = { canSkipKey: false, canRemember: false }
 
 test.each([
   [{ type: 'cancel' }, {}, { type: 'cancel' }],
@@ -252,7 +252,7 @@ test.each([
     { canRemember: true },
     { type: 'submit', value: 'x', remember: true },
   ],
-  [{ type: 'submit', value: '', remember: false }, {}, undefined],
+  [{ type: 'submit', value: 'a\nb', remember: false }, {}, undefined],
   [{ type: 'submit', value: 'x' }, {}, undefined],
   ['cancel', {}, undefined],
 ])('the reply %j to a prompt with %j is %j', (reply, allowed, expected) => {

@@ -66,6 +66,8 @@ export interface AppWindows {
   kindOf(window: ShellWindow): AppWindowKind | undefined
   /** Names the machine whose back end the window shows: this one, or a saved connection. */
   machineOf(window: ShellWindow): string | undefined
+  connectionOf(window: ShellWindow): WindowConnection | undefined
+  setConnection(window: ShellWindow, connection: WindowConnection): void
   shows(window: ShellWindow): ShownInfo | undefined
   /** Hears of each window before its first page loads. */
   onOpened(listener: (opened: OpenedAppWindow) => void): () => void
@@ -136,7 +138,7 @@ export function createAppWindows(options: AppWindowsOptions): AppWindows {
     const firstRoute = restoreFrom?.route ?? initialRoute ?? rootRoute
     const overlayKind = overlayKindOf(firstRoute)
     const kind = isLauncher ? 'launcher' : overlayKind ? 'overlay' : 'main'
-    const connection = restoreFrom?.connection ?? localConnection
+    const connection = restoreFrom?.connection ?? given.connection ?? localConnection
     const restored = restoreFrom !== undefined
     const { takeFocus } = grant.claim({ restored, isMainWindow: kind === 'main', takeLaunchFocus })
     const opener = list().find(({ focused }) => focused)
@@ -159,7 +161,7 @@ export function createAppWindows(options: AppWindowsOptions): AppWindows {
       // The window tells of that itself, and closes.
       () => {},
     )
-    const opened = { window, kind, connection, route: firstRoute } satisfies OpenedAppWindow
+    const opened: OpenedAppWindow = { window, kind, connection, route: firstRoute }
     known.set(window.id, opened)
     tracker.track(window)
     zoom.attachWindow(window, { reapplyOnResize: false })
@@ -248,6 +250,13 @@ export function createAppWindows(options: AppWindowsOptions): AppWindows {
     list,
     kindOf,
     machineOf,
+    connectionOf: ({ id }) => known.get(id)?.connection,
+    setConnection(window, connection) {
+      const opened = known.get(window.id)
+      if (!opened) return
+      opened.connection = connection
+      registry.setConnection(window, connection)
+    },
     shows: ({ id }) => shown.get(id),
     onOpened: (listener) => events.on('opened', listener),
     load: (window, route, search) =>

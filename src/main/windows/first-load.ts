@@ -1,11 +1,19 @@
+import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { PendingReconnect } from '#contract/desktop-channels/host-bridge.ts'
 import { localConnection, rootRoute, type WindowConnection, type WindowRecord } from './window-record.ts'
 import type { WindowPersistence } from './window-registry.ts'
 
-/** The server whose page a window loads itself. */
+/** The server on another machine whose back end a window shows. */
 export interface RemoteBinding {
+  kind: 'remote'
+  /** This computer's end of the way there. */
   baseUrl: string
+  /** Goes as bearer token with every request. */
   token: string
+  config: ConnectionConfig
+  /** When its process started, in milliseconds. */
+  daemonStarted?: number
+  roundTripMs?: number
 }
 
 export interface WindowCreationOptions {
@@ -19,6 +27,8 @@ export interface WindowCreationOptions {
   /** The page tells that it waits for this connection. */
   pendingReconnect?: PendingReconnect
   targetBinding?: RemoteBinding
+  /** Of a window that is not restored. */
+  connection?: WindowConnection
   /** Out of sight until it is revealed. */
   holdShow?: boolean
   /** May take the keyboard though it is restored. */
@@ -49,7 +59,7 @@ export function startWindowLoad(options: WindowCreationOptions, hooks: FirstLoad
 
   const persistence = hooks.attachPersistence?.({
     route: route ?? rootRoute,
-    connection: restoreFrom?.connection ?? localConnection,
+    connection: restoreFrom?.connection ?? options.connection ?? localConnection,
   })
   if (persistence && (loadAtRoot || isSplash)) hooks.holdSavedRoute(persistence)
   if (pendingReconnect) hooks.rememberPendingReconnect(pendingReconnect)

@@ -17,6 +17,7 @@ import {
   placementOf,
   type OverlayKind,
   type Placement,
+  type WindowConnection,
   type WindowRecord,
 } from './window-record.ts'
 
@@ -52,6 +53,8 @@ export interface WindowRegistry {
   openRestoreGate(records: readonly WindowRecord[]): RestoreGate
   /** `isRestored`: the record's place is the one that the window is to have. */
   attach(window: ShellWindow, record: WindowRecord, isRestored: boolean): WindowPersistence
+  /** The window shows another machine from now on. */
+  setConnection(window: ShellWindow, connection: WindowConnection): void
   /** Windows that went all at once, as in a crash. Asked in the same moment. */
   lostJustNow(): WindowRecord[]
   scrubConnection(configId: string): void
@@ -204,6 +207,13 @@ export function createWindowRegistry({ db, displays, logger }: WindowRegistryOpt
       })
       window.on('closed', () => noteClosed(window, entry))
       return { key: record.key, holdRoute: () => void (isHeld = true) }
+    },
+
+    setConnection(window, connection) {
+      const entry = entries.get(window)
+      if (!entry) return
+      entry.record = { ...entry.record, connection }
+      persistSoon()
     },
 
     scrubConnection(configId) {

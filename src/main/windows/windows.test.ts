@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { createTestLogger } from '#platform/chromium/testing/test-shell.ts'
 import type { Display } from '#platform/window.ts'
-import { startWindowLoad, type FirstLoadHooks, type WindowCreationOptions } from './first-load.ts'
+import { startWindowLoad, type FirstLoadHooks, type RemoteBinding, type WindowCreationOptions } from './first-load.ts'
 import { launchFocusGrant } from './launch-focus-grant.ts'
 import { loadWindowPage } from './load-window-page.ts'
 import { createRestoreSplashes } from './restore-splash.ts'
@@ -106,7 +106,7 @@ test.each<[string, WindowCreationOptions, string[]]>([
   ],
   [
     'a window of another machine',
-    { restoreFrom: record, targetBinding: { baseUrl: 'http://far', token: 't' } },
+    { restoreFrom: record, targetBinding: { baseUrl: 'http://far', token: 't' } as RemoteBinding },
     ['attach #/session/5', 'remote http://far #/session/5'],
   ],
 ])('%s begins with its own page', async (_name, options, expected) => {

@@ -188,7 +188,8 @@ export class ChromiumPage implements Page {
         ? this.#beginWith(url, sendOn, load)
         : session.send<LoadStart>('Page.navigate', { url })
     })
-    if (answer.errorText) throw new Error(`${url} could not be loaded: ${answer.errorText}`)
+    // The query may hold a token, and errors are logged.
+    if (answer.errorText) throw new Error(`${url.split('?', 1)[0]} could not be loaded: ${answer.errorText}`)
     if (answer.loaderId) await this.#whenLoaded(answer.loaderId, url)
   }
 

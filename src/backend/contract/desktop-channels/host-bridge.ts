@@ -164,6 +164,7 @@ export interface ThemeBoot {
 export interface PendingReconnect {
   configId: string
   postConnectRoute: string
+  /** None when the connection was lost. */
   cause?: ReconnectCause
   detail?: string
   /** What the person calls the connection. */

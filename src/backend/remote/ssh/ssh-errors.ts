@@ -73,6 +73,9 @@ export const isAuthRefused = (failure: unknown): boolean =>
     errorMessage(failure),
   )
 
+/** Of a failure that came as a text: the person has to look at the host's key first. */
+export const saysHostKeyRefused = (message: string): boolean => /\bhost key\b/i.test(message)
+
 /** What a person is told of a failed run of ssh: what happened and what to do, where we know it. */
 export function explainSshFailure(
   stderr: string,

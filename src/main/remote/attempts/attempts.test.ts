@@ -97,12 +97,12 @@ test('a new window joins the live connection of another, if that still leads to 
   const attachLive = vi.fn<NonNullable<SharingResolver['attachLive']>>(async () => live)
   const resolver = { attachLive } as unknown as SharingResolver
 
-  const found = attempts.liveSiblingFor(resolver, config, 'w1', { trigger: 'new-window' })
-  expect(found).toMatchObject({ windowId: 'w1', localPort: 4000, daemonStarted: 5 })
+  const found = attempts.liveSiblingFor(resolver, config, 1, { trigger: 'new-window' })
+  expect(found).toMatchObject({ windowId: 1, localPort: 4000, daemonStarted: 5 })
   const { signal } = new AbortController()
   expect(await attempts.attachToLive(resolver, config, {}, found!, signal)).toMatchObject({
     roundTripMs: 3,
-    joinedWindowId: 'w1',
+    joinedWindowId: 1,
   })
   attachLive.mockResolvedValue({ ...live, daemonStarted: 6 })
   expect(await attempts.attachToLive(resolver, config, {}, found!, signal)).toBeUndefined()
@@ -113,8 +113,8 @@ test('a new window joins the live connection of another, if that still leads to 
     { trigger: 'new-window', replaceRunning: true },
     { trigger: 'new-window', replaceStaleDaemon: 'always' as const },
   ])
-    expect(attempts.liveSiblingFor(resolver, config, 'w1', options)).toBeUndefined()
+    expect(attempts.liveSiblingFor(resolver, config, 1, options)).toBeUndefined()
   expect(
-    attempts.liveSiblingFor(resolver, { ...config, sshHost: 'x' }, 'w1', { trigger: 'new-window' }),
+    attempts.liveSiblingFor(resolver, { ...config, sshHost: 'x' }, 1, { trigger: 'new-window' }),
   ).toBeUndefined()
 })

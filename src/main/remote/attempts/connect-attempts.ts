@@ -18,7 +18,7 @@ export interface SiblingBinding {
 }
 
 export interface LiveSibling {
-  windowId: string
+  windowId: number
   binding: SiblingBinding
   localPort: number
   daemonStarted: number
@@ -47,7 +47,7 @@ export interface ConnectAttemptsOptions {
   lockClientFor: (config: ConnectionConfig) => UpdateLockClient | undefined
   /** Undefined for a window that is bound to this computer, or closed. */
   describeWindow: (
-    windowId: string,
+    windowId: number,
   ) => { binding: SiblingBinding; localPort: number | undefined; isConnecting: boolean } | undefined
 }
 
@@ -84,6 +84,7 @@ export class ConnectAttempts {
     config: ConnectionConfig,
     credentials: ConnectCredentials,
     onProgress?: OnProgress,
+    signal?: AbortSignal,
   ): Promise<UpdateLockLease | undefined> {
     const lockClient = this.#options.lockClientFor(config)
     if (!lockClient) return undefined
@@ -91,7 +92,8 @@ export class ConnectAttempts {
     const abort = new AbortController()
     this.#lockAcquires.add(abort)
     try {
-      return await this.#acquireTrackedLease({ lockClient, config, credentials }, abort.signal, onProgress)
+      const either = signal ? AbortSignal.any([abort.signal, signal]) : abort.signal
+      return await this.#acquireTrackedLease({ lockClient, config, credentials }, either, onProgress)
     } finally {
       this.#lockAcquires.delete(abort)
     }
@@ -151,7 +153,7 @@ export class ConnectAttempts {
   liveSiblingFor(
     resolver: SharingResolver,
     config: ConnectionConfig,
-    windowId: string | undefined,
+    windowId: number | undefined,
     options: JoinOptions,
   ): LiveSibling | undefined {
     const { trigger, rebindWindow, replaceRunning, prepared, replaceStaleDaemon, updateLockOwner } = options
@@ -172,7 +174,7 @@ export class ConnectAttempts {
     credentials: ConnectCredentials,
     { windowId, binding, localPort, daemonStarted }: LiveSibling,
     signal: AbortSignal,
-  ): Promise<(RemoteConnectResult & { staleBusy: false; joinedWindowId: string }) | undefined> {
+  ): Promise<(RemoteConnectResult & { staleBusy: false; joinedWindowId: number }) | undefined> {
     const { token, roundTripMs } = binding
     const startedAt = performance.now()
     const refuse = (reason: string) => {

@@ -130,7 +130,7 @@ export function createFailedLoads(
       pendingLoads.delete(windowId)
     },
     watch(opened: OpenedAppWindow) {
-      const { window, connection } = opened
+      const { window } = opened
       const { id, page } = window
       const noteRoute = (url: string) => {
         const route = URL.parse(url)?.hash
@@ -141,8 +141,8 @@ export function createFailedLoads(
       page.on('committed', noteRoute)
       page.on('loadFailed', (failure) => {
         const binding = remote.getBinding(id)
-        if (failure.isMainFrame && binding && connection.kind === 'remote') {
-          const load = { binding, configId: connection.configId, route: lastRoutes.get(id)! }
+        if (failure.isMainFrame && binding) {
+          const load = { binding, configId: binding.config.id, route: lastRoutes.get(id)! }
           pendingLoads.set(id, { ...load, ...pendingLoads.get(id), errorCode: failure.errorCode })
         }
         const decision = classifyLoadFailure(window, failure)

@@ -11,7 +11,7 @@ export type RequestServerDrain = (baseUrl: string, token: string, signal: AbortS
 
 /** Lets a server finish its agents' tool calls. Never fails: the caller replaces the server in any case. */
 export async function drainBeforeRestart(
-  { baseUrl, token, config }: RemoteBinding & { config: { id: string } },
+  { baseUrl, token, config }: Pick<RemoteBinding, 'baseUrl' | 'token'> & { config: { id: string } },
   signal: AbortSignal,
   logger: ScopedLogger,
   requestServerDrain: RequestServerDrain,

@@ -1,0 +1,317 @@
+import { randomUUID } from 'node:crypto'
+import type { PendingReconnect, ReconnectCause } from '#contract/desktop-channels/host-bridge.ts'
+import { windowEvents } from '#contract/desktop-channels/host-bridge.ts'
+import type { StageProgress } from '#common/remote/connect-progress.ts'
+import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import { isActivePhase, type WindowConnectionState } from '#common/remote/window-connection-state.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import type { ShellWindow } from '#platform/window.ts'
+import type { DesktopContext } from '../../desktop-context.ts'
+import type { RemoteBinding } from '../../windows/first-load.ts'
+import { defaultWindowRecord } from '../../windows/placement.ts'
+import type { ConnectProgress } from '../../windows/remote/connect-progress.ts'
+import type { SplashWindows } from '../../windows/remote/splash-windows.ts'
+import { localConnection, rootRoute } from '../../windows/window-record.ts'
+import type { ConnectionManager, OpenedConnection } from '../manager/connection-manager.ts'
+import type { LandingReason, WaitEntry } from './connection-record.ts'
+import type { SignInCommit } from './follow-coordinator.ts'
+import type { WindowPages } from './window-pages.ts'
+
+/** A page of a host, or of this computer in its place, as the page itself may see it. */
+export type PageState = WindowConnectionState
+
+/** Where a window waits for the person to connect it again. */
+interface RecoveryLanding {
+  configId: string
+  route: string
+  error: string | undefined
+}
+
+export interface RemoteWindowPorts extends Pick<DesktopContext, 'shell' | 'windows' | 'tracker' | 'state' | 'logger'> {
+  manager: () => ConnectionManager
+  pages: WindowPages
+  progress: ConnectProgress<StageProgress>
+  splashes: SplashWindows
+  presenceMayHaveChanged(): void
+  beginSignIn(binding: RemoteBinding, window: ShellWindow): Promise<SignInCommit>
+  /** What the window's server was lent is taken back. */
+  releaseBinding(binding: RemoteBinding): Promise<void>
+  syncHost(binding: RemoteBinding): Promise<void>
+  checkServerVersion(windowId: number, binding: RemoteBinding): Promise<void>
+  /** Ports of the host that the window has opened here. */
+  closeAll(windowId: number): Promise<void>
+}
+
+export interface OpenRemoteWindow {
+  password?: string
+  mayAsk?: boolean
+  /** Shows how far the connect is, and asks the person. */
+  progressWindow?: ShellWindow
+  /** Its live connection may be joined. */
+  sibling?: ShellWindow
+  initialRoute?: string
+  /** A failure is shown in a window of its own. */
+  recoverInNewWindow?: boolean
+}
+
+/** Binds windows to other machines, and shows what becomes of their connections. */
+export function createRemoteWindows(ports: RemoteWindowPorts) {
+  const { shell, windows, tracker, pages, progress, splashes } = ports
+  const log = ports.logger.child('remote-windows')
+  const landings = tracker.byWindowId<RecoveryLanding>()
+  /** Their connection ends because the person, or something done to the server, wants it so. */
+  const leaving = tracker.windowIds()
+  const watched = tracker.windowIds()
+  const find = (windowId: number) => shell.windows().find(({ id, destroyed }) => id === windowId && !destroyed)
+
+  function pageView(state: WindowConnectionState, window: ShellWindow): PageState {
+    if (!state.config || pages.showsLocalPage(window)) return state
+    // A host's page has no business with files of this computer.
+    const { sshIdentityFile: _identity, knownHostsPath: _hosts, ...config } = state.config
+    return { ...state, config }
+  }
+
+  /** What a window that has lost its connection shows. */
+  function classifyDisconnect(windowId: number, window: ShellWindow | undefined) {
+    if (!window || landings.has(windowId) || pages.showsLocalPage(window)) return 'untouched'
+    return leaving.has(windowId) ? 'local' : 'recovery'
+  }
+
+  function onStateChanged(windowId: number, state: WindowConnectionState): void {
+    ports.presenceMayHaveChanged()
+    const window = find(windowId)
+    const { phase, config } = state
+    const outcome = phase === 'disconnected' ? classifyDisconnect(windowId, window) : undefined
+    if (!window || outcome === 'untouched') return
+    window.page.send(windowEvents.connectionState, { state: pageView(state, window) })
+    if (config && (phase === 'connected' || isActivePhase(phase)))
+      windows.setConnection(window, { kind: 'remote', configId: config.id })
+    if (outcome === 'recovery' && config)
+      void land(window, { configId: config.id, route: pages.routeOf(window), error: undefined })
+    else if (outcome === 'local')
+      pages.showLocal(window).catch((err: unknown) => log.warn('the local page did not load', { windowId, err }))
+  }
+
+  async function land(window: ShellWindow, landing: RecoveryLanding, cause?: ReconnectCause): Promise<void> {
+    landings.set(window.id, landing)
+    await pages
+      .showRecovery(window, pendingOf(landing, cause))
+      .catch((err: unknown) => log.warn('reconnect landing: loading the local page failed', { err }))
+  }
+
+  function pendingOf({ configId, route, error }: RecoveryLanding, cause?: ReconnectCause): PendingReconnect {
+    const name = ports.manager().findSaved(configId)?.name
+    return {
+      configId,
+      postConnectRoute: route,
+      ...(cause && { cause }),
+      ...(error !== undefined && { detail: error.slice(0, maxDetailLength) }),
+      ...(name && { name }),
+    }
+  }
+
+  /** For a window that can't follow its connection. Answers the one that took its place. */
+  function landWindowSafely(
+    windowId: number,
+    configId: string,
+    entry: WaitEntry,
+    { error, cause }: LandingReason,
+  ): number | undefined {
+    if (entry.surface === 'splash') return splashes.land(windowId, error)?.id
+    const window = find(windowId)
+    if (!window) return undefined
+    progress.clear(windowId)
+    const known = landings.get(windowId)
+    if (entry.surface === 'recovery' && known?.configId === configId && pages.showsLocalPage(window)) {
+      if (error !== undefined) {
+        landings.set(windowId, { ...known, error })
+        pages.updateRecovery(window, pendingOf({ ...known, error }, cause))
+      }
+      return undefined
+    }
+    const route = entry.surface === 'remote' ? pages.routeOf(window) : entry.postConnectRoute
+    const landed = land(window, { configId, route, error }, cause)
+    void landed.then(() => ports.manager().disconnect(windowId))
+    return undefined
+  }
+
+  function bindRemoteWindow(window: ShellWindow, connection: OpenedConnection): void {
+    const { id } = window
+    const { binding, cleanup, controlPath } = connection
+    landings.delete(id)
+    leaving.delete(id)
+    splashes.converted(id)
+    const release = async () => {
+      await ports.closeAll(id).catch((err: unknown) => log.warn('forwards did not close', { windowId: id, err }))
+      await cleanup()
+    }
+    ports.manager().bindWindow(id, binding, release, controlPath)
+    ports.presenceMayHaveChanged()
+    void ports.checkServerVersion(id, binding)
+    followLandings(binding.config.id)
+    if (watched.has(id)) return
+    watched.add(id)
+    window.on('closed', () => {
+      disconnectWindow(window).catch((err: unknown) =>
+        console.error('[connection-manager] window-close cleanup failed:', errorMessage(err)),
+      )
+    })
+  }
+
+  /** Windows that lost the same host come along when one of them has it again. */
+  function followLandings(configId: string): void {
+    const { records } = ports.manager()
+    for (const [windowId, landing] of landings) {
+      if (landing.configId !== configId || landing.error === undefined || records.waitingOn(windowId)) continue
+      records.wait(windowId, configId, { surface: 'recovery', postConnectRoute: landing.route })
+    }
+  }
+
+  async function disconnectWindow(window: ShellWindow): Promise<void> {
+    const manager = ports.manager()
+    const binding = manager.getBinding(window.id)
+    log.debug('disconnect: start', { windowId: window.id })
+    if (binding) await ports.releaseBinding(binding)
+    await manager.disconnect(window.id)
+    log.debug('disconnect: connection torn down', { windowId: window.id })
+  }
+
+  /** Connects for a window that is there, or is to be opened. */
+  async function connect<T>(
+    config: ConnectionConfig,
+    asking: ShellWindow | undefined,
+    isHere: boolean,
+    { password, mayAsk = true, sibling }: Pick<OpenRemoteWindow, 'password' | 'mayAsk' | 'sibling'>,
+    use: (connection: OpenedConnection) => Promise<T>,
+  ): Promise<T> {
+    const manager = ports.manager()
+    const info = { configId: config.id, name: config.name }
+    const run = async ({ signal, onProgress }: Pick<Parameters<typeof manager.openConnection>[3], 'signal' | 'onProgress'>) => {
+      const connection = await manager.openConnection(config, password, asking?.id, {
+        trigger: isHere ? 'switch' : 'new-window',
+        ...(sibling && { siblingId: sibling.id }),
+        mayAsk,
+        signal,
+        onProgress(step) {
+          onProgress(step)
+          if (asking) progress.emit(asking.id, info, step)
+        },
+      })
+      try {
+        signal.throwIfAborted()
+        return await use(connection)
+      } catch (err) {
+        // Whoever was bound has it, and ends it.
+        if (!manager.getAllRemoteBindings().includes(connection.binding)) await connection.cleanup().catch(() => {})
+        throw err
+      }
+    }
+    if (!asking) return run({ signal: new AbortController().signal, onProgress() {} })
+    try {
+      return await manager.connectFor(asking.id, config, isHere, run)
+    } finally {
+      progress.clear(asking.id, config.id)
+    }
+  }
+
+  /** `bind` runs while the server has the present sign-in. */
+  async function commitBinding(binding: RemoteBinding, asking: ShellWindow | undefined, bind: () => void) {
+    const signIn = await ports.beginSignIn(binding, asking ?? windows.main()!)
+    try {
+      await signIn.commit(bind)
+    } catch (err) {
+      signIn.dispose()
+      throw err
+    }
+  }
+
+  const newRecord = (configId: string, route: string) => ({
+    ...defaultWindowRecord(
+      randomUUID(),
+      { kind: 'remote', configId },
+      ports.state.windowState?.latestWindowState(),
+      shell.primaryDisplay(),
+    ),
+    route,
+  })
+
+  return {
+    find,
+    onStateChanged,
+    landWindowSafely,
+    bindRemoteWindow,
+    disconnectWindow,
+    pageView,
+    isRecovering: (windowId: number) => landings.has(windowId),
+
+    async openWindow(config: ConnectionConfig, options: OpenRemoteWindow): Promise<ShellWindow> {
+      const { progressWindow: asking, initialRoute = rootRoute, recoverInNewWindow = false } = options
+      try {
+        return await connect(config, asking, false, options, async (connection) => {
+          const { binding } = connection
+          let window: ShellWindow | undefined
+          await commitBinding(binding, asking, () => {
+            window = windows.open({
+              initialRoute,
+              connection: { kind: 'remote', configId: config.id },
+              targetBinding: binding,
+            })
+            bindRemoteWindow(window, connection)
+          })
+          ports.syncHost(binding).catch((err: unknown) => log.warn('host sync failed', { configId: config.id, err }))
+          return window!
+        })
+      } catch (err) {
+        if (!recoverInNewWindow) throw err
+        const landing = { configId: config.id, route: initialRoute, error: errorMessage(err) }
+        const window = windows.open({
+          restoreFrom: newRecord(config.id, initialRoute),
+          pendingReconnect: pendingOf(landing, 'new-window'),
+        })
+        landings.set(window.id, landing)
+        return window
+      }
+    },
+
+    /** The window itself leaves what it shows for the host. */
+    async openHere(
+      window: ShellWindow,
+      config: ConnectionConfig,
+      options: Pick<OpenRemoteWindow, 'password' | 'mayAsk' | 'initialRoute'>,
+    ): Promise<void> {
+      const { initialRoute = landings.get(window.id)?.route ?? rootRoute } = options
+      await connect(config, window, true, options, async (connection) => {
+        const { binding } = connection
+        await commitBinding(binding, window, () => {
+          if (window.destroyed) throw new Error('The window closed before it was connected')
+          bindRemoteWindow(window, connection)
+        })
+        ports.syncHost(binding).catch((err: unknown) => log.warn('host sync failed', { configId: config.id, err }))
+        const isWanted = () => ports.manager().getBinding(window.id) === binding
+        await pages.showRemote(window, binding, initialRoute, isWanted)
+      })
+    },
+
+    /** Back to this computer. */
+    async leave(window: ShellWindow, job: () => Promise<void> = async () => {}): Promise<void> {
+      leaving.add(window.id)
+      try {
+        await job()
+      } finally {
+        const wasBound = ports.manager().getBinding(window.id) !== undefined
+        await disconnectWindow(window)
+        landings.delete(window.id)
+        leaving.delete(window.id)
+        if (!wasBound && !window.destroyed) {
+          windows.setConnection(window, localConnection)
+          await pages.showLocal(window)
+        }
+      }
+    },
+  }
+}
+
+export type RemoteWindows = ReturnType<typeof createRemoteWindows>
+
+/** More than the page's bridge would take. */
+const maxDetailLength = 2000

@@ -1,0 +1,57 @@
+import { windowEvents, windowPresets, type PendingReconnect } from '#contract/desktop-channels/host-bridge.ts'
+import type { ShellWindow } from '#platform/window.ts'
+import type { DesktopContext } from '../../desktop-context.ts'
+import { bootSearch, remoteAddress } from '../../windows/app-windows.ts'
+import type { RemoteBinding } from '../../windows/first-load.ts'
+import { loadWindowPage } from '../../windows/load-window-page.ts'
+import { isTrustedLocalUrl } from '../../windows/outside-addresses.ts'
+import { isRoute, localConnection, rootRoute } from '../../windows/window-record.ts'
+
+/** Takes windows from the pages of one machine to those of another. */
+export function createWindowPages({ windows, logger }: Pick<DesktopContext, 'windows' | 'logger'>) {
+  const log = logger.child('remote-windows')
+  const preset = ({ page }: ShellWindow, binding: RemoteBinding | undefined, pending?: PendingReconnect) => {
+    page.preset(windowPresets.bindingKind, binding ? 'remote' : 'local')
+    page.preset(windowPresets.connection, binding && connectionOf(binding))
+    page.preset(windowPresets.pendingReconnect, pending)
+  }
+  const routeOf = ({ page }: ShellWindow): string => {
+    const route = URL.parse(page.url)?.hash
+    return isRoute(route) ? route : rootRoute
+  }
+
+  return {
+    routeOf,
+    showsLocalPage: ({ page }: ShellWindow) => isTrustedLocalUrl(page.url),
+    /** Before the first page of a new window. */
+    prepare: preset,
+
+    /** The page of the server. `stillWanted` may refuse it to the last moment. */
+    async showRemote(window: ShellWindow, binding: RemoteBinding, route: string, stillWanted = () => true) {
+      const load = () => {
+        preset(window, binding)
+        return window.page.loadUrl(remoteAddress(binding, route))
+      }
+      await loadWindowPage(window, load, { log, stillWanted })
+    },
+    /** This computer's page, with a screen that leads back to the host. */
+    async showRecovery(window: ShellWindow, pending: PendingReconnect) {
+      preset(window, undefined, pending)
+      await windows.load(window, pending.postConnectRoute, bootSearch({ recovery: true }))
+    },
+    /** The recovery screen that the window shows learns more. */
+    updateRecovery(window: ShellWindow, pending: PendingReconnect) {
+      preset(window, undefined, pending)
+      window.page.send(windowEvents.pendingReconnect, pending)
+    },
+    async showLocal(window: ShellWindow, route = rootRoute) {
+      windows.setConnection(window, localConnection)
+      preset(window, undefined)
+      await windows.load(window, route)
+    },
+  }
+}
+
+export type WindowPages = ReturnType<typeof createWindowPages>
+
+const connectionOf = ({ config: { id: configId, name } }: RemoteBinding) => ({ configId, ...(name && { name }) })
