@@ -1,5 +1,4 @@
-import { describe, expect, test, vi } from 'vitest'
-import { noConnections } from '#backend/server/stand-ins.ts'
+import { describe, expect, test } from 'vitest'
 import { openTestBackend } from '#backend/server/testing/test-backend.ts'
 import { noWindows } from '#platform/chromium/testing/test-screen.ts'
 import { evaluate } from '#platform/chromium/testing/test-shell.ts'
@@ -89,20 +88,18 @@ describe.skipIf(noWindows)('the desktop', { timeout: 300_000 }, () => {
       token: ((await answer.json()) as { token: string }).token,
       config: { id: 'c1', name: 'Far', type: 'loopback' },
     }
-    vi.spyOn(noConnections, 'getBinding').mockReturnValue(targetBinding as never)
-    const { windows, shell, lines } = await startTestDesktop(root, folder)
+    const { windows, shell, lines, state } = await startTestDesktop(root, folder)
     const record = defaultWindowRecord('k', { kind: 'remote', configId: 'c1' }, undefined, shell.primaryDisplay())
     const window = windows.open({ restoreFrom: { ...record, route: '#/dashboard?session=far' }, targetBinding })
+    state.connectionManager!.bindWindow(window.id, targetBinding, async () => {}, undefined)
     await interfaceOf(window)
     await see(window, '[location.origin, typeof __ipc]').toEqual([server.origin, 'undefined'])
 
     await server.kill()
     window.page.reload()
     await see(window, `location.search + JSON.stringify(globalThis.__native?.window.peekPendingReconnect())`).toBe(
-      '?mode=recovery{"configId":"c1","postConnectRoute":"#/dashboard?session=far","cause":"page-load"}',
-    )
-    expect(lines.map(({ message }) => message)).toContain(
-      'remote page kept failing to load, showing the recovery screen',
+      '?mode=recovery{"configId":"c1","postConnectRoute":"#/dashboard?session=far",' +
+        `"detail":"Orvane can't open connections of the type \\"loopback\\"."}`,
     )
     expect(JSON.stringify(lines)).not.toContain(targetBinding.token)
   })

@@ -2,7 +2,7 @@ import { release } from 'node:os'
 import { registerContractChannels } from '#contract/desktop-channels/contract-channels.ts'
 import { windowPresets } from '#contract/desktop-channels/host-bridge.ts'
 import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
-import { noConnections, noHostServers } from '#backend/server/stand-ins.ts'
+import { noHostServers } from '#backend/server/stand-ins.ts'
 import { pagesFolder } from '#server/built-files.ts'
 import { installBrowserPane } from './browser-pane/install-browser-pane.ts'
 import { installClipboard } from './clipboard/install-clipboard.ts'
@@ -26,6 +26,8 @@ import type { CommandRunner } from './profiles/run-command.ts'
 import { createDesktopQuitting } from './quit/desktop-quitting.ts'
 import { serveArtifactPreviews } from './resources/artifact-previews.ts'
 import { installScheme } from './scheme/install-scheme.ts'
+import { installRemote, type DesktopRemote } from './remote/install-remote.ts'
+import type { ProgramFacts } from './remote/open-ways.ts'
 import { initDefaultSession } from './start/default-session.ts'
 import { readInstanceFlags } from './start/instance-flags.ts'
 import { countPageTraffic } from './start/page-diagnostics.ts'
@@ -43,9 +45,11 @@ export interface DesktopOptions
   extends Pick<DesktopContext, 'shell' | 'root' | 'state' | 'logger' | 'afterFirstPaint'>, Pick<StartMarks, 'mark'> {
   /** Gives every document of a window its bridge to the main process. */
   bridgeScript: string
+  program: ProgramFacts
 }
 
 export interface Desktop extends DesktopContext {
+  remote: DesktopRemote
   runCommand: CommandRunner
 }
 
@@ -57,13 +61,18 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
   const desktop = createContext(options)
   const { shell, root, state, logger, tracker, quitting, offer, preset } = desktop
 
-  const { hasRemoteSenders } = installPageGuards(desktop, noConnections)
+  const remote = installRemote(desktop, {
+    program: options.program,
+    checkHealth: (window) => guards.checkHealth(window),
+    presenceMayHaveChanged: () => guards.presenceMayHaveChanged(),
+  })
+  const guards = installPageGuards(desktop, remote)
   connectDesktopPages({
     root,
     channels: shell.ipc,
     pages: () => shell.windows().map(({ page }) => page),
     isRemote: showsRemotePage,
-    hasRemoteSenders,
+    hasRemoteSenders: guards.hasRemoteSenders,
     isShuttingDown: quitting.isTearingDown,
     traffic: countPageTraffic(tracker, logger),
   })
@@ -111,7 +120,7 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
   const themeBoot = followSettings({ shell, root, state, logger })
   preset(windowPresets.themeBoot, () => themeBoot.current())
 
-  return Object.assign(desktop, { runCommand: installProfiles(desktop, noHostServers) })
+  return Object.assign(desktop, { remote, runCommand: installProfiles(desktop, noHostServers) })
 }
 
 function createContext({ shell, root, state, logger, afterFirstPaint, bridgeScript }: DesktopOptions): DesktopContext {

@@ -6,7 +6,6 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { isStartRefusal, openBackendRoot } from '#backend/server/backend-root.ts'
 import { startBackendServer, type BackendServer } from '#backend/server/http/http-server.ts'
 import { buildServerRuntimeOptions, type ServerRuntimeOptions } from '#backend/server/lifecycle/runtime-options.ts'
-import { noConnections } from '#backend/server/stand-ins.ts'
 import { createOutsideApps } from '#platform/outside-apps/outside-apps.ts'
 import { NewerDataError } from '#backend/storage/data-stamp.ts'
 import type { Shell } from '#platform/shell.ts'
@@ -122,6 +121,7 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
     mark,
     afterFirstPaint: firstPaint.done,
     bridgeScript: readFileSync(hostScriptFile, 'utf8'),
+    program: { version, channel, release },
   })
 
   const { windows, quitting } = desktop
@@ -144,7 +144,7 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
   shell.onCrashed((reason) => {
     const now = performance.now()
     crashes = [...crashes.filter((at) => now - at < crashPeriodMs), now]
-    if (crashes.length <= maxCrashes) windows.openAll(registry.lostJustNow().map((restoreFrom) => ({ restoreFrom })))
+    if (crashes.length <= maxCrashes) desktop.remote.reopen(registry.lostJustNow())
     else void serveBrowsers(`The browser that shows Orvane keeps ending (${reason}).`)
   })
 
@@ -154,18 +154,19 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
   try {
     await shellStart
     mark('browser open')
-    planLaunchWindows({
+    const plan = planLaunchWindows({
       background,
       restoreWindowsOnLaunch: resume || root.db.getSettingParsed(settings['general.restore-windows'].key) !== false,
       stored,
       registry,
-      connections: noConnections,
+      connections: desktop.remote.launch,
       primaryDisplay: shell.primaryDisplay(),
       newKey: randomUUID,
       createWindows: windows.openAll,
       reopenLastWindow: windows.reopenLastWindow,
       openRestoreSplash: windows.openRestoreSplash,
     })
+    desktop.remote.restore(plan)
     mark('windows open')
   } catch (err) {
     await serveBrowsers((err as Error).message)

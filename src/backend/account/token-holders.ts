@@ -63,6 +63,12 @@ export class AccountTokenHolders implements CredentialSource {
     return token === null ? undefined : { tenure: this.#tenure, token: wrapToken(token) }
   }
 
+  /** For a server that the person uses with this sign-in. */
+  exportTokenSnapshot(): ExpiringToken | undefined {
+    this.readAuthState()
+    return this.#memory ?? this.#options.stored.read() ?? undefined
+  }
+
   /** Null while no pushed token is in force. */
   getMemoryTokenDigest(): string | null {
     this.readAuthState()

@@ -7,21 +7,6 @@ import type { Telemetry } from './services.ts'
 /** Nothing collects usage events. */
 export const noTelemetry: Telemetry = { track() {} }
 
-/** The desktop knows no other machines: no connection is saved, and no window is bound to one. */
-export const noConnections = {
-  savedConnections: () => [],
-  splitByLocalSignIn: <Window>(records: readonly Window[]) => ({ connectable: records, waiting: [] }),
-  beginHostRestore() {},
-  setReopeningSplash() {},
-  resolveDevRemote: null,
-  getBinding: () => undefined,
-  isRecovering: () => false,
-  isReconnecting: () => false,
-  isUpdating: () => false,
-  reconnectIfDegraded: async () => {},
-  onBlockedDisconnectedNavigation() {},
-}
-
 /** Profiles have no servers on other machines: pages are offered nothing that would need one. */
 export const noHostServers = null
 

@@ -20,7 +20,9 @@ export interface SshPromptNotice extends ConnectionPrompt {
 }
 
 export type SshPromptReply =
-  { type: 'cancel' } | { type: 'skip-key' } | { type: 'submit'; value: string; remember: boolean }
+  | { type: 'cancel' }
+  | { type: 'skip-key' }
+  | { type: 'submit'; value: string; remember: boolean }
 
 const maxReplyLength = 4096
 

@@ -7,6 +7,7 @@ import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { createRecordingLogger, type RecordedLine } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import { serveStaticUi } from '#backend/server/http/static-ui.ts'
+import { sourceChannel } from '#backend/server/lifecycle/runtime-options.ts'
 import { openTestBackend } from '#backend/server/testing/test-backend.ts'
 import { createChromiumShell } from '#platform/chromium/chromium-shell.ts'
 import { openTestScreen } from '#platform/chromium/testing/test-screen.ts'
@@ -17,6 +18,7 @@ import { hostScriptFile, pagesFolder } from '#server/built-files.ts'
 import { printPageReports, type PageReport } from '#test/kit/page-report.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
 import { prepareDist } from '../../../scripts/build/prepare.ts'
+import packageJson from '../../../package.json' with { type: 'json' }
 import { createDesktop } from '../desktop.ts'
 import { createShellState } from '../windows/shell-state.ts'
 
@@ -53,6 +55,7 @@ export async function startTestDesktop(root: BackendRoot, folder: string, { isPa
     mark() {},
     afterFirstPaint: isPainted ? Promise.resolve() : new Promise(() => {}),
     bridgeScript: readFileSync(hostScriptFile, 'utf8'),
+    program: { version: packageJson.version, channel: sourceChannel, release: null },
   })
   await shell.start({ background: true })
   const registry = desktop.state.windowState!

@@ -1,6 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
-import { noConnections } from '#backend/server/stand-ins.ts'
 import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
 import type { Display, Rectangle } from '#platform/window.ts'
 import { planLaunchWindows, type LaunchInputs } from './launch-plan.ts'
@@ -198,8 +197,9 @@ test.each<[string, Record<string, unknown>, Partial<LaunchInputs>, object, strin
     primaryDisplay: primary,
     newKey: () => 'fresh',
     connections: {
-      ...noConnections,
       savedConnections: () => [saved],
+      splitByLocalSignIn: (connectable) => ({ connectable, waiting: [] }),
+      resolveDevRemote: null,
       beginHostRestore: (id) => note(`restore ${id}`),
       setReopeningSplash: () => note('reopening'),
       ...connections,

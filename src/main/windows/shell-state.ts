@@ -3,6 +3,7 @@ import { translateToEnglish, type Translator } from '#contract/messages/translat
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import type { BackendServer } from '#backend/server/http/http-server.ts'
 import type { ShellWindow } from '#platform/window.ts'
+import type { ConnectionManager } from '../remote/manager/connection-manager.ts'
 import type { MainHotkeys } from '../menu/main-hotkeys.ts'
 import type { Profiles } from '../profiles/profiles.ts'
 import type { ThemeBootProvider } from '../native/theme-boot.ts'
@@ -16,8 +17,8 @@ export interface DesktopShellState {
   backend: BackendRoot | null
   themeBoot: ThemeBootProvider | null
   windowState: WindowRegistry | null
-  connectionManager: null
-  remoteReconnector: null
+  connectionManager: ConnectionManager | null
+  remoteReconnector: { reconnectIfDegraded(configId: string, reason: string): Promise<void> } | null
   internalServer: BackendServer | null
   releaseDeliveryHub: null
   mainHotkeys: MainHotkeys | null

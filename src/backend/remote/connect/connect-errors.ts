@@ -27,6 +27,15 @@ export class RemoteForwardingRefusedError extends Error {
   }
 }
 
+/** A connection that is valid, but that nothing here can make. */
+export class UnsupportedConnectionError extends Error {
+  override readonly name = 'UnsupportedConnectionError'
+
+  constructor(type: string) {
+    super(`Orvane can't open connections of the type "${type}".`)
+  }
+}
+
 /** A server on another machine works with this desktop's sign-in, and there is none. */
 export class MissingLocalAuthTokenError extends Error {
   override readonly name = 'MissingLocalAuthTokenError'

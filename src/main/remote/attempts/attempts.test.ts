@@ -114,7 +114,5 @@ test('a new window joins the live connection of another, if that still leads to 
     { trigger: 'new-window', replaceStaleDaemon: 'always' as const },
   ])
     expect(attempts.liveSiblingFor(resolver, config, 1, options)).toBeUndefined()
-  expect(
-    attempts.liveSiblingFor(resolver, { ...config, sshHost: 'x' }, 1, { trigger: 'new-window' }),
-  ).toBeUndefined()
+  expect(attempts.liveSiblingFor(resolver, { ...config, sshHost: 'x' }, 1, { trigger: 'new-window' })).toBeUndefined()
 })

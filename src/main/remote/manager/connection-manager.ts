@@ -4,7 +4,7 @@ import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { HostLiveStatus } from '#common/remote/remote-bridge.ts'
 import type { ConnectionPhase, WindowConnectionState } from '#common/remote/window-connection-state.ts'
 import { errorMessage } from '#common/text/error-message.ts'
-import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { UnsupportedConnectionError } from '#backend/remote/connect/connect-errors.ts'
 import { remoteFailureCode } from '#backend/remote/connect/failure-code.ts'
 import { createStageTimer } from '#backend/remote/connect/stage-timer.ts'
 import type { ConnectOptions, RemoteConnectResult, UiMode } from '#backend/remote/connection-resolver.ts'
@@ -28,24 +28,24 @@ export interface OpenConnectionOptions extends Omit<ConnectOptions, 'force'> {
 
 export interface OpenedConnection {
   binding: RemoteBinding
-  cleanup(): Promise<void>
+  cleanup: () => Promise<void>
   controlPath: string | undefined
   uiMode: UiMode
 }
 
 /** The ways to other machines. They are opened with the first connection, and not with the program. */
 export interface Ways {
-  resolverFor(config: ConnectionConfig): SharingResolver | undefined
+  resolverFor: (config: ConnectionConfig) => SharingResolver | undefined
   attempts: ConnectAttempts
   availableBuildId(): string
 }
 
 export interface ManagerPorts extends Omit<RecordPorts, 'getBinding' | 'boundWindows' | 'notify'> {
-  getSaved(): readonly ConnectionConfig[]
-  ways(): Promise<Ways>
+  getSaved: () => readonly ConnectionConfig[]
+  ways: () => Promise<Ways>
   /** Shows questions of SSH to the person, in this window if it can. */
-  prompterFor(config: ConnectionConfig, windowId: number | undefined): SshPrompter
-  onStateChanged(windowId: number, state: WindowConnectionState): void
+  prompterFor: (config: ConnectionConfig, windowId: number | undefined) => SshPrompter
+  onStateChanged: (windowId: number, state: WindowConnectionState) => void
 }
 
 interface OwnConnect {
@@ -58,7 +58,7 @@ interface OwnConnect {
 
 interface BoundWindow {
   binding: RemoteBinding
-  cleanup(): Promise<void>
+  cleanup: () => Promise<void>
   controlPath: string | undefined
 }
 
@@ -101,7 +101,11 @@ export function createConnectionManager(ports: ManagerPorts) {
       const { config } = binding
       const isAway = records.isDegraded(config.id) || records.isStale(windowId) || waitsFor !== undefined
       // The person may have given it another name or colour meanwhile.
-      const state = { phase: isAway ? 'reconnecting' : 'connected', config: findSaved(config.id) ?? config, rtt: null } as const
+      const state = {
+        phase: isAway ? 'reconnecting' : 'connected',
+        config: findSaved(config.id) ?? config,
+        rtt: null,
+      } as const
       return records.compose(windowId, state)
     }
     const config = waitsFor === undefined ? undefined : findSaved(waitsFor)
@@ -128,7 +132,7 @@ export function createConnectionManager(ports: ManagerPorts) {
   ): Promise<OpenedConnection> {
     const { resolverFor, attempts } = await ports.ways()
     const resolver = resolverFor(config)
-    if (!resolver) throw new Error(`Orvane can't open connections of the type "${config.type}".`)
+    if (!resolver) throw new UnsupportedConnectionError(config.type)
     const credentials = {
       ...sessions.credentials(config.id, password),
       ...(mayAsk && { prompter: ports.prompterFor(config, windowId) }),
@@ -256,7 +260,7 @@ export function createConnectionManager(ports: ManagerPorts) {
 }
 
 function describeConnection(config: ConnectionConfig, connected: RemoteConnectResult): OpenedConnection {
-  const { localPort, token, daemonStarted, roundTripMs, cleanup, controlPath, uiMode } = connected
+  const { localPort, token, daemonStarted, roundTripMs, controlPath, uiMode } = connected
   const baseUrl = `http://127.0.0.1:${localPort}`
   return {
     binding: {
@@ -267,7 +271,7 @@ function describeConnection(config: ConnectionConfig, connected: RemoteConnectRe
       roundTripMs,
       ...(daemonStarted !== undefined && { daemonStarted }),
     },
-    cleanup: () => cleanup(),
+    cleanup: () => connected.cleanup(),
     controlPath,
     uiMode,
   }

@@ -55,7 +55,10 @@ export const readRestartCost = (binding: RemoteBinding): Promise<RestartCost | n
   )
 
 /** Nothing without a live connection. */
-export async function readLiveStatus(manager: ConnectionManager, configId: string): Promise<HostLiveStatus | undefined> {
+export async function readLiveStatus(
+  manager: ConnectionManager,
+  configId: string,
+): Promise<HostLiveStatus | undefined> {
   const live = manager.getLiveStatusForConfig(configId)
   if (!live) return undefined
   const { binding, ...status } = live

@@ -2,19 +2,19 @@ import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { StageProgress } from '#common/remote/connect-progress.ts'
 import type { ServerActionKind } from '#common/remote/window-connection-state.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { UnsupportedConnectionError } from '#backend/remote/connect/connect-errors.ts'
 import type { PreparedUpdate } from '#backend/remote/connection-resolver.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import { drainBeforeRestart } from '../../windows/remote/recovery-log.ts'
-import type { OperationKind } from '../windows/connection-record.ts'
+import type { OperationKind, WaitEntry } from '../windows/connection-record.ts'
 import type { ConnectionManager, OpenedConnection, Ways } from './connection-manager.ts'
 import { requestServerDrain } from './remote-requests.ts'
 
 export interface ServerActionPorts {
   manager: () => ConnectionManager
-  ways(): Promise<Ways>
-  /** Gives the window the server's page under the new connection. */
-  follow(window: ShellWindow, connection: OpenedConnection): Promise<void>
-  onProgress(window: ShellWindow, config: ConnectionConfig, progress: StageProgress | null): void
+  ways: () => Promise<Ways>
+  attach: (window: ShellWindow, connection: OpenedConnection, entry: WaitEntry) => Promise<void>
+  onProgress: (window: ShellWindow, config: ConnectionConfig, progress: StageProgress | null) => void
   log: ScopedLogger
 }
 
@@ -34,7 +34,7 @@ export class ServerBusyError extends Error {
 }
 
 /** Updates, restarts and stops the servers of other machines; one thing at a time for each. */
-export function createServerActions({ manager: getManager, ways, follow, onProgress, log }: ServerActionPorts) {
+export function createServerActions({ manager: getManager, ways, attach, onProgress, log }: ServerActionPorts) {
   /** Answers false when somebody else did the same meanwhile. */
   async function runAction(
     config: ConnectionConfig,
@@ -73,7 +73,7 @@ export function createServerActions({ manager: getManager, ways, follow, onProgr
     await runAction(config, kind, window.id, async (signal) => {
       const { resolverFor, attempts } = await ways()
       const resolver = resolverFor(config)
-      if (!resolver) throw new Error(`Orvane can't ${kind} the server of a connection of the type "${config.type}".`)
+      if (!resolver) throw new UnsupportedConnectionError(config.type)
       const report = (progress: StageProgress) => onProgress(window, config, progress)
       const credentials = manager.credentialsFor(config.id)
       const lease = await attempts.acquireUpdateLock(config, credentials, report, signal)
@@ -93,7 +93,10 @@ export function createServerActions({ manager: getManager, ways, follow, onProgr
           signal,
           onProgress: report,
         })
-        await follow(window, connection)
+        const previous = manager.getBinding(window.id)
+        if (previous?.config.id === config.id) await attach(window, connection, { surface: 'remote', previous })
+        // Asked for from a window of this computer: those of the host follow by themselves.
+        else await connection.cleanup()
       } finally {
         onProgress(window, config, null)
         await prepared?.discard()
@@ -105,14 +108,15 @@ export function createServerActions({ manager: getManager, ways, follow, onProgr
   return {
     updateServer: (window: ShellWindow, config: ConnectionConfig, { force }: { force: boolean }) =>
       replace(window, config, 'update', { force }),
-    restartServer: (window: ShellWindow, config: ConnectionConfig) => replace(window, config, 'restart', { force: false }),
+    restartServer: (window: ShellWindow, config: ConnectionConfig) =>
+      replace(window, config, 'restart', { force: false }),
     /** Its windows are told that it was stopped. */
     async stopRemoteServer(config: ConnectionConfig, endSessions: boolean, windowId?: number): Promise<void> {
       const manager = getManager()
       await runAction(config, 'stop', windowId, async (signal) => {
         manager.records.stopFollowing(config.id)
         const resolver = (await ways()).resolverFor(config)
-        if (!resolver) throw new Error(`Orvane can't stop the server of a connection of the type "${config.type}".`)
+        if (!resolver) throw new UnsupportedConnectionError(config.type)
         await resolver.stopServer(config, manager.credentialsFor(config.id), signal, { endSessions })
         const others = manager.records.allWindows(config.id).filter((id) => id !== windowId)
         manager.records.giveUp(config.id, others, { cause: 'stopped' })

@@ -10,14 +10,14 @@ import { parseSshPromptReply } from '../../native/ssh-prompt-reply.ts'
 
 export interface SshPrompts {
   /** Asks in this window; without it, in the one that the person used last. */
-  prompterFor(config: ConnectionConfig, windowId: number | undefined): SshPrompter
-  canPrompt(): Promise<boolean>
+  prompterFor: (config: ConnectionConfig, windowId: number | undefined) => SshPrompter
+  canPrompt: () => Promise<boolean>
   channels: NativeChannels
 }
 
 export interface SshPromptPorts extends Pick<DesktopContext, 'windows'> {
   /** The saved connection whose page the window shows; undefined for this computer's own pages. */
-  shownConnection(window: ShellWindow): string | undefined
+  shownConnection: (window: ShellWindow) => string | undefined
   ackMs?: number
   answerMs?: number
 }
@@ -55,7 +55,11 @@ export function createSshPrompts({
   }
 
   /** Nothing when the window doesn't take the question. */
-  function askIn(window: ShellWindow, notice: SshPromptNotice, signal: AbortSignal): Promise<SshPromptAnswer | undefined> {
+  function askIn(
+    window: ShellWindow,
+    notice: SshPromptNotice,
+    signal: AbortSignal,
+  ): Promise<SshPromptAnswer | undefined> {
     const { page } = window
     const { promise, resolve } = Promise.withResolvers<SshPromptAnswer | undefined>()
     const end = (answer: SshPromptAnswer | undefined) => {

@@ -340,7 +340,7 @@ export class ConnectionRecords {
   async #runChain(record: ConnectionRecord): Promise<void> {
     // Whoever waits is often about to add a second window.
     await Promise.resolve()
-    const { waiting, retrying, configId } = record
+    const { waiting, retrying } = record
     const tried = new Set<number>()
     while (!this.#ports.isExiting() && !record.degraded) {
       if (record.stopping) {

@@ -4,6 +4,7 @@ import { errorMessage } from '#common/text/error-message.ts'
 import { isCancellation } from '#common/async/cancellation.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
+import { UnsupportedConnectionError } from '#backend/remote/connect/connect-errors.ts'
 import { remoteFailureCode, type RemoteFailureCode } from '#backend/remote/connect/failure-code.ts'
 import { probeRemoteHealthOnce } from '#backend/remote/server-health.ts'
 import { serverPaths } from '#common/server/http.ts'
@@ -26,9 +27,9 @@ export interface SignInCommit {
 export interface FollowPorts {
   manager: ConnectionManager
   pages: WindowPages
-  findWindow(windowId: number): ShellWindow | undefined
-  bind(window: ShellWindow, connection: OpenedConnection): void
-  beginSignIn(binding: RemoteBinding, window: ShellWindow): Promise<SignInCommit>
+  findWindow: (windowId: number) => ShellWindow | undefined
+  bind: (window: ShellWindow, connection: OpenedConnection) => void
+  beginSignIn(binding: RemoteBinding): Promise<SignInCommit>
   /** Brings what a server knows of its person in line. */
   syncHost(binding: RemoteBinding): Promise<void>
   /** Why the page that the window shows is to be loaded anew; null while it can stay. */
@@ -58,6 +59,7 @@ const finalFailures: ReadonlySet<RemoteFailureCode> = new Set([
 ])
 const isFinalFailure = (err: unknown): boolean =>
   finalFailures.has(remoteFailureCode(err)) ||
+  err instanceof UnsupportedConnectionError ||
   isAuthRefused(err) ||
   isSignInEnded(err) ||
   saysHostKeyRefused(errorMessage(err))
@@ -98,13 +100,20 @@ export function createFollowCoordinator(ports: FollowPorts) {
       })
       .finally(() => ports.onProgress(windowId, config, null))
     if (typeof connection === 'string') return connection
-    const { binding } = connection
+    await attach(window, connection, entry, () => {
+      if (signal.aborted || window.destroyed || records.waitingOn(windowId) !== configId)
+        throw new Error('Window stopped waiting during its follow')
+    })
+    return 'attached'
+  }
+
+  /** Gives the window the connection, under the present sign-in, and the page that belongs to it. */
+  async function attach(window: ShellWindow, connection: OpenedConnection, entry: WaitEntry, check = () => {}) {
     let signIn: SignInCommit | undefined
     try {
-      signIn = await ports.beginSignIn(binding, window)
+      signIn = await ports.beginSignIn(connection.binding)
       await signIn.commit(() => {
-        if (signal.aborted || window.destroyed || records.waitingOn(windowId) !== configId)
-          throw new Error('Window stopped waiting during its follow')
+        check()
         ports.bind(window, connection)
       })
     } catch (err) {
@@ -112,8 +121,7 @@ export function createFollowCoordinator(ports: FollowPorts) {
       await connection.cleanup().catch(() => {})
       throw err
     }
-    await landAfterFollow(window, binding, entry)
-    return 'attached'
+    await landAfterFollow(window, connection.binding, entry)
   }
 
   async function landAfterFollow(window: ShellWindow, binding: RemoteBinding, entry: WaitEntry): Promise<void> {
@@ -217,7 +225,7 @@ export function createFollowCoordinator(ports: FollowPorts) {
         if (outcome !== 'attached') {
           records.leave(windowId)
           // The window is connecting on its own account, so its connection may soon be another one.
-          return void (await sleep(supersededPauseMs, { signal }))
+          return sleep(supersededPauseMs, { signal })
         }
       } catch (err) {
         if (!signal.aborted) {
@@ -235,6 +243,7 @@ export function createFollowCoordinator(ports: FollowPorts) {
   }
 
   return {
+    attach,
     followWindow,
     runReconnect,
     /** Two more tries for whatever may mend itself. */

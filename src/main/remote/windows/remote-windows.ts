@@ -32,14 +32,12 @@ export interface RemoteWindowPorts extends Pick<DesktopContext, 'shell' | 'windo
   pages: WindowPages
   progress: ConnectProgress<StageProgress>
   splashes: SplashWindows
-  presenceMayHaveChanged(): void
-  beginSignIn(binding: RemoteBinding, window: ShellWindow): Promise<SignInCommit>
+  presenceMayHaveChanged: () => void
+  beginSignIn(binding: RemoteBinding): Promise<SignInCommit>
   /** What the window's server was lent is taken back. */
   releaseBinding(binding: RemoteBinding): Promise<void>
   syncHost(binding: RemoteBinding): Promise<void>
   checkServerVersion(windowId: number, binding: RemoteBinding): Promise<void>
-  /** Ports of the host that the window has opened here. */
-  closeAll(windowId: number): Promise<void>
 }
 
 export interface OpenRemoteWindow {
@@ -92,12 +90,15 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
       pages.showLocal(window).catch((err: unknown) => log.warn('the local page did not load', { windowId, err }))
   }
 
-  async function land(window: ShellWindow, landing: RecoveryLanding, cause?: ReconnectCause): Promise<void> {
-    landings.set(window.id, landing)
+  async function showRecovery(window: ShellWindow, pending: PendingReconnect): Promise<void> {
+    const { configId, postConnectRoute: route, detail: error } = pending
+    landings.set(window.id, { configId, route, error })
     await pages
-      .showRecovery(window, pendingOf(landing, cause))
+      .showRecovery(window, pending)
       .catch((err: unknown) => log.warn('reconnect landing: loading the local page failed', { err }))
   }
+  const land = (window: ShellWindow, landing: RecoveryLanding, cause?: ReconnectCause) =>
+    showRecovery(window, pendingOf(landing, cause))
 
   function pendingOf({ configId, route, error }: RecoveryLanding, cause?: ReconnectCause): PendingReconnect {
     const name = ports.manager().findSaved(configId)?.name
@@ -141,11 +142,7 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     landings.delete(id)
     leaving.delete(id)
     splashes.converted(id)
-    const release = async () => {
-      await ports.closeAll(id).catch((err: unknown) => log.warn('forwards did not close', { windowId: id, err }))
-      await cleanup()
-    }
-    ports.manager().bindWindow(id, binding, release, controlPath)
+    ports.manager().bindWindow(id, binding, cleanup, controlPath)
     ports.presenceMayHaveChanged()
     void ports.checkServerVersion(id, binding)
     followLandings(binding.config.id)
@@ -185,8 +182,11 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     use: (connection: OpenedConnection) => Promise<T>,
   ): Promise<T> {
     const manager = ports.manager()
-    const info = { configId: config.id, name: config.name }
-    const run = async ({ signal, onProgress }: Pick<Parameters<typeof manager.openConnection>[3], 'signal' | 'onProgress'>) => {
+    const info = { configId: config.id, name: config.name, ownWindow: isHere }
+    const run = async ({
+      signal,
+      onProgress,
+    }: Pick<Parameters<typeof manager.openConnection>[3], 'signal' | 'onProgress'>) => {
       const connection = await manager.openConnection(config, password, asking?.id, {
         trigger: isHere ? 'switch' : 'new-window',
         ...(sibling && { siblingId: sibling.id }),
@@ -215,8 +215,8 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
   }
 
   /** `bind` runs while the server has the present sign-in. */
-  async function commitBinding(binding: RemoteBinding, asking: ShellWindow | undefined, bind: () => void) {
-    const signIn = await ports.beginSignIn(binding, asking ?? windows.main()!)
+  async function commitBinding(binding: RemoteBinding, bind: () => void) {
+    const signIn = await ports.beginSignIn(binding)
     try {
       await signIn.commit(bind)
     } catch (err) {
@@ -242,6 +242,7 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     bindRemoteWindow,
     disconnectWindow,
     pageView,
+    showRecovery: (window: ShellWindow, pending: PendingReconnect) => void showRecovery(window, pending),
     isRecovering: (windowId: number) => landings.has(windowId),
 
     async openWindow(config: ConnectionConfig, options: OpenRemoteWindow): Promise<ShellWindow> {
@@ -250,7 +251,7 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
         return await connect(config, asking, false, options, async (connection) => {
           const { binding } = connection
           let window: ShellWindow | undefined
-          await commitBinding(binding, asking, () => {
+          await commitBinding(binding, () => {
             window = windows.open({
               initialRoute,
               connection: { kind: 'remote', configId: config.id },
@@ -282,7 +283,7 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
       const { initialRoute = landings.get(window.id)?.route ?? rootRoute } = options
       await connect(config, window, true, options, async (connection) => {
         const { binding } = connection
-        await commitBinding(binding, window, () => {
+        await commitBinding(binding, () => {
           if (window.destroyed) throw new Error('The window closed before it was connected')
           bindRemoteWindow(window, connection)
         })

@@ -8,20 +8,29 @@ import { isTrustedLocalUrl } from '../../windows/outside-addresses.ts'
 import { isRoute, localConnection, rootRoute } from '../../windows/window-record.ts'
 
 /** Takes windows from the pages of one machine to those of another. */
-export function createWindowPages({ windows, logger }: Pick<DesktopContext, 'windows' | 'logger'>) {
+export function createWindowPages({
+  windows,
+  tracker,
+  logger,
+}: Pick<DesktopContext, 'windows' | 'tracker' | 'logger'>) {
   const log = logger.child('remote-windows')
   const preset = ({ page }: ShellWindow, binding: RemoteBinding | undefined, pending?: PendingReconnect) => {
     page.preset(windowPresets.bindingKind, binding ? 'remote' : 'local')
     page.preset(windowPresets.connection, binding && connectionOf(binding))
     page.preset(windowPresets.pendingReconnect, pending)
   }
-  const routeOf = ({ page }: ShellWindow): string => {
-    const route = URL.parse(page.url)?.hash
-    return isRoute(route) ? route : rootRoute
-  }
+  /** The browser's own error page has none, and the window is to come back to where it was. */
+  const routes = tracker.byWindowId<string>()
+  windows.onOpened(({ window: { id, page }, route: first }) => {
+    routes.set(id, first)
+    page.on('committed', (url) => {
+      const route = URL.parse(url)?.hash
+      if (isRoute(route)) routes.set(id, route)
+    })
+  })
 
   return {
-    routeOf,
+    routeOf: ({ id }: ShellWindow): string => routes.get(id) ?? rootRoute,
     showsLocalPage: ({ page }: ShellWindow) => isTrustedLocalUrl(page.url),
     /** Before the first page of a new window. */
     prepare: preset,

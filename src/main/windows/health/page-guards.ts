@@ -12,6 +12,7 @@ const revivalMs = 10_000
 
 export interface PageGuards {
   hasRemoteSenders: () => boolean
+  presenceMayHaveChanged: () => void
   /** Whether the window's page still reaches its back end. */
   checkHealth: (window: ShellWindow) => Promise<PageHealth>
 }
@@ -28,7 +29,9 @@ export function installPageGuards(desktop: DesktopContext, remote: RemoteRecover
 
   // Attendance starts the watching of repositories, which the first page must not wait for.
   let isStarted = false
-  const presenceMayHaveChanged = () => isStarted && root.attendance.presenceMayHaveChanged()
+  const presenceMayHaveChanged = () => {
+    if (isStarted) root.attendance.presenceMayHaveChanged()
+  }
   void desktop.afterFirstPaint.then(() => {
     root.attendance.addPresenceSource(() => windows.list().some((each) => !each.minimized && !showsRemotePage(each)))
     isStarted = true
@@ -76,6 +79,7 @@ export function installPageGuards(desktop: DesktopContext, remote: RemoteRecover
 
   return {
     hasRemoteSenders: () => remoteSenderIds.size > 0,
+    presenceMayHaveChanged,
     checkHealth: async ({ page }) =>
       pageIntact.has(page.id)
         ? redials.request(page.id, (request) => page.send(windowEvents.healthRequest, request))

@@ -5,6 +5,8 @@ import type { ShellWindow } from '#platform/window.ts'
 export interface ConnectInfo {
   configId: string
   name?: string
+  /** The connect is for the window itself, and not for one that it opens. */
+  ownWindow?: boolean
 }
 
 /** Tells pages how far their connections are, and knows the restores that can be given up. */

@@ -1,0 +1,256 @@
+import { homedir } from 'node:os'
+import { windowEvents } from '#contract/desktop-channels/host-bridge.ts'
+import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import type { StageProgress } from '#common/remote/connect-progress.ts'
+import { defaultServerDirName } from '#common/remote/server-files.ts'
+import type { ShellWindow } from '#platform/window.ts'
+import type { DesktopContext } from '../desktop-context.ts'
+import { remoteDirNameForServer } from '../profiles/hosts/server-folders.ts'
+import { serverOf } from '../profiles/state/snapshot.ts'
+import type { RemoteBinding } from '../windows/first-load.ts'
+import type { PageHealth } from '../windows/health/page-redials.ts'
+import type { LaunchConnections, LaunchPlan } from '../windows/launch-plan.ts'
+import { createConnectProgress } from '../windows/remote/connect-progress.ts'
+import type { RemoteRecovery } from '../windows/remote/failed-loads.ts'
+import type { WindowRecord } from '../windows/window-record.ts'
+import { createHostChannels } from './hosts/host-channels.ts'
+import { createSavedHosts } from './hosts/saved-hosts.ts'
+import { createConnectionManager } from './manager/connection-manager.ts'
+import { readServerVersion } from './manager/remote-requests.ts'
+import { createServerActions } from './manager/server-actions.ts'
+import { createSshPrompts } from './manager/ssh-prompts.ts'
+import type { OpenedWays, ProgramFacts } from './open-ways.ts'
+import { daemonOf } from './windows/connection-record.ts'
+import { createServerAccountDecider } from './sync/account-decider.ts'
+import { createServerSignIn } from './sync/server-sign-in.ts'
+import { createWelcomeSync } from './sync/welcome-state.ts'
+import { createFollowCoordinator } from './windows/follow-coordinator.ts'
+import { createHealthProbe } from './windows/health-probe.ts'
+import { createRemoteChannels } from './windows/remote-channels.ts'
+import { createRemoteWindows } from './windows/remote-windows.ts'
+import { createRestoredWindows } from './windows/restored-windows.ts'
+import { createWindowPages } from './windows/window-pages.ts'
+
+export interface RemotePorts {
+  program: ProgramFacts
+  /** Whether the window's page still reaches its back end. */
+  checkHealth(window: ShellWindow): Promise<PageHealth>
+  presenceMayHaveChanged: () => void
+}
+
+export interface DesktopRemote extends RemoteRecovery {
+  launch: LaunchConnections
+  /** The windows of a launch that show other machines. */
+  restore(plan: Pick<LaunchPlan, 'remotesToRestore' | 'restoreSplash'>): void
+  /** Windows of any machine that went all at once. */
+  reopen(records: readonly WindowRecord[]): void
+}
+
+/** Lets windows show the back ends of other machines, and pages ask for them. */
+export function installRemote(desktop: DesktopContext, ports: RemotePorts): DesktopRemote {
+  const { shell, root, state, tracker, windows, profiles, offer } = desktop
+  const { db, events, accounts } = root
+  const log = desktop.logger.child('remote')
+  const home = homedir()
+  const dataDir = shell.app.path('userData')
+  const profile = profiles.current
+  const remoteDirName = profile === null ? defaultServerDirName : findServerFolder(profile)
+
+  function findServerFolder(id: string) {
+    const entry = profiles.snapshot().entries.find((each) => each.id === id)
+    return remoteDirNameForServer(entry ? serverOf(entry) : id)
+  }
+  const tellPages = (event: string, ...args: unknown[]) =>
+    shell.windows().forEach(({ destroyed, page }) => !destroyed && page.send(event, ...args))
+
+  let opened: Promise<OpenedWays> | undefined
+  const ways = () =>
+    (opened ??= import('./open-ways.ts').then(({ openWays }) =>
+      openWays({
+        db,
+        logger: desktop.logger,
+        dataDir,
+        program: ports.program,
+        desktopId: hosts.desktopId,
+        remoteDirName,
+        profile,
+        canPrompt: prompts.canPrompt,
+        describeWindow(windowId) {
+          const binding = manager.getBinding(windowId)
+          if (!binding || manager.records.isDegraded(binding.config.id)) return undefined
+          const { config, token, daemonStarted, roundTripMs = 0, baseUrl } = binding
+          return {
+            binding: { config, token, roundTripMs, ...(daemonStarted !== undefined && { daemonStarted }) },
+            localPort: Number(new URL(baseUrl).port),
+            isConnecting: manager.hasInFlightConnect(windowId),
+          }
+        },
+      }),
+    ))
+
+  const hosts = createSavedHosts({
+    db,
+    dataDir,
+    home,
+    remoteDirName,
+    onChanged() {
+      tellPages(windowEvents.savedConnectionsChanged)
+      manager.boundWindows().forEach(manager.notify)
+    },
+    sessionPasswordOf: (id) => manager.getSessionPassword(id),
+    async leaveHost(id) {
+      const bound = manager.records.allWindows(id).flatMap((windowId) => remoteWindows.find(windowId) ?? [])
+      await Promise.all(bound.map((window) => remoteWindows.leave(window)))
+      manager.forgetSession(id)
+      state.windowState?.scrubConnection(id)
+    },
+  })
+
+  const { holders, account, apiUrl } = accounts
+  const signIn = createServerSignIn({
+    auth: { isConfigured: apiUrl !== '', exportTokenSnapshot: () => holders.exportTokenSnapshot() },
+    events,
+    logger: desktop.logger,
+    holderId: hosts.desktopId,
+    decide: createServerAccountDecider({
+      db,
+      readLocalIdentity: async () => (await account.whoami())?.user ?? null,
+      remoteDirName,
+      log,
+    }),
+  })
+  const welcome = createWelcomeSync(root, desktop.logger)
+
+  const pages = createWindowPages(desktop)
+  const progress = createConnectProgress<StageProgress>(shell.windows)
+  const prompts = createSshPrompts({
+    windows,
+    shownConnection: (window) =>
+      pages.showsLocalPage(window) ? undefined : (manager.getBinding(window.id)?.config.id ?? ''),
+  })
+  const manager = createConnectionManager({
+    getSaved: () => hosts.saved.getSaved(),
+    ways,
+    prompterFor: prompts.prompterFor,
+    onStateChanged: (windowId, next) => remoteWindows.onStateChanged(windowId, next),
+    isExiting: () => isExiting,
+    follow: (...args) => coordinator.followWindow(...args),
+    followRetry: (_windowId, _configId, failures, error, signal) => coordinator.followRetry(failures, error, signal),
+    landSafely: (...args) => remoteWindows.landWindowSafely(...args),
+    createHealthProbe,
+    onDegraded: (configId) => void coordinator.runReconnect(configId),
+    log,
+  })
+  const restored = createRestoredWindows({
+    ...desktop,
+    pages,
+    records: manager.records,
+    getSaved: () => hosts.saved.getSaved(),
+    showRecovery: (window, recovery) => remoteWindows.showRecovery(window, recovery),
+  })
+  const showProgress = (windowId: number, { id: configId, name }: ConnectionConfig, step: StageProgress | null) =>
+    step ? progress.emit(windowId, { configId, name, ownWindow: true }, step) : progress.clear(windowId, configId)
+
+  const remoteWindows = createRemoteWindows({
+    ...desktop,
+    manager: () => manager,
+    pages,
+    progress,
+    splashes: restored.splashes,
+    presenceMayHaveChanged: ports.presenceMayHaveChanged,
+    checkServerVersion,
+    beginSignIn: (binding) => signIn.beginServerSignInSync(binding),
+    async releaseBinding(binding) {
+      const isShared = manager.getAllRemoteBindings().filter(({ baseUrl }) => baseUrl === binding.baseUrl).length > 1
+      if (!isShared && !isExiting) await signIn.releaseServerSignIn(binding)
+    },
+    syncHost,
+  })
+  const coordinator = createFollowCoordinator({
+    manager,
+    pages,
+    findWindow: remoteWindows.find,
+    bind: remoteWindows.bindRemoteWindow,
+    beginSignIn: (binding) => signIn.beginServerSignInSync(binding),
+    syncHost,
+    async judgePage(window, previous, binding) {
+      if (daemonOf(previous) !== daemonOf(binding)) return 'server-restarted'
+      if (previous.baseUrl !== binding.baseUrl) return 'address-changed'
+      return (await ports.checkHealth(window)) === 'unhealthy' ? 'page-unhealthy' : null
+    },
+    onProgress: showProgress,
+    log,
+  })
+  const actions = createServerActions({
+    manager: () => manager,
+    ways,
+    attach: coordinator.attach,
+    onProgress: (window, config, step) => showProgress(window.id, config, step),
+    log,
+  })
+
+  async function syncHost(binding: RemoteBinding): Promise<void> {
+    await Promise.all([welcome.syncConnectionWelcomeState(binding), welcome.reportLinkHost(binding)])
+  }
+
+  async function checkServerVersion(windowId: number, binding: RemoteBinding): Promise<void> {
+    try {
+      const { buildId } = await readServerVersion(binding)
+      if (buildId == null || manager.getBinding(windowId) !== binding) return
+      const available = (await ways()).availableBuildId()
+      log.info('buildIds handshake', { daemon: buildId, available, updateAvailable: buildId !== available })
+      manager.setBuildIds(windowId, buildId, available)
+    } catch (err) {
+      log.warn('[remote] native-bridge version handshake failed (non-fatal):', { err })
+    }
+  }
+
+  let isExiting = false
+  const stopSyncs = [
+    signIn.fanOutSignIn(manager.getAllRemoteBindings),
+    welcome.syncSettingsToRemotes(events, manager.getAllRemoteBindings),
+  ]
+  shell.app.onExit(async () => {
+    isExiting = true
+    stopSyncs.forEach((stop) => stop())
+    await manager.close()
+    await (await opened)?.dispose()
+  })
+
+  offer(createHostChannels(hosts, { home, dataDir, sessionPasswordOf: (id) => manager.getSessionPassword(id) }))
+  offer(prompts.channels)
+  offer(createRemoteChannels({ manager, remoteWindows, restored, actions, progress, hosts, pages, log }))
+  async function reconnectIfDegraded(configId: string, reason: string) {
+    await coordinator.probeAfterResume(configId, reason)
+    if (manager.records.isDegraded(configId)) await coordinator.runReconnect(configId)
+  }
+  state.connectionManager = manager
+  state.remoteReconnector = { reconnectIfDegraded }
+  tracker.onClosed(({ windowId }) => coordinator.forgetWindow(windowId))
+
+  return {
+    getBinding: manager.getBinding,
+    isRecovering: remoteWindows.isRecovering,
+    isReconnecting: (windowId) => manager.getState(windowId).phase === 'reconnecting',
+    isUpdating: (windowId) => manager.getState(windowId).serverAction !== undefined,
+    reconnectIfDegraded,
+    onBlockedDisconnectedNavigation(windowId) {
+      const binding = manager.getBinding(windowId)
+      if (binding) manager.records.hurryHealth(binding.config.id)
+    },
+    launch: {
+      savedConnections: () => hosts.saved.getSaved(),
+      // Only connections of the account service would need one.
+      splitByLocalSignIn: (records) => ({ connectable: records, waiting: [] }),
+      beginHostRestore() {},
+      setReopeningSplash() {},
+      resolveDevRemote: null,
+    },
+    restore: restored.restore,
+    reopen(records) {
+      const isLocal = ({ connection }: WindowRecord) => connection.kind === 'local'
+      windows.openAll(records.filter(isLocal).map((restoreFrom) => ({ restoreFrom })))
+      for (const record of records) if (!isLocal(record)) restored.openRecord(record)
+    },
+  }
+}
