@@ -210,6 +210,8 @@ export function createFollowCoordinator(ports: FollowPorts) {
         decision.end()
       }
       if (!records.isDegraded(configId)) return
+      // The next window has its turn.
+      await sleep(supersededPauseMs)
     }
   }
 

@@ -131,8 +131,8 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
       return undefined
     }
     const route = entry.surface === 'remote' ? pages.routeOf(window) : entry.postConnectRoute
-    const landed = land(window, { configId, route, error }, cause)
-    void landed.then(() => ports.manager().disconnect(windowId))
+    void land(window, { configId, route, error }, cause)
+    void ports.manager().disconnect(windowId)
     return undefined
   }
 
