@@ -2,7 +2,6 @@ import { release } from 'node:os'
 import { registerContractChannels } from '#contract/desktop-channels/contract-channels.ts'
 import { windowPresets } from '#contract/desktop-channels/host-bridge.ts'
 import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
-import { noHostServers } from '#backend/server/stand-ins.ts'
 import { pagesFolder } from '#server/built-files.ts'
 import { installBrowserPane } from './browser-pane/install-browser-pane.ts'
 import { installClipboard } from './clipboard/install-clipboard.ts'
@@ -120,7 +119,7 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
   const themeBoot = followSettings({ shell, root, state, logger })
   preset(windowPresets.themeBoot, () => themeBoot.current())
 
-  return Object.assign(desktop, { remote, runCommand: installProfiles(desktop, noHostServers) })
+  return Object.assign(desktop, { remote, runCommand: installProfiles(desktop, remote.hostServers) })
 }
 
 function createContext({ shell, root, state, logger, afterFirstPaint, bridgeScript }: DesktopOptions): DesktopContext {

@@ -7,8 +7,5 @@ import type { Telemetry } from './services.ts'
 /** Nothing collects usage events. */
 export const noTelemetry: Telemetry = { track() {} }
 
-/** Profiles have no servers on other machines: pages are offered nothing that would need one. */
-export const noHostServers = null
-
 /** Only the account service knows of organisations, and it sends no rules for agents. */
 export const noOrgPolicy = (): null => null

@@ -15,7 +15,7 @@ import { signOutQmSession } from './qm-session.ts'
 import { publishWindows } from './shown-windows.ts'
 
 /** Offers the profiles of this computer to pages, and answers how to carry out what other instances ask of this one. */
-export function installProfiles(desktop: DesktopContext, servers: HostServers | null): CommandRunner {
+export function installProfiles(desktop: DesktopContext, servers: HostServers): CommandRunner {
   const { shell, windows, profiles, quitting, translate, offer, afterFirstPaint } = desktop
   const { root, current } = profiles
   const logger = desktop.logger.child('profiles')
@@ -36,9 +36,9 @@ export function installProfiles(desktop: DesktopContext, servers: HostServers | 
     logger,
   }
   const service = createProfileService(options)
-  const hosts = servers && createHostProfileService(options, service, servers)
+  const hosts = createHostProfileService(options, service, servers)
   offer(createProfileChannels({ service, showsRemotePage, confirmRemoteDelete }))
-  if (hosts) offer(createHostProfileChannels(hosts))
+  offer(createHostProfileChannels(hosts))
   publishWindows(desktop)
 
   async function confirmRemoteDelete(window: ShellWindow, profileId: string, deleteFolders: boolean): Promise<boolean> {

@@ -2,9 +2,11 @@ import { homedir } from 'node:os'
 import { windowEvents } from '#contract/desktop-channels/host-bridge.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { StageProgress } from '#common/remote/connect-progress.ts'
+import { connectionKinds } from '#common/remote/connection-kinds.ts'
 import { defaultServerDirName } from '#common/remote/server-files.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import type { DesktopContext } from '../desktop-context.ts'
+import type { HostServers } from '../profiles/hosts/host-servers.ts'
 import { remoteDirNameForServer } from '../profiles/hosts/server-folders.ts'
 import { serverOf } from '../profiles/state/snapshot.ts'
 import type { RemoteBinding } from '../windows/first-load.ts'
@@ -13,6 +15,9 @@ import type { LaunchConnections, LaunchPlan } from '../windows/launch-plan.ts'
 import { createConnectProgress } from '../windows/remote/connect-progress.ts'
 import type { RemoteRecovery } from '../windows/remote/failed-loads.ts'
 import type { WindowRecord } from '../windows/window-record.ts'
+import { createForwardChannels } from './hosts/forwards/forward-channels.ts'
+import { createPortForwards } from './hosts/forwards/port-forwards.ts'
+import { createHostServers } from './hosts/host-servers.ts'
 import { createHostChannels } from './hosts/host-channels.ts'
 import { createSavedHosts } from './hosts/saved-hosts.ts'
 import { createConnectionManager } from './manager/connection-manager.ts'
@@ -39,6 +44,8 @@ export interface RemotePorts {
 }
 
 export interface DesktopRemote extends RemoteRecovery {
+  /** What profiles keep on other machines. */
+  hostServers: HostServers
   launch: LaunchConnections
   /** The windows of a launch that show other machines. */
   restore(plan: Pick<LaunchPlan, 'remotesToRestore' | 'restoreSplash'>): void
@@ -165,6 +172,7 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
       if (!isShared && !isExiting) await signIn.releaseServerSignIn(binding)
     },
     syncHost,
+    closeForwards: (windowId) => forwards.closeAll(windowId),
   })
   const coordinator = createFollowCoordinator({
     manager,
@@ -188,6 +196,18 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
     onProgress: (window, config, step) => showProgress(window.id, config, step),
     log,
   })
+
+  const forwards = createPortForwards({
+    onChanged(windowId, list) {
+      remoteWindows.find(windowId)?.page.send(windowEvents.portForwardsChanged, { forwards: list })
+    },
+  })
+  function linkOf({ id }: ShellWindow) {
+    const config = manager.getBinding(id)?.config
+    if (!config || connectionKinds[config.type].hostAccess !== 'ssh') return undefined
+    if (manager.records.isDegraded(config.id)) return 'away'
+    return { config, controlPath: manager.getControlPath(id), password: manager.getSessionPassword(config.id) }
+  }
 
   async function syncHost(binding: RemoteBinding): Promise<void> {
     await Promise.all([welcome.syncConnectionWelcomeState(binding), welcome.reportLinkHost(binding)])
@@ -219,6 +239,7 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
 
   offer(createHostChannels(hosts, { home, dataDir, sessionPasswordOf: (id) => manager.getSessionPassword(id) }))
   offer(prompts.channels)
+  offer(createForwardChannels({ forwards, linkOf }))
   offer(createRemoteChannels({ manager, remoteWindows, restored, actions, progress, hosts, pages, log }))
   async function reconnectIfDegraded(configId: string, reason: string) {
     await coordinator.probeAfterResume(configId, reason)
@@ -229,6 +250,7 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
   tracker.onClosed(({ windowId }) => coordinator.forgetWindow(windowId))
 
   return {
+    hostServers: createHostServers(hosts, (id) => manager.getSessionPassword(id)),
     getBinding: manager.getBinding,
     isRecovering: remoteWindows.isRecovering,
     isReconnecting: (windowId) => manager.getState(windowId).phase === 'reconnecting',

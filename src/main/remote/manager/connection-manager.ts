@@ -165,6 +165,7 @@ export function createConnectionManager(ports: ManagerPorts) {
     getState,
     notify,
     openConnection,
+    getControlPath: (windowId: number) => windows.get(windowId)?.controlPath,
     getAllRemoteBindings: (): RemoteBinding[] => [...windows.values()].map(({ binding }) => binding),
     boundWindows: (): number[] => [...windows.keys()],
     getSessionPassword: sessions.password,

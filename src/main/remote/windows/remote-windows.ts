@@ -37,6 +37,8 @@ export interface RemoteWindowPorts extends Pick<DesktopContext, 'shell' | 'windo
   /** What the window's server was lent is taken back. */
   releaseBinding(binding: RemoteBinding): Promise<void>
   syncHost(binding: RemoteBinding): Promise<void>
+  /** Ports of the host that the window has opened on this computer. */
+  closeForwards(windowId: number): Promise<void>
   checkServerVersion(windowId: number, binding: RemoteBinding): Promise<void>
 }
 
@@ -142,7 +144,11 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     landings.delete(id)
     leaving.delete(id)
     splashes.converted(id)
-    ports.manager().bindWindow(id, binding, cleanup, controlPath)
+    const release = async () => {
+      await ports.closeForwards(id).catch((err: unknown) => log.warn('forwards did not close', { windowId: id, err }))
+      await cleanup()
+    }
+    ports.manager().bindWindow(id, binding, release, controlPath)
     ports.presenceMayHaveChanged()
     void ports.checkServerVersion(id, binding)
     followLandings(binding.config.id)
