@@ -4,7 +4,9 @@ import type { AddressInfo } from 'node:net'
 import { whisperModels } from '#contract/voice-models/whisper.ts'
 import type { Files } from '../folders.ts'
 import { VoiceModelCatalog } from '#contract/voice-models/kokoro.ts'
+import { parakeetCatalog } from '#contract/voice-models/parakeet.ts'
 import { buildKokoroModel } from './kokoro-model.ts'
+import { buildParakeetModel } from './parakeet-model.ts'
 import { buildWhisperModel, type Phrase } from './whisper-model.ts'
 
 /** Stands in for the public model hub, with models of a few kilobytes. It goes with the scope that holds it. */
@@ -39,6 +41,9 @@ export async function startModelHub({ phrases }: { phrases?: readonly Phrase[] }
   const kokoro = buildKokoroModel()
   publish(VoiceModelCatalog.repo, VoiceModelCatalog.revision, kokoro)
   pin('kokoro', kokoro)
+  const parakeet = buildParakeetModel()
+  publish(parakeetCatalog.repo, parakeetCatalog.revisions[0].id, parakeet)
+  pin('parakeet', parakeet)
   const whisper = buildWhisperModel(phrases)
   for (const { modelId, revision } of whisperModels) publish(modelId, revision, whisper)
 

@@ -1,9 +1,10 @@
 /* oxlint-disable import/default -- the bundler answers with a worker's address */
 import { modelSourcesMeta } from '#common/voice/model-sources.ts'
 import kokoro from './kokoro/kokoro-worker.ts?worker&url'
+import parakeet from './parakeet/parakeet-worker.ts?worker&url'
 import whisper from './whisper/whisper-worker.ts?worker&url'
 
-const scripts = { whisper, kokoro }
+const scripts = { whisper, parakeet, kokoro }
 
 /** `toAddress` may lead the worker to the models that the application keeps. */
 export function startVoiceWorker(name: keyof typeof scripts, toAddress: (url: string) => string): Worker {

@@ -1,0 +1,43 @@
+import { indexOfHighest } from '../model-outputs.ts'
+
+export interface JointStep<State> {
+  /** For every token, and after them for every number of frames to go on by. */
+  scores: Float32Array
+  state: State
+}
+
+interface DecodeOptions<State> {
+  frames: number
+  vocabularySize: number
+  blankId: number
+  initialState: State
+  /** Listens to a frame, after the last token. */
+  run: (frame: number, lastToken: number, state: State) => Promise<JointStep<State>>
+}
+
+/** A model that gets stuck in a frame would write for ever. */
+const maxSymbolsPerFrame = 10
+
+/** Takes the likeliest token at each step. The model also says after how many frames it wants to listen again. */
+export async function decodeGreedily<State>(options: DecodeOptions<State>): Promise<{ ids: number[]; steps: number }> {
+  const { frames, vocabularySize, blankId, run } = options
+  const ids: number[] = []
+  let state = options.initialState
+  let [frame, symbols, steps] = [0, 0, 0]
+  while (frame < frames) {
+    const next = await run(frame, ids.at(-1) ?? blankId, state)
+    steps++
+    const token = indexOfHighest(next.scores, 0, vocabularySize)
+    const skip = indexOfHighest(next.scores, vocabularySize) - vocabularySize
+    if (token !== blankId) {
+      ids.push(token)
+      state = next.state
+      symbols++
+    }
+    const mustMove = token === blankId || symbols >= maxSymbolsPerFrame
+    if (skip === 0 && !mustMove) continue
+    frame += Math.max(1, skip)
+    symbols = 0
+  }
+  return { ids, steps }
+}
