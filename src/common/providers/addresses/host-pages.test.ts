@@ -40,3 +40,15 @@ test.each([
     pullRequestPageUrl(hosted, 7),
   ]).toEqual(pages)
 })
+
+test.each([
+  ['azure', 'https://dev.azure.com/ada/_git/engine', 'branchCompare?baseVersion=GC<sha>&targetVersion=GBmain'],
+  [
+    'bitbucketServer',
+    'https://git.example.com/x',
+    'compare/commits?sourceBranch=refs%2Fheads%2Fmain&targetBranch=<sha>',
+  ],
+] as const)('%s shows what is new since a commit', (providerId, webUrl, path) => {
+  const sha = 'ab'.repeat(20)
+  expect(comparePageUrl({ providerId, webUrl }, sha, 'main')).toBe(`${webUrl}/${path.replace('<sha>', sha)}`)
+})

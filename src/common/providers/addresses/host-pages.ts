@@ -36,15 +36,24 @@ function webUrlOf({ url, host, owner, repoName }: RepoRemote, providerId: Provid
 const encodeRef = (ref: string): string => ref.split('/').map(encodeURIComponent).join('/')
 const isAzure = (providerId: ProviderId) => providerId === 'azure' || providerId === 'azureDevopsServer'
 
-/** What `head` has that `base` lacks, both branches of the repository without their remote's name. */
+const isCommit = (ref: string) => /^(?:[\da-f]{40}|[\da-f]{64})$/.test(ref)
+
+/** What `head` has that `base` lacks: commits, or branches of the repository without their remote's name. */
 export function comparePageUrl({ providerId, webUrl }: HostedRepository, base: string, head: string): string {
   if (isGitLabProvider(providerId)) return `${webUrl}/-/compare/${encodeRef(base)}...${encodeRef(head)}`
   if (isAzure(providerId)) {
-    return `${webUrl}/branchCompare?${new URLSearchParams({ baseVersion: `GB${base}`, targetVersion: `GB${head}` })}`
+    const [baseVersion, targetVersion] = [base, head].map((ref) => `${isCommit(ref) ? 'GC' : 'GB'}${ref}`) as [
+      string,
+      string,
+    ]
+    return `${webUrl}/branchCompare?${new URLSearchParams({ baseVersion, targetVersion })}`
   }
   if (providerId === 'bitbucket') return `${webUrl}/branches/compare/${encodeRef(head)}%0D${encodeRef(base)}`
   if (providerId === 'bitbucketServer') {
-    const [sourceBranch, targetBranch] = [`refs/heads/${head}`, `refs/heads/${base}`]
+    const [sourceBranch, targetBranch] = [head, base].map((ref) => (isCommit(ref) ? ref : `refs/heads/${ref}`)) as [
+      string,
+      string,
+    ]
     return `${webUrl}/compare/commits?${new URLSearchParams({ sourceBranch, targetBranch })}`
   }
   return `${webUrl}/compare/${encodeRef(base)}...${encodeRef(head)}`

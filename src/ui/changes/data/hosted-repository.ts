@@ -1,43 +1,68 @@
 import { useQuery } from '@tanstack/react-query'
 import { comparePageUrl, findHostedRepository, type HostedRepository } from '#common/providers/addresses/host-pages.ts'
+import type { ProviderId } from '#common/providers/provider-ids.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import { useSyncDetect } from './sync-reads.ts'
-import { useWorktreeStatus, type TargetComparison } from './worktree-git-state.ts'
 
 /** Where a git host shows the repository of a checkout; nothing while that isn't known. */
 export function useHostedRepository(repoPath: string): HostedRepository | undefined {
-  const { git } = useBackendClient()
   const { data: providers = [] } = useProvidersQuery()
-  const { data: remotes = [] } = useQuery({
+  const { data: remotes = [] } = useRemotes(repoPath)
+  return findHostedRepository(remotes, providers)
+}
+
+function useRemotes(repoPath: string) {
+  const { git } = useBackendClient()
+  return useQuery({
     queryKey: queryKeys.gitRemotes(repoPath),
     queryFn: () => git.listRemotes(repoPath),
     enabled: repoPath !== '',
   })
-  return findHostedRepository(remotes, providers)
 }
 
-/** What a worktree lacks of its merge target, and where its git host shows both side by side. */
-export function useTargetComparison(path: string): TargetComparison | undefined {
-  const { data: detection } = useSyncDetect(path)
-  const status = useWorktreeStatus(path)
-  const hosted = useHostedRepository(path)
+/** The branch that a worktree's own is to land on, and where its git host shows what is new on it. */
+export interface TargetRemote {
+  target: string
+  /** How many commits of the target the branch lacks. */
+  behind: number
+  /** The git remote that the target belongs to, and its name there. */
+  remote: string | null
+  branch: string | null
+  providerId: ProviderId | null
+  mergeBaseSha: string | null
+  compareUrl: string | null
+}
+
+/** Null without a target, and until it is known. */
+export function useTargetRemote(repoPath: string): TargetRemote | null {
+  const { git } = useBackendClient()
+  const { data: detection } = useSyncDetect(repoPath)
+  const { data: providers = [] } = useProvidersQuery()
+  const { data: remotes = [] } = useRemotes(repoPath)
   const { target, behind = 0 } = detection ?? {}
-  if (!target) return undefined
-  const remote = target.split('/', 1)[0]!
-  // The host can compare only what it has.
-  const published = status && !status.detached && !status.upstreamMissing ? status.upstream : null
-  const head = published?.startsWith(`${remote}/`) && published !== target ? published : undefined
+  // The name of a remote may hold slashes, too.
+  const remote = remotes
+    .filter(({ name }) => target?.startsWith(`${name}/`))
+    .toSorted((one, other) => other.name.length - one.name.length)
+    .at(0)
+  const hosted = remote && findHostedRepository([remote], providers)
+  const { data: base } = useQuery({
+    queryKey: [...queryKeys.gitMergeBaseRoot(repoPath), target ?? null],
+    queryFn: () => git.mergeBase(repoPath, target ?? undefined),
+    enabled: hosted !== undefined && Boolean(target),
+  })
+  if (!target) return null
+  const branch = remote ? target.slice(remote.name.length + 1) : null
+  const mergeBaseSha = (hosted && base?.sha) || null
   return {
     target,
     behind,
-    ...(hosted &&
-      head && {
-        compare: {
-          providerId: hosted.providerId,
-          url: comparePageUrl(hosted, head.slice(remote.length + 1), target.slice(remote.length + 1)),
-        },
-      }),
+    remote: remote?.name ?? null,
+    branch,
+    providerId: hosted?.providerId ?? null,
+    mergeBaseSha,
+    compareUrl: hosted && mergeBaseSha && branch ? comparePageUrl(hosted, mergeBaseSha, branch) : null,
   }
 }

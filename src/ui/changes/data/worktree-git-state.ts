@@ -1,6 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
 import type { PausedOperationType, StatusAnswer } from '#common/git/status.ts'
-import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -43,13 +42,4 @@ export function useMergeTarget(path: string): string | undefined {
     enabled: branch !== '',
   })
   return (data?.kind === 'known' && data.effective) || undefined
-}
-
-/** What a worktree lacks of its merge target. */
-export interface TargetComparison {
-  target: string
-  /** Commits. */
-  behind: number
-  /** Where the git host shows both side by side. */
-  compare?: { url: string; providerId: ProviderId }
 }

@@ -1,13 +1,17 @@
 import { Cloud, CloudUpload, Eye, GitMerge, TriangleAlert } from 'lucide-react'
 import { useRef, type ReactNode } from 'react'
 import type { StatusAnswer } from '#common/git/status.ts'
+import { providerNames } from '#common/providers/provider-ids.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton, RefreshButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
+import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { ProviderMark } from '#ui/shell/marks/provider-mark.tsx'
+import { useTargetRemote } from '../data/hosted-repository.ts'
 import { useRepositoryRemoteFetch } from '../data/remote-fetches.ts'
 import { operationNameKeys } from '../data/worktree-git-state.ts'
 import { pausedOperationTitle } from '../worktrees/paused-operation.ts'
@@ -157,6 +161,7 @@ interface TargetRowProps {
 export function TargetRow({ path, target: summary, onSeeIncoming, onUpdate, isOpen, menu }: TargetRowProps) {
   const t = useTranslation()
   const { target, behind, conflicts, conflictFiles } = summary
+  const { compareUrl, providerId } = useTargetRemote(path) ?? {}
   const [row, button] = [useRef<HTMLDivElement>(null), useRef<HTMLButtonElement>(null)]
   useMergeTargetAnnouncements({ path, effective: target, row, focusTarget: button })
   return (
@@ -179,6 +184,15 @@ export function TargetRow({ path, target: summary, onSeeIncoming, onUpdate, isOp
                 onClick={onSeeIncoming}
               >
                 <Eye aria-hidden />
+              </IconButton>
+            )}
+            {behind > 0 && compareUrl && providerId && (
+              <IconButton
+                size="xs"
+                label={t('dashboard.preview.worktree.compareOnProvider', { provider: providerNames[providerId] })}
+                onClick={() => openExternalAddress(compareUrl)}
+              >
+                <ProviderMark providerId={providerId} />
               </IconButton>
             )}
             {(behind > 0 || conflicts) && (

@@ -7,7 +7,7 @@ import { providerNames } from '#common/providers/provider-ids.ts'
 import { formatDate } from '#common/text/format-date.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { CommitRow } from '#ui/changes/branch-line/commit-row.tsx'
-import { useHostedRepository, useTargetComparison } from '#ui/changes/data/hosted-repository.ts'
+import { useHostedRepository, useTargetRemote } from '#ui/changes/data/hosted-repository.ts'
 import { listLayout } from '#ui/changes/panel/list-layout.ts'
 import { useRebaseWithGit } from '#ui/changes/sync/update/git-update.ts'
 import { ChangedFilesTree, type ChangedFilesTreeHandle } from '#ui/changes/tree/view/changed-files-tree.tsx'
@@ -21,6 +21,7 @@ import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 import type { ListSelection, ListSelectionAction } from '#ui/foundation/helpers/list-selection.ts'
+import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ProviderMark } from '#ui/shell/marks/provider-mark.tsx'
@@ -42,7 +43,7 @@ export function IncomingPanel({ repoPath, incoming, selection, select, list, onL
   const t = useTranslation()
   const { choice, choose, target, landed, files, counts, isChecking, fateOf } = incoming
   const hosted = useHostedRepository(repoPath)
-  const comparison = useTargetComparison(repoPath)
+  const { compareUrl, providerId } = useTargetRemote(repoPath) ?? {}
   const layout = usePageValue(listLayout)
   const expansion = useFolderExpansion(`incoming:${repoPath}`, true)
   const group = choice.group === 'all' ? undefined : landed?.groups[choice.group]
@@ -62,14 +63,12 @@ export function IncomingPanel({ repoPath, incoming, selection, select, list, onL
         <OptionalTooltip content={t('changesOverlay.incoming.description', { target })}>
           <strong className={styles.title}>{t('changesOverlay.incoming.title', { target })}</strong>
         </OptionalTooltip>
-        {comparison?.compare && (
+        {compareUrl && providerId && (
           <IconButton
-            label={t('dashboard.preview.worktree.compareOnProvider', {
-              provider: providerNames[comparison.compare.providerId],
-            })}
-            onClick={() => window.open(comparison.compare!.url, '_blank', 'noopener')}
+            label={t('dashboard.preview.worktree.compareOnProvider', { provider: providerNames[providerId] })}
+            onClick={() => openExternalAddress(compareUrl)}
           >
-            <ProviderMark providerId={comparison.compare.providerId} />
+            <ProviderMark providerId={providerId} />
           </IconButton>
         )}
         <RebaseAction repoPath={repoPath} label={t('changesOverlay.incoming.rebase')} onStart={onLeave} />

@@ -96,6 +96,7 @@ function ForwardRow({ forward: { remoteHost, remotePort, localPort }, disabled, 
     <li>
       <span className={styles.name}>{remoteHost ? `${remoteHost}:${remotePort}` : remotePort}</span>
       <a
+        data-forwarded
         href={`http://${address}`}
         target="_blank"
         rel="noreferrer"

@@ -1,7 +1,7 @@
 import { parseEntityLink } from '#common/links/entity-link.ts'
 import { findAppLinksInText } from '#ui/foundation/links/links-in-text.ts'
 import { openAppLink } from '#ui/foundation/links/open-app-link.ts'
-import { safeLink } from '#ui/foundation/links/external-address.ts'
+import { openExternalAddress, safeLink } from '#ui/foundation/links/external-address.ts'
 import type { TextSpan } from './find-terminal-links.ts'
 import { parseFileLinkUrl, type FileTarget } from './file-link-url.ts'
 import type { ProbePaths } from './path-probes.ts'
@@ -23,8 +23,6 @@ const ownLinks: AppLinkHandling = {
   open: openAppLink,
   find: (text) => findAppLinksInText(text).filter(({ scheme }) => scheme !== null),
 }
-
-const openInBrowser = (url: string) => void window.open(url, '_blank', 'noopener')
 
 export interface TerminalLinkActions {
   showAddress: (event: MouseEvent, text: string) => void
@@ -55,7 +53,7 @@ export interface TerminalLinkHandler {
 export function createTerminalLinkHandler({
   showAddress,
   clearHover,
-  openExternally = openInBrowser,
+  openExternally = openExternalAddress,
   probe = async () => [],
   openFile = () => {},
   showFile = () => {},

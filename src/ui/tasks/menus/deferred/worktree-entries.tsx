@@ -2,7 +2,7 @@ import { GitMerge, GitPullRequestArrow, ListEnd, Play, Undo2 } from 'lucide-reac
 import type { ComponentType } from 'react'
 import { providerNames } from '#common/providers/provider-ids.ts'
 import { DisabledMenuItem } from '#ui/agents/menu-items.tsx'
-import { useTargetComparison } from '#ui/changes/data/hosted-repository.ts'
+import { useTargetRemote } from '#ui/changes/data/hosted-repository.ts'
 import {
   operationNameKeys,
   useMergeTarget,
@@ -137,7 +137,7 @@ export function TargetUpdateEntry({ path, mode, parts, separated, onSelect }: Ta
 /** This entry and the next are a pair that ends in one separator, whichever of them shows. */
 export function SeeNewOnTargetEntry({ path, parts, onSelect }: EntryProps & { onSelect: () => void }) {
   const t = useTranslation()
-  const comparison = useTargetComparison(path)
+  const comparison = useTargetRemote(path)
   if (!comparison || comparison.behind === 0) return null
   return (
     <>
@@ -145,16 +145,16 @@ export function SeeNewOnTargetEntry({ path, parts, onSelect }: EntryProps & { on
         <GitPullRequestArrow aria-hidden className={iconClass()} />
         {t('dashboard.preview.worktree.seeNewOnTarget', { target: comparison.target })}
       </parts.Item>
-      {!comparison.compare && <parts.Separator />}
+      {!comparison.compareUrl && <parts.Separator />}
     </>
   )
 }
 
 export function CompareOnProviderEntry({ path, parts }: EntryProps) {
   const t = useTranslation()
-  const comparison = useTargetComparison(path)
-  if (!comparison?.compare || comparison.behind === 0) return null
-  const { providerId, url } = comparison.compare
+  const comparison = useTargetRemote(path)
+  const { providerId, compareUrl: url, behind } = comparison ?? {}
+  if (!providerId || !url || !behind) return null
   return (
     <>
       <parts.Item onSelect={() => openExternalAddress(url)}>
