@@ -2,7 +2,6 @@
  * What stands where a service or a screen is still to be built. Ports and callbacks are required, so whoever has nothing to
  * pass yet passes one of these by name. This file only shrinks: who builds the real side deletes its stand-in.
  */
-import type { WindowEntry } from '#common/attention/other-windows.ts'
 import type { ConnectSite } from './foundation/client/connect-site.ts'
 import type { ReadAloudEngine } from './session/read-aloud/read-aloud-engine.ts'
 import type { VoiceActivity } from './shell/attention/voice-activity.ts'
@@ -13,7 +12,7 @@ export const noReadAloud: ReadAloudEngine | null = null
 /** There is no relay, and so no site that signs browsers in for it. */
 export const noConnectSite: ConnectSite | undefined = undefined
 
-/** No window is bound to another machine yet. */
+/** Nothing that is started depends on how its window is connected. */
 export const noRemoteBinding = async (): Promise<undefined> => undefined
 
 /** Nothing holds a send back. */
@@ -21,6 +20,3 @@ export const noSendGate = () => null
 
 /** Nothing is dictated or read aloud yet. */
 export const noVoiceActivity: VoiceActivity = { useDictation: () => undefined, useReadAloud: () => undefined }
-
-/** Windows don't know of those that show other machines. */
-export const noWindowEntries: { entries: readonly WindowEntry[]; selfId: string | null } = { entries: [], selfId: null }

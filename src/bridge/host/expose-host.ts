@@ -50,6 +50,7 @@ export function exposeHost(bridge: BridgeSide): void {
       onSwipe: hear(windowEvents.swipe),
       openLocalWindow: location.origin === localOrigin ? call('native:window:open-local') : undefined,
       listWindows: call('native:window:list'),
+      onWindowsChanged: hear(windowEvents.windowsChanged, 'native:window:list'),
       focusWindow: call('native:window:focus'),
       onFocused: hear(windowEvents.focused),
       close: call('native:window:close'),

@@ -139,8 +139,6 @@ export interface RemoteBridge {
   connectSavedHere?(id: string): Promise<void>
   connectSavedWindow?(id: string): Promise<void>
   disconnect(): Promise<void>
-  /** Brings a window to the front that shows a saved host. */
-  showWindow?(windowId: number): Promise<void>
 
   updateServer(config: ConnectionConfig, options?: { replaceWithThisBuild: boolean }): Promise<void>
   restartServer(config: ConnectionConfig): Promise<void>

@@ -26,7 +26,7 @@ const nativeChannels = {
   'native:window:choose-app-menu-item': { access: 'open' },
   'native:window:open-local': { access: 'local-only' },
   'native:window:list': { access: 'local-only', fallback: [] },
-  'native:window:focus': { access: 'local-only' },
+  'native:window:focus': { access: 'open' },
   'native:launcher:open-task': { access: 'local-only' },
   'native:launcher:close': { access: 'local-only' },
   'native:launcher:consume-pending': { access: 'local-only' },

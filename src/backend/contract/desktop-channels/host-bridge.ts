@@ -115,6 +115,8 @@ export interface HostWindow {
   openLocalWindow?(target: TaskWindowTarget | FileWindowTarget): Promise<unknown>
   /** The main windows of this profile. */
   listWindows?(): Promise<readonly ListedWindow[]>
+  /** There is another one, or something else waits in one. */
+  onWindowsChanged?: Subscribe
   /** Brings one of them to the front. */
   focusWindow?(id: number): Promise<void>
   peekPendingReconnect?(): PendingReconnect | undefined
@@ -127,6 +129,10 @@ export interface ListedWindow {
   label: string
   /** The one that asks. */
   isCurrent: boolean
+  /** The saved connection to the machine that it shows; null for this computer. */
+  machine: string | null
+  /** How many tasks wait for the person there. */
+  waiting: number
 }
 
 export interface WindowState {
@@ -336,6 +342,7 @@ export const windowEvents = {
   menuContext: 'window:menu-context',
   unsavedWork: 'window:unsaved-work',
   needsYou: 'window:needs-you',
+  windowsChanged: 'window:windows-changed',
   sessionBuckets: 'window:session-buckets',
   notificationActioned: 'notifications:actioned',
   pendingReconnect: 'window:pending-reconnect',

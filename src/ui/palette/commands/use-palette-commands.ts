@@ -10,6 +10,8 @@ import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { settingsPageIds } from '#ui/foundation/routes/page-names.ts'
 import { openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { hostName } from '#ui/remote/settings/hosts/describe-host.ts'
+import { useRemoteSwitch } from '#ui/remote/switch/use-remote-switch.ts'
 import { listProfiles } from '#ui/settings/profiles/profile-list.ts'
 import { useOpenProfile } from '#ui/settings/profiles/use-open-profile.ts'
 import { useHostProfilesState } from '#ui/shell/hooks/use-host-profiles-state.ts'
@@ -27,6 +29,7 @@ export function usePaletteCommands(): readonly PaletteCommand[] {
   const pages = usePages()
   const profiles = useHostProfilesState()
   const windows = useOtherWindows()
+  const machines = useRemoteSwitch()
   const [eligible] = useState(
     () =>
       new Set(
@@ -63,6 +66,15 @@ export function usePaletteCommands(): readonly PaletteCommand[] {
     ...hotkeys,
     ...others,
     ...windows.map(({ id, label }): PaletteCommand => ({ kind: 'window', key: `window:${id}`, label, windowId: id })),
+    ...machines.rows.map(({ config }): PaletteCommand => ({
+      kind: 'remote',
+      key: `remote:${config.id}`,
+      label: hostName(config),
+      targetId: config.id,
+    })),
+    ...(machines.switchToLocal
+      ? [{ kind: 'remote' as const, key: 'remote:', label: t('remote.chip.thisComputer'), targetId: null }]
+      : []),
     ...settings,
   ]
 }
@@ -92,6 +104,7 @@ export function useRunCommand(close: () => void) {
   const manager = useHotkeyManager()
   const openProfile = useOpenProfile()
   const { app } = useBackendClient()
+  const machines = useRemoteSwitch()
   const run = (command: PaletteCommand) => {
     switch (command.kind) {
       case 'hotkey':
@@ -105,6 +118,10 @@ export function useRunCommand(close: () => void) {
         return void getHostBridge()
           ?.window?.focusWindow?.(command.windowId)
           .catch(() => {})
+      case 'remote': {
+        const row = machines.rows.find(({ config }) => config.id === command.targetId)
+        return row ? machines.switchTo(row) : machines.switchToLocal?.()
+      }
     }
   }
   return (command: PaletteCommand, { recent, queried }: CommandOrigin) => {

@@ -1,4 +1,4 @@
-import { AppWindow, CircleUser, Keyboard, Settings2, Terminal } from 'lucide-react'
+import { AppWindow, CircleUser, Keyboard, Server, Settings2, Terminal } from 'lucide-react'
 import { use } from 'react'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { ShortcutLabel } from '#ui/components/primitives/hotkeys/keycaps.tsx'
@@ -21,7 +21,7 @@ export function CommandRows({ frame: { query, close, changeShortcut } }: { frame
   const run = useRunCommand(close)
   const headingOf = (command: PaletteCommand) => {
     if (command.kind === 'hotkey') return t(`hotkey.group.${command.group}`)
-    if (command.kind === 'profile' || command.kind === 'window') return t(`goToCommand.group.${command.kind}`)
+    if (isNamed(command)) return t(`goToCommand.group.${command.kind}`)
     return t('goToCommand.group.settings')
   }
   const groups = rankPaletteCommands(query, commands, uses, {
@@ -50,7 +50,11 @@ const icons: Partial<Record<PaletteCommand['kind'], IconComponent>> = {
   'settings-page': Settings2,
   profile: CircleUser,
   window: AppWindow,
+  remote: Server,
 }
+
+const isNamed = (command: PaletteCommand): command is PaletteCommand & { kind: 'profile' | 'window' | 'remote' } =>
+  command.kind === 'profile' || command.kind === 'window' || command.kind === 'remote'
 
 interface CommandRowProps {
   command: PaletteCommand
@@ -61,12 +65,11 @@ interface CommandRowProps {
 export function CommandRow({ command, onRun, onChangeShortcut }: CommandRowProps) {
   const t = useTranslation()
   const Icon = icons[command.kind] ?? Terminal
-  const isNamed = command.kind === 'profile' || command.kind === 'window'
   return (
     <PaletteRow
       value={command.key}
       icon={<Icon aria-hidden className={iconClass()} />}
-      title={isNamed ? t(`goToCommand.open.${command.kind}`, { name: command.label }) : command.label}
+      title={isNamed(command) ? t(`goToCommand.open.${command.kind}`, { name: command.label }) : command.label}
       {...(command.kind === 'hotkey' && {
         trailing: (
           <>

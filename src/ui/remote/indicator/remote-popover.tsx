@@ -23,7 +23,7 @@ import { usePortForwards } from '../data/window-values.ts'
 import { useConfirmedServerUpdate } from '../server/confirmed-update.tsx'
 import { updateStateMessage, useServerRunningWork } from '../server/running-work.ts'
 import { StopServerDialog } from '../server/server-dialogs.tsx'
-import { describeAddress } from '../settings/hosts/describe-host.ts'
+import { describeAddress, hostName } from '../settings/hosts/describe-host.ts'
 import type { SwitchRow } from '../switch/switch-rows.ts'
 import { useRemoteSwitch } from '../switch/use-remote-switch.ts'
 import { appOlderBodyKeys, useAppUpdateCheck } from './app-update.ts'
@@ -78,7 +78,7 @@ function OwnHost({ config, state, onClose }: OwnHostProps) {
   const t = useTranslation()
   const router = useRouter()
   const forwards = usePortForwards()
-  const name = config.name || describeAddress(config)
+  const name = hostName(config)
   const { phase, rtt } = state
   return (
     <section aria-label={name} className={styles.host}>
@@ -287,7 +287,7 @@ function Hosts({ onClose }: { onClose: () => void }) {
           <li key={row.config.id}>
             <Button variant="ghost" className={styles.hostRow} onClick={choose(row)}>
               <ConnectionTypeIcon type={row.config.type} />
-              <span>{row.config.name || describeAddress(row.config)}</span>
+              <span>{hostName(row.config)}</span>
               {row.openWindowId !== null && <small>{t('remote.popover.openInWindow')}</small>}
             </Button>
           </li>

@@ -57,7 +57,7 @@ export function useRemoteSwitch(enabled = true): RemoteSwitch {
     const request = { config: config as ConnectionConfig }
     const onError = reportFailure(config)
     if (action.kind === 'show-window') {
-      logFailure('showing a window', Promise.resolve(getRemoteBridge()?.showWindow?.(action.windowId)))
+      logFailure('showing a window', Promise.resolve(getHostBridge()?.window?.focusWindow?.(action.windowId)))
     } else if (action.kind === 'connect') {
       const asking = { ...request, prompts: { mayAsk: true } }
       if (newWindow) openWindow.mutate(asking, { onError })

@@ -7,3 +7,6 @@ export function describeAddress({ type, sshHost, sshUser, sshPort, wslDistro }: 
   const user = sshUser ? `${sshUser}@` : ''
   return `${user}${sshHost ?? ''}${sshPort && sshPort !== defaultSshPort ? `:${sshPort}` : ''}`
 }
+
+/** What people call a host that they gave no name. */
+export const hostName = (config: ConnectionAddress & { name: string }): string => config.name || describeAddress(config)
