@@ -9,6 +9,7 @@ import { InlineTag } from '#ui/components/primitives/badges/badge.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { accountPlainName } from '#ui/session/view/accounts/use-account-data.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { adapterAuthStatusQuery } from '#ui/session/data/adapter-queries.ts'
 import { AccountUsageSlot } from '../usage/usage-meter.tsx'
@@ -87,7 +88,7 @@ function ContinueAsAccountRow(props: ContinueAsAccountRowProps) {
         <>
           <AccountSwatch account={account} reserve={hasLead} />
           <span className={styles.names}>
-            {account.login ?? (account.isCli ? t('session.continueAs.cli') : account.label)}
+            {account.isCli && !account.login ? t('session.continueAs.cli') : accountPlainName(account)}
             {state === 'ineligible' && <small>{t('session.continueAs.separateHistory')}</small>}
           </span>
           {tag ?? (usage.shown && <AccountUsageSlot {...{ adapterId, accountId }} {...usage} />)}

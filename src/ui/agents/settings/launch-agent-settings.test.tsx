@@ -125,7 +125,7 @@ test('an agent is picked with its account, and then with its model, mode and pla
     { ...noLaunchOverrides, adapterIdOverride: 'one', accountId: 'home' },
     'agent',
   )
-  await expect.element(agentButton).toHaveTextContent('Agent One · home@example.com')
+  await expect.element(agentButton).toHaveTextContent('Agent One · home')
 
   await userEvent.click(page.getByRole('button', { name: 'Mode: Default mode' }))
   await userEvent.keyboard('plan{Enter}')

@@ -1,11 +1,12 @@
 import type { PlainMessageKey } from '#contract/messages/english.ts'
-import { actionsSettingKey, listActions, parseActionsSetting } from '#contract/prompts/actions.ts'
+import { actionsSettingKey } from '#contract/prompts/actions.ts'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
+import { listNamedActions } from '#ui/foundation/settings/named-actions.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAgentAccounts } from '#ui/session/view/accounts/use-account-data.ts'
 import styles from '../automations.module.css'
@@ -46,7 +47,7 @@ export function WhatFields({ id, state, error, onChange }: WhatFieldsProps) {
               <SelectValue placeholder={t('automations.editor.action.choose')} />
             </SelectTrigger>
             <SelectContent>
-              {listActions(parseActionsSetting(stored)).map(({ id: actionId, title }) => (
+              {listNamedActions(stored, t).map(({ id: actionId, title }) => (
                 <SelectItem key={actionId} value={actionId}>
                   {title}
                 </SelectItem>

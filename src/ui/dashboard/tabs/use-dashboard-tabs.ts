@@ -2,6 +2,7 @@ import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useNavigate } from '@tanstack/react-router'
 import { useEffect, useMemo } from 'react'
 import type { DashboardView } from '#common/tasks/organising.ts'
+import { translateToEnglish, type Translator } from '#contract/messages/translator.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
@@ -32,8 +33,21 @@ export function useTabEdits(): TabEdits {
   })
 }
 
+const starterNames = [
+  'dashboard.tabs.starterTodo',
+  'dashboard.tabs.starterTasks',
+  'dashboard.segment.agentGraph',
+] as const
+
+/** The first tabs were named in English, and their person has gone over to another language. */
+const shownName = (name: string, t: Translator): string => {
+  const key = starterNames.find((each) => translateToEnglish(each) === name)
+  return key ? t(key) : name
+}
+
 /** The tabs as the person left them, with what isn't saved yet. */
 export function useDashboardTabs(): readonly DashboardView[] | undefined {
+  const t = useTranslation()
   const { data: views } = useQuery(dashboardViewsQuery(useBackendClient()))
   const store = useTabEdits()
   const edits = usePageValue(store)
@@ -44,9 +58,9 @@ export function useDashboardTabs(): readonly DashboardView[] | undefined {
     () =>
       views?.map((view) => {
         const state = edits.get(view.id)
-        return state ? { ...view, state } : view
+        return { ...view, name: shownName(view.name, t), ...(state && { state }) }
       }),
-    [views, edits],
+    [views, edits, t],
   )
 }
 

@@ -1,7 +1,9 @@
 import { useMemo } from 'react'
-import { actionsSettingKey, listActions, parseActionsSetting } from '#contract/prompts/actions.ts'
+import { actionsSettingKey } from '#contract/prompts/actions.ts'
 import type { DashboardItem } from '#ui/dashboard/model/items.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { listNamedActions } from '#ui/foundation/settings/named-actions.ts'
 import type { ItemAction } from '#ui/tasks/actions/item-action.ts'
 import { autoPickKey, preferredActionKeys, sortActions } from '#ui/tasks/actions/preferred-actions.ts'
 import { attentionOfItem } from '../items/item-facts.ts'
@@ -16,17 +18,18 @@ export interface ItemActions {
 
 /** All that can be fired on issues and pull requests: what Orvane brings, as the person has changed it, and their own. */
 export function useItemActions(): ItemActions {
+  const t = useTranslation()
   const { value: stored } = useAppSetting(actionsSettingKey)
   const { value: issue } = useAppSetting(preferredActionKeys.issue)
   const { value: pr } = useAppSetting(preferredActionKeys.pr)
   const { value: autoPick } = useAppSetting(autoPickKey)
   return useMemo(
     () => ({
-      all: listActions(parseActionsSetting(stored)),
+      all: listNamedActions(stored, t),
       preferred: { issue, pr },
       picksItself: autoPick !== false,
     }),
-    [stored, issue, pr, autoPick],
+    [t, stored, issue, pr, autoPick],
   )
 }
 

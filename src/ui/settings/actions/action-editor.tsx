@@ -11,6 +11,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
+import { storedActionTitle } from '#ui/foundation/settings/named-actions.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Subpage } from '../frame/subpage.tsx'
 import { useFinish } from '../frame/use-finish.ts'
@@ -55,7 +56,8 @@ export function ActionEditor({ action, isChanged, onClose }: ActionEditorProps) 
   async function save(): Promise<boolean> {
     setTried(true)
     if (titleError || contentError || isPending) return false
-    const edited = { id: action?.id ?? crypto.randomUUID(), title: title.trim(), content, targets, agentConfig }
+    const actionId = action?.id ?? crypto.randomUUID()
+    const edited = { id: actionId, title: storedActionTitle(actionId, title.trim(), t), content, targets, agentConfig }
     // A toast has told why it has failed.
     return mutateAsync((app) => app.saveAction(edited)).then(
       () => true,

@@ -3,7 +3,6 @@ import { useCallback, useState } from 'react'
 import {
   actionsSettingKey,
   isBuiltInActionId,
-  listActions,
   parseActionsSetting,
   type ActionsSetting,
 } from '#contract/prompts/actions.ts'
@@ -14,6 +13,7 @@ import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.t
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
+import { listNamedActions } from '#ui/foundation/settings/named-actions.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { OpenRow, OpenRows, useRowFocus } from '../frame/open-rows.tsx'
 import { usePageSearch } from '../frame/page-search.ts'
@@ -37,11 +37,11 @@ export default function ActionsSettingsPage() {
   )
   if (!loaded) return <LoadingStatus label={t('common.loading')} />
   const setting = parseActionsSetting(value)
-  const actions = listActions(setting)
+  const actions = listNamedActions(value, t)
   if (opened === undefined) {
     return (
       <>
-        <ActionList setting={setting} onOpen={(action) => show({ action })} />
+        <ActionList actions={actions} setting={setting} onOpen={(action) => show({ action })} />
         <PreferredActions actions={actions} />
       </>
     )
@@ -57,7 +57,13 @@ export default function ActionsSettingsPage() {
   )
 }
 
-function ActionList({ setting, onOpen }: { setting: ActionsSetting; onOpen: (id: string) => void }) {
+interface ActionListProps {
+  actions: readonly PromptPreset[]
+  setting: ActionsSetting
+  onOpen: (id: string) => void
+}
+
+function ActionList({ actions, setting, onOpen }: ActionListProps) {
   const t = useTranslation()
   const section = useSettingsSections()
   const [isRestoring, setRestoring] = useState(false)
@@ -78,7 +84,7 @@ function ActionList({ setting, onOpen }: { setting: ActionsSetting; onOpen: (id:
         }
       >
         <OpenRows label={t('settings.actions.allTitle')}>
-          {listActions(setting).map((action) => (
+          {actions.map((action) => (
             <OpenRow
               key={action.id}
               id={action.id}

@@ -2,6 +2,10 @@ import type { MessageCatalog } from '../catalog.ts'
 
 /** Saved instructions that are fired on tasks, issues and pull requests, and chats with Ask Orvane. */
 export const itemActions = {
+  'actions.builtIn.default-address-feedback': 'Address feedback',
+  'actions.builtIn.default-implement': 'Implement',
+  'actions.builtIn.default-plan': 'Plan',
+  'actions.builtIn.default-review': 'Review',
   'actions.error.clone': 'Unable to clone the repository',
   'actions.guard.body':
     'The agent would find nothing of {items} in the task. Link what it needs first, or go on without.',

@@ -2,6 +2,10 @@ import type { itemActions as english } from '../en/item-actions.ts'
 import type { TranslationOf } from '../catalog.ts'
 
 export const itemActions: TranslationOf<typeof english> = {
+  'actions.builtIn.default-address-feedback': 'Atender los comentarios',
+  'actions.builtIn.default-implement': 'Implementar',
+  'actions.builtIn.default-plan': 'Planificar',
+  'actions.builtIn.default-review': 'Revisar',
   'actions.error.clone': 'No se pudo clonar el repositorio',
   'actions.guard.body':
     'El agente no encontraría nada de {items} en la tarea. Vincula antes lo que necesita, o continúa sin ello.',

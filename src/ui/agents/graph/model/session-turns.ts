@@ -59,3 +59,19 @@ export function buildSessionTurns(stream: TurnSource, t: Translator): AgentGraph
   }
   return turns
 }
+
+const shownTypes = new Set<SessionStreamState['messages'][number]['type']>([
+  'user',
+  'tool_call',
+  'permission_request',
+  'elicitation_request',
+])
+
+/** Whether two states of one stream give the same turns. Between them the agent may have written a lot. */
+export function hasSameTurns(one: TurnSource, other: TurnSource): boolean {
+  if (one.deferredToolCalls !== other.deferredToolCalls || one.turnsBefore !== other.turnsBefore) return false
+  if (one.messages === other.messages) return true
+  const shown = ({ messages }: TurnSource) => messages.filter(({ type }) => shownTypes.has(type))
+  const [before, after] = [shown(one), shown(other)]
+  return before.length === after.length && before.every((entry, index) => entry === after[index])
+}

@@ -4,11 +4,15 @@ import type { CacheKey } from '#ui/foundation/cache/key-family.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { sessionStreamQuery, type HistoryReader } from '#ui/session/transcript/stream/history/live-stream.ts'
+import { hasSameTurns } from '../model/session-turns.ts'
 import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
 
 export type StreamsBySession = ReadonlyMap<string, SessionStreamState>
 
-/** The transcripts of these sessions, and of no other. However much agents write, they change once per frame. */
+/**
+ * The transcripts of these sessions, and of no other. However much agents write, they change once per frame, and only with
+ * what the graph shows of them.
+ */
 export function useObservedStreams(sessionIds: readonly string[]): StreamsBySession {
   const queryClient = useQueryClient()
   const { agent } = useBackendClient()
@@ -32,7 +36,9 @@ function createStreamReads(source: Omit<HistoryReader, 'sessionId'>) {
     frame = undefined
     const next = [...observers].flatMap(([id, observer]): [string, SessionStreamState][] => {
       const { data } = observer.getCurrentResult()
-      return data ? [[id, data]] : []
+      if (!data) return []
+      const known = streams.get(id)
+      return [[id, known && hasSameTurns(known, data) ? known : data]]
     })
     if (next.length === streams.size && next.every(([id, stream]) => streams.get(id) === stream)) return
     streams = new Map(next)

@@ -165,7 +165,7 @@ test('another account takes the conversation, another agent begins a new one', a
   await userEvent.click(settings)
   await userEvent.click(agent)
   await userEvent.click(page.getByRole('option', { name: 'home@example.com' }))
-  await expect.element(page.getByText('The session continues as home@example.com')).toBeVisible()
+  await expect.element(page.getByText('The session continues as home')).toBeVisible()
   expect(continueSessionAs).toHaveBeenCalledExactlyOnceWith(expect.any(String), 'home', undefined)
 
   await userEvent.click(agent)
@@ -208,7 +208,7 @@ test('a session that rests is resumed with other options, known from the catalog
   await page.viewport(420, 640)
   await screenshot('dormant-narrow')
   await userEvent.click(page.getByRole('button', { name: 'Continue as', exact: true }))
-  await userEvent.click(page.getByRole('menuitem', { name: 'home@example.com' }))
+  await userEvent.click(page.getByRole('menuitem', { name: 'home' }))
   expect(continueSessionAs).toHaveBeenCalledWith(expect.any(String), 'home', undefined)
 })
 
@@ -233,7 +233,7 @@ test('an account without anything left is marked beside the composer, and can be
   await drawSession({ limitHeld: true }, { continueSessionAs })
   await userEvent.click(page.getByRole('button', { name: 'usage limit reached' }))
   await screenshot('limited')
-  await userEvent.click(page.getByRole('button', { name: 'home@example.com' }))
+  await userEvent.click(page.getByRole('button', { name: 'home' }))
   await expect.element(page.getByText('1 waiting message is being sent')).toBeVisible()
 })
 

@@ -1,10 +1,13 @@
 import { useMemo } from 'react'
-import { actionsSettingKey, listActions, parseActionsSetting } from '#contract/prompts/actions.ts'
+import { actionsSettingKey } from '#contract/prompts/actions.ts'
 import type { ActionTarget, PromptPreset } from '#contract/prompts/presets.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
+import type { Translator } from '#contract/messages/translator.ts'
 import { sendKeys } from '#contract/settings/choices.ts'
 import { settings } from '#contract/settings/values.ts'
 import { useAppSetting, useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { listNamedActions } from '#ui/foundation/settings/named-actions.ts'
 import { preferredActionKeys, sortActions } from '#ui/tasks/actions/preferred-actions.ts'
 
 /** What somebody chose in the send menu. */
@@ -44,12 +47,13 @@ export function useSessionComposerActions<Options = undefined>({
   sendAfterTurn,
   steering = false,
 }: SessionComposerActionsOptions<Options>) {
+  const t = useTranslation()
   const sendShortcut = useSendShortcut()
   const { value: stored } = useAppSetting(actionsSettingKey)
   const { value: preferred } = useAppSetting(preferredActionKeys.task)
   const actions = useMemo(
-    () => sortActions(findQuickActions(stored, taskId ? ['task', ...resourceKinds] : []), 'task', preferred),
-    [stored, preferred, taskId, resourceKinds],
+    () => sortActions(findQuickActions(stored, t, taskId ? ['task', ...resourceKinds] : []), 'task', preferred),
+    [stored, t, preferred, taskId, resourceKinds],
   )
   return {
     actions,
@@ -68,8 +72,8 @@ export function useSessionComposerActions<Options = undefined>({
 const noKinds: readonly never[] = []
 
 /** As the person has changed and added them. */
-const findQuickActions = (stored: unknown, kinds: readonly ActionTarget[]): readonly PromptPreset[] =>
-  listActions(parseActionsSetting(stored)).filter(({ targets }) => targets.some((target) => kinds.includes(target)))
+const findQuickActions = (stored: unknown, t: Translator, kinds: readonly ActionTarget[]): readonly PromptPreset[] =>
+  listNamedActions(stored, t).filter(({ targets }) => targets.some((target) => kinds.includes(target)))
 
 const composeActionPrompt = ({ content }: PromptPreset, text: string) =>
   text === '' ? content : `${content}\n\n${text}`

@@ -19,19 +19,25 @@ export type AccountRow = AccountChoice<ListedAgentAccount>
 export const accountIdOf = ({ id, isCli }: Pick<ListedAgentAccount, 'id' | 'isCli'>): string | null =>
   isCli ? null : id
 
+type NamedAccount = Pick<ListedAgentAccount, 'label' | 'login'> & {
+  /** The name that somebody has given it. */
+  givenName?: string
+}
+
 /** As the person knows it. */
-export const accountPlainName = ({ label, login }: Pick<ListedAgentAccount, 'label' | 'login'>): string =>
-  login ?? label
+export const accountPlainName = ({ givenName, label, login }: NamedAccount): string => givenName ?? login ?? label
 
 const none: readonly never[] = []
 const strategies: readonly SessionStrategy[] = ['acp', 'terminal']
 
 /** An account that nobody has named or signed in goes by its agent's name. */
 const withLabels = (accounts: readonly ListedAgentAccount[], agents: readonly AgentListEntry[]) =>
-  accounts.map((account) => ({
-    ...account,
-    label: account.label || (agents.find(({ id }) => id === account.baseAdapterId)?.name ?? account.baseAdapterId),
-  }))
+  accounts.map((account) => {
+    const { baseAdapterId, isCli, label } = account
+    const agentName = agents.find(({ id }) => id === baseAdapterId)?.name ?? baseAdapterId
+    const isNamed = !isCli && label.trim() !== '' && label !== agentName
+    return { ...account, label: label || agentName, ...(isNamed && { givenName: label }) }
+  })
 
 /** The agents and their accounts, as the person has ordered them. */
 export function useAgentAccounts() {

@@ -6,7 +6,7 @@ import {
   parseAgentPresets,
   type AgentPreset,
 } from '#common/agents/selection/launch-options.ts'
-import { actionsSettingKey, listActions, parseActionsSetting } from '#contract/prompts/actions.ts'
+import { actionsSettingKey } from '#contract/prompts/actions.ts'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
 import { automationName, useAiTriggers } from '#ui/automations/data/triggers.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
@@ -17,6 +17,7 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
+import { listNamedActions } from '#ui/foundation/settings/named-actions.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import { Subpage } from '#ui/settings/frame/subpage.tsx'
@@ -186,6 +187,7 @@ function LoadedEditor({ presets, before, onClose }: LoadedEditorProps) {
 
 /** The names of the actions and automations that start agents with the preset. */
 function usePresetUsers(presetId: string | undefined): { actions: string[]; automations: string[] } {
+  const t = useTranslation()
   const { value } = useAppSetting(actionsSettingKey)
   const { data: triggers = [] } = useAiTriggers()
   const usesPreset = ({ agentConfig }: { agentConfig?: unknown }) => {
@@ -193,7 +195,7 @@ function usePresetUsers(presetId: string | undefined): { actions: string[]; auto
     return presetId !== undefined && isPresetSelection(selection) && selection.presetId === presetId
   }
   return {
-    actions: listActions(parseActionsSetting(value))
+    actions: listNamedActions(value, t)
       .filter(usesPreset)
       .map(({ title }) => title),
     automations: triggers.filter(usesPreset).map(automationName),
