@@ -54,7 +54,7 @@ export function createVoiceRuntime({ dataDir, uiDir, logger, env = process.env }
   const clearActiveModel = () => rm(modelFile, { force: true })
 
   const runtime: VoiceRuntime = {
-    serveModelFile: files.answer,
+    serveModelFile: (request) => files.answer(request),
     async ensureVadRuntime() {
       // They come with the pages.
       await Promise.all(detectorFiles.map((name) => stat(join(uiDir, detectorPath, name))))

@@ -4,15 +4,18 @@ import type { AddressInfo } from 'node:net'
 import { whisperModels } from '#contract/voice-models/whisper.ts'
 import type { Files } from '../folders.ts'
 import { VoiceModelCatalog } from '#contract/voice-models/kokoro.ts'
+import { qwenEngines } from '#contract/voice-models/engines.ts'
+import { VoiceModelManifest } from '#contract/voice-models/qwen.ts'
 import { parakeetCatalog } from '#contract/voice-models/parakeet.ts'
 import { buildKokoroModel } from './kokoro-model.ts'
 import { buildParakeetModel } from './parakeet-model.ts'
+import { buildQwenModel } from './qwen-model.ts'
 import { buildWhisperModel, type Phrase } from './whisper-model.ts'
 
 /** Stands in for the public model hub, with models of a few kilobytes. It goes with the scope that holds it. */
 export interface ModelHub extends AsyncDisposable {
   /** For a program that is to fetch its models here. */
-  env: { ORVANE_MODEL_HUB_URL: string }
+  env: { ORVANE_MODEL_HUB_URL: string; ORVANE_FILE_HOST_URL?: string }
   /** Paths that were asked for, oldest first. */
   requests: string[]
   /** Contents by `OWNER/MODEL/resolve/REVISION/FILE`; a test may change them. */
@@ -23,12 +26,16 @@ export interface ModelHub extends AsyncDisposable {
   stop(): Promise<void>
 }
 
-export async function startModelHub({ phrases }: { phrases?: readonly Phrase[] } = {}): Promise<ModelHub> {
+export interface ModelHubOptions {
+  phrases?: readonly Phrase[]
+  /** Also stands in for the maker's file host, which alone has Qwen3-ASR. */
+  isFileHost?: boolean
+}
+
+export async function startModelHub({ phrases, isFileHost = false }: ModelHubOptions = {}): Promise<ModelHub> {
   const files = new Map<string, Uint8Array>()
-  const publish = (repository: string, revision: string, contents: Files) => {
-    for (const [path, content] of Object.entries(contents)) {
-      files.set(`${repository}/resolve/${revision}/${path}`, Buffer.from(content))
-    }
+  const publish = (folder: string, contents: Files) => {
+    for (const [path, content] of Object.entries(contents)) files.set(`${folder}/${path}`, Buffer.from(content))
   }
   const pins: ModelHub['pins'] = {}
   const pin = (family: string, contents: Files) => {
@@ -39,13 +46,21 @@ export async function startModelHub({ phrases }: { phrases?: readonly Phrase[] }
     pins[family] = Object.fromEntries(pinned) as ModelHub['pins'][string]
   }
   const kokoro = buildKokoroModel()
-  publish(VoiceModelCatalog.repo, VoiceModelCatalog.revision, kokoro)
+  publish(`${VoiceModelCatalog.repo}/resolve/${VoiceModelCatalog.revision}`, kokoro)
   pin('kokoro', kokoro)
   const parakeet = buildParakeetModel()
-  publish(parakeetCatalog.repo, parakeetCatalog.revisions[0].id, parakeet)
+  publish(`${parakeetCatalog.repo}/resolve/${parakeetCatalog.revisions[0].id}`, parakeet)
   pin('parakeet', parakeet)
+  if (isFileHost) {
+    const qwen = buildQwenModel()
+    for (const engine of qwenEngines) {
+      const { dir, revisions } = VoiceModelManifest.models[engine]
+      publish(`${VoiceModelManifest.prefix}/${dir}/${revisions[0].id}`, qwen)
+      pin(engine, qwen)
+    }
+  }
   const whisper = buildWhisperModel(phrases)
-  for (const { modelId, revision } of whisperModels) publish(modelId, revision, whisper)
+  for (const { modelId, revision } of whisperModels) publish(`${modelId}/resolve/${revision}`, whisper)
 
   const requests: string[] = []
   const server = createServer((request, response) => {
@@ -66,12 +81,13 @@ export async function startModelHub({ phrases }: { phrases?: readonly Phrase[] }
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const { port } = server.address() as AddressInfo
+  const address = `http://127.0.0.1:${port}`
   const stop = async () => {
     server.closeAllConnections()
     if (server.listening) await new Promise((resolve) => server.close(resolve))
   }
   return {
-    env: { ORVANE_MODEL_HUB_URL: `http://127.0.0.1:${port}` },
+    env: { ORVANE_MODEL_HUB_URL: address, ...(isFileHost && { ORVANE_FILE_HOST_URL: address }) },
     requests,
     files,
     pins,

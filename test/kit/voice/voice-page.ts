@@ -48,11 +48,14 @@ export async function openVoicePage(hub: ModelHub, { gpu = false } = {}): Promis
     worker: { format: 'es', plugins: () => [pinModelsOf(hub)] },
     build: { outDir: folder, emptyOutDir: true, target: 'esnext', minify: false, chunkSizeWarningLimit: 10_000 },
   })
-  const before = process.env.ORVANE_MODEL_HUB_URL
+  const names = Object.keys(hub.env)
+  const before = Object.fromEntries(
+    names.flatMap((name) => process.env[name] ?? []).map((value, index) => [names[index], value]),
+  )
   Object.assign(process.env, hub.env)
   opened.defer(() => {
-    if (before === undefined) delete process.env.ORVANE_MODEL_HUB_URL
-    else process.env.ORVANE_MODEL_HUB_URL = before
+    for (const name of names) delete process.env[name]
+    Object.assign(process.env, before)
   })
   const server = createServer((request, response) => {
     const { pathname } = new URL(request.url ?? '/', 'http://localhost')

@@ -2,9 +2,10 @@
 import { modelSourcesMeta } from '#common/voice/model-sources.ts'
 import kokoro from './kokoro/kokoro-worker.ts?worker&url'
 import parakeet from './parakeet/parakeet-worker.ts?worker&url'
+import qwen from './qwen/qwen-worker.ts?worker&url'
 import whisper from './whisper/whisper-worker.ts?worker&url'
 
-const scripts = { whisper, parakeet, kokoro }
+const scripts = { whisper, qwen, parakeet, kokoro }
 
 /** `toAddress` may lead the worker to the models that the application keeps. */
 export function startVoiceWorker(name: keyof typeof scripts, toAddress: (url: string) => string): Worker {

@@ -39,7 +39,8 @@ function buildTables(): Tables {
   for (let n = 0; n < windowSize; n++) window[offset + n] = 0.5 - 0.5 * Math.cos((2 * Math.PI * n) / (windowSize - 1))
   const angles = Float64Array.from({ length: fftSize / 2 }, (_, n) => (-2 * Math.PI * n) / fftSize)
   const bits = Math.log2(fftSize)
-  const reverse = (value: number) => Number.parseInt([...value.toString(2).padStart(bits, '0')].reverse().join(''), 2)
+  const reverse = (value: number) =>
+    Number.parseInt(value.toString(2).padStart(bits, '0').split('').reverse().join(''), 2)
   return {
     window,
     cosines: angles.map(Math.cos),

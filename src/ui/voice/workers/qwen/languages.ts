@@ -1,0 +1,43 @@
+/** Languages that the model names in its answers, by code. */
+const languageNames: Readonly<Record<string, string>> = {
+  ar: 'Arabic',
+  cs: 'Czech',
+  da: 'Danish',
+  de: 'German',
+  el: 'Greek',
+  en: 'English',
+  es: 'Spanish',
+  fa: 'Persian',
+  fi: 'Finnish',
+  fil: 'Filipino',
+  fr: 'French',
+  hi: 'Hindi',
+  hu: 'Hungarian',
+  id: 'Indonesian',
+  it: 'Italian',
+  ja: 'Japanese',
+  ko: 'Korean',
+  mk: 'Macedonian',
+  ms: 'Malay',
+  nl: 'Dutch',
+  pl: 'Polish',
+  pt: 'Portuguese',
+  ro: 'Romanian',
+  ru: 'Russian',
+  sv: 'Swedish',
+  th: 'Thai',
+  tr: 'Turkish',
+  vi: 'Vietnamese',
+  yue: 'Cantonese',
+  zh: 'Chinese',
+}
+
+export const nameLanguage = (code: string): string | undefined =>
+  Object.hasOwn(languageNames, code) ? languageNames[code] : undefined
+
+/** What stands before the text when nothing of it was heard yet. */
+export const headerTexts: ReadonlySet<string> = new Set([
+  'language',
+  'language None',
+  ...Object.values(languageNames).map((name) => `language ${name}`),
+])
