@@ -26,7 +26,6 @@ export const waiting = [
   'src/common/git/batch-update.ts',
   // For onboarding, whose setup panel the top bar and the settings open.
   'src/ui/foundation/launcher/setup-panel-state.ts',
-  'src/backend/repos/catalog/default-roots.ts',
   // For automations, whose agent may be inherited.
   'src/backend/agents/launch/selection/option-overrides.ts',
   'src/common/agents/selection/launch-options.ts',
@@ -144,9 +143,6 @@ export const waiting = [
   'src/ui/foundation/helpers/{dashboard-view-ids,row-order,scrolling,strip-reveal,use-tab-state}.ts',
   // For the views of changes.
   'src/ui/foundation/helpers/{changes-prefetch,dom-elements,text-segments}.ts',
-  // For the guided onboarding.
-  'src/common/repositories/trust-rules.ts',
-  'src/ui/foundation/helpers/onboarding.ts',
   // For screens.
   'src/ui/components/inputs/{align-overlay,header-icon-slot}.ts',
   'src/ui/components/menus/{context-menu,dropdown-menu,picker}.tsx',
@@ -156,7 +152,7 @@ export const waiting = [
   'src/ui/components/primitives/icons/glyphs.tsx',
   'src/ui/components/primitives/layers/anchored-layer.tsx',
   'src/ui/components/primitives/layers/{cover-marks,focusable}.ts',
-  'src/ui/components/primitives/{scroll-edges,use-flash-flag}.ts',
+  'src/ui/components/primitives/use-flash-flag.ts',
   'src/ui/components/primitives/status/boot-status-line.ts',
   'src/ui/components/primitives/text/stacked-label.tsx',
   'src/ui/components/primitives/tooltip/tooltip.tsx',
@@ -205,7 +201,6 @@ export const waiting = [
   'src/ui/shell/hooks/use-autocomplete-dismiss.ts',
   // For the first run.
   'src/ui/components/primitives/{icons/sparkle-mark,status/app-spinner}.tsx',
-  'src/ui/shell/hooks/use-rotating-index.ts',
   'src/ui/shell/theme/apply/code-font.ts',
   'src/common/themes/colors/contrast-checks.ts',
   'src/common/themes/{files/token-sets,syntax/slot-owners}.ts',
@@ -218,7 +213,6 @@ export const waiting = [
   'src/ui/shell/window/use-window-state.ts',
   'src/ui/shell/frame/chrome/{use-focus-within,wait-for-animations}.ts',
   'src/ui/shell/{frame/chrome/window-chrome-bar,gate/sign-in-tour-link,hosts/window-overlays}.tsx',
-  'src/ui/shell/{onboarding/guided-onboarding-track,onboarding/onboarding-settings}.ts',
 ]
 
 const programs = [

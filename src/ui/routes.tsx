@@ -54,7 +54,7 @@ export function createPageRouter(context: PageContext, history: RouterHistory = 
     // The frame keeps the dashboard alive beside the other pages, so its routes draw nothing.
     createRoute({ getParentRoute, path: '/dashboard', validateSearch: searchOf('dashboard') }),
     createRoute({ getParentRoute, path: '/agent-graph' }),
-    createRoute({ ...page('get-started'), path: '/get-started' }),
+    createRoute({ ...page('get-started'), path: '/get-started', validateSearch: searchOf('get-started') }),
     createRoute({ ...page('task-detail'), path: '/task-detail/$taskId', validateSearch: readTaskPageSearch }),
     createRoute({ ...page('changes'), path: '/changes/$taskId', validateSearch: searchOf('changes') }),
     createRoute({

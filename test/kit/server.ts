@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { temporaryFolder, writeFiles, type Files } from './folders.ts'
 import { endProcessesNaming, startProgram, type Program } from './processes.ts'
+import { welcomeProfile } from './welcomed-profile.ts'
 
 const root = fileURLToPath(new URL('../../', import.meta.url))
 /** The first start after a change of the sources builds them. */
@@ -22,14 +23,23 @@ export interface TestServer extends AsyncDisposable {
   restart(): Promise<void>
 }
 
+interface ServerOptions {
+  env?: NodeJS.ProcessEnv
+  homeFiles?: Files
+  /** In place of an empty one, for a person who has never seen Orvane. */
+  newcomersHome?: string
+}
+
 export async function startServer({
   env = {},
   homeFiles = {},
-}: { env?: NodeJS.ProcessEnv; homeFiles?: Files } = {}): Promise<TestServer> {
+  newcomersHome,
+}: ServerOptions = {}): Promise<TestServer> {
   const folder = temporaryFolder({ 'home/.gitconfig': '[user]\n\tname = Ada Lovelace\n\temail = ada@example.com\n' })
-  const home = join(folder.path, 'home')
+  const home = newcomersHome ?? join(folder.path, 'home')
   const dataDir = join(folder.path, 'data')
   writeFiles(home, homeFiles)
+  if (newcomersHome === undefined) welcomeProfile(dataDir)
 
   const start = async (port: string) => {
     const program = await startProgram({

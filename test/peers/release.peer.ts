@@ -26,6 +26,7 @@ import { openTestScreen } from '#platform/chromium/testing/test-screen.ts'
 import { localOrigin } from '#platform/shell.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { endProcessesNaming, freePort, isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
+import { welcomeProfile } from '#test/kit/welcomed-profile.ts'
 import { promptOf, scriptedAgent } from '#test/kit/scripted-agent.ts'
 import type { Peer } from './run.ts'
 
@@ -91,6 +92,7 @@ async function updateDuringToolCall(): Promise<void> {
     createReadStream(join(folder.path, after, request.url!)).pipe(response),
   )
   const dataDir = join(folder.path, 'data')
+  welcomeProfile(dataDir)
   const apps = join(folder.path, 'my programs')
   mkdirSync(apps)
   execFileSync('tar', ['-xzf', join(folder.path, before, `orvane-${before}-linux-x64.tar.gz`), '-C', apps])

@@ -11,6 +11,7 @@ import { evaluate } from '#platform/chromium/testing/test-shell.ts'
 import { openScratchBackend } from '#test/kit/backend.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { endProcessesNaming, startProgram, waitUntil } from '#test/kit/processes.ts'
+import { welcomeProfile } from '#test/kit/welcomed-profile.ts'
 import { interfaceOf, patiently, see, shareTestScreen, startTestDesktop } from '../testing/test-desktop.ts'
 
 const projectFolder = fileURLToPath(new URL('../../../', import.meta.url))
@@ -57,6 +58,7 @@ describe.skipIf(noWindows)('links from outside', { timeout: 300_000 }, () => {
   test('start Orvane, and reach the one that runs', async () => {
     using home = temporaryFolder()
     const dataDir = join(home.path, 'data')
+    welcomeProfile(dataDir)
     const root = openScratchBackend(home.path, createRecordingLogger().logger)
     const { id } = await root.handlers.app.createTask('Linked', '')
     await root.shutdown({ endSessions: true })

@@ -13,6 +13,7 @@ import { isInstanceRunning } from '#platform/single-instance.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { watchPages } from '#test/kit/page-report.ts'
 import { endProcessesNaming, isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
+import { welcomeProfile } from '#test/kit/welcomed-profile.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
 import { readProfilesState } from './state/profiles-state.ts'
 
@@ -28,6 +29,7 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
   let closeScreen = () => {}
 
   beforeAll(async () => {
+    welcomeProfile(dataDir)
     closeScreen = await openTestScreen()
     writeFileSync(browserFile, `#!/bin/sh\nexec ${findBrowser()} --remote-debugging-port=0 "$@"\n`)
     chmodSync(browserFile, 0o755)

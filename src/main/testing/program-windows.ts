@@ -5,6 +5,7 @@ import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { localOrigin } from '#platform/shell.ts'
 import { watchPages } from '#test/kit/page-report.ts'
 import { waitUntil } from '#test/kit/processes.ts'
+import { welcomeProfile } from '#test/kit/welcomed-profile.ts'
 
 /** The first start after a change of the sources builds them. */
 const buildMs = 120_000
@@ -21,7 +22,17 @@ export interface ProgramWindows {
   forget(): void
 }
 
-export function watchProgramWindows(folder: string, dataDir: string): ProgramWindows {
+interface WatchOptions {
+  /** The person has never seen Orvane, and is led through the set-up. */
+  isNewcomer?: boolean
+}
+
+export function watchProgramWindows(
+  folder: string,
+  dataDir: string,
+  { isNewcomer = false }: WatchOptions = {},
+): ProgramWindows {
+  if (!isNewcomer) welcomeProfile(dataDir)
   const browserFile = join(folder, 'browser')
   writeFileSync(browserFile, `#!/bin/sh\nexec ${findBrowser()} --remote-debugging-port=0 "$@"\n`)
   chmodSync(browserFile, 0o755)

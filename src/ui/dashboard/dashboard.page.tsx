@@ -9,15 +9,21 @@ import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { WidthSeparator } from '#ui/components/resize/width-separator.tsx'
 import { openAskOrvane } from '#ui/foundation/assistant-panel.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
+import { takeJustOnboarded } from '#ui/foundation/helpers/onboarding.ts'
 import type { SearchOf } from '#ui/foundation/routes/page-directory.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+import { ComposerGuidance } from '#ui/onboarding/empty-state/composer-guidance.tsx'
+import { ImportOffer } from '#ui/onboarding/empty-state/import-apps-card.tsx'
+import { TasksEmptyHeading } from '#ui/onboarding/empty-state/tasks-empty-heading.tsx'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useFlows } from '#ui/shell/frame/flows.ts'
 import { DashboardTabsContext } from '#ui/shell/frame/tabs/segment-buttons.tsx'
 import { launcherComposition } from '#ui/tasks/composer/new-task/composition.ts'
 import { NewTaskComposer } from '#ui/tasks/composer/new-task/new-task-composer.tsx'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
 import { usePreloadedTaskPage, useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
 import { DashboardListRegion } from './filters/list-region.tsx'
 import { HomeLists } from './home/home-lists.tsx'
@@ -85,6 +91,12 @@ const useTaskSearch = ({ q, searchIn, filters, anyOf }: DashboardSearch): TaskSe
     [q, searchIn, filters, anyOf],
   )
 
+/** Known only once the list is there: a composer that moves while somebody looks at it is worse than a late welcome. */
+function useHasNoTasks(): boolean {
+  const { data: tasks } = useTasks()
+  return usePendingLaunches().length === 0 && tasks?.length === 0
+}
+
 function Home({ search: asked }: { search: DashboardSearch }) {
   const t = useTranslation()
   const revealTask = useRevealTask()
@@ -96,6 +108,8 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   const panels = useOpenPanels(search)
   const hasPanels = panels.open.length > 0
   const isTodo = page.tab?.type === 'todo'
+  const isEmpty = useHasNoTasks()
+  const [isNewcomer] = useState(takeJustOnboarded)
   const listSize = useStoredWidth('dashboard.list-width', listWidths)
   const { 'agent-graph': AgentGraph } = useFlows()
   useStarterTabs()
@@ -141,14 +155,19 @@ function Home({ search: asked }: { search: DashboardSearch }) {
               </Suspense>
             ) : (
               <>
-                <NewTaskComposer
-                  composition={launcherComposition()}
-                  startedFrom={{ surface: 'dashboard' }}
-                  showTask={revealTask}
-                  onLaunch={startLaunch}
-                  onLaunched={({ request: { taskId } }) => revealTask({ taskId })}
-                />
+                {isEmpty && <TasksEmptyHeading firstRun={isNewcomer} />}
+                <ComposerGuidance isShown={isEmpty}>
+                  <NewTaskComposer
+                    composition={launcherComposition()}
+                    startedFrom={{ surface: 'dashboard' }}
+                    showTask={revealTask}
+                    onLaunch={startLaunch}
+                    onLaunched={({ request: { taskId } }) => revealTask({ taskId })}
+                  />
+                </ComposerGuidance>
+                {isEmpty && <ImportOffer />}
                 <HomeLists
+                  isEmpty={isEmpty}
                   scroller={scroller}
                   tabId={page.tab?.id}
                   view={view}

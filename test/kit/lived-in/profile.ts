@@ -1,6 +1,7 @@
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import { addAutomations } from './automations.ts'
 import { addRepositories } from './repositories.ts'
+import { welcomedSettings } from '../welcomed-profile.ts'
 import { addSessions } from './sessions.ts'
 import { addTasks } from './tasks.ts'
 
@@ -19,6 +20,7 @@ export type ProfileSize = keyof typeof sizes
  */
 export async function furnishProfile(root: BackendRoot, size: ProfileSize = 'small') {
   using made = new DisposableStack()
+  for (const [key, value] of Object.entries(welcomedSettings)) root.db.setSetting(key, value)
   const counts = sizes[size]
   const places = await addRepositories(root, counts.repositories, made)
   const tasks = addTasks(root, places, counts.tasks)

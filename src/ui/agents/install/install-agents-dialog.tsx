@@ -1,5 +1,4 @@
 import { Plus, RefreshCw } from 'lucide-react'
-import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import {
   Dialog,
@@ -11,9 +10,9 @@ import {
 } from '#ui/components/primitives/dialog/dialog.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { AgentMark } from '#ui/shell/marks/agent-mark.tsx'
 import { isStartable, useEnabledAgents } from '../startable-agents.ts'
-import { useAgentInstall, useLookForAgents } from './use-agent-install.ts'
+import { AgentToInstall } from './agent-to-install.tsx'
+import { useLookForAgents } from './use-agent-install.ts'
 import styles from './install.module.css'
 
 interface InstallAgentsDialogProps {
@@ -64,34 +63,5 @@ export function InstallAgentsDialog({ onClose, onInstalled, onAddOwn }: InstallA
         </DialogFooter>
       </DialogContent>
     </Dialog>
-  )
-}
-
-function AgentToInstall({ agent, onInstalled }: { agent: AgentListEntry; onInstalled: (adapterId: string) => void }) {
-  const { id, name, needsNode } = agent
-  const t = useTranslation()
-  const { command, install, isInstalling, problem } = useAgentInstall(agent, onInstalled)
-  return (
-    <li className={styles.agent}>
-      <AgentMark adapterId={id} />
-      <div>
-        <p>{name}</p>
-        {command ? (
-          <code>{command}</code>
-        ) : (
-          <small>{needsNode ? t('agentInstall.needsNode', { name }) : t('agentInstall.manual')}</small>
-        )}
-        {problem && (
-          <p role="alert" className={styles.problem}>
-            {problem}
-          </p>
-        )}
-      </div>
-      {install && (
-        <Button size="sm" loading={isInstalling} aria-label={t('agentInstall.actionFor', { name })} onClick={install}>
-          {t('agentInstall.action')}
-        </Button>
-      )}
-    </li>
   )
 }

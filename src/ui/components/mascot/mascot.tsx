@@ -24,8 +24,7 @@ export interface MascotProps {
 /** Orv. It says nothing that isn't said in words, too. */
 export function Mascot(props: MascotProps) {
   const { mood, size, followPointer = false, tickle = true, className } = props
-  const prefersStill = useReducedMotion()
-  const still = props.reducedMotion || prefersStill
+  const still = useReducedMotion(props.reducedMotion)
   const uid = useId().replaceAll(/[^\w-]/g, '')
   const root = useRef<HTMLSpanElement>(null)
   const poked = useRef<HTMLSpanElement>(null)

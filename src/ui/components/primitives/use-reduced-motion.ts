@@ -6,5 +6,8 @@ const subscribe = (listener: () => void) => {
   return () => reducedMotion.removeEventListener('change', listener)
 }
 
-/** Whether the person wants things to stand still. */
-export const useReducedMotion = () => useSyncExternalStore(subscribe, () => reducedMotion.matches)
+/** Whether things are to stand still: what the caller says counts, and else what the person wants of all programs. */
+export function useReducedMotion(override?: boolean): boolean {
+  const isPreferred = useSyncExternalStore(subscribe, () => reducedMotion.matches)
+  return override ?? isPreferred
+}

@@ -52,9 +52,9 @@ const noRepositories: readonly RepoRecord[] = []
 const noGroups: readonly TaskGroup[] = []
 
 /** Everything that a person can go on with. */
-export const HomeLists = (props: TasksProps) => (
+export const HomeLists = ({ isEmpty, ...props }: TasksProps & { isEmpty: boolean }) => (
   <div className={styles.lists}>
-    <Tasks {...props} />
+    {!isEmpty && <Tasks {...props} />}
     <LooseSessions />
   </div>
 )

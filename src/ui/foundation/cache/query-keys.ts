@@ -298,6 +298,8 @@ export const queryKeys = {
   // Settings, themes and the host
   settings: family('settings'),
   hostCapabilities: family('hostCapabilities'),
+  featureFlags: family('featureFlags'),
+  onboardingCandidates: family<[folder: string | null]>('onboardingCandidates'),
   hostOnboardingSettings: family('hostOnboardingSettings'),
   shellCapabilities: family<[configId: Id]>('shellCapabilities'),
   sleepBlockingStatus: family('sleepBlockingStatus'),

@@ -3,7 +3,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './agents.module.css'
-import { useProgramOutput } from './output-store.ts'
+import { useProgramOutput } from '#ui/agents/install/program-output.ts'
 
 /** What an installer or an update has printed. */
 export function ProgramOutput({ adapterId }: { adapterId: string }) {

@@ -12,7 +12,7 @@ import { AgentPanel } from './agent-panel.tsx'
 import { AgentsOverview, overviewButtons } from './agents-overview.tsx'
 import { CustomAgentEditor } from './custom/custom-agent-editor.tsx'
 import { PresetEditor } from './presets/preset-editor.tsx'
-import { useFollowProgramOutput } from './output-store.ts'
+import { useFollowProgramOutput } from '#ui/agents/install/program-output.ts'
 import type { AgentsSettingsSearch } from './settings-agents.search.ts'
 
 /** The lists of agents and what holds for all of them, or in their place the agent or preset that is looked at. */

@@ -14,9 +14,11 @@ import { TopBar } from './top-bar/top-bar.tsx'
 /** What stands around the page, by the window's kind. */
 export function WindowFrame() {
   const kind = useFrameKind()
+  // The guide for newcomers has a bar of its own.
+  const hasTopBar = useRouterState({ select: ({ location }) => location.pathname !== '/get-started' })
   return (
     <div data-app-shell tabIndex={-1} className={mergeClassNames('app-viewport-shell', styles.frame)}>
-      {kind === 'main' && <TopBar />}
+      {kind === 'main' && hasTopBar && <TopBar />}
       <main className={mergeClassNames(styles.page, styles.main)}>
         <SettingsCover enabled={kind === 'main'}>
           {kind === 'main' && <DashboardKeepAlive />}

@@ -5,9 +5,8 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { BuildMismatch } from '#ui/foundation/start/build-mismatch.tsx'
-import { NoticeScreen } from '#ui/foundation/start/notice-screen.tsx'
 import { checkForUpdates, restartToUpdate, useAppUpdates, useFollowedUpdates } from '../updates/app-updates.ts'
-import styles from './gate.module.css'
+import { SkyMessageScreen } from '../sky/sky-message-screen.tsx'
 import { mismatchHeading, mismatchOffer } from './mismatch-offer.ts'
 
 /** The page and its server are of two versions, also after the page was loaded anew. */
@@ -45,8 +44,7 @@ export function BuildMismatchScreen({ server, app, isRetrying, onRetry }: BuildM
     replaceBuild.error?.message,
   ]
   return (
-    <NoticeScreen title={t(title)} detail={detail.filter(Boolean).join(' ')}>
-      <div className={styles.actions}>
+    <SkyMessageScreen title={t(title)} body={detail.filter(Boolean).join(' ')} action={<>
         {offer.promoteAppUpdate && (
           <Button
             variant="primary"
@@ -68,7 +66,6 @@ export function BuildMismatchScreen({ server, app, isRetrying, onRetry }: BuildM
         <Button variant="secondary" loading={isRetrying} onClick={onRetry}>
           {t('connection.reload')}
         </Button>
-      </div>
-    </NoticeScreen>
+      </>} />
   )
 }

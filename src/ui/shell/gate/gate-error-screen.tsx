@@ -2,8 +2,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import type { PairingKind } from '#ui/foundation/client/session-token.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { NoticeScreen } from '#ui/foundation/start/notice-screen.tsx'
-import styles from './gate.module.css'
+import { SkyMessageScreen } from '../sky/sky-message-screen.tsx'
 import { SignInScreen } from './sign-in-screen.tsx'
 import { signInHandOff, useSignIn, useSignOut } from './sign-in.ts'
 
@@ -24,27 +23,30 @@ export function GateErrorScreen(props: GateErrorScreenProps) {
   const signOut = useSignOut()
   if (usePageValue(signInHandOff) && credentialRejected) return <SignInScreen />
 
-  let texts = { title: t('auth.gate.error.title'), detail: message || t('auth.gate.error.detail') }
-  if (pairingRefusal) texts = { title: t('connection.refused.title'), detail: t('connection.refused.detail') }
+  let texts = { title: t('auth.gate.error.title'), body: message || t('auth.gate.error.detail') }
+  if (pairingRefusal) texts = { title: t('connection.refused.title'), body: t('connection.refused.detail') }
   if (credentialRejected)
-    texts = { title: t('auth.gate.error.rejectedTitle'), detail: t('auth.gate.error.rejectedDetail') }
+    texts = { title: t('auth.gate.error.rejectedTitle'), body: t('auth.gate.error.rejectedDetail') }
   return (
-    <NoticeScreen {...texts}>
-      <div className={styles.actions}>
-        {credentialRejected && (
-          <Button variant="primary" loading={signIn.isPending} onClick={() => signIn.mutate('login')}>
-            {t('auth.signIn.login')}
+    <SkyMessageScreen
+      {...texts}
+      action={
+        <>
+          {credentialRejected && (
+            <Button variant="primary" loading={signIn.isPending} onClick={() => signIn.mutate('login')}>
+              {t('auth.signIn.login')}
+            </Button>
+          )}
+          <Button variant={credentialRejected ? 'secondary' : 'primary'} loading={isRetrying} onClick={onRetry}>
+            {t('auth.gate.error.retry')}
           </Button>
-        )}
-        <Button variant={credentialRejected ? 'secondary' : 'primary'} loading={isRetrying} onClick={onRetry}>
-          {t('auth.gate.error.retry')}
-        </Button>
-        {allowSignOut && (
-          <Button variant="ghost" loading={signOut.isPending} onClick={() => signOut.mutate()}>
-            {t('auth.signIn.signOut')}
-          </Button>
-        )}
-      </div>
-    </NoticeScreen>
+          {allowSignOut && (
+            <Button variant="ghost" loading={signOut.isPending} onClick={() => signOut.mutate()}>
+              {t('auth.signIn.signOut')}
+            </Button>
+          )}
+        </>
+      }
+    />
   )
 }

@@ -1,7 +1,8 @@
 import { useId, useLayoutEffect, useRef, type ReactNode } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { BootSky } from '#ui/foundation/start/boot-fallback.tsx'
+import { SkyField } from '#ui/foundation/start/sky-field.tsx'
+import { SkyBackdrop } from '../sky/sky-backdrop.tsx'
 import styles from './hosts.module.css'
 
 const showInTopLayer = (element: HTMLElement | null) => element?.showPopover()
@@ -9,7 +10,7 @@ const showInTopLayer = (element: HTMLElement | null) => element?.showPopover()
 /** The sky over the whole window, by which the window can be moved. */
 export const WindowDragBackdrop = () => (
   <div ref={showInTopLayer} popover="manual" aria-hidden data-slot="window-drag-backdrop" className={styles.cover}>
-    <BootSky />
+    <SkyBackdrop className={styles.sky} />
   </div>
 )
 
@@ -18,7 +19,7 @@ export function WindowCover({ title, slot, children }: { title: string; slot: st
   const titleId = useId()
   return (
     <div data-slot={slot} className={styles.cover}>
-      <BootSky />
+      <SkyField />
       <section aria-labelledby={titleId} className={styles.message}>
         <h1 id={titleId}>{title}</h1>
         {children}

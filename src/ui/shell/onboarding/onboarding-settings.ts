@@ -27,8 +27,8 @@ const toMap = (settings: Settings): ReadonlyMap<string, string> =>
 /** Stored texts by key. */
 export function useOnboardingSettings() {
   const { queryKey, read } = useOnboardingHome()
-  const { data } = useQuery({ queryKey, queryFn: read, select: toMap })
-  return { data, isFetched: data !== undefined }
+  const { data, isError } = useQuery({ queryKey, queryFn: read, select: toMap })
+  return { data, isFetched: data !== undefined, isError }
 }
 
 export function useSetOnboardingSetting() {

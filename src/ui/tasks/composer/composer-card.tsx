@@ -40,7 +40,11 @@ export function ComposerCardTopRow({ children, afterTabs, trailing, fitStage }: 
   return (
     <div ref={row} className={styles.row}>
       <FitStageScope stage={stage}>
-        <div {...fitPart} className={mergeClassNames(styles.tabs, stage > 0 && styles.wrapping)}>
+        <div
+          {...fitPart}
+          data-slot="composer-tabs"
+          className={mergeClassNames(styles.tabs, stage > 0 && styles.wrapping)}
+        >
           {children}
           {afterTabs}
         </div>

@@ -3,9 +3,9 @@ import { expect, test } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
-import { createPageQueryClient } from '../cache/query-client.ts'
-import { BackendClientProvider, type ConnectionState } from '../client/backend-client.ts'
-import { ListenerSet } from '../client/event-hub.ts'
+import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
+import { BackendClientProvider, type ConnectionState } from '#ui/foundation/client/backend-client.ts'
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { ConnectionGate } from './connection-gate.tsx'
 
 test.each<{ name: string; states: ConnectionState[]; page: boolean; notice: RegExp }>([

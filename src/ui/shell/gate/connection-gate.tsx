@@ -1,9 +1,9 @@
 import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react'
 import { serverPaths } from '#common/server/http.ts'
-import { useBackendClient, type ConnectionState, type ServerConnection } from '../client/backend-client.ts'
-import { readPairingRefusal } from '../client/session-token.ts'
-import { useTranslation } from '../settings/locale.tsx'
-import { NoticeScreen } from './notice-screen.tsx'
+import { useBackendClient, type ConnectionState, type ServerConnection } from '#ui/foundation/client/backend-client.ts'
+import { readPairingRefusal } from '#ui/foundation/client/session-token.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { SkyMessageScreen } from '../sky/sky-message-screen.tsx'
 import './connection-gate.css'
 
 /**
@@ -23,13 +23,13 @@ function ServedPage({ connection, children }: { connection: ServerConnection; ch
   useReloadWhenBack(state)
 
   const end = describeEnd(state)
-  const texts = end && { title: t(`connection.${end}.title`), detail: t(`connection.${end}.detail`) }
-  if (texts && !wasConnected) return <NoticeScreen {...texts} />
+  const texts = end && { title: t(`connection.${end}.title`), body: t(`connection.${end}.detail`) }
+  if (texts && !wasConnected) return <SkyMessageScreen {...texts} />
   return (
     <>
       {(texts || state === 'reconnecting') && (
         <div className="connection-notice" role="status" data-slot="connection-notice">
-          {texts ? `${texts.title}. ${texts.detail}` : t('connection.lost')}
+          {texts ? `${texts.title}. ${texts.body}` : t('connection.lost')}
         </div>
       )}
       {children}

@@ -1,0 +1,58 @@
+import { useEffect, useRef } from 'react'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { AgentMark } from '#ui/shell/marks/agent-mark.tsx'
+import { useProgramOutput } from './program-output.ts'
+import { useAgentInstall } from './use-agent-install.ts'
+import styles from './install.module.css'
+
+interface AgentToInstallProps {
+  agent: AgentListEntry
+  onInstalled: (adapterId: string) => void
+}
+
+/** A row of a list: an agent that this machine lacks, and how it gets here. */
+export function AgentToInstall({ agent, onInstalled }: AgentToInstallProps) {
+  const { id, name, needsNode } = agent
+  const t = useTranslation()
+  const { command, install, isInstalling, problem } = useAgentInstall(agent, onInstalled)
+  return (
+    <li className={styles.agent}>
+      <AgentMark adapterId={id} />
+      <div>
+        <p>{name}</p>
+        {command ? (
+          <code>{command}</code>
+        ) : (
+          <small>{needsNode ? t('agentInstall.needsNode', { name }) : t('agentInstall.manual')}</small>
+        )}
+        <InstallerOutput adapterId={id} />
+        {problem && (
+          <p role="alert" className={styles.problem}>
+            {problem}
+          </p>
+        )}
+      </div>
+      {install && (
+        <Button size="sm" loading={isInstalling} aria-label={t('agentInstall.actionFor', { name })} onClick={install}>
+          {t('agentInstall.action')}
+        </Button>
+      )}
+    </li>
+  )
+}
+
+/** What its installer prints, where somebody follows that. */
+function InstallerOutput({ adapterId }: { adapterId: string }) {
+  const { text } = useProgramOutput(adapterId)
+  const box = useRef<HTMLPreElement>(null)
+  useEffect(() => box.current?.scrollTo({ top: box.current.scrollHeight }), [text])
+  if (!text) return null
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- it scrolls
+    <pre ref={box} tabIndex={0} className={styles.output}>
+      {text}
+    </pre>
+  )
+}

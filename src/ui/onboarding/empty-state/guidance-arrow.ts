@@ -1,0 +1,52 @@
+/** Pixels. */
+const [minRoomRight, minDrop, tailGap, outGap, tipGap] = [44, 48, 8, 26, 6]
+
+/** From the end of a label, out, and up to what it speaks of. Whole pixels, from the container's corner. */
+export interface ArrowRoute {
+  tailX: number
+  tailY: number
+  outX: number
+  tipX: number
+  tipY: number
+}
+
+type Box = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>
+const middleOf = ({ top, bottom }: Box) => (top + bottom) / 2
+
+interface PlacedElements {
+  container: Box
+  label: Box
+  /** What the arrow points at, and the card around it, which it does not cross. */
+  row: Box | undefined
+  card: Box | undefined
+}
+
+/** Null where an arrow would have no room, or nowhere to go. */
+export function placeGuidanceArrow({ container, label, row, card }: PlacedElements): ArrowRoute | null {
+  if (!row || !card || container.right - card.right < minRoomRight) return null
+  const [tailY, tipY] = [middleOf(label), middleOf(row)].map((y) => Math.round(y - container.top)) as [number, number]
+  if (tailY - tipY < minDrop) return null
+  const across = (x: number) => Math.round(x - container.left)
+  return {
+    tailX: across(label.right + tailGap),
+    tailY,
+    outX: across(card.right + outGap),
+    tipX: across(card.right + tipGap),
+    tipY,
+  }
+}
+
+/** As if drawn by hand. */
+export function arrowPath({ tailX, tailY, outX, tipX, tipY }: ArrowRoute): string {
+  const corner = tailY - 12
+  const end = tipY + 10
+  const rise = corner - end
+  return [
+    `M${tailX} ${tailY}`,
+    `C${tailX + 4} ${tailY + 3} ${tailX + 7} ${tailY - 1.5} ${tailX + 10} ${tailY}`,
+    `C${outX - 8} ${tailY + 1} ${outX} ${tailY - 3} ${outX} ${corner}`,
+    `C${outX} ${corner - 0.4 * rise} ${outX + 1.5} ${end + 0.3 * rise} ${outX} ${end}`,
+    `C${outX} ${tipY + 3} ${tipX + 5} ${tipY} ${tipX} ${tipY}`,
+    `M${tipX + 6} ${tipY - 4}L${tipX} ${tipY}L${tipX + 6} ${tipY + 4}`,
+  ].join('')
+}

@@ -1,0 +1,72 @@
+import { useNavigate, useSearch } from '@tanstack/react-router'
+import { useEffect, useEffectEvent } from 'react'
+import { markJustOnboarded } from '#ui/foundation/helpers/onboarding.ts'
+import { SkyBackdrop } from '#ui/shell/sky/sky-backdrop.tsx'
+import type { GuidedOnboarding } from '../guide/guided-onboarding.ts'
+import { OnboardingNarrationProvider } from '../narration/mascot-hints.tsx'
+import { OnboardingStrip } from '../strip/onboarding-strip.tsx'
+import { AgentsStep } from './agents-step.tsx'
+import { ImportStep } from './import-step.tsx'
+import { ReposStep } from './repos-step.tsx'
+import { offeredSteps, type GetStartedStep } from './steps.ts'
+import { ThemeStep } from './theme-step.tsx'
+import { useImportOffer } from './use-import-offer.ts'
+import { useStepReports } from './use-step-reports.ts'
+import styles from './get-started.module.css'
+
+/** What a step gets to lead on with. */
+export interface StepProps {
+  onNext: () => void
+  /** Missing on the first step. */
+  onBack: (() => void) | undefined
+  track: (action: string, properties?: Record<string, unknown>) => void
+}
+
+const bodies = { agents: AgentsStep, repos: ReposStep, import: ImportStep, theme: ThemeStep }
+
+interface GetStartedPageProps {
+  guide: GuidedOnboarding
+  onLeaving: () => void
+}
+
+/** Leads a newcomer from an empty profile to their first task. */
+export function GetStartedPage({ guide, onLeaving }: GetStartedPageProps) {
+  const navigate = useNavigate()
+  const { step: asked }: { step?: GetStartedStep } = useSearch({ strict: false })
+  const offer = useImportOffer()
+  const steps = offeredSteps(offer === true)
+  const wanted = asked ?? guide.record?.step ?? 'agents'
+  // Whoever comes back to the import finds it, as long as it isn't known that there is nothing.
+  const step = wanted === 'import' && offer === false ? 'theme' : wanted
+  const track = useStepReports(step, guide)
+
+  const keep = useEffectEvent(() => {
+    if (guide.record?.step !== step) guide.save({ step })
+  })
+  useEffect(() => keep(), [step])
+
+  const show = (next: GetStartedStep) => void navigate({ to: '/get-started', search: { step: next } })
+  function finish(outcome: 'completed' | 'skipped') {
+    onLeaving()
+    guide.end(outcome)
+    markJustOnboarded()
+    void navigate({ to: '/dashboard', search: { seg: 'tasks' }, replace: true })
+  }
+  const at = steps.indexOf(step)
+  const [previous, next] = [steps[at - 1], steps[at + 1]]
+  const Body = bodies[step]
+  return (
+    <OnboardingNarrationProvider orv>
+      <div className={styles.page}>
+        <SkyBackdrop className={styles.sky} />
+        <OnboardingStrip onSkip={() => finish('skipped')} />
+        <Body
+          key={step}
+          track={track}
+          onBack={previous && (() => show(previous))}
+          onNext={() => (next ? show(next) : finish('completed'))}
+        />
+      </div>
+    </OnboardingNarrationProvider>
+  )
+}

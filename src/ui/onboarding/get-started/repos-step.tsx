@@ -1,0 +1,188 @@
+import { useMutation, useQuery } from '@tanstack/react-query'
+import { FolderSearch } from 'lucide-react'
+import { useId, useState } from 'react'
+import type { OnboardingCandidates } from '#common/onboarding/candidates.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { trustSuggestionFor } from '#common/repositories/trust-rules.ts'
+import { useDirectoryPicker } from '#ui/components/directory-picker/use-directory-picker.ts'
+import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { SwitchRow } from '#ui/components/settings/switch-row.tsx'
+import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { rememberRepositories } from '#ui/tasks/composer/new-task/auto-seed.ts'
+import { GuidedRepoHint } from '../empty-state/guided-repo-hint.tsx'
+import { resolveOnboardingLine } from '../narration/onboarding-lines.ts'
+import { countNotAdded, findNewest, picksOf, trustOnboardingAdditions } from './add-repositories.ts'
+import type { StepProps } from './get-started-page.tsx'
+import { RepoCandidateList } from './repo-candidate-list.tsx'
+import { Stage } from './stage.tsx'
+import { useCandidates } from './use-candidates.ts'
+import { shortenHome } from './shorten-home.ts'
+import styles from './get-started.module.css'
+
+export function ReposStep({ onNext, onBack, track }: StepProps) {
+  const t = useTranslation()
+  const id = useId()
+  const { app } = useBackendClient()
+  const picker = useDirectoryPicker()
+  const { listing, folder, rows, checked, check, lookIn, reset } = useCandidates()
+  const { data, error, isFetching } = listing
+  const { data: home } = useQuery({
+    queryKey: queryKeys.directoryHome(),
+    queryFn: () => app.getHomeDirectory(),
+    staleTime: Infinity,
+  })
+  const { data: trustedFolders = [] } = useQuery({
+    queryKey: queryKeys.trustedFolders(),
+    queryFn: () => app.listTrustedFolders(),
+    staleTime: Infinity,
+  })
+  const [isTrusted, setTrusted] = useState(true)
+  const [trustsFolder, setTrustsFolder] = useState(false)
+  const [savesFolder, setSavesFolder] = useState(false)
+  // Where only one thing lies, there is no more to come.
+  const place = folder ?? data?.folder.path
+  const holdsSeveral = place !== undefined && rows.filter(({ path }) => path.startsWith(place)).length > 1
+  const offered = holdsSeveral ? trustSuggestionFor(place, trustedFolders, home) : undefined
+  const shorten = (path: string) => shortenHome(path, home)
+
+  const add = useMutation({
+    async mutationFn() {
+      const result = await app.completeOnboardingRepos({
+        add: picksOf(checked, isTrusted),
+        ...(folder !== null && { folder, saveFolder: savesFolder }),
+      })
+      track('reposNext', {
+        reposAdded: result.addedRepoIds.length,
+        foldersAdded: result.addedFolderIds.length,
+        reposFolderChanged: folder !== null,
+      })
+      if (isTrusted) await trustOnboardingAdditions(app, result, trustsFolder ? offered : undefined)
+      const newest = await findNewest(app, checked)
+      if (newest !== undefined) rememberRepositories([newest])
+      return countNotAdded(result)
+    },
+    onSuccess(notAdded) {
+      if (notAdded === 0) onNext()
+      else void reset()
+    },
+  })
+
+  async function browse() {
+    const picked = await picker.pick({ title: t('onboarding.guided.repos.browse'), defaultPath: place })
+    if (picked === undefined) return
+    setSavesFolder(false)
+    setTrustsFolder(false)
+    lookIn(picked)
+  }
+  const isLoading = data === undefined && !error
+  return (
+    <Stage
+      title={t('onboarding.guided.step.repos')}
+      line={resolveOnboardingLine({
+        step: 'repos',
+        loading: isLoading,
+        found: data && rows.length,
+        picked: checked.length,
+        existingUser: data?.existingUser === true,
+      })}
+      next={
+        checked.length > 0
+          ? {
+              label: t('onboarding.guided.repos.add', { count: checked.length }),
+              onSelect: () => add.mutate(),
+              isBusy: add.isPending,
+            }
+          : { label: t('onboarding.guided.continue'), onSelect: onNext, isBusy: isLoading }
+      }
+      onSkip={checked.length > 0 || isLoading ? onNext : undefined}
+      onBack={onBack}
+      below={
+        <>
+          {' '}
+          <div className={styles.ways}>
+            <Button size="sm" onClick={() => void browse()}>
+              <FolderSearch aria-hidden />
+              {t('onboarding.guided.repos.browse')}
+            </Button>
+            {data && rows.length === 0 && <GuidedRepoHint label={t('onboarding.guided.repos.hint')} />}
+            {data && data.hidden.total > 0 && <small>{formatHiddenReposLine(t, data.hidden)}</small>}
+          </div>
+          {checked.length > 0 && (
+            <div className={styles.trust}>
+              <SwitchRow
+                checked={isTrusted}
+                onCheckedChange={setTrusted}
+                label={t('onboarding.guided.repos.trust')}
+                description={t('onboarding.guided.repos.trustHelp')}
+              />
+              {isTrusted && offered && (
+                <label htmlFor={`${id}-trust`}>
+                  <Checkbox
+                    id={`${id}-trust`}
+                    checked={trustsFolder}
+                    onCheckedChange={(on) => setTrustsFolder(on === true)}
+                  />
+                  {t('onboarding.guided.repos.trustFolder', { folder: shorten(offered) })}
+                </label>
+              )}
+              {folder !== null && (
+                <label htmlFor={`${id}-save`}>
+                  <Checkbox
+                    id={`${id}-save`}
+                    checked={savesFolder}
+                    onCheckedChange={(on) => setSavesFolder(on === true)}
+                  />
+                  {t('onboarding.guided.repos.saveFolder', { folder: shorten(folder) })}
+                </label>
+              )}
+            </div>
+          )}
+        </>
+      }
+    >
+      {isLoading && <LoadingStatus label={t('onboarding.orv.repos.loading')} />}
+      {error && (
+        <NoticeCard
+          tone="danger"
+          icon={FolderSearch}
+          title={t('onboarding.guided.repos.listFailed')}
+          actions={
+            <Button size="sm" loading={isFetching} onClick={() => void listing.refetch()}>
+              {t('onboarding.guided.retry')}
+            </Button>
+          }
+        >
+          <p>{error.message}</p>
+        </NoticeCard>
+      )}
+      {add.error && (
+        <p role="alert" className={styles.problem}>
+          {t('onboarding.guided.repos.failed')}. {add.error.message}
+        </p>
+      )}
+      {add.data !== undefined && add.data > 0 && (
+        <p role="alert" className={styles.problem}>
+          {t('onboarding.guided.repos.skipped', { count: add.data })}
+        </p>
+      )}
+      {rows.length > 0 && (
+        <RepoCandidateList rows={rows} checked={new Set(checked.map(({ path }) => path))} home={home} onCheck={check} />
+      )}
+    </Stage>
+  )
+}
+
+export function formatHiddenReposLine(t: Translator, hidden: OnboardingCandidates['hidden']): string {
+  const reasons = (['excluded', 'removed', 'missing'] as const)
+    .filter((reason) => hidden[reason] > 0)
+    .map((reason) => t(`onboarding.guided.repos.hidden.${reason}`, { count: hidden[reason] }))
+  return t('onboarding.guided.repos.hidden.line', {
+    count: hidden.total,
+    reasons: new Intl.ListFormat(t.locale, { type: 'unit' }).format(reasons),
+  })
+}
