@@ -11,6 +11,7 @@ import { createLinuxDialogs } from '#platform/desktop/linux-dialogs.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { endProcessesNaming, isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
+import { passSetUp } from '#test/kit/set-up.ts'
 import { watchProgramWindows } from './testing/program-windows.ts'
 
 const root = fileURLToPath(new URL('../../', import.meta.url))
@@ -29,7 +30,7 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
   const folder = temporaryFolder()
   const dataDir = join(folder.path, 'data')
   // A second way in, so that the test sees what a person would.
-  const windows = watchProgramWindows(folder.path, dataDir)
+  const windows = watchProgramWindows(folder.path, dataDir, { isNewcomer: true })
   let closeScreen = () => {}
 
   beforeAll(async () => {
@@ -57,6 +58,7 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
   test('a window outlives its browser, comes back where it was, and there is only one of it', async () => {
     await using first = await start()
     const page = await windows.findMain()
+    await passSetUp(page)
     const window = await page.context().newCDPSession(page)
     const { windowId } = await window.send('Browser.getWindowForTarget')
     await window.send('Browser.setWindowBounds', { windowId, bounds: { left: 40, top: 50, width: 800, height: 600 } })

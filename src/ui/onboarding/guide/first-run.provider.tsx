@@ -17,8 +17,10 @@ function GuidedWindow({ children }: { children: ReactNode }) {
   const navigate = useNavigate()
   const { verdict, record } = guide
   const isEntering = verdict === 'enter' || verdict === 'enterExisting'
-  // Whoever follows a link to a task, or looks at the settings, is left there.
-  const isAtHome = useRouterState({ select: ({ location: { pathname } }) => /^\/(?:dashboard)?$/.test(pathname) })
+  // Whoever follows a link to a task or a session, or looks at the settings, is left there.
+  const isAtHome = useRouterState({
+    select: ({ location: { pathname, search } }) => /^\/(?:dashboard)?$/.test(pathname) && !('session' in search),
+  })
   const leadsAway = isAtHome && (isEntering || isGuided(guide))
 
   const begin = useEffectEvent(() => guide.save({}))

@@ -1,0 +1,80 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { startBrowser } from './kit/browser.ts'
+import { writeFiles } from './kit/folders.ts'
+import { createRepository } from './kit/repositories.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
+import { startServer } from './kit/server.ts'
+import { forwardOf } from './kit/set-up.ts'
+
+/** Outside of the temporary folder, of which newcomers are offered nothing. */
+function makeHome(): string {
+  const home = mkdtempSync('/var/tmp/orvane-test-')
+  onTestFinished(() => rmSync(home, { recursive: true, force: true }))
+  writeFiles(home, { '.gitconfig': '[user]\n\tname = Ada\n\temail = ada@example.com\n' })
+  return home
+}
+
+/** Moves the focus as a person without a mouse does. */
+async function tabTo(page: Page, name: string, key: 'Tab' | 'Shift+Tab'): Promise<void> {
+  const control = page.getByRole('button', { name, exact: true })
+  await control.waitFor()
+  for (let presses = 0; presses < 50; presses++) {
+    if (await control.evaluate((element) => element === document.activeElement)) return
+    await page.keyboard.press(key)
+  }
+  throw new Error(`${name} can't be reached by keyboard`)
+}
+
+test('a newcomer comes from an empty profile to an agent’s answer by keyboard alone, and is guided once', async () => {
+  using agent = scriptedAgent({})
+  using repository = await createRepository({ 'README.md': '# Shop\n' })
+  const home = makeHome()
+  await repository.git('clone', '--quiet', repository.path, join(home, 'code/shop'))
+  await using server = await startServer({
+    newcomersHome: home,
+    env: { ORVANE_AGENTS: 'codex', PATH: '/usr/bin:/bin' },
+  })
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  page.setDefaultTimeout(60_000)
+
+  await forwardOf(page, 'Agents').waitFor()
+  await tabTo(page, 'Add your own agent', 'Shift+Tab')
+  await page.keyboard.press('Enter')
+  const dialog = page.getByRole('dialog', { name: 'Add your own agent' })
+  await dialog.getByLabel('Name').press('S')
+  await page.keyboard.type('cripted')
+  await dialog.getByLabel('Command').focus()
+  await page.keyboard.type(agent.command)
+  await dialog.getByLabel('Arguments').focus()
+  await page.keyboard.insertText(agent.args.join('\n'))
+  await tabTo(page, 'Add agent', 'Tab')
+  await page.keyboard.press('Enter')
+  await page.getByText('Scripted is here.').waitFor()
+  await tabTo(page, 'Continue', 'Tab')
+  await page.keyboard.press('Enter')
+
+  await page.getByText('I found one repository.').waitFor()
+  expect(await page.getByRole('switch', { name: 'I trust their code' }).getAttribute('aria-checked')).toBe('true')
+  // Whoever loads the page again goes on where they were.
+  await page.reload()
+  await forwardOf(page, 'Repositories').press('Enter')
+  await forwardOf(page, 'Look').press('Enter')
+
+  await page.getByRole('heading', { name: 'What is to be done?' }).waitFor()
+  await page.getByRole('button', { name: 'Remove shop' }).waitFor()
+  await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute('role'))).toBe('textbox')
+  await page.keyboard.type('say Welcome aboard')
+  await page.keyboard.press('Enter')
+  await page.getByText('Welcome aboard', { exact: true }).waitFor()
+  expect(agent.received('session/new').at(-1)!.params.cwd).toContain('/shop')
+
+  await server.restart()
+  await page.goto(`${server.origin}/#/dashboard`)
+  await page.getByRole('region', { name: 'Tasks' }).waitFor()
+  await page.goto(`${server.origin}/#/get-started`)
+  await page.waitForURL(/dashboard/)
+}, 400_000)
