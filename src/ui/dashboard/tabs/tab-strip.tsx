@@ -21,6 +21,7 @@ import { useStripOverflow, type StripOrientation, type TabStatus } from '#ui/she
 import { useDashboardTabCommands } from '#ui/shell/frame/tabs/tab-commands.ts'
 import { TabNameEditor } from '#ui/shell/frame/tabs/tab-name-editor.tsx'
 import { useDashboardTabSelection } from '#ui/shell/frame/tabs/tab-selection.ts'
+import { attachCalloutAnchor } from '#ui/tasks/guidance/callout-anchors.ts'
 import { FilterTip, hasFilterTip } from '../filters/filter-tip.tsx'
 import { tabElementId, tabPanelId } from '../filters/list-region.tsx'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
@@ -53,6 +54,7 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
   const tabs = useDashboardTabs() ?? none
   const rows = useDashboardRows() ?? none
   const strip = useRef<HTMLDivElement>(null)
+  const addTab = useRef<HTMLButtonElement>(null)
   const [renamedId, setRenamedId] = useState<string | null>(null)
   const [deleted, setDeleted] = useState<DashboardView | null>(null)
   const actions = useTabActions(tabs)
@@ -72,6 +74,12 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
     const tab = strip.current?.querySelector(`[data-tab-id="${CSS.escape(shownId)}"]`)
     tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }, [shownId, tabs.length])
+  const todoTabId = tabs.find(({ type }) => type === 'todo')?.id
+  useEffect(() => {
+    const todoTab = todoTabId && strip.current?.querySelector(`[data-tab-id="${CSS.escape(todoTabId)}"]`)
+    return todoTab ? attachCalloutAnchor('todo-tab', todoTab) : undefined
+  }, [todoTabId])
+  useEffect(() => (addTab.current ? attachCalloutAnchor('add-tab', addTab.current) : undefined), [])
   const openMenu = (tabId: string) => {
     const tab = strip.current?.querySelector<HTMLElement>(`[data-tab-id="${CSS.escape(tabId)}"]`)
     const { left = 0, bottom = 0 } = tab?.getBoundingClientRect() ?? {}
@@ -122,7 +130,7 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
         )}
         <DropdownMenu>
           <DropdownMenuTrigger asChild>
-            <IconButton size="xs" label={t('dashboard.tabs.add')}>
+            <IconButton ref={addTab} size="xs" label={t('dashboard.tabs.add')}>
               <Plus aria-hidden />
             </IconButton>
           </DropdownMenuTrigger>

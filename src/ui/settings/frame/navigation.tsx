@@ -1,11 +1,13 @@
 import { Link } from '@tanstack/react-router'
 import { ChevronRight } from 'lucide-react'
-import type { MouseEvent } from 'react'
+import { use, type MouseEvent } from 'react'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { settingsGroups, type SettingsPage } from '#ui/foundation/settings/settings-registry.ts'
+import { SetupEntry } from '#ui/onboarding/setup/setup-entry.tsx'
 import styles from './frame.module.css'
 import { pageIcons } from './page-icons.ts'
+import { SettingsSurfaceContext } from './surface.ts'
 
 interface SettingsNavigationProps {
   pages: readonly SettingsPage[]
@@ -24,6 +26,7 @@ interface SettingsNavigationProps {
 
 export function SettingsNavigation({ pages, compact, current, ...place }: SettingsNavigationProps) {
   const t = useTranslation()
+  const { leave, presentation } = use(SettingsSurfaceContext)
   const sections = current?.sections.filter(({ within }) => within === undefined) ?? []
   const groups = settingsGroups
     .map((group) => ({ group, members: pages.filter((page) => page.group === group) }))
@@ -55,6 +58,7 @@ export function SettingsNavigation({ pages, compact, current, ...place }: Settin
           </ul>
         </section>
       ))}
+      {presentation === 'overlay' && leave && <SetupEntry onLeave={leave} />}
     </nav>
   )
 }

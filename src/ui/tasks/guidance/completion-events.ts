@@ -16,7 +16,7 @@ export interface OnboardingState {
 /** Tells once of each step of the setup, and of its end. */
 export function useSetupCompletionEvents(
   { items, optional, progress, ready }: SetupChecklist & { ready: boolean },
-  onboarding: OnboardingState,
+  onboarding: Omit<OnboardingState, 'signIn'>,
   track: Track,
 ): void {
   const reported = useRef(new Set<string>())

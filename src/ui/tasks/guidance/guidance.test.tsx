@@ -73,9 +73,11 @@ test.each([
   expect(chooseCallout([callout('late', 2), callout('early', 1)], () => true, { ...rest, ...input })).toEqual(expected)
 })
 
-test('an empty folder counts as not set', () => {
-  const facts = { enabledAgents: 1, connectedProviders: 0, repositoriesRoot: '', worktreesRoot: '/w' }
-  expect(setupChecklist(facts).progress).toEqual({ done: 1, total: 2 })
+test('only an agent is required, and an empty folder counts as not set', () => {
+  const facts = { usableAgents: 1, connectedProviders: 0, repositoriesRoot: '', worktreesRoot: '/w' }
+  const { progress, optional } = setupChecklist(facts)
+  expect(progress).toEqual({ done: 1, total: 1 })
+  expect(optional.filter(({ completed }) => completed)).toEqual([{ id: 'setWorktreeRoot', completed: true }])
 })
 
 test('profiles are listed after the default one, and those of other machines are found by name', () => {

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import { settings } from '#contract/settings/values.ts'
-import { useEnabledAgents } from '#ui/agents/startable-agents.ts'
+import { isStartable, useEnabledAgents } from '#ui/agents/startable-agents.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -14,7 +14,8 @@ export interface SetupItem {
 }
 
 interface SetupFacts {
-  enabledAgents: number
+  /** Switched on, and on this machine: all are switched on at first. */
+  usableAgents: number
   connectedProviders: number
   repositoriesRoot: unknown
   worktreesRoot: unknown
@@ -30,12 +31,10 @@ const isSet = (path: unknown) => typeof path === 'string' && path !== ''
 
 /** What a new profile is still to be set up with. Work begins without trackers, and in folders of Orvane's own choice. */
 export function setupChecklist(facts: SetupFacts): SetupChecklist {
-  const items: SetupItem[] = [
-    { id: 'connectAgent', completed: facts.enabledAgents > 0 },
-    { id: 'setRepositoriesRoot', completed: isSet(facts.repositoriesRoot) },
-  ]
+  const items: SetupItem[] = [{ id: 'connectAgent', completed: facts.usableAgents > 0 }]
   const optional: SetupItem[] = [
     { id: 'connectTrackers', completed: facts.connectedProviders > 0 },
+    { id: 'setRepositoriesRoot', completed: isSet(facts.repositoriesRoot) },
     { id: 'setWorktreeRoot', completed: isSet(facts.worktreesRoot) },
   ]
   return { items, optional, progress: { done: items.filter(({ completed }) => completed).length, total: items.length } }
@@ -47,17 +46,17 @@ export function useSetupChecklist(): SetupChecklist & { ready: boolean } {
   const providers = useQuery({ queryKey: queryKeys.providers(), queryFn: () => provider.listProviders() })
   const repositoriesRoot = useAppSetting(settings['defaults.repositories-root'].key)
   const worktreesRoot = useAppSetting(settings['defaults.worktrees-root'].key)
-  const enabledAgents = agents.data?.length ?? 0
+  const usableAgents = agents.data?.filter(isStartable).length ?? 0
   const connectedProviders = providers.data?.filter(({ connected }) => connected).length ?? 0
   const checklist = useMemo(
     () =>
       setupChecklist({
-        enabledAgents,
+        usableAgents,
         connectedProviders,
         repositoriesRoot: repositoriesRoot.value,
         worktreesRoot: worktreesRoot.value,
       }),
-    [enabledAgents, connectedProviders, repositoriesRoot.value, worktreesRoot.value],
+    [usableAgents, connectedProviders, repositoriesRoot.value, worktreesRoot.value],
   )
   return {
     ...checklist,

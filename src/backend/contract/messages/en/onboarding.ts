@@ -4,6 +4,12 @@ export const onboarding = {
   'importApps.card.body': 'It becomes tasks in Orvane. The other app keeps what it has.',
   'importApps.card.open': 'Choose what to import',
   'importApps.card.title': 'Bring your work from {apps}',
+  'onboarding.callout.dismiss': 'Got it',
+  'onboarding.callout.tabs.body': 'A tab keeps its own search, filters and order.',
+  'onboarding.callout.tabs.title': 'Many tasks? Open another tab',
+  'onboarding.callout.todo.body':
+    'Issues and pull requests that concern you are listed here. Any of them can become a task.',
+  'onboarding.callout.todo.title': 'See what waits for you',
   'onboarding.emptyState.tasks.body':
     'Write it as you would to a colleague. An agent does the work, and you decide what becomes of it.',
   'onboarding.emptyState.tasks.firstRun.eyebrow': 'All set',
@@ -109,4 +115,15 @@ export const onboarding = {
     'An agent is a program that writes code for you. Install one, and it is found here.',
   'onboarding.orv.tip.whereFilesAre': 'Agents run where your files are.',
   'onboarding.orv.tip.worktree': 'In a worktree of its own, a task leaves the files alone that you have open.',
+  'onboarding.setup.connectAgent': 'An agent that does the work',
+  'onboarding.setup.connectTrackers': 'Issues and pull requests',
+  'onboarding.setup.done': 'done',
+  'onboarding.setup.hide': 'Don’t remind me',
+  'onboarding.setup.open': 'Set-up: {done} of {total} done',
+  'onboarding.setup.optional': 'If you like',
+  'onboarding.setup.progress': 'Set-up: {done} of {total}',
+  'onboarding.setup.required': 'What Orvane needs',
+  'onboarding.setup.setRepositoriesRoot': 'A folder for new repositories',
+  'onboarding.setup.setWorktreeRoot': 'A folder for worktrees',
+  'onboarding.setup.title': 'Set-up',
 } as const satisfies MessageCatalog

@@ -5,6 +5,12 @@ export const onboarding: TranslationOf<typeof english> = {
   'importApps.card.body': 'Se convierte en tareas de Orvane. La otra app conserva lo que tiene.',
   'importApps.card.open': 'Elegir qué importar',
   'importApps.card.title': 'Trae tu trabajo de {apps}',
+  'onboarding.callout.dismiss': 'Entendido',
+  'onboarding.callout.tabs.body': 'Cada pestaña conserva su búsqueda, sus filtros y su orden.',
+  'onboarding.callout.tabs.title': '¿Muchas tareas? Abre otra pestaña',
+  'onboarding.callout.todo.body':
+    'Aquí están las incidencias y los pull requests que te conciernen. Cualquiera puede ser una tarea.',
+  'onboarding.callout.todo.title': 'Mira lo que te espera',
   'onboarding.emptyState.tasks.body':
     'Escríbelo como a un compañero. Un agente hace el trabajo y tú decides qué pasa con él.',
   'onboarding.emptyState.tasks.firstRun.eyebrow': 'Todo listo',
@@ -104,4 +110,15 @@ export const onboarding: TranslationOf<typeof english> = {
     'Un agente es un programa que escribe código por ti. Instala uno y aparecerá aquí.',
   'onboarding.orv.tip.whereFilesAre': 'Los agentes se ejecutan donde están tus archivos.',
   'onboarding.orv.tip.worktree': 'En un worktree propio, una tarea no toca los archivos que tienes abiertos.',
+  'onboarding.setup.connectAgent': 'Un agente que haga el trabajo',
+  'onboarding.setup.connectTrackers': 'Incidencias y pull requests',
+  'onboarding.setup.done': 'hecho',
+  'onboarding.setup.hide': 'No me lo recuerdes',
+  'onboarding.setup.open': 'Configuración: {done} de {total}',
+  'onboarding.setup.optional': 'Si quieres',
+  'onboarding.setup.progress': 'Configuración: {done} de {total}',
+  'onboarding.setup.required': 'Lo que Orvane necesita',
+  'onboarding.setup.setRepositoriesRoot': 'Una carpeta para repositorios nuevos',
+  'onboarding.setup.setWorktreeRoot': 'Una carpeta para worktrees',
+  'onboarding.setup.title': 'Configuración',
 }
