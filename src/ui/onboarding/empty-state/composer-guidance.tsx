@@ -18,7 +18,7 @@ export function ComposerGuidance({ isShown, children }: { isShown: boolean; chil
         container: outer.getBoundingClientRect(),
         label: words.getBoundingClientRect(),
         row: tabs?.getBoundingClientRect(),
-        card: tabs?.closest('[data-slot="composer-card"]')?.getBoundingClientRect(),
+        card: tabs?.closest('[data-slot="prompt-composer"]')?.getBoundingClientRect(),
       })
       setRoute((now) => (JSON.stringify(now) === JSON.stringify(next) ? now : next))
     })
