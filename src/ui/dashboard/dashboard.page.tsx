@@ -17,6 +17,7 @@ import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import { ComposerGuidance } from '#ui/onboarding/empty-state/composer-guidance.tsx'
 import { ImportOffer } from '#ui/onboarding/empty-state/import-apps-card.tsx'
 import { TasksEmptyHeading } from '#ui/onboarding/empty-state/tasks-empty-heading.tsx'
+import { useImportOnboardingRepos } from '#ui/onboarding/guide/use-import-onboarding-repos.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useFlows } from '#ui/shell/frame/flows.ts'
 import { DashboardTabsContext } from '#ui/shell/frame/tabs/segment-buttons.tsx'
@@ -110,6 +111,7 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   const isTodo = page.tab?.type === 'todo'
   const isEmpty = useHasNoTasks()
   const [isNewcomer] = useState(takeJustOnboarded)
+  useImportOnboardingRepos()
   const listSize = useStoredWidth('dashboard.list-width', listWidths)
   const { 'agent-graph': AgentGraph } = useFlows()
   useStarterTabs()

@@ -16,6 +16,7 @@ import {
 import { dashboardViewsQuery, useDashboardTabs, useTabEdits } from '../tabs/use-dashboard-tabs.ts'
 import type { DashboardSearch } from './dashboard-search.ts'
 import { keepTabPanels, openItemsState, panelSearch, panelsFor } from './tab-panels.ts'
+import { useDashboardRedirect } from './use-dashboard-redirect.ts'
 
 export interface PageResolution {
   tab: DashboardView | undefined
@@ -66,6 +67,7 @@ const dashboardHref = (location: ParsedLocation): string | null =>
 
 /** The tab that the address means, and how the person changes what it shows. Address and tab follow each other. */
 export function useDashboardPage(search: DashboardSearch) {
+  const { resolved } = useDashboardRedirect(search, lastTabs.read().tab !== undefined)
   const navigate = useNavigate()
   const tabs = useDashboardTabs()
   const { isError } = useQuery(dashboardViewsQuery(useBackendClient()))
@@ -80,9 +82,9 @@ export function useDashboardPage(search: DashboardSearch) {
   const shownHref = useRouterState({ select: ({ location }) => dashboardHref(location) })
   useEffect(() => {
     // Whoever is on the way to somewhere else, or in the settings above this page, isn't called back.
-    if (key === null || shownHref === null || dashboardHref(router.latestLocation) !== shownHref) return
+    if (!resolved || key === null || shownHref === null || dashboardHref(router.latestLocation) !== shownHref) return
     void navigate({ to: '/dashboard', search: JSON.parse(key) as DashboardSearch, replace: true })
-  }, [key, shownHref, navigate, router])
+  }, [resolved, key, shownHref, navigate, router])
 
   const tabId = tab?.id
   const panels = isSettled ? JSON.stringify(panelSearch(openItemsState(shownSearch))) : null

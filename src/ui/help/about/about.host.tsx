@@ -1,5 +1,6 @@
 import { useRouter } from '@tanstack/react-router'
 import { useState } from 'react'
+import { Mascot } from '#ui/components/mascot/mascot.tsx'
 import { CopyButton } from '#ui/components/surfaces/copy-button.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { Dialog, DialogContent, DialogFooter, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
@@ -8,9 +9,9 @@ import { contextOf } from '#ui/foundation/routes/page-context.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { useAppCommand } from '#ui/shell/commands/app-command.ts'
+import { SkyBackdrop, SkyHeroOrbit } from '#ui/shell/sky/sky-backdrop.tsx'
 import { shownNotes } from '../whats-new/shown-notes.ts'
 import { buildAboutDetails, type AboutDetails } from './about-details.ts'
-import { Mascot } from '#ui/components/mascot/mascot.tsx'
 import styles from './about.module.css'
 
 function AboutDialogHost() {
@@ -40,7 +41,10 @@ function AboutDialog({ facts, onClose }: { facts: AboutDetails; onClose: () => v
     <Dialog open onOpenChange={(next) => !next && onClose()}>
       <DialogContent aria-describedby={undefined}>
         <div className={styles.about}>
-          <Mascot mood="idle" size={144} followPointer />
+          <SkyBackdrop orbit="none" outerOrbit={false} className={styles.sky}>
+            <SkyHeroOrbit />
+            <Mascot mood="idle" size={144} followPointer />
+          </SkyBackdrop>
           <DialogTitle>{t('about.title')}</DialogTitle>
           <p>
             {version}
