@@ -32,6 +32,8 @@ const moves: Record<Exclude<MascotReaction, 'ignore'> | 'wobble' | Tickle, Move>
   roll: { steps: turn(0, 360), ms: 900 },
 }
 
+const smallestForQuib = 88
+
 /** Answers a press on a mascot. One for each that is shown. */
 export class MascotController {
   readonly #tickler = new Tickler()
@@ -44,6 +46,9 @@ export class MascotController {
   #mood: MascotMood = 'idle'
   #live = true
   #figure: HTMLElement | null = null
+  #kit: Promise<typeof import('./quib/toss.ts')> | undefined
+  /** Ends the toss that is under way. */
+  #endToss: (() => void) | undefined
 
   /** `onOverride` shows another mood than the asked one for a while. */
   constructor(onOverride: (mood: MascotMood | null) => void) {
@@ -81,17 +86,21 @@ export class MascotController {
     const isGentle = !this.#live
     switch (reaction) {
       case 'press':
+        // The fourth press may want it at once.
+        if (this.#live) this.#kit ??= import('./quib/toss.ts')
+        this.#kit?.catch(() => (this.#kit = undefined))
         this.#held = this.#play('press', { hold: true })
         return
-      case 'dizzy':
+      case 'dizzy': {
         if (this.#mood !== 'idle') this.#onOverride('idle')
-        this.#play(isGentle ? 'wobble' : 'dizzy', {
-          done: () => {
-            this.#tickler.dizzyOver(performance.now())
-            this.#onOverride(null)
-          },
-        })
+        const done = () => {
+          this.#tickler.dizzyOver(performance.now())
+          this.#onOverride(null)
+        }
+        if (!isGentle && this.#kit && this.#roomForQuib()) this.#toss(this.#kit, done)
+        else this.#play(isGentle ? 'wobble' : 'dizzy', { done })
         return
+      }
       case 'startle':
         this.#onOverride('idle')
         this.#play('startle', { done: () => this.#onOverride(null) })
@@ -118,6 +127,21 @@ export class MascotController {
 
   stop(): void {
     this.#running?.cancel()
+    this.#endToss?.()
+  }
+
+  /** It stands beside a figure that is large enough to play with. */
+  #roomForQuib = (): boolean => (this.#figure?.clientWidth ?? 0) >= smallestForQuib
+
+  #toss(kit: Promise<typeof import('./quib/toss.ts')>, done: () => void): void {
+    const root = this.#figure?.closest<HTMLElement>('.orv')
+    if (!root) return done()
+    // The planet sways on its own meanwhile.
+    this.#play('dizzy')
+    kit.then(
+      ({ toss }) => (root.isConnected ? (this.#endToss = toss(root, done)) : undefined),
+      () => done(),
+    )
   }
 
   #play(
