@@ -44,28 +44,34 @@ export function BuildMismatchScreen({ server, app, isRetrying, onRetry }: BuildM
     replaceBuild.error?.message,
   ]
   return (
-    <SkyMessageScreen title={t(title)} body={detail.filter(Boolean).join(' ')} action={<>
-        {offer.promoteAppUpdate && (
-          <Button
-            variant="primary"
-            loading={check === 'checking' || status.download !== null}
-            onClick={status.downloaded ? restartToUpdate : checkForUpdates}
-          >
-            {t(status.downloaded ? 'update.installAndRestart' : 'update.checkForUpdates')}
+    <SkyMessageScreen
+      title={t(title)}
+      body={detail.filter(Boolean).join(' ')}
+      action={
+        <>
+          {offer.promoteAppUpdate && (
+            <Button
+              variant="primary"
+              loading={check === 'checking' || status.download !== null}
+              onClick={status.downloaded ? restartToUpdate : checkForUpdates}
+            >
+              {t(status.downloaded ? 'update.installAndRestart' : 'update.checkForUpdates')}
+            </Button>
+          )}
+          {offer.replace !== 'hidden' && (
+            <Button
+              variant={offer.replace === 'primary' ? 'primary' : 'secondary'}
+              loading={replaceBuild.isPending}
+              onClick={() => replaceBuild.mutate()}
+            >
+              {t('auth.gate.error.replaceServer')}
+            </Button>
+          )}
+          <Button variant="secondary" loading={isRetrying} onClick={onRetry}>
+            {t('connection.reload')}
           </Button>
-        )}
-        {offer.replace !== 'hidden' && (
-          <Button
-            variant={offer.replace === 'primary' ? 'primary' : 'secondary'}
-            loading={replaceBuild.isPending}
-            onClick={() => replaceBuild.mutate()}
-          >
-            {t('auth.gate.error.replaceServer')}
-          </Button>
-        )}
-        <Button variant="secondary" loading={isRetrying} onClick={onRetry}>
-          {t('connection.reload')}
-        </Button>
-      </>} />
+        </>
+      }
+    />
   )
 }
