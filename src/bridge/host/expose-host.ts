@@ -109,6 +109,15 @@ export function exposeHost(bridge: BridgeSide): void {
       getSettings: call('native:onboarding:get-settings'),
       setSetting: call('native:onboarding:set-setting'),
     },
+    shell: channels.has('native:shell:capabilities')
+      ? {
+          capabilities: call('native:shell:capabilities')!,
+          getInstalledEditors: call('native:shell:installed-editors')!,
+          openInEditor: call('native:shell:open-in-editor')!,
+          openInTerminal: call('native:shell:open-in-terminal')!,
+          reveal: call('native:shell:reveal')!,
+        }
+      : undefined,
     logs: { showLocal: call('native:logs:show-local'), saveBundle: call('native:logs:save-bundle') },
     themes: {
       list: call('native:themes:list'),

@@ -45,6 +45,8 @@ export function installNotifications(desktop: DesktopContext): void {
       if (!request) return { shown: false }
       const { id, target } = request
       const machine = machineOf(page)
+      // For the page it counts as shown, which would show it itself otherwise.
+      if (state.connectionManager?.findSaved(machine)?.notificationsMuted) return { shown: true }
       const tellPage = (actioned: NotificationActioned) => {
         if (!page.destroyed) page.send(windowEvents.notificationActioned, actioned)
       }

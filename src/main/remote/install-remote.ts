@@ -4,6 +4,7 @@ import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { StageProgress } from '#common/remote/connect-progress.ts'
 import { connectionKinds } from '#common/remote/connection-kinds.ts'
 import { defaultServerDirName } from '#common/remote/server-files.ts'
+import { createOutsideApps } from '#platform/outside-apps/outside-apps.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import type { HostServers } from '../profiles/hosts/host-servers.ts'
@@ -15,6 +16,7 @@ import type { LaunchConnections, LaunchPlan } from '../windows/launch-plan.ts'
 import { createConnectProgress } from '../windows/remote/connect-progress.ts'
 import type { RemoteRecovery } from '../windows/remote/failed-loads.ts'
 import type { WindowRecord } from '../windows/window-record.ts'
+import { createLocalShellChannels } from './hosts/files/local-shell.ts'
 import { createForwardChannels } from './hosts/forwards/forward-channels.ts'
 import { createPortForwards } from './hosts/forwards/port-forwards.ts'
 import { createHostServers } from './hosts/host-servers.ts'
@@ -240,6 +242,10 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
   offer(createHostChannels(hosts, { home, dataDir, sessionPasswordOf: (id) => manager.getSessionPassword(id) }))
   offer(prompts.channels)
   offer(createForwardChannels({ forwards, linkOf }))
+  const apps = createOutsideApps(shell.open)
+  offer(
+    createLocalShellChannels({ apps, home, dataDir, configOf: ({ window }) => manager.getBinding(window.id)?.config }),
+  )
   offer(createRemoteChannels({ manager, remoteWindows, restored, actions, progress, hosts, pages, log }))
   async function reconnectIfDegraded(configId: string, reason: string) {
     await coordinator.probeAfterResume(configId, reason)

@@ -5,6 +5,10 @@ import type { WslMachine } from './machine.ts'
 
 export const findDefinition = (id: string) => editorDefinitions.find((editor) => editor.id === id)
 
+/** Whether the editor can reach folders of another machine by itself. */
+export const opensRemoteFolders = (id: string, kind: 'ssh' | 'wsl'): boolean =>
+  findDefinition(id)?.remoteKinds?.includes(kind) ?? false
+
 export const positionSuffix = ({ line, column }: EditorPosition): string =>
   column === undefined ? `:${line}` : `:${line}:${column}`
 

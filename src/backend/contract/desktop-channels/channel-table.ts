@@ -119,6 +119,13 @@ const nativeChannels = {
   'native:remote:ack-ssh-prompt': { access: 'open' },
   'native:remote:answer-ssh-prompt': { access: 'open' },
 
+  // Each acts on the files of the window's own machine.
+  'native:shell:capabilities': { access: 'open' },
+  'native:shell:installed-editors': { access: 'open' },
+  'native:shell:open-in-editor': { access: 'open' },
+  'native:shell:open-in-terminal': { access: 'open' },
+  'native:shell:reveal': { access: 'open' },
+
   'native:updater:status': { access: 'open' },
   'native:updater:check': { access: 'open' },
   'native:updater:install': { access: 'open' },

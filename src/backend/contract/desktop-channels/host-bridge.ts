@@ -1,6 +1,6 @@
 import type { NeedsYouReport } from '#common/attention/needs-you.ts'
 import type { SessionBuckets } from '#common/attention/session-buckets.ts'
-import type { SystemNotification } from '../requests/host.ts'
+import type { EditorPosition, InstalledEditor, SystemNotification } from '../requests/host.ts'
 import type { HostAgentBrowser } from './agent-browser.ts'
 import type { AppMenuItem } from './app-menu.ts'
 import type { HostClipboard } from './clipboard.ts'
@@ -41,6 +41,8 @@ export interface HostBridge extends InstanceFlags {
     getSettings?(): Promise<readonly StoredText[]>
     setSetting?(key: string, value: string): Promise<void>
   }
+  /** Programs of this computer, for the files of the machine that the window shows. */
+  shell?: HostLocalShell
   logs?: {
     showLocal?(): Promise<void>
     saveBundle?(remoteLogs?: unknown): Promise<SaveOutcome>
@@ -49,6 +51,24 @@ export interface HostBridge extends InstanceFlags {
   voiceRuntime?: HostVoiceRuntime
   /** Whole, or missing. Never there for the page of another machine. */
   agentBrowser?: HostAgentBrowser
+}
+
+/** What a window can do on the person's own desktop. */
+export interface ShellCapabilities {
+  editor: boolean
+  fileManager: boolean
+  terminal: boolean
+  /** Show a file where it lies. */
+  reveal: boolean
+}
+
+export interface HostLocalShell {
+  capabilities(): Promise<ShellCapabilities>
+  /** Those that reach the machine's files. */
+  getInstalledEditors(): Promise<readonly InstalledEditor[]>
+  openInEditor(editorId: string, path: string, position?: EditorPosition): Promise<void>
+  openInTerminal(path: string): Promise<void>
+  reveal(path: string): Promise<void>
 }
 
 /** The `orvane:` links of this computer. */

@@ -31,7 +31,7 @@ export function createHostChannels(
       const { config, hostKeys } = recordOf(input) ?? {}
       return hosts.saveWithHostKey(parseConnectionConfig(config), requireText(hostKeys, 'host keys'))
     },
-    'native:remote:remove': (_page, id) => void saved.remove(requireText(id, 'connection')),
+    'native:remote:remove': (_page, id) => hosts.remove(requireText(id, 'connection')),
     'native:remote:remove-with-cleanup': (_page, id, options, password) =>
       hosts.removeWithCleanup(
         requireText(id, 'connection'),

@@ -8,6 +8,7 @@ import { saveWithKnownHosts } from '#backend/remote/ssh/known-hosts.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createHostCleanup, type HostCleanup } from './cleanup/host-cleanup.ts'
 import { readDesktopId } from './desktop-id.ts'
+import { editorHostsFile, replaceEditorSshBlock } from './files/editor-ssh-config.ts'
 import { removeGeneratedSshKey } from './keys/generated-keys.ts'
 import { createSavedConfigs, type SavedConfigs } from './saved-configs.ts'
 import { installSshKeyWithPassword } from './setup/key-setup.ts'
@@ -32,6 +33,8 @@ export interface SavedHosts {
   cleanup: HostCleanup
   /** By which hosts know this profile of this computer. */
   desktopId: string
+  /** Leaves the host itself as it is. */
+  remove(id: string): Promise<void>
   saveWithHostKey(config: ConnectionConfig, hostKeys: string): Promise<void>
   /** What the host's server runs. */
   probeUsage(config: ConnectionConfig, password: string | undefined): Promise<DaemonUsageProbe>
@@ -56,9 +59,16 @@ export function createSavedHosts(options: SavedHostsOptions): SavedHosts {
     warning: 'The key stays, since another saved host signs in with it.',
   }
 
+  async function remove(id: string): Promise<void> {
+    // Editors know the host by it.
+    await replaceEditorSshBlock(editorHostsFile(dataDir), id)
+    saved.remove(id)
+  }
+
   return {
     saved,
     cleanup,
+    remove,
     desktopId,
 
     async saveWithHostKey(config, hostKeys) {
@@ -100,7 +110,7 @@ export function createSavedHosts(options: SavedHostsOptions): SavedHosts {
           localKey: keepsKey ? sharedKey : await removeGeneratedSshKey(config, keyHome),
         }),
       }
-      saved.remove(id)
+      await remove(id)
       return report
     },
   }

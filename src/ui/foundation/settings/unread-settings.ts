@@ -10,7 +10,6 @@ export const unreadSettings: ReadonlySet<string> = new Set([
   'agents.updates-restart-notice',
   // The maker's `qm` tool, which doesn't exist.
   'agents.quillmere-mcp',
-  // Windows of other machines, and dictation.
-  'remote.always-desktop-ui',
+  // Dictation.
   'voice.dictation-language',
 ])

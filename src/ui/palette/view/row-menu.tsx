@@ -2,6 +2,7 @@ import { Ellipsis } from 'lucide-react'
 import { createContext, use, useState } from 'react'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
+import { useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
 import { useRevealInFileManager } from '#ui/shell/hosts/host-operations.ts'
@@ -45,11 +46,12 @@ interface OpenableMenuProps extends Omit<PathRowMenuProps, 'rowId'> {
 function OpenableMenu({ path, kind, isOpen, setOpen }: OpenableMenuProps) {
   const t = useTranslation()
   const apps = useOutsideApps()
+  const { editor: opensOutside } = useShellCapabilities()
   const { mutate: reveal } = useRevealInFileManager()
   const place = { path, onDisk: true }
   const { openExt, copy } =
     kind === 'folder'
-      ? folderMenuEntries(t, place, { opensOutside: apps !== null })
+      ? folderMenuEntries(t, place, { opensOutside })
       : fileMenuEntries(t, place, {
           ...(apps && {
             onOpenWithDefaultApp: () =>

@@ -3,6 +3,7 @@ import { errorMessage } from '#common/text/error-message.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { getLocalShell } from '#ui/foundation/host/shell-capabilities.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 
 /** Makes the hook for something that the person's own desktop does with a path. A failure is told in a notice. */
@@ -19,14 +20,15 @@ const hostOperation = <Target>(
   }
 
 export const useRevealInFileManager = hostOperation('hostOpen.errorFileManager', ({ app }, path: string) =>
-  app.revealInFileManager(path),
+  (getLocalShell()?.reveal ?? app.revealInFileManager)(path),
 )
 
 export const useOpenInTerminal = hostOperation('hostOpen.errorTerminal', ({ app }, path: string) =>
-  app.openInTerminal(path),
+  (getLocalShell()?.openInTerminal ?? app.openInTerminal)(path),
 )
 
 export const useOpenInEditor = hostOperation(
   'hostOpen.errorEditor',
-  ({ app }, { editorId, path }: { editorId: string; path: string }) => app.openInEditor(editorId, path),
+  ({ app }, { editorId, path }: { editorId: string; path: string }) =>
+    (getLocalShell()?.openInEditor ?? app.openInEditor)(editorId, path),
 )

@@ -67,6 +67,7 @@ export const remoteSettings = {
   'remote.sessions.empty': 'No agent is at work there.',
   'remote.sessions.hint': 'They work on while no window shows this host.',
   'remote.sessions.show': 'Show',
+  'remote.sessions.signInFirst': 'The host asks for a password. Open a window on it to give it, then look again.',
   'remote.sessions.title': 'Agents on this host',
   'remote.sessions.untitled': 'Untitled',
   'remote.probe.genericFailure': 'No server of Orvane answers on this host.',

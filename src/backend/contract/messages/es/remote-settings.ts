@@ -69,6 +69,7 @@ export const remoteSettings: TranslationOf<typeof english> = {
   'remote.sessions.empty': 'No trabaja ningún agente allí.',
   'remote.sessions.hint': 'Siguen trabajando aunque ninguna ventana muestre este equipo.',
   'remote.sessions.show': 'Mostrar',
+  'remote.sessions.signInFirst': 'El equipo pide una contraseña. Abre una ventana en él para darla y vuelve a mirar.',
   'remote.sessions.title': 'Agentes en este equipo',
   'remote.sessions.untitled': 'Sin título',
   'remote.probe.genericFailure': 'Ningún servidor de Orvane responde en este equipo.',

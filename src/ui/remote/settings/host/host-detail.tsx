@@ -4,6 +4,7 @@ import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { connectionKinds } from '#common/remote/connection-kinds.ts'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Subpage } from '#ui/settings/frame/subpage.tsx'
@@ -61,16 +62,15 @@ export function HostDetail({ config, saved, password, onClose }: HostDetailProps
         </Button>
         {status && <Badge variant="success">{t('remote.hosts.connected')}</Badge>}
         {!config.builtin && (
-          <Button
+          <IconButton
             variant="destructive-ghost"
-            iconOnly
-            title={t('remote.detail.removeHost', { name })}
-            aria-label={t('remote.detail.removeHost', { name })}
+            size="md"
+            label={t('remote.detail.removeHost', { name })}
             className={styles.atEnd}
             onClick={() => setRemoving(true)}
           >
             <Trash2 aria-hidden />
-          </Button>
+          </IconButton>
         )}
       </div>
       {hasHost && (

@@ -5,7 +5,9 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { isSshNetworkFailure } from '#ui/remote/data/connect-failures.ts'
 import { useDaemonUsageProbe } from '#ui/remote/data/reads.ts'
+import { isSshAuthFailure } from '../removal/cleanup-gating.ts'
 import styles from '../remote-settings.module.css'
 import { describeProbeSessions } from './probe-sessions.ts'
 
@@ -22,12 +24,19 @@ export function HostSessions({ config, isConnected, password }: HostSessionsProp
   const isRequested = isConnected || isAsked
   const { data, error, isFetching, refetch } = useDaemonUsageProbe(config, isRequested, password)
   const probed = describeProbeSessions({ isRequested, error, data }, t('remote.probe.genericFailure'))
+  const explain = (message: string) =>
+    isSshAuthFailure(message)
+      ? t('remote.sessions.signInFirst')
+      : isSshNetworkFailure(message)
+        ? t('remote.connect.unreachable')
+        : message
   const ask = () => (isRequested ? void refetch() : setAsked(true))
   return (
     <SettingsSection
       id="host-sessions"
       title={t('remote.sessions.title')}
       description={t('remote.sessions.hint')}
+      surface={probed.state === 'idle' ? 'plain' : 'card'}
       aside={
         <Button size="sm" loading={isFetching} onClick={ask}>
           {t('remote.sessions.show')}
@@ -35,7 +44,7 @@ export function HostSessions({ config, isConnected, password }: HostSessionsProp
       }
     >
       {probed.state === 'loading' && <LoadingStatus label={t('remote.probe.loadingHint')} />}
-      {probed.state === 'failed' && <p className={styles.problem}>{probed.message}</p>}
+      {probed.state === 'failed' && <p className={styles.problem}>{explain(probed.message)}</p>}
       {probed.state === 'empty' && <p className={styles.empty}>{t('remote.sessions.empty')}</p>}
       {probed.state === 'sessions' && (
         <ul aria-label={t('remote.sessions.title')} className={styles.sessions}>

@@ -38,7 +38,7 @@ function HostRow({ config, onOpen }: { config: ConnectionConfig; onOpen: () => v
       <button type="button" data-open-row={id} className={styles.opener} onClick={onOpen}>
         <Icon
           aria-hidden
-          style={accent && ({ color: `var(--group-${accent})` } as CSSProperties)}
+          style={accent && ({ color: `oklch(var(--group-${accent}))` } as CSSProperties)}
           className={styles.hostIcon}
         />
         <span className={styles.name}>{name}</span>

@@ -9,7 +9,7 @@ import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { UndoCountdown } from '#ui/providers/add-dialog/held-changes.ts'
 import type { ResourceActionSource } from '#ui/providers/add-dialog/resource-actions.ts'
-import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
+import { useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
 import { SectionedContextMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
 import { resourceRowModel } from '#ui/tasks/menus/rows/resource-rows.tsx'
 import { useResourceMenu } from '#ui/tasks/resources/actions/use-resource-menu.tsx'
@@ -60,7 +60,7 @@ interface RowMenuProps {
 }
 
 function RowMenu({ taskId, resource, onRemove, children }: RowMenuProps) {
-  const opensOutside = useOutsideApps() !== null
+  const { editor: opensOutside } = useShellCapabilities()
   const { sections } = useResourceMenu(taskId, resource, { onOpenUrl: openExternalAddress, opensOutside }, { onRemove })
   return (
     <SectionedContextMenu sections={sections} focusReturn={(element) => element.closest<HTMLElement>('[role=row]')}>

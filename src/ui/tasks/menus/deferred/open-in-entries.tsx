@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { AppWindow, SquareTerminal } from 'lucide-react'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { getLocalShell, useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useOpenInEditor, useOpenInTerminal } from '#ui/shell/hosts/host-operations.ts'
 import { RevealInFileManagerMenuItem } from '../drawing/host-items.tsx'
@@ -13,9 +14,10 @@ export function OpenInEntries({ path, parts: { Item, Separator } }: { path: stri
   const { app } = useBackendClient()
   const { data: editors = [] } = useQuery({
     queryKey: ['installedEditors', 'named'],
-    queryFn: () => app.getInstalledEditors(),
+    queryFn: () => (getLocalShell()?.getInstalledEditors ?? app.getInstalledEditors)(),
     staleTime: Infinity,
   })
+  const { terminal: hasTerminal, reveal: canReveal } = useShellCapabilities()
   const openInEditor = useOpenInEditor()
   const openInTerminal = useOpenInTerminal()
   return (
@@ -26,11 +28,13 @@ export function OpenInEntries({ path, parts: { Item, Separator } }: { path: stri
           {name}
         </Item>
       ))}
-      {editors.length > 0 && <Separator />}
-      <Item onSelect={() => openInTerminal.mutate(path)}>
-        <SquareTerminal aria-hidden className={iconClass()} />
-        {t('hostOpen.terminal')}
-      </Item>
+      {editors.length > 0 && (hasTerminal || canReveal) && <Separator />}
+      {hasTerminal && (
+        <Item onSelect={() => openInTerminal.mutate(path)}>
+          <SquareTerminal aria-hidden className={iconClass()} />
+          {t('hostOpen.terminal')}
+        </Item>
+      )}
       <RevealInFileManagerMenuItem Item={Item} path={path} />
     </>
   )

@@ -10,7 +10,7 @@ import { useOperationActions } from '#ui/changes/worktrees/use-operation-actions
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { foundLinkRemovalSection, useFoundLinkRemoval } from '#ui/providers/previews/use-found-link-removal.ts'
-import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
+import { useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
 import { entriesOf, type MenuEntry, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
 import { linkActionSections } from '#ui/tasks/menus/sections/link-sections.ts'
 import { worktreeMenuSections } from '#ui/tasks/menus/sections/worktree-sections.ts'
@@ -51,7 +51,7 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
   const t = useTranslation()
   const { task, itemActions } = page
   const resource: TaskResourceRecord = item && 'resource' in item ? item.resource : noResource
-  const opensOutside = useOutsideApps() !== null
+  const { editor: opensOutside } = useShellCapabilities()
   const removeFound = useFoundLinkRemoval(task.id)
   const recreation = useWorktreeRecreation()
   const operations = useOperationActions()

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import type { LinkResource, TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
+import { useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
 import { useTaskNote } from '#ui/tasks/data/notes.ts'
 import { useRefreshTaskLinks } from '#ui/tasks/data/task-links.ts'
 import { RemoveResourceConfirm, useResourceRemoval } from '#ui/tasks/dialogs/resources/use-resource-removal.tsx'
@@ -36,7 +36,7 @@ export function useResourceMenu(
   const t = useTranslation()
   const { data: note } = useTaskNote(resource.kind === 'note' ? taskId : undefined, resource.id)
   const fileActions = useTaskFileActions()
-  const opensOutside = useOutsideApps() !== null
+  const { editor: opensOutside } = useShellCapabilities()
   const removal = useResourceRemoval(taskId, { links: resource.kind === 'link', closesOnFailure })
 
   // The menu tells of a failure itself.

@@ -2,8 +2,8 @@ import { AppWindow } from 'lucide-react'
 import { useState } from 'react'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
 import { DeferredContent } from '#ui/tasks/menus/deferred/lazy-entries.tsx'
 import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 
@@ -11,7 +11,7 @@ import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 export function OpenInButtons({ path }: { path: string }) {
   const t = useTranslation()
   const [isOpen, setOpen] = useState(false)
-  if (useOutsideApps() === null) return null
+  if (!useShellCapabilities().editor) return null
   return (
     <DropdownMenu open={isOpen} onOpenChange={setOpen}>
       <DropdownMenuTrigger asChild>
