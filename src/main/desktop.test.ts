@@ -94,6 +94,7 @@ describe.skipIf(noWindows)('the desktop', { timeout: 300_000 }, () => {
     state.connectionManager!.bindWindow(window.id, targetBinding, async () => {}, undefined)
     await interfaceOf(window)
     await see(window, '[location.origin, typeof __ipc]').toEqual([server.origin, 'undefined'])
+    await see(window, `navigator.permissions.query({ name: 'microphone' }).then(({ state }) => state)`).toBe('granted')
 
     await server.kill()
     window.page.reload()

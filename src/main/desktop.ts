@@ -87,6 +87,8 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
   await initDefaultSession(
     {
       defaultSession: shell.session,
+      isConnected: (origin) =>
+        shell.windows().some(({ id }) => URL.parse(remote.getBinding(id)?.baseUrl ?? '')?.origin === origin),
       logger,
       mark: options.mark,
       offer,

@@ -8,6 +8,8 @@ import type { StartMarks } from './start-marks.ts'
 
 export interface SessionServices extends Pick<StartMarks, 'mark'> {
   defaultSession: Pick<Session, 'onPermissionCheck'>
+  /** A window shows the pages of that origin, because its person connected it to another machine. */
+  isConnected: (origin: string) => boolean
   logger: ScopedLogger
   createVoiceRuntime: () => VoiceRuntime
   migrateGpuProfile: (runtime: VoiceRuntime) => Promise<unknown>
@@ -20,7 +22,7 @@ export interface SessionServices extends Pick<StartMarks, 'mark'> {
 /** What pages find in their browser beside the back end. Its steps need what stands before them. */
 export async function installSessionServices(deps: SessionServices): Promise<void> {
   const { defaultSession, logger, mark } = deps
-  installMediaPermissionPolicy(defaultSession, logger.child('permissions'))
+  installMediaPermissionPolicy(defaultSession, deps.isConnected, logger.child('permissions'))
   mark('media permission policy installed')
 
   const runtime = deps.createVoiceRuntime()
@@ -35,7 +37,10 @@ export async function installSessionServices(deps: SessionServices): Promise<voi
   mark('voice runtime installed')
 }
 
-export interface DefaultSessionContext extends Pick<SessionServices, 'defaultSession' | 'logger' | 'mark'> {
+export interface DefaultSessionContext extends Pick<
+  SessionServices,
+  'defaultSession' | 'isConnected' | 'logger' | 'mark'
+> {
   offer: (channels: NativeChannels) => void
   tellPages: (event: string) => void
   createVoiceRuntime: () => VoiceRuntime
@@ -51,9 +56,10 @@ export function initDefaultSession(
   context: DefaultSessionContext,
   { db, artifactPreview }: Pick<BackendRoot, 'db' | 'artifactPreview'>,
 ): Promise<void> {
-  const { defaultSession, logger, mark, offer, tellPages } = context
+  const { defaultSession, isConnected, logger, mark, offer, tellPages } = context
   return installSessionServices({
     defaultSession,
+    isConnected,
     logger,
     mark,
     createVoiceRuntime: context.createVoiceRuntime,

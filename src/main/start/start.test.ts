@@ -116,6 +116,7 @@ test('the services of pages start in their order, whatever the old GPU profile s
   const lines: string[] = []
   const services = {
     defaultSession: { onPermissionCheck: note('permissions') },
+    isConnected: () => false,
     logger: createTestLogger(lines),
     mark: (name: string) => void done.push(name),
     createVoiceRuntime: () => ({}) as VoiceRuntime,
@@ -130,9 +131,12 @@ test('the services of pages start in their order, whatever the old GPU profile s
   expect(lines).toMatchObject([expect.stringContaining('failed to migrate desktop GPU profile')])
 })
 
-test('only our own pages hear the person, and none sees them', () => {
+test('our own pages and those of connected machines hear the person, and none sees them', () => {
   let mayUse: Parameters<Session['onPermissionCheck']>[0] = () => true
-  installMediaPermissionPolicy({ onPermissionCheck: (handler) => void (mayUse = handler) }, createTestLogger())
-  expect(['microphone', 'camera'].map((each) => mayUse(each as 'camera', localOrigin))).toEqual([true, false])
-  expect(mayUse('microphone', 'http://far.test')).toBe(false)
+  const session = { onPermissionCheck: (handler: typeof mayUse) => void (mayUse = handler) }
+  installMediaPermissionPolicy(session, (origin) => origin === 'http://far.test', createTestLogger())
+  const given = [localOrigin, 'http://far.test', 'http://other.test'].map((origin) =>
+    (['microphone', 'camera', 'local-fonts'] as const).filter((permission) => mayUse(permission, origin)),
+  )
+  expect(given).toEqual([['microphone', 'local-fonts'], ['microphone'], []])
 })

@@ -104,7 +104,7 @@ test('Whisper runs on a graphics processor, at a precision that it knows', async
   expect(fetched).toMatchObject({ type: 'prefetch-model:done', bytes: expect.any(Number) })
   const before = hub.requests.length
   expect((await askWhisper(voice, { type: 'ensure-model', ...model })).answer).toMatchObject({
-    model: { runtimeBackend: 'webgpu', dtype: 'fp32' },
+    model: { runtimeBackend: 'webgpu', dtype: 'fp32', bytes: fetched.bytes },
   })
   expect(hub.requests.slice(before).filter((path) => path.endsWith('.onnx'))).toEqual([])
 
