@@ -18,7 +18,7 @@ export function createCommandRunner(
     showLauncher,
     openLink,
   }: Pick<DesktopContext, 'shell' | 'windows' | 'quitting' | 'profiles' | 'showLauncher' | 'openLink'>,
-  { service, hosts }: { service: ProfileService; hosts: HostProfileService | null },
+  { service, hosts }: { service: ProfileService; hosts: HostProfileService },
 ): CommandRunner {
   const { current, coordinator } = profiles
 
@@ -45,7 +45,6 @@ export function createCommandRunner(
       case 'delete':
         return service.delete(command.profileId, command)
       case 'use-host-profile':
-        if (!hosts) throw new Error('This Orvane knows no other machines')
         return hosts.switchServer(command.profileId, command.serverId)
       case 'open': {
         const { profileId, url, routed } = command

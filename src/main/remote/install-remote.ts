@@ -134,8 +134,11 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
   const progress = createConnectProgress<StageProgress>(shell.windows)
   const prompts = createSshPrompts({
     windows,
+    // A window without a page yet belongs to this computer.
     shownConnection: (window) =>
-      pages.showsLocalPage(window) ? undefined : (manager.getBinding(window.id)?.config.id ?? ''),
+      pages.showsLocalPage(window) || window.page.url === ''
+        ? undefined
+        : (manager.getBinding(window.id)?.config.id ?? ''),
   })
   const manager = createConnectionManager({
     getSaved: () => hosts.saved.getSaved(),
@@ -157,8 +160,14 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
     getSaved: () => hosts.saved.getSaved(),
     showRecovery: (window, recovery) => remoteWindows.showRecovery(window, recovery),
   })
-  const showProgress = (windowId: number, { id: configId, name }: ConnectionConfig, step: StageProgress | null) =>
-    step ? progress.emit(windowId, { configId, name, ownWindow: true }, step) : progress.clear(windowId, configId)
+  /** Also to windows that wait for their turn. */
+  function showProgress(windowId: number, { id: configId, name }: ConnectionConfig, step: StageProgress | null) {
+    const waiting = manager.records.allWindows(configId).filter((id) => manager.records.waitingOn(id) === configId)
+    for (const id of new Set([windowId, ...waiting])) {
+      if (step) progress.emit(id, { configId, name, ownWindow: true }, step)
+      else progress.clear(id, configId)
+    }
+  }
 
   const remoteWindows = createRemoteWindows({
     ...desktop,

@@ -159,7 +159,7 @@ export function createConnectionManager(ports: ManagerPorts) {
 
   return {
     records,
-    getSaved: ports.getSaved,
+    getSaved: () => ports.getSaved(),
     findSaved,
     getBinding,
     getState,

@@ -24,7 +24,9 @@ export interface SshPromptPorts extends Pick<DesktopContext, 'windows'> {
 
 /** SSH servers hang up on those who take longer than two minutes. */
 const standardAnswerMs = 110_000
-const standardAckMs = 3_000
+/** A window that has just opened takes a while to listen. */
+const standardAckMs = 15_000
+const repeatMs = 500
 
 interface OpenPrompt {
   window: ShellWindow
@@ -63,7 +65,7 @@ export function createSshPrompts({
     const { page } = window
     const { promise, resolve } = Promise.withResolvers<SshPromptAnswer | undefined>()
     const end = (answer: SshPromptAnswer | undefined) => {
-      clearTimeout(timer)
+      clear()
       open.delete(notice.id)
       for (const stop of stops) stop()
       signal.removeEventListener('abort', dismiss)
@@ -74,11 +76,23 @@ export function createSshPrompts({
       end(answer)
     }
     const dismiss = () => withdraw({ type: 'expired' })
-    let timer = setTimeout(withdraw, ackMs, undefined)
+    let timer: NodeJS.Timeout | undefined
+    let repeat: NodeJS.Timeout | undefined
+    const clear = () => {
+      clearTimeout(timer)
+      clearInterval(repeat)
+    }
+    /** Until the page answers: it may not listen yet, and knows by the id what it has heard already. */
+    const offer = () => {
+      clear()
+      timer = setTimeout(withdraw, ackMs, undefined)
+      repeat = setInterval(() => page.send(windowEvents.sshPrompt, notice), repeatMs)
+      page.send(windowEvents.sshPrompt, notice)
+    }
     const stops = [
       window.on('closed', () => end(undefined)),
       page.on('gone', () => end(undefined)),
-      page.on('startNavigation', (_url, isSameDocument) => !isSameDocument && end(undefined)),
+      page.on('committed', (_url, isSameDocument) => !isSameDocument && offer()),
     ]
     signal.addEventListener('abort', dismiss, { once: true })
     open.set(notice.id, {
@@ -87,12 +101,12 @@ export function createSshPrompts({
       settle: end,
       taken(isTaken) {
         if (!isTaken) return end(undefined)
-        clearTimeout(timer)
+        clear()
         timer = setTimeout(dismiss, Math.max(0, notice.expiresAt - Date.now()))
         if (window.minimized) window.restore()
       },
     })
-    page.send(windowEvents.sshPrompt, notice)
+    offer()
     return promise
   }
 

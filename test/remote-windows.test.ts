@@ -1,0 +1,173 @@
+import { chmodSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { watchProgramWindows } from '#main/testing/program-windows.ts'
+import { temporaryFolder } from './kit/folders.ts'
+import { endProcessesNaming, startProgram, waitUntil } from './kit/processes.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
+import { missingSshHost, startSshHost } from './kit/ssh-host.ts'
+import { addAgent, startTask } from './kit/start-screen.ts'
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+const patiently = { timeout: 120_000 }
+const pictures = process.env.ORVANE_PICTURES
+
+/** For whoever looks at what the story shows. */
+const picture = async (page: Page, name: string) => {
+  if (pictures) await page.screenshot({ path: join(pictures, `${name}.png`) })
+}
+
+describe.skipIf(noWindows ?? missingSshHost())('windows on another machine', () => {
+  const folder = temporaryFolder()
+  const dataDir = join(folder.path, 'data')
+  const windows = watchProgramWindows(folder.path, dataDir)
+  let closeScreen = () => {}
+  beforeAll(async () => {
+    closeScreen = await openTestScreen()
+  })
+  afterAll(() => {
+    endProcessesNaming(folder.path)
+    folder.remove()
+    closeScreen()
+  })
+
+  test(
+    'two windows follow their host through a lost connection and a new server, and come back at the next start',
+    { timeout: 1_200_000 },
+    async () => {
+      await using host = await startSshHost({ homeName: 'a tester' })
+      const goesOn = (name: string) => join(host.home, name)
+      using agent = scriptedAgent({
+        prompts: {
+          'first the line': [
+            { do: 'say', text: 'Before,' },
+            { do: 'wait-for-file', path: goesOn('line') },
+            { do: 'say', text: ' and after the line.' },
+          ],
+          'then the server': [
+            { do: 'say', text: 'Still here,' },
+            { do: 'wait-for-file', path: goesOn('server') },
+            { do: 'say', text: ' whoever serves me.' },
+          ],
+        },
+      })
+      chmodSync(agent.folder, 0o777)
+      const { LD_PRELOAD, NSS_WRAPPER_PASSWD, NSS_WRAPPER_GROUP } = host.clientEnv
+      const start = () =>
+        startProgram({
+          command: process.execPath,
+          args: ['scripts/run.js', 'start', `--user-data-dir=${dataDir}`],
+          cwd: root,
+          env: { HOME: folder.path, LD_PRELOAD, NSS_WRAPPER_PASSWD, NSS_WRAPPER_GROUP, ...windows.env },
+        })
+      await using program = await start()
+      const local = await windows.findMain()
+      local.setDefaultTimeout(patiently.timeout)
+      await local.evaluate(`__native.remote.save(${JSON.stringify(host.config)})`)
+
+      // The first install packs the server, and asks for the password once.
+      const opening = local.evaluate(`__native.remote.openTargetWindow(${JSON.stringify(host.config)})`)
+      const password = local.getByRole('textbox', { name: 'Password' })
+      await password.waitFor()
+      await picture(local, 'password')
+      await password.fill(host.password)
+      await local.keyboard.press('Enter')
+      await local.waitForTimeout(1500)
+      await picture(local, 'connecting')
+      await opening
+      const page = await windows.find('http://127.0.0.1:')
+      page.setDefaultTimeout(patiently.timeout)
+      await page.waitForSelector('[data-app-shell]')
+      await picture(page, 'host')
+      const { origin } = new URL(page.url())
+
+      await addAgent(page, { name: 'Scripted', ...agent })
+      await startTask(page, { prompt: 'first the line' })
+      const talk = (each: Page) => each.getByRole('region', { name: 'Conversation' })
+      await talk(page).getByText('Before,', { exact: true }).waitFor()
+
+      await page.evaluate(
+        `__native.remote.openTaskWindow({ taskId: location.hash.match(/task-detail\\/([^?/]+)/)[1] })`,
+      )
+      const pages = page.context().pages()
+      const other = await waitUntil(
+        () =>
+          page
+            .context()
+            .pages()
+            .find((each) => each !== page && each.url().startsWith(origin)),
+        {
+          what: `a second window (${pages.length})`,
+        },
+      )
+      other.setDefaultTimeout(patiently.timeout)
+      await talk(other).getByText('Before,', { exact: true }).waitFor()
+      expect(host.signIns()).toMatchObject({ failed: 0 })
+      const draft = other.getByRole('textbox', { name: 'Prompt' })
+      await draft.fill('A thought that is not sent yet')
+      await picture(other, 'second')
+
+      await host.drop()
+      await waitUntil(
+        async () => ((await page.evaluate('__native.remote.getState()')) as { phase: string }).phase === 'reconnecting',
+        {
+          what: 'the lost connection',
+          timeoutMs: patiently.timeout,
+        },
+      )
+      await picture(page, 'lost')
+      writeFileSync(goesOn('line'), '')
+      await host.restart()
+      for (const each of [page, other]) await talk(each).getByText('Before, and after the line.').waitFor()
+      await picture(page, 'back')
+      expect(await draft.textContent()).toBe('A thought that is not sent yet')
+
+      const findServer = () => host.listProcesses().find(({ command }) => command.includes('server/index.js'))
+      const prompt = page.getByRole('textbox', { name: 'Prompt' })
+      await prompt.fill('then the server')
+      await page.keyboard.press('Enter')
+      await talk(page).getByText('Still here,', { exact: true }).waitFor()
+      await draft.fill('Another thought')
+      const { pid } = findServer()!
+      process.kill(pid, 'SIGKILL')
+      writeFileSync(goesOn('server'), '')
+      for (const each of [page, other]) {
+        await talk(each).getByText('Still here, whoever serves me.').waitFor()
+        expect(new URL(each.url()).origin).toBe(origin)
+      }
+      expect(findServer()?.pid).not.toBe(pid)
+      expect(await draft.textContent()).toBe('Another thought')
+      await picture(other, 'new-server')
+
+      windows.forget()
+      program.signal('SIGTERM')
+      await program.exited
+      expect(host.listClients()).toEqual([])
+      await using again = await start()
+      const askedIn = async (each: Page) => each.getByRole('textbox', { name: 'Password' }).isVisible()
+      const { page: waiting } = await waitUntil(
+        async () => {
+          const splashes = (await windows.find('mode=restoring')).context().pages()
+          const asked = await Promise.all(splashes.map(async (each) => ({ page: each, isAsked: await askedIn(each) })))
+          return asked.find(({ isAsked }) => isAsked)
+        },
+        { what: 'a window that asks', timeoutMs: patiently.timeout },
+      )
+      await waiting.getByRole('textbox', { name: 'Password' }).fill(host.password)
+      await picture(waiting, 'waiting')
+      await waiting.keyboard.press('Enter')
+      const restored = await windows.find(origin)
+      restored.setDefaultTimeout(patiently.timeout)
+      await talk(restored).getByText('Still here, whoever serves me.').waitFor()
+      await picture(restored, 'restored')
+
+      await restored.evaluate('void __native.remote.stopOwnServer()').catch(() => {})
+      await expect.poll(() => host.listProcesses(), patiently).toEqual([])
+      again.signal('SIGTERM')
+      await again.exited
+    },
+  )
+})
