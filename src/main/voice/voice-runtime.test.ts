@@ -6,7 +6,10 @@ import { whisperModels } from '#contract/voice-models/whisper.ts'
 import { createTestLogger } from '#platform/chromium/testing/test-shell.ts'
 import { servedOrigin } from '#platform/shell.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
+import { skipWithout } from '#test/kit/system-programs.ts'
 import { startModelHub } from '#test/kit/voice/model-hub.ts'
+import { recordSound } from '#test/kit/voice/speech.ts'
+import { openVoicePage } from '#test/kit/voice/voice-page.ts'
 import { createVoiceRuntime } from './voice-runtime.ts'
 
 const [tiny] = whisperModels
@@ -87,4 +90,25 @@ test('what pages bring is held against the catalogue', async () => {
   expect([await next.getActiveModel(), await next.getGpuProfile()]).toEqual([record, profile])
   writeFileSync(join(dataDir, 'voice/model.json'), '{')
   expect(await next.getActiveModel()).toBeNull()
+})
+
+test('the speech model of a window comes from the application, and never through its own cache', async ({ skip }) => {
+  skipWithout('espeak-ng', skip)
+  await using hub = await startModelHub()
+  using folder = temporaryFolder()
+  const host = createVoiceRuntime({ dataDir: folder.path, uiDir: '', logger: createTestLogger(), env: hub.env })
+  await using voice = await openVoicePage(hub, { host })
+  const model = { size, modelId, revision, webgpuDtype: 'q8' }
+  const ask = async (type: string, recording?: Buffer) =>
+    (await voice.ask('whisper', { type, requestId: type, sampleRate: 16_000, ...model }, recording)).at(-1)
+  const sentence = recordSound({ say: 'Read the fine manual, please.' })
+
+  await voice.start('whisper')
+  expect(await ask('transcribe', sentence)).toMatchObject({ type: 'error' })
+  expect(hub.requests).toEqual([])
+  expect(await ask('ensure-model')).toMatchObject({ type: 'ensure-model:done' })
+  await hub.stop()
+  await voice.start('whisper')
+  expect(await ask('transcribe', sentence)).toMatchObject({ result: { text: 'read the fine manual' } })
+  expect(await voice.page.evaluate(() => caches.keys())).toEqual([])
 })

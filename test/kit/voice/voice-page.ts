@@ -1,11 +1,13 @@
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { fileURLToPath } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
 import { build, type Plugin } from 'vite'
 import { serveStaticUi } from '#backend/server/http/static-ui.ts'
 import { pinnedFiles } from '#contract/voice-models/pins.ts'
+import type { VoiceRuntime } from '#main/native/voice-runtime.ts'
+import { serveVoiceModels } from '#main/voice/voice-runtime.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
+import { createPageServer } from '#platform/chromium/page-server.ts'
+import { localOrigin } from '#platform/shell.ts'
 import { voiceRuntime } from '../../../scripts/build/voice-runtime.ts'
 import { temporaryFolder } from '../folders.ts'
 import type { ModelHub } from './model-hub.ts'
@@ -20,7 +22,11 @@ export interface VoicePage extends AsyncDisposable {
   page: Page
   start(name: WorkerName): Promise<void>
   /** Answers all replies to the request; the last one ends it. */
-  ask(name: WorkerName, request: { requestId: string; type: string }, recording?: Buffer): Promise<VoiceReply[]>
+  ask(
+    name: WorkerName,
+    request: { requestId: string; type: string; [field: string]: unknown },
+    recording?: Buffer,
+  ): Promise<VoiceReply[]>
   /** For requests that nobody answers by their id. */
   send(name: WorkerName, request: { type: string; [field: string]: unknown }, recording?: Buffer): Promise<void>
   /** Resolves with the first reply of the type. */
@@ -36,8 +42,14 @@ const pinModelsOf = ({ pins }: ModelHub): Plugin => ({
   },
 })
 
+export interface VoicePageOptions {
+  gpu?: boolean
+  /** An application that keeps the models for its windows, of which the page is one. */
+  host?: VoiceRuntime
+}
+
 /** The voice workers in a page of their own, as the product builds and serves them. */
-export async function openVoicePage(hub: ModelHub, { gpu = false } = {}): Promise<VoicePage> {
+export async function openVoicePage(hub: ModelHub, { gpu = false, host }: VoicePageOptions = {}): Promise<VoicePage> {
   await using opened = new AsyncDisposableStack()
   const folder = opened.use(temporaryFolder()).path
   await build({
@@ -48,38 +60,35 @@ export async function openVoicePage(hub: ModelHub, { gpu = false } = {}): Promis
     worker: { format: 'es', plugins: () => [pinModelsOf(hub)] },
     build: { outDir: folder, emptyOutDir: true, target: 'esnext', minify: false, chunkSizeWarningLimit: 10_000 },
   })
-  const names = Object.keys(hub.env)
-  const before = Object.fromEntries(
-    names.flatMap((name) => process.env[name] ?? []).map((value, index) => [names[index], value]),
-  )
+  const before = Object.keys(hub.env).map((name) => [name, process.env[name]] as const)
   Object.assign(process.env, hub.env)
   opened.defer(() => {
-    for (const name of names) delete process.env[name]
-    Object.assign(process.env, before)
+    for (const [name, value] of before) {
+      if (value === undefined) delete process.env[name]
+      else process.env[name] = value
+    }
   })
-  const server = createServer((request, response) => {
-    const { pathname } = new URL(request.url ?? '/', 'http://localhost')
-    serveStaticUi(folder, pathname, request, response).catch(() => response.destroy())
-  })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  opened.defer(() => {
-    server.closeAllConnections()
-    server.close()
-  })
-  const browser = await chromium.launch({ executablePath: findBrowser()!, args: gpu ? softwareGpu : [] })
+  const server = createPageServer((path, response) => serveStaticUi(folder, path, { headers: {} }, response))
+  opened.defer(() => server.close())
+  if (host) serveVoiceModels(server, host)
+  const args = [
+    `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${await server.listen()}`,
+    ...(gpu ? softwareGpu : []),
+  ]
+  const browser = await chromium.launch({ executablePath: findBrowser()!, args })
   opened.defer(() => browser.close())
   const page = await browser.newPage()
   page.on('console', (message) => {
     if (process.env.SHOW_CONSOLE) console.log(message.text())
   })
-  await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`)
+  await page.goto(localOrigin)
   await page.waitForFunction('window.voicePage')
 
   const base64 = (recording?: Buffer) => recording?.toString('base64')
   const stay = opened.move()
   return {
     page,
-    start: (name) => page.evaluate((each) => window.voicePage.start(each), name),
+    start: (name) => page.evaluate((given) => window.voicePage.start(...given), [name, host !== undefined] as const),
     ask: (name, request, recording) =>
       page.evaluate((given) => window.voicePage.ask(...given), [name, request, base64(recording)] as const),
     send: (name, request, recording) =>

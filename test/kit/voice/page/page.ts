@@ -18,9 +18,9 @@ const replies: VoiceReply[] = []
 
 export const voicePage = {
   replies,
-  start(name: Parameters<typeof startVoiceWorker>[0]): void {
+  start(name: Parameters<typeof startVoiceWorker>[0], hasHost: boolean): void {
     workers.get(name)?.terminate()
-    const worker = startVoiceWorker(name, (url) => url)
+    const worker = startVoiceWorker(name, (url) => (hasHost ? `${url}?host-model-cache=1` : url))
     worker.addEventListener('message', ({ data }) => replies.push(data))
     workers.set(name, worker)
   },
