@@ -14,7 +14,8 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { agentAccountsQuery, connectionRoleQuery, useAdapterAuthMethods } from '#ui/session/data/adapter-queries.ts'
+import { useConnectionRole } from '#ui/remote/data/reads.ts'
+import { agentAccountsQuery, useAdapterAuthMethods } from '#ui/session/data/adapter-queries.ts'
 import type { AdapterAuthModalProps } from './adapter-auth-modal.tsx'
 import { AuthenticationStep } from './authentication-step.tsx'
 import { BrowserStep } from './browser-step.tsx'
@@ -50,8 +51,7 @@ export function SignInDialog({ identity, ...props }: SignInDialogProps) {
 
 function SignInBody({ adapterId, adapterName, accountId, methods: given, onAuthenticated }: AdapterAuthModalProps) {
   const t = useTranslation()
-  const client = useBackendClient()
-  const { data: role } = useQuery(connectionRoleQuery(client))
+  const role = useConnectionRole()
   const own = useAdapterAuthMethods(adapterId, { enabled: role === 'owner' })
   const [chosen, setChosen] = useState<AuthMethodDescriptor | null>(null)
   const { signedInMessage } = useRemoteCodeAuthMessages(adapterName)

@@ -12,7 +12,6 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useSettingsSections } from '#ui/settings/frame/use-settings-sections.ts'
 import { SignedInDevices } from './devices.tsx'
 import { RemoteAccessFeatureList } from './feature-list.tsx'
-import { PhoneNotices } from './phone-notices.tsx'
 import { RemoteAccessQrCode } from './remote-access-qr-code.tsx'
 import { TunnelErrorCallout } from './tunnel-error-callout.tsx'
 import { useTunnelState } from './tunnel-reads.ts'
@@ -24,15 +23,10 @@ export default function RemoteAccessSettingsPage() {
   const section = useSettingsSections()
   const { data: tunnel, isPlaceholderData } = useTunnelState()
   return (
-    <>
-      <SettingsSection {...section('remote-access')}>
-        {tunnel && !tunnel.unavailable && !isPlaceholderData && <TunnelControls tunnel={tunnel} />}
-        <SignedInDevices />
-      </SettingsSection>
-      <SettingsSection {...section('phone-notifications')}>
-        <PhoneNotices />
-      </SettingsSection>
-    </>
+    <SettingsSection {...section('remote-access')}>
+      {tunnel && !tunnel.unavailable && !isPlaceholderData && <TunnelControls tunnel={tunnel} />}
+      <SignedInDevices />
+    </SettingsSection>
   )
 }
 

@@ -170,9 +170,6 @@ export const useUpdateServer = () =>
       : remoteMember('updateServer')(config),
   )
 
-export const useRestartServer = () =>
-  useServerAction('restart', async ({ config }: { config: ConnectionConfig }) => remoteMember('restartServer')(config))
-
 /** Of the host that this window shows. */
 export const useStopOwnServer = () =>
   useServerAction('stop', async (_own: { config: ConnectionConfig }) => remoteMember('stopOwnServer')())

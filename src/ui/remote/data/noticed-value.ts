@@ -11,8 +11,6 @@ interface Source<Value> {
 export interface NoticedValue<Value> {
   subscribe: (listener: () => void) => () => void
   read: () => Value
-  /** The desktop has answered, or failed to. */
-  isLoaded: () => boolean
 }
 
 /** It is read when the first listener comes, and forgotten with the last. What the desktop tells meanwhile counts more. */
@@ -63,6 +61,5 @@ export function createNoticedValue<Value>({ open, initial, label }: Source<Value
       }
     },
     read: () => value,
-    isLoaded: () => isLoaded,
   }
 }

@@ -1,12 +1,11 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
-import type { PortForward } from '#common/remote/remote-bridge.ts'
-import type { HostRemote } from '#contract/desktop-channels/page-prompts.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { cleanupReportToast } from './cleanup-report-toast.ts'
 import { isGivenUp, isSshNetworkFailure, sshPromptFailureMessage } from './connect-failures.ts'
 import { deriveWindowConnectState, type ConnectRequestRecord } from './connect-state.ts'
-import { subscribePortForwards, toProgressRecord } from './window-values.ts'
+import { createNoticedValue } from './noticed-value.ts'
+import { toProgressRecord } from './window-values.ts'
 
 const attic: ConnectionConfig = { id: 'c1', name: 'Attic', type: 'ssh', sshHost: 'attic' }
 const debian: ConnectionConfig = { id: 'c2', name: 'Work', type: 'wsl', wslDistro: 'Debian' }
@@ -89,35 +88,36 @@ test('progress in another form is none', () => {
   })
 })
 
-test('forwarded ports: what the desktop tells counts more than what was asked, and the last reader forgets all', async () => {
-  const answers: PromiseWithResolvers<PortForward[]>[] = []
-  const notices = new Set<(notice: { forwards: PortForward[] }) => void>()
-  const forward = (remotePort: number) => ({ remotePort, localPort: remotePort })
-  const remote = {
-    listPortForwards() {
-      const answer = Promise.withResolvers<PortForward[]>()
-      answers.push(answer)
-      return answer.promise
-    },
-    onPortForwardsChanged(listener) {
-      notices.add(listener)
-      return () => void notices.delete(listener)
-    },
-  } satisfies HostRemote
-  vi.stubGlobal('__native', { remote })
-  onTestFinished(() => void vi.unstubAllGlobals())
+test('a value of the desktop: what it tells counts more than what was asked, and the last reader forgets all', async () => {
+  const answers: PromiseWithResolvers<number>[] = []
+  const notices = new Set<(value: number) => void>()
+  const value = createNoticedValue<number>({
+    initial: 0,
+    label: 'reading',
+    open: () => ({
+      read() {
+        const answer = Promise.withResolvers<number>()
+        answers.push(answer)
+        return answer.promise
+      },
+      listen(listener) {
+        notices.add(listener)
+        return () => void notices.delete(listener)
+      },
+    }),
+  })
   const heard = vi.fn<() => void>()
-  const [first, second] = [subscribePortForwards(heard), subscribePortForwards(heard)]
-  notices.forEach((tell) => tell({ forwards: [forward(1)] }))
-  answers[0]!.resolve([forward(2)])
+  const [first, second] = [value.subscribe(heard), value.subscribe(heard)]
+  notices.forEach((tell) => tell(1))
+  answers[0]!.resolve(2)
   await answers[0]!.promise
-  expect(heard).toHaveBeenCalledTimes(2)
+  expect([value.read(), heard.mock.calls.length]).toEqual([1, 2])
   first()
   first()
   expect(notices.size).toBe(1)
   second()
-  expect(notices.size).toBe(0)
-  const again = subscribePortForwards(heard)
+  expect([value.read(), notices.size]).toEqual([0, 0])
+  const again = value.subscribe(heard)
   expect(answers).toHaveLength(2)
   answers[1]!.reject(new Error('no'))
   await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(3))

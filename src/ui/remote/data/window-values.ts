@@ -70,10 +70,6 @@ export function toProgressRecord(notice: unknown): ConnectProgressRecord | null 
 
 const useNoticed = <Value>({ subscribe, read }: NoticedValue<Value>): Value => useSyncExternalStore(subscribe, read)
 
-export const subscribeWindowConnection = windowConnection.subscribe
-export const subscribeConnectProgress = connectProgress.subscribe
-export const subscribePortForwards = portForwards.subscribe
-
 export const useWindowConnectionState = (): WindowConnectionState | null => useNoticed(windowConnection)
 export const useConnectProgress = (): ConnectProgressRecord | null => useNoticed(connectProgress)
 export const usePortForwards = (): readonly PortForward[] => useNoticed(portForwards)

@@ -16,11 +16,11 @@ function ForwardedLinksHost() {
       const follow = async () => (await import('./forwarded-links.ts')).openLinkWithPortForward(address, t)
       logFailure('opening a link of the host', follow())
     }
-    // Texts of agents hold plain links.
+    // Texts of agents hold plain links. A link with `data-forwarded` names a port of this computer already.
     const follow = (event: MouseEvent) => {
-      const link =
-        event.target instanceof Element ? event.target.closest<HTMLAnchorElement>('a[target="_blank"]') : null
-      if (event.defaultPrevented || !link) return
+      const selector = 'a[target="_blank"]:not([data-forwarded])'
+      const link = event.target instanceof Element ? event.target.closest<HTMLAnchorElement>(selector) : null
+      if (event.defaultPrevented || !link || !toForwardRequest(link.href)) return
       event.preventDefault()
       open(link.href)
     }

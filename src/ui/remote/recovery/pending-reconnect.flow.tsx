@@ -13,6 +13,7 @@ import { describeConnectStage } from '../data/connect-stages.ts'
 import { useSavedConnections } from '../data/reads.ts'
 import { getRemoteBridge } from '../data/remote-member.ts'
 import { useConnectProgress } from '../data/window-values.ts'
+import { remoteEnvironmentsHostRoute } from '../switch/switch-rows.ts'
 import { connectFlowGate, connectFlowState } from './connect-flow.ts'
 import { RecoveryHostChip } from './recovery-host-chip.tsx'
 import styles from './recovery.module.css'
@@ -93,10 +94,7 @@ export default function PendingReconnectScreen({ pending, onLeave }: FlowProps['
             )}
             <Button onClick={() => leave()}>{t('remote.recovery.workHere')}</Button>
             {offersSettings && (
-              <Button
-                variant="ghost"
-                onClick={() => leave(`/settings/remote-environments?host=${encodeURIComponent(pending.configId)}`)}
-              >
+              <Button variant="ghost" onClick={() => leave(remoteEnvironmentsHostRoute(pending.configId))}>
                 {t('remote.recovery.settings')}
               </Button>
             )}

@@ -1,4 +1,4 @@
-import { useQuery, useQueryClient } from '@tanstack/react-query'
+import { useQueryClient } from '@tanstack/react-query'
 import { useRef, useState } from 'react'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { useUpdateServer, type ServerUpdateRequest } from '../data/actions.ts'
@@ -10,17 +10,7 @@ const restartCostQuery = (config: ConnectionConfig) => ({
   queryFn: async () => (await getRemoteBridge()?.getRestartCost?.(config)) ?? null,
   staleTime: 0,
   gcTime: 0,
-  refetchOnWindowFocus: false,
 })
-
-export type ServerRestartCost = { status: 'loading' } | { status: 'ready'; content: UpdateStopsContent | null }
-
-/** What a restart of the host's server would stop now. */
-export function useServerRestartCost(config: ConnectionConfig, enabled: boolean): ServerRestartCost {
-  const { data, isFetching, isPending } = useQuery({ ...restartCostQuery(config), enabled })
-  if (!enabled || isPending || isFetching) return { status: 'loading' }
-  return { status: 'ready', content: toStopsContent(data ?? null) }
-}
 
 interface Asked {
   request: ServerUpdateRequest

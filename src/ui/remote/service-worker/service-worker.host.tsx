@@ -5,10 +5,12 @@ import { serviceWorkerPath, workerMessages } from '#common/remote-access/service
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
+import { followInstallPrompt } from '../access/install-prompt.ts'
 
 /** Served pages alone have one: a desktop window gets the desktop's own notifications. */
 function ServiceWorkerHost() {
   const router = useRouter()
+  useEffect(followInstallPrompt, [])
   useEffect(() => {
     const { serviceWorker } = navigator
     if (getHostBridge() || !serviceWorker) return

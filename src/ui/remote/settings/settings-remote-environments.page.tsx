@@ -1,10 +1,11 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useRowFocus } from '#ui/settings/frame/open-rows.tsx'
 import { usePageSearch } from '#ui/settings/frame/page-search.ts'
+import { usePruneStaleIdentities } from '#ui/remote/data/actions.ts'
 import { useSavedConnections } from '#ui/remote/data/reads.ts'
 import { getRemoteBridge } from '#ui/remote/data/remote-member.ts'
 import { HostDetail } from './host/host-detail.tsx'
@@ -34,6 +35,8 @@ function SavedHosts() {
   const { data: saved } = useSavedConnections()
   const [kept, setKept] = useState<KeptPassword | null>(null)
   useRowFocus(host ?? add, addButton)
+  const { mutate: prune } = usePruneStaleIdentities()
+  useEffect(() => prune(), [prune])
   if (!saved) return <LoadingStatus label={t('common.loading')} />
 
   const toList = () => show({})

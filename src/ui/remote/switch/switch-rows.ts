@@ -44,15 +44,6 @@ export function buildSwitchRows(input: SwitchRowsInput): SwitchRow[] {
     }))
 }
 
-/** Null when no other window shows this computer. */
-export function newestOtherLocalWindow(
-  windows: readonly Pick<FleetWindow, 'id' | 'remote'>[],
-  selfId: number | null,
-): number | null {
-  const ids = windows.filter(({ id, remote }) => remote === null && id !== selfId).map(({ id }) => id)
-  return ids.length > 0 ? Math.max(...ids) : null
-}
-
 export type SwitchAction = { kind: 'show-window'; windowId: number } | { kind: 'switch-by-id' | 'connect' }
 
 export function switchAction(openWindowId: number | null, isHostWindow: boolean): SwitchAction {
@@ -62,4 +53,4 @@ export function switchAction(openWindowId: number | null, isHostWindow: boolean)
 
 /** The settings of one host. */
 export const remoteEnvironmentsHostRoute = (hostId: string): string =>
-  `#/settings/remote-environments?host=${encodeURIComponent(hostId)}`
+  `/settings/remote-environments?host=${encodeURIComponent(hostId)}`

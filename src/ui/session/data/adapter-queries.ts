@@ -78,14 +78,6 @@ export const adapterAuthStatusQuery = (
     enabled: adapterId !== '',
   })
 
-/** Whether the page belongs to whoever owns this Orvane, or to a paired device. */
-export const connectionRoleQuery = ({ app }: Pick<BackendClient, 'app'>) =>
-  queryOptions({
-    queryKey: queryKeys.connectionRole(),
-    queryFn: () => app.getConnectionRole(),
-    staleTime: Infinity,
-  })
-
 /** The accounts of all agents that can have several. */
 export const agentAccountsQuery = ({ agent }: Pick<BackendClient, 'agent'>) =>
   queryOptions({

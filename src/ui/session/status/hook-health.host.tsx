@@ -6,7 +6,7 @@ import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
-import { connectionRoleQuery } from '#ui/session/data/adapter-queries.ts'
+import { useConnectionRole } from '#ui/remote/data/reads.ts'
 import { useHookHealthNotice } from '#ui/shell/hosts/use-hook-health-notice.ts'
 
 const toastId = 'hook-health'
@@ -17,7 +17,7 @@ function HookHealth() {
   const client = useBackendClient()
   const { observedAt, adapterIds, acknowledge } = useHookHealthNotice()
   const isDue = observedAt !== undefined && adapterIds.length > 0
-  const { data: role } = useQuery({ ...connectionRoleQuery(client), enabled: isDue })
+  const role = useConnectionRole({ enabled: isDue })
   const { data: agents } = useQuery({ ...agentsQuery(client), enabled: isDue })
 
   async function repair(at: number): Promise<void> {

@@ -1,12 +1,12 @@
-import { useMutation, useQuery } from '@tanstack/react-query'
+import { useMutation } from '@tanstack/react-query'
 import { RadioTower } from 'lucide-react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { HideFromStage } from '#ui/components/fit/fit-stage.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '#ui/components/primitives/popover/popover.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useConnectionRole } from '#ui/remote/data/reads.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { connectionRoleQuery } from '#ui/session/data/adapter-queries.ts'
 import styles from './status.module.css'
 
 interface HookHealthCardProps {
@@ -38,7 +38,7 @@ export function SessionHookHealth({ session }: { session: SessionRecord }) {
   const t = useTranslation()
   const { adapterId, adapterName } = session
   const client = useBackendClient()
-  const { data: role } = useQuery(connectionRoleQuery(client))
+  const role = useConnectionRole()
   const repair = useMutation({
     mutationFn: async () => {
       const { hooksInstalled } = await client.app.repairHooks(adapterId)

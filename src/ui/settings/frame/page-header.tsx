@@ -1,7 +1,8 @@
 import type { Ref } from 'react'
-import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { settingsTextStyles } from '#ui/components/settings/setting-field.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { RemoteHostChip } from '#ui/remote/chip/host-chip.tsx'
+import { useWindowConnection } from '#ui/remote/data/window-values.ts'
 import type { SettingsPage } from '#ui/foundation/settings/settings-registry.ts'
 import styles from './frame.module.css'
 import { useLocationBadge } from './location-badge.ts'
@@ -19,6 +20,7 @@ const isWindows = navigator.platform.startsWith('Win')
 export function SettingsPageHeader({ page, showTitle, subpage, introSlot }: SettingsPageHeaderProps) {
   const t = useTranslation()
   const badge = useLocationBadge(page.sections)
+  const host = useWindowConnection()
   const { descriptionKey, descriptionWindowsKey } = page
   const describedBy = subpage === null ? (isWindows && descriptionWindowsKey) || descriptionKey : undefined
   if (!showTitle && !describedBy && !badge) return null
@@ -33,7 +35,7 @@ export function SettingsPageHeader({ page, showTitle, subpage, introSlot }: Sett
               <span ref={introSlot} />
             </h2>
           )}
-          {badge && <Badge>{badge}</Badge>}
+          {badge && <RemoteHostChip name={badge} type={host?.type ?? 'ssh'} accent={host?.accent} />}
         </div>
       )}
       {describedBy && <p className={settingsTextStyles.help}>{t(describedBy)}</p>}

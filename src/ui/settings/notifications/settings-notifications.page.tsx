@@ -1,4 +1,5 @@
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
+import { PhoneNotices } from '#ui/remote/access/phone-notices.tsx'
 import { SettingSwitch } from '../frame/setting-controls.tsx'
 import { useSettingsSections } from '../frame/use-settings-sections.ts'
 import { NotificationGridConnected } from './notification-grid.tsx'
@@ -6,11 +7,16 @@ import { NotificationGridConnected } from './notification-grid.tsx'
 export default function NotificationSettingsPage() {
   const section = useSettingsSections()
   return (
-    <SettingsSection {...section('system-notifications')}>
-      <NotificationGridConnected />
-      <SettingSwitch settingId="notifications.sound" />
-      <SettingSwitch settingId="notifications.watched-task" />
-      <SettingSwitch settingId="notifications.app-icon-badge" />
-    </SettingsSection>
+    <>
+      <SettingsSection {...section('system-notifications')}>
+        <NotificationGridConnected />
+        <SettingSwitch settingId="notifications.sound" />
+        <SettingSwitch settingId="notifications.watched-task" />
+        <SettingSwitch settingId="notifications.app-icon-badge" />
+      </SettingsSection>
+      <SettingsSection {...section('phone-notifications')}>
+        <PhoneNotices />
+      </SettingsSection>
+    </>
   )
 }

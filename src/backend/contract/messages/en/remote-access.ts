@@ -41,6 +41,15 @@ export const remoteAccess = {
   'settings.remote.tunnel.unableToConnect': 'Paired devices can’t get in',
   'remote.popover.turnOffRemoteAccess': 'Turn off remote access',
 
+  'phone.cards.install.body': 'It opens like any other app, without the browser around it.',
+  'phone.cards.install.title': 'Orvane as an app',
+  'phone.cards.notifications.title': 'Notifications',
+  'phone.cards.on.body': 'This device hears from your agents from now on.',
+  'phone.cards.on.bodyInstall':
+    'This device hears from your agents from now on. Install Orvane to open it like any other app.',
+  'phone.cards.on.title': 'Notifications are on',
+  'phone.cards.turnOn': 'Turn on',
+  'phone.drawer.installApp': 'Install app',
   'phone.cards.notifications.blocked':
     'The browser blocks notifications of this page. Allow them in its settings, then load the page again.',
   'phone.cards.notifications.body': 'Hear from your agents when they need you, also while this page is closed.',

@@ -42,6 +42,15 @@ export const remoteAccess: TranslationOf<typeof english> = {
   'settings.remote.tunnel.unableToConnect': 'Los dispositivos emparejados no pueden entrar',
   'remote.popover.turnOffRemoteAccess': 'Desactivar el acceso remoto',
 
+  'phone.cards.install.body': 'Se abre como cualquier otra aplicación, sin el navegador alrededor.',
+  'phone.cards.install.title': 'Orvane como aplicación',
+  'phone.cards.notifications.title': 'Notificaciones',
+  'phone.cards.on.body': 'A partir de ahora, este dispositivo recibe avisos de tus agentes.',
+  'phone.cards.on.bodyInstall':
+    'A partir de ahora, este dispositivo recibe avisos de tus agentes. Instala Orvane para abrirlo como cualquier otra aplicación.',
+  'phone.cards.on.title': 'Las notificaciones están activadas',
+  'phone.cards.turnOn': 'Activar',
+  'phone.drawer.installApp': 'Instalar aplicación',
   'phone.cards.notifications.blocked':
     'El navegador bloquea las notificaciones de esta página. Permítelas en sus ajustes y vuelve a cargarla.',
   'phone.cards.notifications.body': 'Entérate de cuándo te necesitan tus agentes, también con esta página cerrada.',

@@ -2,6 +2,7 @@ import { Link, useParams } from '@tanstack/react-router'
 import type { SessionRecord } from '#common/session/record.ts'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { PhoneCard } from '#ui/remote/access/phone-card.tsx'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useTasks } from '#ui/tasks/data/tasks.ts'
 import { mostPressing } from '../rail/rail-controls.tsx'
@@ -39,6 +40,7 @@ export default function PhoneDrawer() {
       <Link to="/dashboard" className={styles.row}>
         {t('task.notFound.back')}
       </Link>
+      <PhoneCard />
     </section>
   )
 }
