@@ -1,39 +1,72 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startBrowser } from './kit/browser.ts'
+import { createRepository } from './kit/repositories.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
+import { addAgent, startTask } from './kit/start-screen.ts'
 import { skipWithout } from './kit/system-programs.ts'
 import { fakeMicrophone } from './kit/voice/microphone.ts'
 import { startModelHub } from './kit/voice/model-hub.ts'
 
 const picture = (page: Page, name: string) => page.screenshot({ path: `.cache/screenshots/voice-${name}.png` })
 
-test('a person installs a speech model at the microphone, and dictates without the hub from then on', async ({
+/** A sentence takes that long to say, with the silence around it. */
+const sentence = [{ silence: 1 }, { say: 'Read the fine manual, please.' }, { silence: 1 }] as const
+const sentenceMs = 4500
+
+test('a person installs a speech model at the microphone, dictates without the hub, and teaches it a word', async ({
   skip,
 }) => {
   skipWithout('espeak-ng', skip)
+  using repository = await createRepository({ 'README.md': '# Shop\n' })
+  using agent = scriptedAgent({ prompts: { 'read the fine': [{ do: 'say', text: 'I have read it.' }] } })
   await using hub = await startModelHub()
   await using server = await startServer({ env: hub.env })
-  using microphone = fakeMicrophone({ silence: 1 }, { say: 'Read the fine manual, please.' }, { silence: 1 })
+  using microphone = fakeMicrophone(...sentence)
   await using browser = await startBrowser({ args: microphone.args })
   const page = await browser.signIn(server)
   if (process.env.SHOW_CONSOLE) page.on('console', (message) => console.log(message.text()))
   page.setDefaultTimeout(30_000)
+  const composer = page.locator('[data-slot="prompt-composer"]')
+  const speak = async () => {
+    await composer.getByRole('button', { name: 'Dictate', exact: true }).click()
+    const stop = composer.getByRole('button', { name: 'Stop dictation' })
+    await stop.waitFor()
+    await page.waitForTimeout(sentenceMs)
+    await stop.click()
+  }
 
   await page.getByRole('button', { name: 'Set up dictation' }).click()
+  await page.getByRole('button', { name: 'Install Whisper' }).hover()
   await picture(page, 'setup')
   await page.getByRole('button', { name: 'Install Whisper' }).click()
   await page.getByText('Dictation is ready').waitFor()
   await hub.stop()
   await page.reload()
 
-  const prompt = page.getByRole('textbox', { name: 'What is to be done' })
-  await prompt.fill('First,')
-  await page.getByRole('button', { name: 'Dictate', exact: true }).click()
-  await page.getByRole('button', { name: 'Stop dictation' }).waitFor()
-  await page.waitForTimeout(4000)
-  await picture(page, 'recording')
-  await page.getByRole('button', { name: 'Stop dictation' }).click()
-  await expect.poll(() => prompt.textContent(), { timeout: 30_000 }).toBe('First, read the fine manual')
-  await picture(page, 'dictated')
+  const task = page.getByRole('textbox', { name: 'What is to be done' })
+  await task.fill('First,')
+  await speak()
+  await picture(page, 'transcribing')
+  await expect.poll(() => task.textContent(), { timeout: 30_000 }).toBe('First, read the fine manual')
+
+  await addAgent(page, { name: 'Scripted', ...agent })
+  await startTask(page, { folder: repository.path, prompt: 'read the fine print', inPlace: true })
+  const conversation = page.getByRole('region', { name: 'Conversation' })
+  await conversation.getByText('I have read it.').waitFor()
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  for (const round of [1, 2]) {
+    await speak()
+    await expect.poll(() => prompt.textContent(), { timeout: 30_000 }).toBe('read the fine manual')
+    await prompt.fill('read the fine Manuel')
+    await prompt.press('Enter')
+    await expect.poll(() => conversation.getByText('I have read it.').count()).toBe(round + 1)
+  }
+  await page.getByText('New words for dictation').waitFor()
+  await picture(page, 'learned')
+
+  // Hands-free, each sentence is written as soon as it was said.
+  await page.evaluate(() => fetch('/health')).catch(() => {})
+  microphone.hear(...sentence, { silence: 1 }, { say: 'Send' }, { silence: 3 })
 })

@@ -4,7 +4,6 @@
  */
 import type { ConnectSite } from './foundation/client/connect-site.ts'
 import type { ReadAloudEngine } from './session/read-aloud/read-aloud-engine.ts'
-import type { VoiceActivity } from './shell/attention/voice-activity.ts'
 
 /** Nothing speaks yet, so nothing offers to read a reply aloud. */
 export const noReadAloud: ReadAloudEngine | null = null
@@ -17,6 +16,3 @@ export const noRemoteBinding = async (): Promise<undefined> => undefined
 
 /** Nothing holds a send back. */
 export const noSendGate = () => null
-
-/** Nothing is dictated or read aloud yet. */
-export const noVoiceActivity: VoiceActivity = { useDictation: () => undefined, useReadAloud: () => undefined }

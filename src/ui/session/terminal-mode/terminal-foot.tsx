@@ -29,6 +29,7 @@ import { TurnRetryCard } from '#ui/session/view/cards/turn-retry-card.tsx'
 import { RestingSession } from '#ui/session/view/chat/resting-session.tsx'
 import { StopReasonLine } from '#ui/session/view/chat/stop-reason-line.tsx'
 import { SessionLimitBar } from '#ui/session/view/limit/session-limit-bar.tsx'
+import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { setComposerOpened, useComposerShown } from './delivery/composer-visibility.ts'
 import { TerminalDeliveryStrip } from './delivery/terminal-delivery-strip.tsx'
@@ -36,6 +37,8 @@ import type { TerminalPrompting } from './delivery/use-terminal-prompts.ts'
 import { TerminalComposer } from './terminal-composer.tsx'
 import styles from './terminal-mode.module.css'
 import { TerminalPermission } from './terminal-permission.tsx'
+
+const TerminalDictation = trackLazyResidency(() => import('./input/terminal-dictation.tsx'), 'TerminalDictation')
 
 interface TerminalFootProps {
   prompting: TerminalPrompting
@@ -112,7 +115,7 @@ export function TerminalFoot({
         </div>
       ) : (
         writes && (
-          <TerminalBar session={session} focusTerminal={focusTerminal} onWrite={() => chooseComposer(true)}>
+          <TerminalBar prompting={prompting} focusTerminal={focusTerminal} onWrite={() => chooseComposer(true)}>
             {controls.agentControls}
           </TerminalBar>
         )
@@ -122,14 +125,15 @@ export function TerminalFoot({
 }
 
 interface TerminalBarProps {
-  session: SessionRecord
+  prompting: TerminalPrompting
   focusTerminal: () => void
   onWrite: () => void
   children: ReactNode
 }
 
 /** In the composer's place while the person writes in the terminal itself. */
-function TerminalBar({ session, focusTerminal, onWrite, children }: TerminalBarProps) {
+function TerminalBar({ prompting, focusTerminal, onWrite, children }: TerminalBarProps) {
+  const { session } = prompting
   const t = useTranslation()
   const row = useRef<HTMLDivElement>(null)
   const stage = useFitStage(row, 1)
@@ -150,6 +154,7 @@ function TerminalBar({ session, focusTerminal, onWrite, children }: TerminalBarP
             </HideFromStage>
           )}
         </div>
+        <TerminalDictation prompting={prompting} root={row} focusTerminal={focusTerminal} />
         <Button variant="secondary" size="sm" onClick={onWrite}>
           <PenLine aria-hidden />
           {t('chat.terminalMode.composer.show')}

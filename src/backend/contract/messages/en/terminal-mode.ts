@@ -45,6 +45,7 @@ export const terminalMode = {
   'chat.terminalMode.composer.show': 'Write a prompt',
   'chat.terminalMode.attachFailed': 'Unable to attach {name}',
   'chat.terminalMode.attachRefused': 'The program takes no files now. Check the terminal.',
+  'chat.terminalMode.dictation.clearUnsupported': 'Only a person can clear the program’s input line',
   'chat.terminalMode.dictation.label': 'Dictation',
   'chat.terminalMode.dictation.listening': 'Listening…',
 

@@ -43,6 +43,7 @@ export const terminalMode = {
   'chat.terminalMode.composer.show': 'Escribir un mensaje',
   'chat.terminalMode.attachFailed': 'No se pudo adjuntar {name}',
   'chat.terminalMode.attachRefused': 'El programa no acepta archivos ahora. Revisa el terminal.',
+  'chat.terminalMode.dictation.clearUnsupported': 'Solo una persona puede vaciar la línea de entrada del programa',
   'chat.terminalMode.dictation.label': 'Dictado',
   'chat.terminalMode.dictation.listening': 'Escuchando…',
 

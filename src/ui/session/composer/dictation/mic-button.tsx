@@ -1,0 +1,95 @@
+import { useEffect, useEffectEvent, useState, type RefObject } from 'react'
+import { usePageValue } from '#ui/foundation/page-value.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useDictation, useVoiceSettingsPlace, type DictationSink } from '#ui/voice/dictation/use-dictation.ts'
+import { micButtonState } from '#ui/voice/dictation-status.ts'
+import { useVoiceEngine } from '#ui/voice/engine/use-voice-engine.ts'
+import { useStopBehavior } from '#ui/voice/engine/voice-settings.ts'
+import { whisperSetup } from '#ui/voice/engine/whisper-setup.ts'
+import { useVocabulary } from '#ui/voice/vocabulary/vocabulary-setting.ts'
+import { useComposerShortcut } from '../composer-shortcut.ts'
+import { ComposerToolButton } from '../composer-tool-button.tsx'
+import { MicStatusIcon, VoiceSetupPopover, type MicState } from './mic-status.tsx'
+import { VoiceSetup } from './voice-setup.tsx'
+
+export interface HearingState {
+  /** Of the sentence that is being spoken, as far as it was heard. */
+  text: string
+  listening: boolean
+}
+
+interface MicButtonProps {
+  /** What the words go into. The key for dictation works while the focus is in it, or in the zone `hotkeyScope` around it. */
+  root: RefObject<HTMLElement | null>
+  hotkeyScope: string | null
+  disabled: boolean
+  /** Asked when a dictation begins. */
+  openSink: () => DictationSink
+  /** Null once the dictation is over. */
+  onHearing: (state: HearingState | null) => void
+}
+
+/** Starts and stops a dictation. Without a speech model, it offers to install one. */
+export function MicButton({ root, hotkeyScope, disabled, openSink, onHearing }: MicButtonProps) {
+  const t = useTranslation()
+  const [isSetupOpen, setSetupOpen] = useState(false)
+  const engine = useVoiceEngine({ probe: isSetupOpen })
+  const isInstalling = usePageValue(whisperSetup)?.op === 'install'
+  const dictation = useDictation({
+    root,
+    engine,
+    mode: useStopBehavior() === 'hands-free' ? 'streaming' : 'push-to-talk',
+    learnedTerms: useVocabulary().learnedTerms,
+  })
+  const { status, partial, canRecord, isUnderWay } = dictation
+  const isReady = !canRecord || Boolean(engine.dictating)
+  const button = micButtonState(isReady, status, disabled, isInstalling ? 'downloading' : 'setup')
+  const openSettings = useVoiceSettingsPlace()('voice-engine')
+
+  const tell = useEffectEvent(onHearing)
+  useEffect(() => {
+    tell(isUnderWay ? { text: partial, listening: button.recording } : null)
+  }, [isUnderWay, partial, button.recording])
+
+  const press = () => {
+    if (button.action === 'stop-recording') dictation.stop()
+    else if (button.action === 'start-recording') dictation.start(openSink())
+    else if (button.action === 'open-settings') setSetupOpen(true)
+  }
+  useComposerShortcut('toggle-dictation', root, !button.disabled, press, hotkeyScope)
+
+  const needsSetup = button.action === 'open-settings'
+  const label = t(button.tooltipKey)
+  const trigger = (
+    <ComposerToolButton
+      iconOnly
+      tooltip={label}
+      aria-label={label}
+      aria-pressed={button.recording}
+      aria-disabled={button.disabled}
+      {...(!needsSetup && { onClick: press })}
+    >
+      <MicStatusIcon state={micStateOf(button, status.state)} />
+    </ComposerToolButton>
+  )
+  if (!needsSetup && !isSetupOpen) return trigger
+  return (
+    <VoiceSetupPopover
+      open={isSetupOpen}
+      onOpenChange={setSetupOpen}
+      onOpenSettings={() => openSettings?.()}
+      trigger={trigger}
+    >
+      {(open) => <VoiceSetup onOpenSettings={openSettings && open} />}
+    </VoiceSetupPopover>
+  )
+}
+
+const micStateOf = (button: { recording: boolean; transcribing: boolean }, state: string): MicState =>
+  button.recording
+    ? 'recording'
+    : button.transcribing
+      ? 'transcribing'
+      : state === 'streaming-starting'
+        ? 'loading'
+        : 'idle'

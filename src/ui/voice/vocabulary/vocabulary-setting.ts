@@ -1,0 +1,54 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useMemo } from 'react'
+import { isRecord, parseJson } from '#common/json/read.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { findSettingText, useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
+import { isEstablished, readStoredTerm, type Vocabulary } from './vocabulary.ts'
+
+/** The same wherever the person speaks, so it is kept by the back end. */
+const settingKey = 'voice.vocabulary'
+
+/** `changed`: some of what is stored is no longer valid. */
+function readVocabulary(stored: unknown): { vocabulary: Vocabulary; changed: boolean } {
+  const entries = Object.entries(isRecord(stored) ? stored : {})
+  const terms = entries.map(([key, value]) => [key, readStoredTerm(key, value)] as const)
+  return {
+    vocabulary: new Map(terms.flatMap(([key, term]) => (term ? [[key, term.entry]] : []))),
+    changed: terms.some(([, term]) => !term || term.changed),
+  }
+}
+
+/** The words that dictation has learned, and how to change them. */
+export function useVocabulary() {
+  const client = useBackendClient()
+  const queryClient = useQueryClient()
+  const { loaded, value } = useAppSetting(settingKey)
+  const { mutateAsync } = useSetSetting()
+  const { vocabulary } = useMemo(() => readVocabulary(value), [value])
+  return useMemo(() => {
+    const write = (next: Vocabulary) =>
+      mutateAsync({ key: settingKey, value: JSON.stringify(Object.fromEntries(next)) })
+    /** As it is stored now: another window may have changed it. */
+    const read = async () => {
+      const settings = await client.app.getSettings()
+      queryClient.setQueryData(queryKeys.settings(), settings)
+      const stored = readVocabulary(parseJson(findSettingText(settings, settingKey) ?? ''))
+      if (stored.changed) await write(stored.vocabulary)
+      return stored.vocabulary
+    }
+    return {
+      loaded,
+      vocabulary,
+      /** For a recognizer, which writes them so when it hears something like them. */
+      learnedTerms: [...vocabulary.values()].filter(isEstablished).map(({ term }) => term),
+      read,
+      write,
+      async change(next: (vocabulary: Vocabulary) => Vocabulary): Promise<void> {
+        const before = await read()
+        const after = next(before)
+        if (after !== before) await write(after)
+      },
+    }
+  }, [client, queryClient, mutateAsync, loaded, vocabulary])
+}
