@@ -3,10 +3,6 @@
  * pass yet passes one of these by name. This file only shrinks: who builds the real side deletes its stand-in.
  */
 import type { ConnectSite } from './foundation/client/connect-site.ts'
-import type { ReadAloudEngine } from './session/read-aloud/read-aloud-engine.ts'
-
-/** Nothing speaks yet, so nothing offers to read a reply aloud. */
-export const noReadAloud: ReadAloudEngine | null = null
 
 /** There is no relay, and so no site that signs browsers in for it. */
 export const noConnectSite: ConnectSite | undefined = undefined

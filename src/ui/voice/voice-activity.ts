@@ -1,6 +1,8 @@
 import { usePageValue } from '#ui/foundation/page-value.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { VoiceActivity } from '#ui/shell/attention/voice-activity.ts'
 import { dictationController } from './dictation/registration.ts'
+import { nowReading } from './read-aloud/now-reading.ts'
 
 /** What this window hears and says. */
 export const voiceActivity: VoiceActivity = {
@@ -8,5 +10,9 @@ export const voiceActivity: VoiceActivity = {
     const dictation = usePageValue(dictationController)
     return dictation && { ...dictation, target: dictation.target ?? undefined }
   },
-  useReadAloud: () => undefined,
+  useReadAloud() {
+    const t = useTranslation()
+    const reading = usePageValue(nowReading)
+    return reading ? { status: t('chat.readAloud.status'), stop: reading.stop } : undefined
+  },
 }

@@ -10,6 +10,4 @@ export const unreadSettings: ReadonlySet<string> = new Set([
   'agents.updates-restart-notice',
   // The maker's `qm` tool, which doesn't exist.
   'agents.quillmere-mcp',
-  // Dictation.
-  'voice.dictation-language',
 ])

@@ -5,7 +5,9 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import { cachedStream } from '#ui/session/transcript/stream/history/live-stream.ts'
+import { ContinuousReadAloudToggle } from '#ui/session/status/continuous-read-aloud-toggle.tsx'
 import { useSlashCommands } from '#ui/tasks/composer/commands/use-slash-commands.ts'
+import { canSpeak, continuousReadAloud } from '#ui/voice/read-aloud/use-read-aloud-engine.ts'
 import { countAttachments } from './attachments/composer-attachment.ts'
 import { usePastedTaskLinks } from './attachments/pasted-task-links.ts'
 import { useComposerShortcut } from './composer-shortcut.ts'
@@ -135,6 +137,9 @@ export function ChatComposer({
           options={options}
         >
           {isRestoring && <span role="status">{t('composer.restoring')}</span>}
+          {canSpeak() && (
+            <ContinuousReadAloudToggle sessionId={session.id} readAloud={continuousReadAloud} variant="composer" />
+          )}
           {ownActions}
           <SendControl
             disabled={!accepting || isRestoring || (isEmpty && !sending.hasComments)}

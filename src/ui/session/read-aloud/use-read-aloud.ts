@@ -4,8 +4,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { ListEntry } from '#ui/session/transcript/rows/entries/list-entries.ts'
 import { useScrollControls } from '#ui/session/transcript/rows/scroll-controls.ts'
-import { noReadAloud } from '#ui/stand-ins.ts'
-import type { ReadAloudEngine } from './read-aloud-engine.ts'
+import { useReadAloudEngine } from '#ui/voice/read-aloud/use-read-aloud-engine.ts'
 import { cancelReadRequest, readAloudFromTerminal } from './read-from-terminal.ts'
 
 const retryMs = 700
@@ -18,10 +17,8 @@ export interface ReadAloudControls {
 }
 
 /** Null where nothing speaks. */
-export function useReadAloudControls(
-  sessionId: string,
-  engine: ReadAloudEngine | null = noReadAloud,
-): ReadAloudControls | null {
+export function useReadAloudControls(sessionId: string): ReadAloudControls | null {
+  const engine = useReadAloudEngine()
   const t = useTranslation()
   const { agent } = useBackendClient()
   return useMemo(() => {
@@ -56,8 +53,8 @@ export function useReadAloudFollow(
   sessionId: string,
   root: RefObject<HTMLElement | null>,
   entries: readonly ListEntry[],
-  engine: ReadAloudEngine | null = noReadAloud,
 ): void {
+  const engine = useReadAloudEngine()
   const controls = useScrollControls()
   const latest = useRef(entries)
   useEffect(() => {

@@ -3,6 +3,8 @@ import type { VoiceEngineChoice } from '#contract/voice-models/engines.ts'
 import type { EngineClient } from '#ui/voice/engine/engine-client.ts'
 import { engineLeases } from '#ui/voice/engine/engines.ts'
 import type { EngineLease } from '#ui/voice/engine/leases.ts'
+import { createParakeetClient } from '#ui/voice/engine/parakeet-engine.ts'
+import { createQwenClient, createQwenEngineAdapter } from '#ui/voice/engine/qwen-engine.ts'
 import { prepareSpeechDetector } from '#ui/voice/engine/runtime-assets.ts'
 import { createWhisperClient, whisperWorker } from '#ui/voice/engine/whisper-engine.ts'
 
@@ -65,8 +67,18 @@ export class DictationRun {
   /** Makes the engine ready, and answers where the speech detector's files are. */
   async prepare(): Promise<string> {
     const detector = await this.wait(prepareSpeechDetector())
-    await this.wait(this.#lease.activate())
-    const { model, webgpuDtype, forceLanguage, learnedTerms, mode } = this.config
+    const activation = this.#lease.activate()
+    await this.wait(activation)
+    const { engine, model, webgpuDtype, forceLanguage, learnedTerms, mode } = this.config
+    if (engine === 'parakeet') {
+      this.#client = createParakeetClient()
+      return detector
+    }
+    if (engine !== 'whisper') {
+      const adapter = createQwenEngineAdapter(forceLanguage, activation, learnedTerms)
+      this.#client = createQwenClient(engine, adapter)
+      return detector
+    }
     if (!model) throw new Error('No speech model is installed')
     const { size, modelId, revision } = model
     const fields = { size, modelId, revision, webgpuDtype }

@@ -72,7 +72,7 @@ export function useDictation({ root, engine, mode, learnedTerms }: DictationFiel
     isUnderWay: isUnderWay(status),
     stop: () => dictation?.stop('follow-setting'),
     start({ target, readDraft, onHeard }: DictationSink): void {
-      if (obstacle || isUnderWay(status) || !dictating || !model) return
+      if (obstacle || isUnderWay(status) || !dictating || (dictating === 'whisper' && !model)) return
       toast.dismiss('dictation')
       const place: DictationPlace = {
         target,
@@ -88,8 +88,7 @@ export function useDictation({ root, engine, mode, learnedTerms }: DictationFiel
           learnedTerms,
           forceLanguage: language !== undefined && language !== 'auto',
           language: language === 'auto' ? undefined : language,
-          model,
-          webgpuDtype: model.dtype ?? undefined,
+          ...(model && { model, webgpuDtype: model.dtype ?? undefined }),
           microphone: {
             readChoice: () => (isDeviceChoice(microphone) ? microphone : null),
             saveChoice: (choice) => saveSetting({ key: microphoneKey, value: JSON.stringify(choice) }),

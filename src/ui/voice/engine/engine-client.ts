@@ -1,5 +1,6 @@
 import type { SpeechBackend } from '#common/records/speech-model.ts'
 import type { VoiceEngineChoice } from '#contract/voice-models/engines.ts'
+import type { DownloadFailure } from '#ui/voice/models/download-files.ts'
 import type { Samples } from '#ui/voice/workers/messages.ts'
 
 export interface SpokenText {
@@ -53,6 +54,18 @@ export interface SpeechStream {
 /** Somebody stopped it, or something newer took its place: no error to show. */
 export class VoiceCancelledError extends Error {
   override name = 'VoiceCancelledError'
+}
+
+/** What a worker answers in place of a result. */
+export class VoiceWorkerError extends Error {
+  override name = 'VoiceWorkerError'
+  /** Of a model that could not be fetched. */
+  readonly reason: DownloadFailure | undefined
+
+  constructor(message: string, reason?: DownloadFailure) {
+    super(message)
+    this.reason = reason
+  }
 }
 
 /** The worker has said nothing for too long. */

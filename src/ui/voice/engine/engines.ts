@@ -1,7 +1,9 @@
 import { createEngineLeases } from './leases.ts'
+import { loadParakeetModel, loadQwenModel, parakeetWorker, qwenWorker } from './model-loads.ts'
 
 /** Of this page. */
 export const engineLeases = createEngineLeases({
-  load: () => Promise.reject(new Error('This speech engine is not installed')),
-  unload: () => {},
+  load: (engine) => (engine === 'parakeet' ? loadParakeetModel() : loadQwenModel(engine)),
+  // A worker that ended gives all of its memory back.
+  unload: (engine) => (engine === 'parakeet' ? parakeetWorker : qwenWorker).dispose(),
 })

@@ -1,5 +1,6 @@
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import type { VoiceEngineChoice } from '#contract/voice-models/engines.ts'
+import type { ModelEngine } from './model-copies.ts'
 import { EngineBusyError, VoiceCancelledError } from './engine-client.ts'
 
 /** What a dictation may ask, from now until its lease ends. */
@@ -12,8 +13,6 @@ export interface EngineLease {
   activate(): Promise<EngineDescriptor>
   release(): void
 }
-
-type ModelEngine = Exclude<VoiceEngineChoice, 'whisper'>
 
 export interface ModelLoads {
   load: (engine: ModelEngine) => Promise<unknown>

@@ -1,17 +1,20 @@
 import { useEffect } from 'react'
 import type { VoiceModelRecord } from '#common/records/speech-model.ts'
-import type { VoiceEngineChoice } from '#contract/voice-models/engines.ts'
+import type { QwenEngine, QwenVariant, VoiceEngineChoice } from '#contract/voice-models/engines.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import {
   adjustForGpu,
   chooseDictatingEngine,
   chooseVoiceEngine,
+  isQwenEngine,
   isVoiceEngine,
   type EngineStates,
   type GpuState,
 } from './choose-engine.ts'
-import { gpuProbe, probeSpeechGpu } from './gpu-probe.ts'
+import { gpuProbe } from './gpu-probe.ts'
+import { canDownload, modelEngines } from './model-copies.ts'
+import { modelStates, refreshModel } from './model-status.ts'
 import { useDictationLanguage, voiceEngineKey } from './voice-settings.ts'
 import { useWhisperModel, whisperModel, type WhisperModelState } from './whisper-model.ts'
 
@@ -22,6 +25,9 @@ export interface VoiceEngineState extends EngineStates {
   chosen: boolean
   /** What a dictation uses now; null when nothing can, and nothing while that can't be told. */
   dictating: VoiceEngineChoice | null | undefined
+  /** Of the Qwen model that is selected or dictates; null when it is the newest. */
+  qwenUpdateBytes: number | null
+  qwenInstalledVariant: QwenVariant | null
   adapter: GpuState
   /** The graphics processor is looked at again. */
   adapterRechecking: boolean
@@ -29,8 +35,7 @@ export interface VoiceEngineState extends EngineStates {
   refreshWhisper: () => Promise<void>
 }
 
-/** Nothing downloads the other engines yet. */
-const isPinned = (engine: VoiceEngineChoice) => engine === 'whisper'
+const isPinned = (engine: VoiceEngineChoice) => engine === 'whisper' || canDownload(engine)
 
 /** The engines of this machine. Whoever only shows their state passes `probe: false`, and starts nothing. */
 export function useVoiceEngine({ probe = true } = {}): VoiceEngineState {
@@ -38,26 +43,36 @@ export function useVoiceEngine({ probe = true } = {}): VoiceEngineState {
   const language = useDictationLanguage()
   const whisper = useWhisperModel()
   const { result, isProbing } = usePageValue(gpuProbe)
+  const models = usePageValue(modelStates)
+  // Whoever chose another engine has installed it.
+  const isNeeded = probe || (isVoiceEngine(stored) && stored !== 'whisper')
   useEffect(() => {
-    if (probe && !gpuProbe.read().isProbing && !gpuProbe.read().result) void probeSpeechGpu()
-  }, [probe])
+    if (isNeeded) for (const engine of modelEngines) void refreshModel(engine)
+  }, [isNeeded])
 
   const adapter: GpuState = result ?? 'checking'
   const states = adjustForGpu(
     {
       whisper: whisperStateOf(whisper),
-      qwen: { 'qwen3-asr-0.6b': 'absent', 'qwen3-asr-1.7b': 'absent' },
-      parakeet: 'absent',
+      qwen: {
+        'qwen3-asr-0.6b': models.qwen['qwen3-asr-0.6b'].readiness,
+        'qwen3-asr-1.7b': models.qwen['qwen3-asr-1.7b'].readiness,
+      },
+      parakeet: models.parakeet,
     },
     adapter,
   )
   const storedChoice = loaded ? (typeof stored === 'string' ? stored : null) : undefined
   const selected = chooseVoiceEngine({ ...states, stored: storedChoice, gpu: adapter, language, isPinned })
+  const dictating = chooseDictatingEngine(selected, states)
+  const qwen = [dictating, selected].find((each) => each != null && isQwenEngine(each)) as QwenEngine | undefined
   return {
     ...states,
+    qwenUpdateBytes: qwen ? models.qwen[qwen].updateBytes : null,
+    qwenInstalledVariant: qwen ? models.qwen[qwen].installedVariant : null,
     selected,
     chosen: isVoiceEngine(stored),
-    dictating: chooseDictatingEngine(selected, states),
+    dictating,
     adapter,
     adapterRechecking: isProbing && result !== undefined,
     whisperModel: whisper.model,

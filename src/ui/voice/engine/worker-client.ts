@@ -2,7 +2,8 @@ import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { startVoiceWorker } from '#ui/voice/workers/start-worker.ts'
-import { VoiceCancelledError, VoiceTimeoutError, type VoiceRequest } from './engine-client.ts'
+import type { DownloadFailure } from '#ui/voice/models/download-files.ts'
+import { VoiceCancelledError, VoiceTimeoutError, VoiceWorkerError, type VoiceRequest } from './engine-client.ts'
 import { toHostCachedWorkerUrl } from './host-worker.ts'
 
 interface Message {
@@ -94,7 +95,10 @@ export function createWorkerClient<Request extends Message, Reply extends Messag
             onNews?.(reply)
           } else if (reply.type === done) settle(() => resolve(reply as Extract<Reply, { type: Type }>))
           else if (reply.type === 'cancelled') settle(() => reject(new VoiceCancelledError()))
-          else settle(() => reject(new Error((reply as { message?: string }).message ?? reply.type)))
+          else {
+            const { message = reply.type, reason } = reply as { message?: string; reason?: DownloadFailure }
+            settle(() => reject(new VoiceWorkerError(message, reason)))
+          }
         },
       })
       wait()

@@ -26,7 +26,7 @@ export function heardVersusWritten(dictated: readonly string[], text: string): H
 
 export interface VocabularyStore {
   read: () => Promise<Vocabulary>
-  write: (vocabulary: Vocabulary) => Promise<void>
+  write: (vocabulary: Vocabulary) => Promise<unknown>
   now: () => number
   /** There are new phrases to approve. */
   onSuggested: (terms: readonly string[]) => void

@@ -14,7 +14,7 @@ export function VocabularyTeacher() {
   const [learner] = useState(() =>
     createVocabularyLearner({
       read: () => latest.current.read(),
-      write: async (vocabulary) => void (await latest.current.write(vocabulary)),
+      write: (vocabulary) => latest.current.write(vocabulary),
       now: Date.now,
       onSuggested: () => vocabularySuggestions.call(),
     }),

@@ -145,6 +145,12 @@ export function addTerm(vocabulary: Vocabulary, given: string, now: number): Voc
   return terms
 }
 
+/** With all that was learned for it. */
+export function removeTerm(vocabulary: Vocabulary, key: string): Vocabulary {
+  const terms = new Map(vocabulary)
+  return terms.delete(key) ? terms : vocabulary
+}
+
 export interface LearnedTerm {
   key: string
   term: string

@@ -27,16 +27,32 @@ export const voice = {
   'chat.voice.setup.title': 'Set up dictation',
   'chat.voice.setup.body':
     'A speech model turns what you say into text. It runs on this computer, and nothing you say leaves it.',
-  'chat.voice.setup.recommended': 'Recommended',
   'chat.voice.setup.size': '{size} download',
   'chat.voice.setup.automatic': 'The size that suits this computer',
   'chat.voice.setup.checking': 'Looking at what this computer can do',
   'chat.voice.setup.downloading': 'Downloading',
   'chat.voice.setup.initializing': 'Starting the model',
   'chat.voice.setup.install': 'Install {engine}',
-  'chat.voice.setup.cancel': 'Cancel',
   'chat.voice.setup.failed': '{engine} could not be installed',
   'chat.voice.setup.failedBody': 'Check the connection and the free space on the disk, then try again.',
   'chat.voice.setup.done': 'Dictation is ready',
   'chat.voice.setup.settings': 'Voice settings',
+  'chat.readAloud.status': 'Reading aloud',
+  'chat.readAloud.failedBody': 'Try again, or choose another voice in the settings.',
+  'chat.readAloud.noVoice':
+    'This system has no voice of its own. Install one in its settings for speech, or choose Kokoro in the voice settings.',
+  'chat.readAloud.noVoiceLinux':
+    'This system has no voice. Install speech-dispatcher and espeak-ng and start Orvane again, or choose Kokoro in the voice settings.',
+  'chat.readAloud.kokoroBrokenTitle': 'Kokoro stopped working',
+  'chat.readAloud.kokoroBrokenBody':
+    'The system’s voice reads on. Install Kokoro again in the voice settings if this goes on.',
+  'chat.readAloud.codeBlock': { one: 'One line of code.', other: '{count} lines of code.' },
+  'chat.readAloud.diff': { one: 'A change of one line.', other: 'A change of {count} lines.' },
+  'chat.readAloud.table': { one: 'A table with one row.', other: 'A table with {count} rows.' },
+  'chat.readAloud.equation': 'a formula',
+  'chat.readAloud.linkTo': 'a link to {target}',
+  'chat.voice.setup.unreachable': 'The server of the model could not be reached. Check the connection, then try again.',
+  'chat.voice.setup.noSpace': 'There is not enough space on the disk. Free some, then try again.',
+  'chat.voice.setup.wrongContent':
+    'What was downloaded is not what it should be, so it was thrown away. Try again later.',
 } as const satisfies MessageCatalog

@@ -28,16 +28,32 @@ export const voice: TranslationOf<typeof english> = {
   'chat.voice.setup.title': 'Configurar el dictado',
   'chat.voice.setup.body':
     'Un modelo de voz convierte en texto lo que dices. Funciona en este equipo, y nada de lo que dices sale de él.',
-  'chat.voice.setup.recommended': 'Recomendado',
   'chat.voice.setup.size': 'Descarga de {size}',
   'chat.voice.setup.automatic': 'El tamaño adecuado para este equipo',
   'chat.voice.setup.checking': 'Viendo qué puede hacer este equipo',
   'chat.voice.setup.downloading': 'Descargando',
   'chat.voice.setup.initializing': 'Iniciando el modelo',
   'chat.voice.setup.install': 'Instalar {engine}',
-  'chat.voice.setup.cancel': 'Cancelar',
   'chat.voice.setup.failed': 'No se pudo instalar {engine}',
   'chat.voice.setup.failedBody': 'Comprueba la conexión y el espacio libre en el disco, e inténtalo de nuevo.',
   'chat.voice.setup.done': 'El dictado está listo',
   'chat.voice.setup.settings': 'Ajustes de voz',
+  'chat.readAloud.status': 'Leyendo en voz alta',
+  'chat.readAloud.failedBody': 'Inténtalo de nuevo o elige otra voz en los ajustes.',
+  'chat.readAloud.noVoice':
+    'Este sistema no tiene voz propia. Instala una en sus ajustes de voz, o elige Kokoro en los ajustes de voz de Orvane.',
+  'chat.readAloud.noVoiceLinux':
+    'Este sistema no tiene voz. Instala speech-dispatcher y espeak-ng y reinicia Orvane, o elige Kokoro en los ajustes de voz.',
+  'chat.readAloud.kokoroBrokenTitle': 'Kokoro ha dejado de funcionar',
+  'chat.readAloud.kokoroBrokenBody':
+    'Sigue leyendo la voz del sistema. Si vuelve a ocurrir, instala Kokoro de nuevo en los ajustes de voz.',
+  'chat.readAloud.codeBlock': { one: 'Una línea de código.', other: '{count} líneas de código.' },
+  'chat.readAloud.diff': { one: 'Un cambio de una línea.', other: 'Un cambio de {count} líneas.' },
+  'chat.readAloud.table': { one: 'Una tabla de una fila.', other: 'Una tabla de {count} filas.' },
+  'chat.readAloud.equation': 'una fórmula',
+  'chat.readAloud.linkTo': 'un enlace a {target}',
+  'chat.voice.setup.unreachable':
+    'No se pudo acceder al servidor del modelo. Comprueba la conexión e inténtalo de nuevo.',
+  'chat.voice.setup.noSpace': 'No hay espacio suficiente en el disco. Libera espacio e inténtalo de nuevo.',
+  'chat.voice.setup.wrongContent': 'Lo descargado no es lo que debería, así que se ha descartado. Inténtalo más tarde.',
 }

@@ -1,11 +1,12 @@
 import { Download } from 'lucide-react'
+import type { VoiceEngineChoice } from '#contract/voice-models/engines.ts'
+import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { ProgressBar } from '#ui/components/surfaces/meters.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { engineNames } from '#ui/voice/engine/engine-names.ts'
 import { useVoiceEngine } from '#ui/voice/engine/use-voice-engine.ts'
-import { useVoiceSetup } from '#ui/voice/engine/use-voice-setup.ts'
-import type { WhisperSetup } from '#ui/voice/engine/whisper-setup.ts'
+import { useVoiceSetup, type SetupStep } from '#ui/voice/engine/use-voice-setup.ts'
 import styles from './dictation.module.css'
 import { voiceEngineOffers, type VoiceEngineOffer } from './engine-offers.ts'
 
@@ -13,22 +14,26 @@ import { voiceEngineOffers, type VoiceEngineOffer } from './engine-offers.ts'
 export function VoiceSetup({ onOpenSettings }: { onOpenSettings: (() => void) | undefined }) {
   const t = useTranslation()
   const engine = useVoiceEngine()
-  const { state, installWhisper, cancelWhisper } = useVoiceSetup(engine)
+  const { state, stepOf, install, cancel } = useVoiceSetup(engine)
   const offers = voiceEngineOffers(state, engine.selected ?? null)
   return (
     <div className={styles.setup}>
       <h2>{t('chat.voice.setup.title')}</h2>
       <p>{t('chat.voice.setup.body')}</p>
       <ul>
-        {offers.map((offer) => (
-          <EngineOffer
-            key={offer.engine}
-            offer={offer}
-            phase={state.whisper.setup as WhisperSetup | null}
-            onInstall={() => installWhisper()}
-            onCancel={cancelWhisper}
-          />
-        ))}
+        {offers.map((offer) => {
+          const choice = offer.engine as VoiceEngineChoice
+          return (
+            <EngineOffer
+              key={choice}
+              offer={offer}
+              name={engineNames[choice]}
+              step={stepOf(choice)}
+              onInstall={() => void install(choice)}
+              onCancel={() => cancel(choice)}
+            />
+          )
+        })}
       </ul>
       {onOpenSettings && (
         <Button variant="quiet" size="sm" onClick={onOpenSettings}>
@@ -41,39 +46,43 @@ export function VoiceSetup({ onOpenSettings }: { onOpenSettings: (() => void) | 
 
 interface EngineOfferProps {
   offer: VoiceEngineOffer
-  phase: Pick<WhisperSetup, 'phase' | 'percent'> | null
+  name: string
+  step: SetupStep | null
   onInstall: () => void
   onCancel: () => void
 }
 
-function EngineOffer({ offer, phase: install, onInstall, onCancel }: EngineOfferProps) {
+function EngineOffer({ offer, name, step, onInstall, onCancel }: EngineOfferProps) {
   const t = useTranslation()
-  const name = engineNames[offer.engine as keyof typeof engineNames]
-  const step = install && install.phase !== 'error' ? t(`chat.voice.setup.${install.phase}`) : undefined
+  const doing = step && t(`chat.voice.setup.${step.phase}`)
   return (
     <li className={styles.offer}>
       <div className={styles.offerText}>
-        <strong>{name}</strong>
-        <span role={step ? 'status' : undefined}>
-          {step ?? (offer.size ? t('chat.voice.setup.size', { size: offer.size }) : t('chat.voice.setup.automatic'))}
+        <strong>
+          {name} {offer.recommended && <Badge size="compact">{t('settings.voice.recommendedBadge')}</Badge>}
+        </strong>
+        <span role={doing ? 'status' : undefined}>
+          {doing ??
+            (offer.size ? t('chat.voice.setup.size', { size: offer.size }) : t('chat.voice.setup.automatic'))}
         </span>
       </div>
-      {step ? (
+      {doing ? (
         <Button size="sm" onClick={onCancel}>
-          {t('chat.voice.setup.cancel')}
+          {t('common.cancel')}
         </Button>
       ) : (
         <Button
           size="sm"
           variant={offer.recommended ? 'primary' : 'secondary'}
           disabled={offer.disabled}
+          aria-label={t('chat.voice.setup.install', { engine: name })}
           onClick={onInstall}
         >
           <Download aria-hidden />
-          {t('chat.voice.setup.install', { engine: name })}
+          {t('settings.voice.install')}
         </Button>
       )}
-      {step && <ProgressBar tone="info" percent={install?.percent ?? 0} label={step} className={styles.progress!} />}
+      {doing && <ProgressBar tone="info" percent={step?.percent ?? 0} label={doing} className={styles.progress!} />}
     </li>
   )
 }

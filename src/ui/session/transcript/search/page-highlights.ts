@@ -1,5 +1,10 @@
 /** Names of the page's text highlights. */
-export const highlightNames = { match: 'chat-search', active: 'chat-search-active', quote: 'chat-quote' } as const
+export const highlightNames = {
+  match: 'chat-search',
+  active: 'chat-search-active',
+  quote: 'chat-quote',
+  spoken: 'chat-spoken',
+} as const
 
 let sheet: CSSStyleSheet | undefined
 
@@ -9,6 +14,7 @@ export function adoptHighlightStyles(root: DocumentOrShadowRoot): void {
     sheet = new CSSStyleSheet()
     sheet.replaceSync(`
       ::highlight(${highlightNames.quote}) { background: color-mix(in oklab, oklch(var(--brand)) 22%, transparent); }
+      ::highlight(${highlightNames.spoken}) { background: color-mix(in oklab, oklch(var(--status-info)) 25%, transparent); }
       ::highlight(${highlightNames.match}) { background: var(--syntax-editor-match); }
       ::highlight(${highlightNames.active}) {
         background: oklch(var(--status-warning));

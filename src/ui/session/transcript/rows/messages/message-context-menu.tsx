@@ -7,6 +7,7 @@ import {
 } from '#ui/components/menus/context-menu.tsx'
 import { copyTextToClipboard } from '#ui/components/primitives/clipboard/clipboard.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useReadFromMessage } from '#ui/session/read-aloud/read-from-message.ts'
 import { useTranscriptScope } from '../transcript-scope.ts'
 import { useMessageCopy, type MessageEntry } from './message-footer.tsx'
 import { MenuTimeCaption } from './message-time.tsx'
@@ -23,7 +24,8 @@ export const MessageContextMenu = ({ message, children }: { message: MessageEntr
 
 function MessageMenuItems({ message }: { message: MessageEntry }) {
   const t = useTranslation()
-  const { editOfferOf, onReply } = useTranscriptScope()
+  const { editOfferOf, onReply, sessionId } = useTranscriptScope()
+  const read = useReadFromMessage(sessionId)
   const { copy } = useMessageCopy(message)
   // The browser's own menu would offer it.
   const selected = document.getSelection()?.toString()
@@ -37,6 +39,9 @@ function MessageMenuItems({ message }: { message: MessageEntry }) {
       <ContextMenuItem onSelect={copy}>{t('contextMenu.copyMessage')}</ContextMenuItem>
       {onReply && message.type === 'assistant' && (
         <ContextMenuItem onSelect={() => onReply(message)}>{t('contextMenu.quote')}</ContextMenuItem>
+      )}
+      {read && message.type === 'assistant' && (
+        <ContextMenuItem onSelect={() => read(message)}>{t('contextMenu.readAloudFromHere')}</ContextMenuItem>
       )}
       {offer && (
         <ContextMenuItem disabled={offer.unavailable !== undefined} onSelect={offer.onEdit}>

@@ -1,9 +1,10 @@
-import { Check, Copy, Pencil, TextQuote } from 'lucide-react'
+import { Check, Copy, Pencil, TextQuote, Volume2 } from 'lucide-react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useCopiedFlag } from '#ui/components/primitives/clipboard/use-copied-flag.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useReadFromMessage } from '#ui/session/read-aloud/read-from-message.ts'
 import type { AssistantEntry, UserEntry } from '#ui/session/transcript/stream/entries.ts'
 import { useTranscriptScope, type EditOffer } from '../transcript-scope.ts'
 import { MessageTime } from './message-time.tsx'
@@ -46,6 +47,7 @@ export function MessageActionsFooter({ message, copyable, mode, reply }: Message
     <div data-slot="message-footer" data-chat-search-skip="" className={styles.footer} data-mode={mode}>
       <div className={styles.actions}>
         {copyable && <CopyMessageButton message={message} />}
+        {copyable && message.type === 'assistant' && <ReadAloudButton message={message} />}
         {canReply && (
           <IconButton size="xs" label={t('contextMenu.quote')} onClick={() => reply(message)}>
             <TextQuote aria-hidden />
@@ -75,6 +77,17 @@ function CopyMessageButton({ message }: { message: MessageEntry }) {
   return (
     <IconButton size="xs" label={t(copied ? 'chat.message.copied' : 'chat.message.copy')} onClick={copy}>
       {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
+    </IconButton>
+  )
+}
+
+function ReadAloudButton({ message }: { message: AssistantEntry }) {
+  const t = useTranslation()
+  const read = useReadFromMessage(useTranscriptScope().sessionId)
+  if (!read) return null
+  return (
+    <IconButton size="xs" label={t('contextMenu.readAloudFromHere')} onClick={() => read(message)}>
+      <Volume2 aria-hidden />
     </IconButton>
   )
 }

@@ -1,0 +1,73 @@
+import type { QwenEngine, QwenVariant } from '#contract/voice-models/engines.ts'
+import { parakeetCatalog } from '#contract/voice-models/parakeet.ts'
+import { arePinned, type VoiceModelFile } from '#contract/voice-models/pinned-file.ts'
+import { VoiceModelManifest } from '#contract/voice-models/qwen.ts'
+import { qwenEngines, qwenVariants } from '#contract/voice-models/engines.ts'
+import { areFilesCached, deleteModelFiles } from '#ui/voice/models/download-files.ts'
+
+/** Engines whose files are pinned one by one. */
+export type ModelEngine = QwenEngine | 'parakeet'
+export const modelEngines: readonly ModelEngine[] = [...qwenEngines, 'parakeet']
+
+/** What a machine has, or could have, of an engine. */
+export interface ModelCopy {
+  engine: ModelEngine
+  revision: string
+  /** Of Qwen. */
+  variant: QwenVariant | null
+  files: readonly VoiceModelFile[]
+}
+
+/** The newest revision first. */
+export function listCopies(engine: ModelEngine): ModelCopy[] {
+  if (engine === 'parakeet') {
+    return parakeetCatalog.revisions.map(({ id, files }) => ({
+      engine,
+      revision: id,
+      variant: null,
+      files: Object.values(files),
+    }))
+  }
+  return VoiceModelManifest.models[engine].revisions.flatMap(({ id, shared, variants }) =>
+    qwenVariants.map((variant) => ({
+      engine,
+      revision: id,
+      variant,
+      files: [...shared, ...Object.values(variants[variant])],
+    })),
+  )
+}
+
+/** The copy that an install brings. */
+export const newestCopy = (engine: ModelEngine, variant: QwenVariant | null): ModelCopy =>
+  listCopies(engine).find((copy) => copy.variant === variant || copy.variant === null)!
+
+export const bytesOf = ({ files }: Pick<ModelCopy, 'files'>): number => files.reduce((sum, { bytes }) => sum + bytes, 0)
+
+/** What can't be checked is never downloaded, nor offered. */
+export const canDownload = (engine: ModelEngine): boolean => arePinned(newestCopy(engine, 'q4').files)
+
+/** A copy is installed when the browser has all of its files. */
+export async function findInstalledCopy(engine: ModelEngine): Promise<ModelCopy | undefined> {
+  for (const copy of listCopies(engine)) {
+    if (arePinned(copy.files) && (await areFilesCached(copy.files))) return copy
+  }
+  return undefined
+}
+
+/** Deletes what an install has left behind, or an engine as a whole. Copies share files, so what another one needs stays. */
+export async function deleteCopies(copies: readonly ModelCopy[]): Promise<void> {
+  const isGoing = (copy: ModelCopy) =>
+    copies.some(
+      ({ engine, revision, variant }) =>
+        engine === copy.engine && revision === copy.revision && variant === copy.variant,
+    )
+  const others = modelEngines.flatMap(listCopies).filter((copy) => arePinned(copy.files) && !isGoing(copy))
+  const installed = await Promise.all(
+    others.map(async (copy) => ((await areFilesCached(copy.files)) ? copy.files : [])),
+  )
+  await deleteModelFiles(
+    copies.flatMap(({ files }) => files).filter(({ sha256 }) => sha256 !== null),
+    installed.flat(),
+  )
+}

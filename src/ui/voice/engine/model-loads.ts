@@ -1,0 +1,75 @@
+import type { QwenEngine } from '#contract/voice-models/engines.ts'
+import type { ParakeetReply, ParakeetRequest, QwenReply, QwenRequest } from '#ui/voice/workers/messages.ts'
+import { EngineBusyError, VoiceCancelledError } from './engine-client.ts'
+import { findInstalledCopy, type ModelEngine } from './model-copies.ts'
+import { createWorkerClient } from './worker-client.ts'
+
+/** The workers that dictations use, one for each family. */
+export const qwenWorker = createWorkerClient<QwenRequest, QwenReply>('qwen')
+export const parakeetWorker = createWorkerClient<ParakeetRequest, ParakeetReply>('parakeet')
+
+/** Reading gigabytes and preparing the graphics processor takes its time, and the worker says when it is a step further. */
+const loadPatienceMs = 180_000
+
+type Family = 'qwen' | 'parakeet'
+const slots = new Map<Family, object>()
+
+/** Two windows that load a model at once would fill the graphics memory, so the second one is told to wait. */
+async function loadExclusively(
+  family: Family,
+  engine: ModelEngine,
+  load: (copy: NonNullable<Awaited<ReturnType<typeof findInstalledCopy>>>) => Promise<unknown>,
+  dispose: () => void,
+): Promise<void> {
+  const slot = {}
+  slots.set(family, slot)
+  const assertCurrent = () => {
+    if (slots.get(family) !== slot) throw new VoiceCancelledError()
+  }
+  // Without locks, nobody can tell whether another window is at it.
+  if (!navigator.locks) throw new VoiceCancelledError()
+  try {
+    await navigator.locks.request(`orvane-voice-${family}`, { ifAvailable: true }, async (lock) => {
+      if (!lock) throw new EngineBusyError('Another window is loading this speech model')
+      const copy = await findInstalledCopy(engine)
+      assertCurrent()
+      if (!copy) throw new Error('The speech model is not installed')
+      await load(copy)
+      assertCurrent()
+    })
+  } catch (err) {
+    if (slots.get(family) === slot) {
+      slots.delete(family)
+      dispose()
+    }
+    throw err
+  }
+}
+
+export const loadQwenModel = (engine: QwenEngine): Promise<void> =>
+  loadExclusively(
+    'qwen',
+    engine,
+    ({ revision, variant }) =>
+      qwenWorker.ask(
+        {
+          type: 'load',
+          model: engine,
+          variant: variant!,
+          backend: 'webgpu',
+          options: { offlineOnly: true, revision },
+        },
+        'load:done',
+        { patienceMs: loadPatienceMs },
+      ).result,
+    qwenWorker.dispose,
+  )
+
+export const loadParakeetModel = (): Promise<void> =>
+  loadExclusively(
+    'parakeet',
+    'parakeet',
+    ({ revision }) =>
+      parakeetWorker.ask({ type: 'load', revision }, 'load:done', { patienceMs: loadPatienceMs }).result,
+    parakeetWorker.dispose,
+  )

@@ -1,0 +1,162 @@
+import type { QwenEngine } from '#contract/voice-models/engines.ts'
+import { speechSampleRate } from '#ui/voice/capture/record-speech.ts'
+import type { DetectedLanguage, QwenResult, Samples } from '#ui/voice/workers/messages.ts'
+import {
+  VoiceCancelledError,
+  type EngineClient,
+  type SpokenText,
+  type TranscribeOptions,
+  type VoiceRequest,
+} from './engine-client.ts'
+import { qwenWorker } from './model-loads.ts'
+import { createQueuedStream } from './queued-stream.ts'
+
+const patienceMs = 60_000
+
+/** What a dictation holds to talk to a loaded Qwen model. */
+export interface QwenEngineAdapter {
+  /** The person chose the language. */
+  forceLanguage: boolean
+  detectLanguage(audio: Samples, candidates: readonly string[]): VoiceRequest<DetectedLanguage>
+  systemLanguages: readonly string[]
+  languageHistory: { record(language: string): void; preferred(candidates: readonly string[]): string | undefined }
+  ready: Promise<unknown>
+  transcribe(
+    audio: Samples,
+    options: { context: string; language?: string | undefined; onPartial?: ((text: string) => void) | undefined },
+  ): VoiceRequest<QwenResult>
+  backend: 'webgpu'
+  learnedTerms: readonly string[]
+}
+
+/** Of this page: the language that was settled last comes first. */
+let settledLanguages: readonly string[] = []
+const languageHistory: QwenEngineAdapter['languageHistory'] = {
+  record(language) {
+    settledLanguages = [language, ...settledLanguages.filter((each) => each !== language)]
+  },
+  preferred: (candidates) => settledLanguages.find((language) => candidates.includes(language)),
+}
+
+/** The language alone, without its region. */
+const normalizeLanguage = (code: string) => code.toLowerCase().split('-')[0]!
+
+export function createQwenEngineAdapter(
+  forceLanguage: boolean,
+  ready: Promise<unknown>,
+  learnedTerms: readonly string[],
+): QwenEngineAdapter {
+  const afterLoad = <Result>(ask: () => VoiceRequest<Result>): VoiceRequest<Result> => {
+    let request: VoiceRequest<Result> | undefined
+    let isCancelled = false
+    const result = ready.then(() => {
+      if (isCancelled) throw new VoiceCancelledError()
+      request = ask()
+      return request.result
+    })
+    return {
+      requestId: '',
+      result,
+      cancel() {
+        isCancelled = true
+        request?.cancel()
+      },
+    }
+  }
+  return {
+    forceLanguage,
+    systemLanguages: globalThis.navigator?.languages ?? [],
+    languageHistory,
+    ready,
+    backend: 'webgpu',
+    learnedTerms,
+    detectLanguage: (audio, candidates) =>
+      afterLoad(() =>
+        qwenWorker.ask({ type: 'detect-language', audio, candidates }, 'detect-language:done', { patienceMs }),
+      ),
+    transcribe: (audio, { context, language, onPartial }) =>
+      afterLoad(() => {
+        const request = qwenWorker.ask({ type: 'transcribe', audio, context, language }, 'transcribe:done', {
+          patienceMs,
+          onNews(reply) {
+            if (reply.type === 'partial') onPartial?.(reply.text)
+          },
+        })
+        return { ...request, result: request.result.then(({ result }) => result) }
+      }),
+  }
+}
+
+/** Less speech than this, or a lead this small, may be another language after all. */
+const [surely, leads] = [2 * speechSampleRate, 2]
+
+export async function settleDictationLanguage(
+  adapter: Pick<QwenEngineAdapter, 'forceLanguage' | 'detectLanguage' | 'systemLanguages' | 'languageHistory'>,
+  audio: Samples,
+  preferred: string | undefined,
+  onRequest: (request: VoiceRequest<DetectedLanguage> | undefined) => void,
+): Promise<{ language: string | undefined; settled: boolean }> {
+  if (adapter.forceLanguage && preferred) return { language: normalizeLanguage(preferred), settled: true }
+  const candidates = [
+    ...new Set([...(preferred ? [preferred] : []), ...adapter.systemLanguages].map(normalizeLanguage)),
+  ]
+  const request = adapter.detectLanguage(audio.slice(), candidates)
+  onRequest(request)
+  const { language, margin } = await request.result.finally(() => onRequest(undefined))
+  if (!language) return { language: undefined, settled: false }
+  if (audio.length >= surely && margin >= leads) {
+    adapter.languageHistory.record(language)
+    return { language, settled: true }
+  }
+  return { language: adapter.languageHistory.preferred(candidates) ?? language, settled: false }
+}
+
+/** The words that the person taught it, and the end of what stands in the prompt. */
+const maxContextLength = 800
+const buildContext = (learnedTerms: readonly string[], draft: string) =>
+  [learnedTerms.join(', '), draft.slice(-maxContextLength)].filter(Boolean).join('\n')
+
+export function startQwenPushToTalk(
+  adapter: QwenEngineAdapter,
+  audio: Samples,
+  { language: preferred, draft, onPartial }: TranscribeOptions,
+): VoiceRequest<SpokenText> {
+  let current: { cancel(): void } | undefined
+  let isCancelled = false
+  const assertWanted = () => {
+    if (isCancelled) throw new VoiceCancelledError()
+  }
+  async function run(): Promise<SpokenText> {
+    await adapter.ready
+    assertWanted()
+    const { language } = await settleDictationLanguage(adapter, audio, preferred, (request) => (current = request))
+    assertWanted()
+    const request = adapter.transcribe(audio, {
+      context: buildContext(adapter.learnedTerms, draft),
+      language,
+      onPartial,
+    })
+    current = request
+    const { text, timings, ...heard } = await request.result
+    assertWanted()
+    return {
+      text: heard.noSpeech ? '' : text,
+      backend: adapter.backend,
+      elapsedMs: timings.totalMs,
+      ...(language !== undefined && { language }),
+    }
+  }
+  return {
+    requestId: `qwen-ptt-${Date.now().toString(36)}`,
+    result: run(),
+    cancel() {
+      isCancelled = true
+      current?.cancel()
+    },
+  }
+}
+
+export function createQwenClient(engine: QwenEngine, adapter: QwenEngineAdapter): EngineClient {
+  const transcribe: EngineClient['transcribe'] = (audio, options) => startQwenPushToTalk(adapter, audio, options)
+  return { engine, transcribe, startStream: createQueuedStream(transcribe) }
+}

@@ -1,0 +1,86 @@
+import { createWorkerClient } from '#ui/voice/engine/worker-client.ts'
+import { createAudioPlayer, type AudioPlayer } from '#ui/voice/models/kokoro/audio-player.ts'
+import { probeKokoroPrecision } from '#ui/voice/models/kokoro/kokoro-files.ts'
+import type { KokoroReply, KokoroRequest, Samples } from '#ui/voice/workers/messages.ts'
+import type { Speaker, VoiceOptions } from './speech-engine.ts'
+
+/** So long, the voice stays in memory for the next reply. */
+const idleMs = 3 * 60_000
+const synthesisPatienceMs = 90_000
+
+let speaker: Speaker | undefined
+
+/** The neural voice of this page. */
+export const getKokoroSpeaker = (): Speaker => (speaker ??= createKokoroSpeaker())
+
+function createKokoroSpeaker(): Speaker {
+  const worker = createWorkerClient<KokoroRequest, KokoroReply>('kokoro')
+  const waveforms = new Map<string, Promise<Samples>>()
+  let loading: Promise<unknown> | undefined
+  let player: { device: string | undefined; audio: AudioPlayer } | undefined
+  let idle: ReturnType<typeof setTimeout> | undefined
+  worker.onEnd(() => {
+    loading = undefined
+    waveforms.clear()
+  })
+
+  function load(): Promise<unknown> {
+    loading ??= probeKokoroPrecision().then((precision) => {
+      if (!precision) throw new Error('This voice needs a graphics processor')
+      return worker.ask({ type: 'load', precision }, 'load:done', { patienceMs: synthesisPatienceMs }).result
+    })
+    loading.catch(() => (loading = undefined))
+    return loading
+  }
+
+  function synthesize(text: string, { kokoroVoiceId: voiceId, rate: speed }: VoiceOptions): Promise<Samples> {
+    const key = JSON.stringify([text, voiceId, speed])
+    const known = waveforms.get(key)
+    if (known) return known
+    const waveform = load()
+      .then(
+        () =>
+          worker.ask({ type: 'synthesize', text, voiceId, speed }, 'synthesize:done', {
+            patienceMs: synthesisPatienceMs,
+          }).result,
+      )
+      .then((reply) => reply.waveform)
+    // One that was prepared, and is not wanted any more, fails for nobody.
+    waveform.catch(() => waveforms.delete(key))
+    waveforms.set(key, waveform)
+    return waveform
+  }
+
+  function playerFor(device: string | undefined): AudioPlayer {
+    if (player?.device === device) return player!.audio
+    player?.audio.close()
+    const audio = createAudioPlayer(async (context) => {
+      const { setSinkId } = context as { setSinkId?: (id: string) => Promise<void> }
+      if (device) await setSinkId?.call(context, device)
+    })
+    player = { device, audio }
+    return audio
+  }
+
+  return {
+    prepare: (text, options) => void synthesize(text, options),
+    async speak(text, options, signal) {
+      clearTimeout(idle)
+      const audio = playerFor(options.outputDevice?.id)
+      const samples = await synthesize(text, options)
+      waveforms.clear()
+      if (signal.aborted) return
+      if (audio.suspended) await audio.resume()
+      const { promise, resolve } = Promise.withResolvers<void>()
+      const stop = audio.play(samples, resolve)
+      const abort = () => {
+        stop()
+        resolve()
+      }
+      signal.addEventListener('abort', abort)
+      await promise
+      signal.removeEventListener('abort', abort)
+      idle = setTimeout(() => worker.dispose(), idleMs)
+    },
+  }
+}

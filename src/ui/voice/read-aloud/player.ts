@@ -1,0 +1,52 @@
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import type { ReadAloudRequest, SpokenReply } from '#ui/session/read-aloud/read-aloud-engine.ts'
+import { nowReading } from './now-reading.ts'
+import { listSentences } from './reading-list.ts'
+import { createSpeechSynthesisEngine, type ReadingSegment, type VoiceOptions } from './speech-engine.ts'
+import { showSpokenPassage } from './spoken-passage.ts'
+import { NoSystemVoiceError } from './system-speaker.ts'
+
+const { store: engine } = createSpeechSynthesisEngine()
+let list: { sessionId: string; segments: ReadingSegment[] } | undefined
+
+engine.reading.subscribe(() => {
+  const reading = engine.reading.read()
+  nowReading.set(reading && { sessionId: reading.owner.sessionId, stop: () => readAloudPlayer.stop() })
+  showSpokenPassage(reading)
+})
+
+/** Reads agents' replies aloud, one session at a time. */
+export const readAloudPlayer = {
+  /** Null when nothing is being read. */
+  getState: engine.reading.read,
+  read({ anchor, queue, startOffset }: ReadAloudRequest, options: VoiceOptions): void {
+    const segments = queue.flatMap((reply, index) => listSentences(reply, index === 0 ? startOffset : 0))
+    list = { sessionId: anchor.sessionId, segments }
+    engine.start(anchor, segments, options, tellFailure)
+  },
+  /** Reads it after what is being read of the same session, or at once. */
+  add(sessionId: string, reply: SpokenReply, options: VoiceOptions): void {
+    if (engine.reading.read()?.owner.sessionId === sessionId && list?.sessionId === sessionId) {
+      list.segments.push(...listSentences(reply))
+    } else {
+      this.read({ anchor: { sessionId, messageId: reply.messageId }, queue: [reply] }, options)
+    }
+  },
+  stop: () => engine.stop(),
+}
+
+/** Says what to do about it. */
+export function tellFailure(error: Error): void {
+  pageLog('voice', 'reading aloud failed', { err: error }, 'warn')
+  const isMissing = error instanceof NoSystemVoiceError
+  const isLinux = /Linux/.test(navigator.userAgent) && !/Android/.test(navigator.userAgent)
+  toast.error({
+    id: 'read-aloud',
+    title: translate('chat.readAloud.failed'),
+    message: isMissing
+      ? translate(isLinux ? 'chat.readAloud.noVoiceLinux' : 'chat.readAloud.noVoice')
+      : translate('chat.readAloud.failedBody'),
+  })
+}

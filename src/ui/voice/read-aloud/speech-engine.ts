@@ -1,0 +1,144 @@
+import type { KokoroVoiceId } from '#contract/voice-models/kokoro.ts'
+import type { DeviceChoice } from '#contract/settings/voice-choices.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import type { SpeechSegment } from '#ui/session/read-aloud/speech-text.ts'
+import { createSystemSpeaker } from './system-speaker.ts'
+
+export interface ReadingOwner {
+  sessionId: string
+  messageId: string
+}
+
+export interface ReadingSegment {
+  text: string
+  kind: SpeechSegment['kind']
+  /** Its place in the message. */
+  ordinal: number
+  messageId: string
+}
+
+export interface VoiceOptions {
+  engine: 'system' | 'kokoro'
+  /** The `voiceURI` of a voice; without one, the system's own choice. */
+  systemVoiceId: string | null
+  kokoroVoiceId: KokoroVoiceId
+  /** 1 is as fast as people speak. */
+  rate: number
+  /** Only a neural voice can be led to another speaker than the system's. */
+  outputDevice: DeviceChoice | null
+}
+
+/** Says one text after the other. */
+export interface Speaker {
+  /** Resolves once it was said, or `signal` has stopped it. */
+  speak(text: string, options: VoiceOptions, signal: AbortSignal): Promise<void>
+  /** It comes next. */
+  prepare?(text: string, options: VoiceOptions): void
+}
+
+export interface Reading {
+  owner: ReadingOwner
+  segment: ReadingSegment
+}
+
+export interface SpeechEngine {
+  /** What is being said now; null when nothing is. */
+  reading: Pick<PageValue<Reading | null>, 'read' | 'subscribe'>
+  /** Ends what was being read. Segments that are added to the list later are read too, as long as it isn't through. */
+  start(
+    owner: ReadingOwner,
+    segments: readonly ReadingSegment[],
+    options: VoiceOptions,
+    onError: (error: Error) => void,
+  ): void
+  stop(): void
+}
+
+/** `findSpeaker` is asked before each reading, and anew when a speaker has failed in the middle of it. */
+export function createSpeechEngine(
+  findSpeaker: (options: VoiceOptions, failed: Speaker | undefined) => Promise<Speaker | undefined>,
+): SpeechEngine {
+  const reading = createPageValue<Reading | null>(null)
+  let current: AbortController | undefined
+
+  async function read(
+    owner: ReadingOwner,
+    segments: readonly ReadingSegment[],
+    options: VoiceOptions,
+    signal: AbortSignal,
+  ): Promise<void> {
+    let speaker = await findSpeaker(options, undefined)
+    for (let index = 0; index < segments.length && !signal.aborted; index++) {
+      const [segment, next] = [segments[index]!, segments[index + 1]]
+      reading.set({ owner, segment })
+      while (speaker && !signal.aborted) {
+        try {
+          const said = speaker.speak(segment.text, options, signal)
+          if (next) speaker.prepare?.(next.text, options)
+          await said
+          break
+        } catch (err) {
+          if (signal.aborted) return
+          speaker = await findSpeaker(options, speaker)
+          if (!speaker) throw err
+        }
+      }
+    }
+  }
+
+  return {
+    reading,
+    start(owner, segments, options, onError) {
+      current?.abort()
+      const own = (current = new AbortController())
+      const [segment] = segments
+      if (!segment) return reading.set(null)
+      reading.set({ owner, segment })
+      read(owner, segments, options, own.signal)
+        .catch((err: unknown) => {
+          if (!own.signal.aborted) onError(err as Error)
+        })
+        .finally(() => {
+          if (current !== own) return
+          current = undefined
+          reading.set(null)
+        })
+    },
+    stop() {
+      current?.abort()
+      current = undefined
+      reading.set(null)
+    },
+  }
+}
+
+let engines: { system: SpeechEngine; store: SpeechEngine } | undefined
+
+/** `store` uses the neural voice where the person chose it and it is installed; `system` only what the system speaks with. */
+export function createSpeechSynthesisEngine(): { system: SpeechEngine; store: SpeechEngine } {
+  if (engines) return engines
+  const systemSpeaker = createSystemSpeaker()
+  const system = createSpeechEngine(async (_options, failed) => (failed ? undefined : systemSpeaker))
+  const store = createSpeechEngine(async ({ engine }, failed) => {
+    if (failed === systemSpeaker) return undefined
+    if (failed) {
+      toast.warning({
+        id: 'kokoro-broken',
+        title: translate('chat.readAloud.kokoroBrokenTitle'),
+        message: translate('chat.readAloud.kokoroBrokenBody'),
+      })
+      return systemSpeaker
+    }
+    if (engine !== 'kokoro') return systemSpeaker
+    const [{ getKokoroSpeaker }, { isKokoroModelCached }] = await Promise.all([
+      import('./kokoro-speaker.ts'),
+      import('#ui/voice/models/kokoro/kokoro-files.ts'),
+    ])
+    return (await isKokoroModelCached('fp32')) ? getKokoroSpeaker() : systemSpeaker
+  })
+  window.addEventListener('pagehide', () => store.stop())
+  engines = { system, store }
+  return engines
+}

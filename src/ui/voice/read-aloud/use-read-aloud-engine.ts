@@ -1,0 +1,76 @@
+import { useMemo } from 'react'
+import { isDeviceChoice } from '#contract/settings/voice-choices.ts'
+import { kokoroVoiceIds } from '#contract/voice-models/kokoro.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { useChoiceSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
+import { useLatest } from '#ui/session/composer/use-latest.ts'
+import type { ReadAloudEngine } from '#ui/session/read-aloud/read-aloud-engine.ts'
+import type { ContinuousReadAloud } from '#ui/session/status/continuous-read-aloud-toggle.tsx'
+import { speakerKey } from '#ui/voice/engine/voice-settings.ts'
+import { continuousSession, nowReading } from './now-reading.ts'
+import type { VoiceOptions } from './speech-engine.ts'
+
+/** How the person wants to be read to. */
+export function useVoiceOptions(): VoiceOptions {
+  const [engine] = useChoiceSetting('readAloud.engine', ['system', 'kokoro'], 'system')
+  const [kokoroVoiceId] = useChoiceSetting('readAloud.kokoroVoice', kokoroVoiceIds, 'af_heart')
+  const { value: voice } = useSettingWithLocal('readAloud.voice')
+  const { value: rate } = useSettingWithLocal('readAloud.rate')
+  const { value: speaker } = useSettingWithLocal(speakerKey)
+  return {
+    engine,
+    kokoroVoiceId,
+    systemVoiceId: typeof voice === 'string' ? voice : null,
+    rate: typeof rate === 'number' ? rate : 1,
+    outputDevice: isDeviceChoice(speaker) ? speaker : null,
+  }
+}
+
+/** Whether this browser can speak at all. */
+export const canSpeak = (): boolean => 'speechSynthesis' in globalThis || 'AudioContext' in globalThis
+
+const loadPlayer = () => import('./player.ts')
+
+/** Reads replies aloud, with the voice that the person chose. Its code is loaded by the first reading. */
+export function useReadAloudEngine(): ReadAloudEngine | null {
+  const options = useLatest(useVoiceOptions())
+  return useMemo(() => {
+    if (!canSpeak()) return null
+    return {
+      read: (request) =>
+        logFailure(
+          'reading aloud',
+          loadPlayer().then(({ readAloudPlayer }) => readAloudPlayer.read(request, options.current)),
+        ),
+      stop: () => nowReading.read()?.stop(),
+      follow(transcript) {
+        let unfollow: (() => void) | undefined
+        let isOver = false
+        const follow = () => {
+          if (!nowReading.read() || unfollow || isOver) return
+          void import('./spoken-passage.ts').then(({ followInTranscript }) => {
+            if (!isOver && !unfollow) unfollow = followInTranscript(transcript)
+          })
+        }
+        follow()
+        const unsubscribe = nowReading.subscribe(follow)
+        return () => {
+          isOver = true
+          unsubscribe()
+          unfollow?.()
+        }
+      },
+    }
+  }, [options])
+}
+
+/** Reads each new reply of one session as it comes. */
+export const continuousReadAloud: ContinuousReadAloud = {
+  subscribe: continuousSession.subscribe,
+  sessionId: continuousSession.read,
+  start: (sessionId) => continuousSession.set(sessionId),
+  stop() {
+    continuousSession.set(null)
+    nowReading.read()?.stop()
+  },
+}
