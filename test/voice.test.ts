@@ -8,6 +8,7 @@ import { addAgent, startTask } from './kit/start-screen.ts'
 import { skipWithout } from './kit/system-programs.ts'
 import { fakeMicrophone } from './kit/voice/microphone.ts'
 import { startModelHub } from './kit/voice/model-hub.ts'
+import { giveSystemVoice } from './kit/voice/system-voice.ts'
 
 const picture = (page: Page, name: string) => page.screenshot({ path: `.cache/screenshots/voice-${name}.png` })
 
@@ -20,7 +21,7 @@ test('a person installs a speech model at the microphone, dictates without the h
 }) => {
   skipWithout('espeak-ng', skip)
   using repository = await createRepository({ 'README.md': '# Shop\n' })
-  using agent = scriptedAgent({ prompts: { 'read the fine': [{ do: 'say', text: 'I have read it.' }] } })
+  using agent = scriptedAgent({ prompts: { 'read the fine': [{ do: 'say', text: 'I have read it. It was *long*.' }] } })
   await using hub = await startModelHub()
   await using server = await startServer({ env: hub.env })
   using microphone = fakeMicrophone(...sentence)
@@ -28,6 +29,7 @@ test('a person installs a speech model at the microphone, dictates without the h
   const page = await browser.signIn(server)
   if (process.env.SHOW_CONSOLE) page.on('console', (message) => console.log(message.text()))
   page.setDefaultTimeout(30_000)
+  const voice = await giveSystemVoice(page)
   const composer = page.locator('[data-slot="prompt-composer"]')
   const speak = async () => {
     await composer.getByRole('button', { name: 'Dictate', exact: true }).click()
@@ -66,7 +68,28 @@ test('a person installs a speech model at the microphone, dictates without the h
   await page.getByText('New words for dictation').waitFor()
   await picture(page, 'learned')
 
-  // Hands-free, each sentence is written as soon as it was said.
-  await page.evaluate(() => fetch('/health')).catch(() => {})
-  microphone.hear(...sentence, { silence: 1 }, { say: 'Send' }, { silence: 3 })
-})
+  await page.getByRole('button', { name: 'Review words' }).click()
+  const vocabulary = page.getByRole('region', { name: 'Vocabulary' })
+  await vocabulary.getByText('Heard as “manual”').waitFor()
+  await picture(page, 'settings')
+  await vocabulary.getByRole('button', { name: 'Add Manuel' }).click()
+  await vocabulary.getByText('Suggested').waitFor({ state: 'detached' })
+  await page.getByRole('radio', { name: 'Hands-free' }).check()
+  await page.keyboard.press('Escape')
+
+  // Each sentence is written as soon as it was said.
+  microphone.hear(...sentence, { silence: 1 }, { say: 'Send' }, { silence: 20 })
+  await composer.getByRole('button', { name: 'Dictate', exact: true }).click()
+  await expect.poll(() => prompt.textContent(), { timeout: 60_000 }).toContain('read the fine manual')
+  await picture(page, 'hands-free')
+  await expect.poll(() => conversation.getByText('I have read it.').count(), { timeout: 60_000 }).toBe(4)
+  await composer.getByRole('button', { name: 'Dictate', exact: true }).waitFor()
+
+  await conversation.getByRole('button', { name: 'Read aloud from here' }).last().click()
+  await expect.poll(voice.said).toEqual(['I have read it.'])
+  await picture(page, 'reading')
+  await voice.finish()
+  await expect.poll(voice.said).toEqual(['I have read it.', 'It was long.'])
+  await page.getByRole('button', { name: 'Stop reading aloud' }).click()
+  await page.getByRole('button', { name: 'Stop reading aloud' }).waitFor({ state: 'detached' })
+}, 400_000)

@@ -133,7 +133,7 @@ export function useVoiceSetup(engine: VoiceEngineState) {
     state,
     sizeOf,
     /** What is being done for an engine now. */
-    stepOf(choice: VoiceEngineChoice): SetupStep | null {
+    stepOf(this: void, choice: VoiceEngineChoice): SetupStep | null {
       if (choice !== 'whisper') {
         const download = isQwenEngine(choice) ? qwen : parakeet
         return 'model' in download && download.model === choice ? stepOf(download) : null

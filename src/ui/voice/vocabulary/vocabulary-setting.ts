@@ -44,7 +44,7 @@ export function useVocabulary() {
       learnedTerms: [...vocabulary.values()].filter(isEstablished).map(({ term }) => term),
       read,
       write,
-      async change(next: (vocabulary: Vocabulary) => Vocabulary): Promise<void> {
+      async change(this: void, next: (vocabulary: Vocabulary) => Vocabulary): Promise<void> {
         const before = await read()
         const after = next(before)
         if (after !== before) await write(after)
