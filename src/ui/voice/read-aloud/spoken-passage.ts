@@ -8,10 +8,12 @@ import type { Reading } from './speech-engine.ts'
 const transcripts = new Set<SpokenTranscript>()
 /** Of the message whose beginning was brought into view. */
 let shownMessage: string | undefined
+let current: Reading | null = null
 
 /** Answers how to take the transcript away again. */
 export function followInTranscript(transcript: SpokenTranscript): () => void {
   transcripts.add(transcript)
+  showSpokenPassage(current)
   return () => {
     transcripts.delete(transcript)
     if (canHighlight()) paintHighlight(highlightNames.spoken, transcript.root, [])
@@ -20,6 +22,7 @@ export function followInTranscript(transcript: SpokenTranscript): () => void {
 
 /** Marks what is being said wherever its session is shown, and brings each new reply into view once. */
 export function showSpokenPassage(reading: Reading | null): void {
+  current = reading
   for (const transcript of transcripts) {
     const { root, sessionId, controls, findIndex } = transcript
     const isHere = reading?.owner.sessionId === sessionId

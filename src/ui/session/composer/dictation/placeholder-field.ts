@@ -1,5 +1,6 @@
 import { StateEffect, StateField } from '@codemirror/state'
 import { Decoration, EditorView } from '@codemirror/view'
+import styles from './dictation.module.css'
 import { DictationPlaceholderWidget } from './dictation-placeholder.ts'
 
 interface Placeholder {
@@ -14,7 +15,11 @@ const placeholderField = StateField.define<Placeholder | null>({
   create: () => null,
   update: (shown, { effects }) =>
     effects.reduce((now, effect) => (effect.is(changePlaceholder) ? effect.value : now), shown),
-  provide: (self) =>
+  provide: (self) => [
+    // What the field asks for is being said.
+    EditorView.editorAttributes.compute([self], (state): Record<string, string> =>
+      state.field(self) ? { class: styles.dictating! } : {},
+    ),
     EditorView.decorations.compute([self, 'doc'], (state) => {
       const shown = state.field(self)
       if (!shown) return Decoration.none
@@ -23,6 +28,7 @@ const placeholderField = StateField.define<Placeholder | null>({
       const widget = new DictationPlaceholderWidget(shown.text, shown.listening, leadingSpace)
       return Decoration.set(Decoration.widget({ widget, side: 1 }).range(doc.length))
     }),
+  ],
 })
 
 /** Shows at the end of the text what is being dictated. Nothing takes it away. */

@@ -62,8 +62,7 @@ function EngineOffer({ offer, name, step, onInstall, onCancel }: EngineOfferProp
           {name} {offer.recommended && <Badge size="compact">{t('settings.voice.recommendedBadge')}</Badge>}
         </strong>
         <span role={doing ? 'status' : undefined}>
-          {doing ??
-            (offer.size ? t('chat.voice.setup.size', { size: offer.size }) : t('chat.voice.setup.automatic'))}
+          {doing ?? (offer.size ? t('chat.voice.setup.size', { size: offer.size }) : t('chat.voice.setup.automatic'))}
         </span>
       </div>
       {doing ? (
