@@ -2,8 +2,10 @@ import { existsSync, readFileSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { defaultServerDirName } from '#common/remote/server-files.ts'
 import { watchProgramWindows } from '#main/testing/program-windows.ts'
 import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { localOrigin } from '#platform/shell.ts'
 import { temporaryFolder } from './kit/folders.ts'
 import { startProgram } from './kit/processes.ts'
 import { missingSshHost, startSshHost } from './kit/ssh-host.ts'
@@ -17,7 +19,7 @@ describe.skipIf(noWindows ?? missingSshHost())('the settings of other machines',
   })
   afterAll(() => closeScreen())
 
-  test('a host is added with its fingerprint and a key, and removed without a trace', async () => {
+  test('a host is added with its fingerprint and a key, shown in a window, and removed without a trace', async () => {
     using folder = temporaryFolder()
     await using host = await startSshHost()
     const { sshPort, sshUser } = host.config
@@ -59,8 +61,16 @@ describe.skipIf(noWindows ?? missingSshHost())('the settings of other machines',
     await press('Set up a key')
     await page.getByText('lets you in').waitFor()
     await picture('done')
-    await press('Save')
+    await press('Save and open window')
     await page.getByRole('heading', { name: 'Connection' }).waitFor()
+    const remote = await windows.find('http://127.0.0.1:')
+    await remote.waitForSelector('[data-slot="boot-fallback"]', { state: 'detached' })
+    await remote.evaluate(`location.hash = '#/settings/remote-environments'`)
+    await remote.getByRole('textbox', { name: 'Port on 127.0.0.1' }).fill(String(sshPort))
+    await remote.getByRole('button', { name: 'Forward', exact: true }).click()
+    await remote.getByRole('link', { name: 'Open localhost:' }).waitFor()
+    await remote.screenshot({ path: '.cache/screenshots/hosts-window.png' })
+    await page.getByText('No agent is at work there.').waitFor()
     await picture('detail')
     const keys = () => readdirSync(join(host.clientHome, '.ssh')).filter((name) => name.startsWith('id_'))
     expect(keys()).toHaveLength(2)
@@ -71,8 +81,13 @@ describe.skipIf(noWindows ?? missingSshHost())('the settings of other machines',
     await picture('removal')
     await dialog.getByRole('checkbox', { name: 'Uninstall the server' }).check()
     await dialog.getByRole('button', { name: 'Remove' }).click()
-    await page.getByText('No machine yet.').waitFor()
+    await page.getByText('No machine yet.').waitFor({ timeout: 60_000 })
+    await page.getByText('Windows on other machines').last().waitFor()
     await picture('removed')
+    // Its window shows this computer again.
+    await expect.poll(() => remote.url()).toContain(localOrigin)
+    await expect.poll(() => host.listProcesses()).toEqual([])
+    expect(readdirSync(host.home)).not.toContain(defaultServerDirName)
     expect(readFileSync(join(host.home, '.ssh/authorized_keys'), 'utf8')).toBe('ssh-ed25519 AAAA someone@else\n')
     expect(keys()).toEqual([])
     expect(existsSync(join(dataDir, 'known-hosts'))).toBe(true)

@@ -107,6 +107,7 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
       manager.boundWindows().forEach(manager.notify)
     },
     sessionPasswordOf: (id) => manager.getSessionPassword(id),
+    joinHost: async (config) => (await opened)?.joinLive(config, manager.credentialsFor(config.id)),
     async leaveHost(id) {
       const bound = manager.records.allWindows(id).flatMap((windowId) => remoteWindows.find(windowId) ?? [])
       await Promise.all(bound.map((window) => remoteWindows.leave(window)))

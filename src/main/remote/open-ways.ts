@@ -29,7 +29,7 @@ export interface ProgramFacts {
   release: Release | null
 }
 
-export interface OpenedWays extends Ways {
+export interface OpenedWays extends Ways, Pick<ReturnType<typeof openConnecting>, 'joinLive'> {
   dispose(): Promise<void>
 }
 
@@ -38,7 +38,7 @@ export function openWays(options: WaysOptions): OpenedWays {
   const { db, logger, dataDir, program, desktopId, remoteDirName, profile, canPrompt, describeWindow } = options
   const { release } = program
   const hints = createConnectionHintStore(db)
-  const { source, resolvers, dispose } = openConnecting({
+  const { source, resolvers, joinLive, dispose } = openConnecting({
     ...program,
     db,
     logger,
@@ -63,6 +63,7 @@ export function openWays(options: WaysOptions): OpenedWays {
   return {
     resolverFor,
     attempts,
+    joinLive,
     availableBuildId: () => source.availableBuildId(),
     async dispose() {
       await attempts.quit()

@@ -88,6 +88,8 @@ export function openConnecting(options: ConnectingOptions) {
       ssh: new SshResolver({ ...delivery, links, forwardKey, log }),
       wsl: new WslResolver({ ...delivery, forwardKey }),
     },
+    /** What leads to an SSH host already, for as long as somebody holds it. */
+    joinLive: (...host: Parameters<SshHostLinkRegistry['joinLive']>) => links.joinLive(...host),
     dispose: () => forwards.dispose(),
   }
 }

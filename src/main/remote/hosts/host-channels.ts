@@ -39,11 +39,9 @@ export function createHostChannels(
         textOf(password) || undefined,
       ),
 
-    'native:remote:preview-authorized-keys-cleanup': async (_page, value, password) => {
+    'native:remote:preview-authorized-keys-cleanup': (_page, value, password) => {
       const config = parseConnectionConfig(value)
-      if (config.type !== 'ssh') return {}
-      const { ok, stderr } = await testSshConnection(config, credentials(readPassword(password, config.id)))
-      return ok ? {} : { warning: stderr }
+      return hosts.previewKeyCleanup(config, readPassword(password, config.id))
     },
     'native:remote:probe-daemon-usage': (_page, value, password) => {
       const config = parseConnectionConfig(value)

@@ -32,6 +32,7 @@ function openSavedHosts(home: string, stored: unknown = []) {
     remoteDirName: defaultServerDirName,
     onChanged: vi.fn<() => void>(),
     sessionPasswordOf: () => undefined,
+    joinHost: async () => undefined,
     leaveHost: vi.fn<(id: string) => Promise<void>>().mockResolvedValue(undefined),
   }
   const hosts = createSavedHosts(options)

@@ -6,12 +6,13 @@ import type { KeyInstallResult, RemovalOptions } from '#common/remote/remote-bri
 import { errorMessage } from '#common/text/error-message.ts'
 import { saveWithKnownHosts } from '#backend/remote/ssh/known-hosts.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import { createHostCleanup, type HostCleanup } from './cleanup/host-cleanup.ts'
+import { createHostCleanup, type HostCleanup, type JoinHost } from './cleanup/host-cleanup.ts'
 import { readDesktopId } from './desktop-id.ts'
 import { editorHostsFile, replaceEditorSshBlock } from './files/editor-ssh-config.ts'
 import { removeGeneratedSshKey } from './keys/generated-keys.ts'
 import { createSavedConfigs, type SavedConfigs } from './saved-configs.ts'
 import { installSshKeyWithPassword } from './setup/key-setup.ts'
+import { testSshConnection } from './setup/test-connection.ts'
 
 export interface SavedHostsOptions {
   db: Pick<AppDatabase, 'getSettingParsed' | 'setSetting'>
@@ -23,6 +24,7 @@ export interface SavedHostsOptions {
   onChanged: () => void
   /** What the person typed for the connection in this run. */
   sessionPasswordOf: (id: string) => string | undefined
+  joinHost: JoinHost
   /** Lets go of the host before its connection goes: windows that show it return to this computer. */
   leaveHost: (id: string) => Promise<void>
 }
@@ -36,6 +38,8 @@ export interface SavedHosts {
   /** Leaves the host itself as it is. */
   remove(id: string): Promise<void>
   saveWithHostKey(config: ConnectionConfig, hostKeys: string): Promise<void>
+  /** Whether the host lets us in to take a key back. */
+  previewKeyCleanup(config: ConnectionConfig, password: string | undefined): Promise<{ warning?: string }>
   /** What the host's server runs. */
   probeUsage(config: ConnectionConfig, password: string | undefined): Promise<DaemonUsageProbe>
   setUpKey(config: ConnectionConfig, password: string): Promise<KeyInstallResult>
@@ -45,10 +49,10 @@ export interface SavedHosts {
 }
 
 export function createSavedHosts(options: SavedHostsOptions): SavedHosts {
-  const { db, dataDir, home, remoteDirName, sessionPasswordOf, leaveHost } = options
+  const { db, dataDir, home, remoteDirName, sessionPasswordOf, joinHost, leaveHost } = options
   const desktopId = readDesktopId(db)
   const saved = createSavedConfigs(options)
-  const cleanup = createHostCleanup({ desktopId })
+  const cleanup = createHostCleanup({ desktopId, joinHost })
   const keyHome = { home, desktopId }
 
   /** Two connections to one account have one key. */
@@ -76,6 +80,16 @@ export function createSavedHosts(options: SavedHostsOptions): SavedHosts {
       await saveWithKnownHosts(file, async (knownHostsPath) => saved.save({ ...config, knownHostsPath }))
     },
 
+    async previewKeyCleanup(config, password) {
+      if (config.type !== 'ssh') return {}
+      const live = await joinHost(config)
+      if (live) {
+        await live.release()
+        return {}
+      }
+      const { ok, stderr } = await testSshConnection(config, password ? { password } : {})
+      return ok ? {} : { warning: stderr }
+    },
     probeUsage: (config, password) => cleanup.probeRemoteDaemonUsage(config, password, remoteDirName),
     setUpKey: (config, password) => installSshKeyWithPassword(config, password, keyHome),
 
@@ -89,19 +103,18 @@ export function createSavedHosts(options: SavedHostsOptions): SavedHosts {
     async removeWithCleanup(id, chosen, password = sessionPasswordOf(id)) {
       const config = saved.getSaved().find((each) => each.id === id)
       if (!config) return {}
-      await leaveHost(id)
       const keepsKey = isKeyShared(config)
-      // The host is reached with what goes after it.
-      const onHost = await cleanup.runCleanup(
-        config,
-        {
-          authorizedKeys: chosen.remoteAuthorizedKeys && !keepsKey,
-          uninstall: chosen.remoteUninstall,
-          forceUninstall: chosen.forceRemoteUninstall,
-        },
-        password,
-        remoteDirName,
-      )
+      const wanted = {
+        authorizedKeys: chosen.remoteAuthorizedKeys && !keepsKey,
+        uninstall: chosen.remoteUninstall,
+        forceUninstall: chosen.forceRemoteUninstall,
+      }
+      // Held while its windows leave. The host is reached with what goes after it.
+      const live = await joinHost(config)
+      await leaveHost(id)
+      const onHost = await cleanup
+        .runCleanup(config, wanted, password, remoteDirName)
+        .finally(async () => live?.release())
       const report: RemovalReport = {
         ...onHost,
         ...(chosen.remoteAuthorizedKeys && keepsKey && { authorizedKeys: sharedKey }),

@@ -1,4 +1,4 @@
-import type { CleanupRunResult } from '#common/remote/cleanup-report.ts'
+import type { RemovalReport } from '#common/remote/cleanup-report.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { ToastOptions, ToastVariant } from '#ui/components/toasts/toast-options.ts'
@@ -6,12 +6,14 @@ import type { ToastOptions, ToastVariant } from '#ui/components/toasts/toast-opt
 /** Says that a connection is gone, and which of its traces are still on the host. */
 export function cleanupReportToast(
   { name }: Pick<ConnectionConfig, 'name'>,
-  { authorizedKeys, uninstall, transportWarning }: CleanupRunResult,
+  { authorizedKeys, uninstall, localKey, transportWarning }: RemovalReport,
   t: Translator,
 ): ToastOptions & { variant: ToastVariant } {
   const steps = [
     [authorizedKeys, 'remote.cleanup.keyLeft'],
     [uninstall, 'remote.cleanup.serverLeft'],
+    // One that isn't ours was never to go.
+    [localKey?.warning ? localKey : undefined, 'remote.cleanup.localKeyLeft'],
   ] as const
   const left = steps.flatMap(([outcome, key]) => {
     if (!outcome || outcome.status === 'ok' || outcome.status === 'not-found') return []

@@ -94,6 +94,7 @@ export const remoteSettings = {
   'remote.cleanup.knownHosts': 'Forget its host key',
   'remote.cleanup.knownHostsHelp': 'You confirm it anew when you add the host again.',
   'remote.cleanup.localKey': 'Delete its key on this computer',
+  'remote.cleanup.localKeyLeft': 'Its key is still on this computer.',
   'remote.cleanup.localKeyHelp': 'The one that Orvane made for this host.',
   'remote.cleanup.onHost': 'On {name}',
   'remote.cleanup.onThisComputer': 'On this computer',

@@ -96,6 +96,7 @@ export const remoteSettings: TranslationOf<typeof english> = {
   'remote.cleanup.knownHosts': 'Olvidar su clave de equipo',
   'remote.cleanup.knownHostsHelp': 'La confirmas de nuevo cuando vuelvas a añadir el equipo.',
   'remote.cleanup.localKey': 'Eliminar su clave en este ordenador',
+  'remote.cleanup.localKeyLeft': 'Su clave sigue en este ordenador.',
   'remote.cleanup.localKeyHelp': 'La que Orvane creó para este equipo.',
   'remote.cleanup.onHost': 'En {name}',
   'remote.cleanup.onThisComputer': 'En este ordenador',

@@ -13,6 +13,7 @@ import { buildAuthorizedKeysRemovalScript, buildCombinedCleanupScript } from './
 import { createHostCleanup } from './host-cleanup.ts'
 
 const skip = process.platform === 'win32'
+const joinHost = async () => undefined
 const session = { id: 's', label: 'Fix it', adapterName: 'Codex', worktreePath: '/w', createdAt: 5, taskId: 't' }
 
 /** Lets the desktop `desk` read what it runs; without `usage` it never answers. */
@@ -48,7 +49,7 @@ const uninstall = { authorizedKeys: false, uninstall: true, forceUninstall: fals
 
 test.skipIf(skip)('an idle server is stopped and its folder goes; one in use stays until it is forced', async () => {
   using host = openLocalHost()
-  const cleanup = createHostCleanup({ desktopId: 'desk', openWsl: () => host.executor })
+  const cleanup = createHostCleanup({ desktopId: 'desk', joinHost, openWsl: () => host.executor })
   const wsl = { id: 'w', name: 'W', type: 'wsl', wslDistro: 'Debian' } as const
   const root = join(host.home, defaultServerDirName)
 
@@ -73,7 +74,7 @@ test.skipIf(skip)('an idle server is stopped and its folder goes; one in use sta
 
 test.skipIf(skip)('a server that runs and does not answer counts as used', async () => {
   using host = openLocalHost()
-  const cleanup = createHostCleanup({ desktopId: 'desk', openWsl: () => host.executor })
+  const cleanup = createHostCleanup({ desktopId: 'desk', joinHost, openWsl: () => host.executor })
   const { pid } = await startServer(host)
   const [run, probe] = await Promise.all([
     cleanup.runWslCleanup(host.executor, uninstall),
@@ -89,7 +90,7 @@ test.skipIf(skip)('a process that is not the server gets no signal, and the fold
   using host = openLocalHost()
   using other = { ...spawn('sleep', ['60']), [Symbol.dispose]() {} }
   writeFiles(join(host.home, defaultServerDirName), { [serverFiles.pid]: String(other.pid), VERSION: 'x' })
-  const cleanup = createHostCleanup({ desktopId: 'desk' })
+  const cleanup = createHostCleanup({ desktopId: 'desk', joinHost })
   expect(await cleanup.runWslCleanup(host.executor, uninstall)).toMatchObject({ uninstall: { status: 'ok' } })
   expect(await isProcessAlive(other.pid!)).toBe(true)
   process.kill(other.pid!)

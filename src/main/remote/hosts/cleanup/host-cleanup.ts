@@ -25,7 +25,7 @@ import {
   usageUnanswered,
   usageUnavailable,
 } from './cleanup-scripts.ts'
-import { runSshScript } from './run-script.ts'
+import { runSshScript, type ScriptRunOptions } from './run-script.ts'
 
 const probeLimitMs = 15_000
 /** Agents may take half a minute to end. */
@@ -48,13 +48,36 @@ export interface HostCleanup {
   probeRemoteDaemonUsage(config: ConnectionConfig, password?: string, dirName?: string): Promise<DaemonUsageProbe>
 }
 
+export interface HostCleanupOptions {
+  desktopId: string
+  joinHost: JoinHost
+  openWsl?: (distro: string) => ShellHost
+}
+
+/** Holds what leads to the host already, as for a window. Nothing when nobody is connected. */
+export type JoinHost = (
+  config: ConnectionConfig,
+) => Promise<{ controlPath?: string; release(): Promise<void> } | undefined>
+
 export function createHostCleanup({
   desktopId,
+  joinHost,
   openWsl = (distro) => new WslCommandExecutor(distro),
-}: {
-  desktopId: string
-  openWsl?: (distro: string) => ShellHost
-}): HostCleanup {
+}: HostCleanupOptions): HostCleanup {
+  /** Nobody is asked again for what a window has signed in with. */
+  async function runOnHost(
+    config: ConnectionConfig,
+    script: string,
+    options: ScriptRunOptions,
+  ): Promise<ScriptRunResult> {
+    const live = await joinHost(config)
+    try {
+      return await runSshScript(config, script, { ...options, controlPath: live?.controlPath })
+    } finally {
+      await live?.release()
+    }
+  }
+
   async function runSshCleanup(
     config: ConnectionConfig,
     { authorizedKeys, uninstall, forceUninstall }: CleanupOptions,
@@ -70,7 +93,7 @@ export function createHostCleanup({
       ...(dirName && { dirName }),
       desktopId,
     })
-    const run = await runSshScript(config, script, { timeoutMs: cleanupLimitMs, password })
+    const run = await runOnHost(config, script, { timeoutMs: cleanupLimitMs, password })
     const report = parseCleanupOutput(run.stdout)
     if (!report.proto) {
       const message =
@@ -140,7 +163,7 @@ export function createHostCleanup({
     async removeAuthorizedKeyOverSsh(config, password) {
       if (config.type !== 'ssh' || !config.sshHost) return { status: 'skipped' }
       const script = buildAuthorizedKeysRemovalScript(keyCommentOf(config, desktopId))
-      const { status, stdout, warning } = await runSshScript(config, script, { password })
+      const { status, stdout, warning } = await runOnHost(config, script, { password })
       if (status === 'failed') return { status, ...(warning && { warning }) }
       const found = /^ORVANE_STATUS=(ok|not-found)\r?$/m.exec(stdout)?.[1] as 'ok' | 'not-found' | undefined
       return found
@@ -165,7 +188,7 @@ export function createHostCleanup({
         }
         case 'ssh': {
           if (!config.sshHost) return { usage: null }
-          const run = await runSshScript(config, script, { timeoutMs: probeLimitMs, password })
+          const run = await runOnHost(config, script, { timeoutMs: probeLimitMs, password })
           if (run.status === 'ok') return readProbe(run.stdout)
           return { usage: null, ...(run.warning && { warning: run.warning }) }
         }

@@ -9,17 +9,24 @@ import type { ScriptRunResult } from './cleanup-output.ts'
 
 const standardLimitMs = 20_000
 
-/** Runs a script in the host's `sh`, on a connection of its own. Every failure is an answer. */
+export interface ScriptRunOptions {
+  timeoutMs?: number
+  password?: string | undefined
+  /** Of a master connection that leads there already. Otherwise the run signs in by itself. */
+  controlPath?: string | undefined
+}
+
+/** Runs a script in the host's `sh`. Every failure is an answer. */
 export async function runSshScript(
   config: ConnectionConfig,
   script: string,
-  { timeoutMs = standardLimitMs, password }: { timeoutMs?: number; password?: string | undefined } = {},
+  { timeoutMs = standardLimitMs, password, controlPath }: ScriptRunOptions = {},
 ): Promise<ScriptRunResult> {
   if (password) await waitForAskpassHelper()
   const askpass = password ? await passwordAskpass(password, { target: config, exec: runSsh }) : undefined
   try {
     const dialConfig = await resolveDialAlias(config, { withPassword: !!password })
-    const args = buildSshCommandArgs(dialConfig, 'sh', ['-c', script], { askpass })
+    const args = buildSshCommandArgs(dialConfig, 'sh', ['-c', script], { askpass, controlPath })
     const { exitCode, stdout, stderr } = await runSsh('ssh', args, { askpass, timeoutMs })
     if (exitCode === 0) return { status: 'ok', stdout }
     const said = redactPassword(stderr.trim(), password) || `ssh exited with ${exitCode}`

@@ -15,6 +15,7 @@ import { RemoveHostDialog } from '../removal/remove-host-dialog.tsx'
 import { RemoveWithCleanupDialog } from '../removal/remove-with-cleanup-dialog.tsx'
 import styles from '../remote-settings.module.css'
 import { useOpenHostWindow } from '../use-open-host-window.ts'
+import { ConnectProgress } from './connect-progress.tsx'
 import { HostDisplay } from './host-display.tsx'
 import { HostKeyRow } from './host-key.tsx'
 import { HostSessions } from './host-sessions.tsx'
@@ -73,6 +74,7 @@ export function HostDetail({ config, saved, password, onClose }: HostDetailProps
           </IconButton>
         )}
       </div>
+      {isOpening && <ConnectProgress configId={config.id} />}
       {hasHost && (
         <SettingsSection id="host-connection" title={t('remote.detail.connection')}>
           {config.type === 'ssh' ? <SshFields {...fields} /> : <WslFields {...fields} />}

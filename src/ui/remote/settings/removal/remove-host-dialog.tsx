@@ -15,7 +15,7 @@ export interface RemovalDialogProps {
 /** For a connection that left nothing anywhere. */
 export function RemoveHostDialog({ config: { id, name }, open, onClose, onRemoved }: RemovalDialogProps) {
   const t = useTranslation()
-  const { mutate, isPending } = useRemoveConnection()
+  const { mutateAsync, isPending } = useRemoveConnection()
   return (
     <ConfirmDialog
       open={open}
@@ -31,11 +31,10 @@ export function RemoveHostDialog({ config: { id, name }, open, onClose, onRemove
       confirmLabel={t('remote.dialog.remove')}
       onClose={onClose}
       onConfirm={() =>
-        mutate(id, {
-          onSuccess: onRemoved,
-          onError: (err) =>
-            toast.error({ title: t('remote.cleanup.removeFailed', { name }), message: errorMessage(err), cause: err }),
-        })
+        // The dialog goes with the host.
+        void mutateAsync(id).then(onRemoved, (err: unknown) =>
+          toast.error({ title: t('remote.cleanup.removeFailed', { name }), message: errorMessage(err), cause: err }),
+        )
       }
     />
   )

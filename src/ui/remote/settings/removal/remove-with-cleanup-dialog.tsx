@@ -47,7 +47,7 @@ export function RemoveWithCleanupDialog({ config, open, onClose, onRemoved }: Re
   const keyPreview = useAuthorizedKeysCleanupPreview(config, open && hasOwnKey, password, probeSession)
   const usageProbe = useDaemonUsageProbe(config, open, password, probeSession)
   const gating = computeCleanupGating({ usageProbe, keyPreview, typedPassword, checkedPassword, toggles })
-  const { mutate, isPending } = useRemoveConnectionWithCleanup()
+  const { mutateAsync, isPending } = useRemoveConnectionWithCleanup()
 
   const row = (option: keyof CleanupToggles, texts: { title: string; description: string }, disabled = false) => (
     <CleanupCheckRow
@@ -139,17 +139,15 @@ export function RemoveWithCleanupDialog({ config, open, onClose, onRemoved }: Re
             variant="destructive"
             loading={isPending}
             onClick={() =>
-              mutate(
-                { config, options: gating.options, password: typedPassword || undefined },
-                {
-                  onSuccess: onRemoved,
-                  onError: (err) =>
-                    toast.error({
-                      title: t('remote.cleanup.removeFailed', { name }),
-                      message: errorMessage(err),
-                      cause: err,
-                    }),
-                },
+              // The dialog goes with the host.
+              void mutateAsync({ config, options: gating.options, password: typedPassword || undefined }).then(
+                onRemoved,
+                (err: unknown) =>
+                  toast.error({
+                    title: t('remote.cleanup.removeFailed', { name }),
+                    message: errorMessage(err),
+                    cause: err,
+                  }),
               )
             }
           >

@@ -50,7 +50,7 @@ export function PortForwardSection({ host }: { host: string }) {
       {forwards.length === 0 ? (
         <p className={styles.empty}>{t('remote.portForward.empty')}</p>
       ) : (
-        <ul aria-label={t('remote.portForward.title')} className={styles.sessions}>
+        <ul aria-label={t('remote.portForward.title')} className={styles.forwards}>
           {forwards.map((forward) => (
             <ForwardRow
               key={`${forward.remoteHost ?? ''}:${forward.remotePort}`}
