@@ -1,5 +1,6 @@
-import type { ReactNode } from 'react'
+import { OrbitFrame } from './orbit-frame.tsx'
 import type { PointerFollow } from './pointer-follow.ts'
+import type { SeasonKit } from './season/outfit.ts'
 
 type Stop = readonly [offset: number, name: string]
 
@@ -128,17 +129,6 @@ const MascotDefs = ({ uid }: { uid: string }) => (
   </defs>
 )
 
-/** Whatever moves on the ring: an ellipse around the planet, tilted. */
-const OrbitFrame = ({ children }: { children: ReactNode }) => (
-  <g className="orv-orbit">
-    <g className="orv-wobble">
-      <g className="orv-ring-shiver">
-        <g className="orv-squash">{children}</g>
-      </g>
-    </g>
-  </g>
-)
-
 const MascotBand = ({ gradient }: { gradient: string }) => (
   <>
     <ellipse rx="42" ry="11.5" className="orv-band" stroke={gradient} />
@@ -203,10 +193,12 @@ interface MascotFigureProps {
   /** A comet in place of the moon. */
   hasComet: boolean
   follow: PointerFollow | null
+  /** What it wears. */
+  kit: SeasonKit | null
 }
 
 /** Orv: a ringed planet with one eye, and its moon. The style sheet gives it its moods. */
-export function MascotFigure({ uid, hasComet, follow }: MascotFigureProps) {
+export function MascotFigure({ uid, hasComet, follow, kit }: MascotFigureProps) {
   const url: Url = (letter) => `url(#${uid}${letter})`
   const Companion = hasComet ? MascotComet : MascotMoon
   const { x = 0, y = 0, tilt = 0 } = follow ?? {}
@@ -214,6 +206,7 @@ export function MascotFigure({ uid, hasComet, follow }: MascotFigureProps) {
   return (
     <svg viewBox="0 0 100 100" className="orv-svg">
       <MascotDefs uid={uid} />
+      {kit && <kit.SeasonDefs uid={uid} />}
       <g className="orv-droop">
         <g className="orv-lean">
           <g className="orv-tilt" style={{ transform: `rotate(${tilt}deg)` }}>
@@ -226,6 +219,7 @@ export function MascotFigure({ uid, hasComet, follow }: MascotFigureProps) {
                 <MascotBand gradient={url('r')} />
               </g>
             </OrbitFrame>
+            {kit && <kit.SeasonScarfLayer clip={url('b')} />}
             <Companion side="back" shading={url('l')} />
             <g className="orv-body">
               <circle cx="50" cy="50" r="24" fill={url('f')} />
@@ -250,6 +244,8 @@ export function MascotFigure({ uid, hasComet, follow }: MascotFigureProps) {
                 <MascotBand gradient={url('r')} />
               </g>
             </OrbitFrame>
+            {kit && <kit.SnowClump uid={uid} />}
+            {kit && <kit.SeasonScarfLayer clip={url('n')} />}
             <g transform="translate(50 49.5)">
               <g style={eyeTrack}>
                 <g className="orv-eye">

@@ -6,6 +6,7 @@ import { MascotFigure } from './mascot-figure.tsx'
 import './mascot.css'
 import type { MascotMood } from './moods.ts'
 import { usePointerFollow } from './pointer-follow.ts'
+import { useMascotOutfit, type SnowScene } from './season/outfit.ts'
 import { useDelayedMood } from './use-delayed-mood.ts'
 
 export interface MascotProps {
@@ -18,12 +19,17 @@ export interface MascotProps {
   followPointer?: boolean
   /** False where a press belongs to what it stands on. */
   tickle?: boolean
+  /** From `chooseSnowScene`. */
+  snowScene?: SnowScene
   className?: string | undefined
 }
 
+/** Pixels. On a smaller one nobody could tell what it wears. */
+const smallestDressed = 64
+
 /** Orv. It says nothing that isn't said in words, too. */
 export function Mascot(props: MascotProps) {
-  const { mood, size, followPointer = false, tickle = true, className } = props
+  const { mood, size, followPointer = false, tickle = true, snowScene = null, className } = props
   const still = useReducedMotion(props.reducedMotion)
   const uid = useId().replaceAll(/[^\w-]/g, '')
   const root = useRef<HTMLSpanElement>(null)
@@ -32,6 +38,9 @@ export function Mascot(props: MascotProps) {
   const [controller] = useState(() => new MascotController(setOverride))
   const asked = useDelayedMood(mood, still)
   const shown = override ?? asked
+  const worn = useMascotOutfit()
+  const kit = size >= smallestDressed ? worn.kit : null
+  const [pokes, setPokes] = useState(0)
   const follow = usePointerFollow(root, followPointer && !still)
   useLayoutEffect(() => {
     controller.show(poked.current, mood, !still)
@@ -45,13 +54,20 @@ export function Mascot(props: MascotProps) {
       className={mergeClassNames('orv', !still && 'orv-live', className)}
       style={{ width: size, height: size }}
     >
+      {kit && snowScene === 'falling' && <kit.SeasonSkyFlakes size={size} layer="back" />}
       <span ref={poked} className="orv-poke">
-        <MascotFigure uid={uid} hasComet={shown === 'loading'} follow={follow} />
+        <MascotFigure uid={uid} hasComet={shown === 'loading'} follow={follow} kit={kit} />
       </span>
+      {kit && (pokes > 0 || snowScene === 'lying') && <kit.SeasonFlakeBurst key={pokes} uid={uid} still={still} />}
+      {kit && snowScene === 'falling' && <kit.SeasonSkyFlakes size={size} layer="front" />}
       {tickle && (
         <span
           className="orv-hit"
-          onPointerDown={(event) => event.button === 0 && controller.down(event.pointerId, event.currentTarget)}
+          onPointerDown={(event) => {
+            if (event.button !== 0) return
+            setPokes(pokes + 1)
+            controller.down(event.pointerId, event.currentTarget)
+          }}
           onPointerUp={() => controller.up()}
           onPointerCancel={() => controller.up()}
         />

@@ -3,8 +3,6 @@
  * Who builds the reader takes its setting off this list.
  */
 export const unreadSettings: ReadonlySet<string> = new Set([
-  // The mascot.
-  'appearance.seasonal-touches',
   // Sessions that end with the application.
   'general.keep-agents-running',
   'agents.updates-restart-notice',

@@ -1,6 +1,8 @@
-import type { ReactNode } from 'react'
+import { useState, type ReactNode } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Mascot } from '#ui/components/mascot/mascot.tsx'
+import { chooseSnowScene, useMascotOutfit } from '#ui/components/mascot/season/outfit.ts'
+import { useReducedMotion } from '#ui/components/primitives/use-reduced-motion.ts'
 import { ConversationEmptyState } from '../elements/message.tsx'
 
 interface TranscriptEmptyStateProps {
@@ -15,11 +17,14 @@ interface TranscriptEmptyStateProps {
 /** Before the first prompt. */
 export function TranscriptEmptyState({ title, description, typing, children }: TranscriptEmptyStateProps) {
   const t = useTranslation()
+  const { snow, snowEvery } = useMascotOutfit()
+  const [roll] = useState(Math.random)
+  const snowScene = chooseSnowScene(snow, useReducedMotion(), snowEvery ? 0 : roll)
   return (
     <ConversationEmptyState
       title={title ?? t('chat.emptyState.title')}
       description={description ?? t('chat.emptyState.description')}
-      icon={<Mascot mood={typing ? 'listening' : 'idle'} size={112} followPointer />}
+      icon={<Mascot mood={typing ? 'listening' : 'idle'} size={112} followPointer snowScene={snowScene} />}
     >
       {children}
     </ConversationEmptyState>
