@@ -1,21 +1,12 @@
-import { mkdtempSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { startBrowser } from './kit/browser.ts'
-import { writeFiles } from './kit/folders.ts'
+import { newcomersHome } from './kit/newcomers-home.ts'
 import { createRepository } from './kit/repositories.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
 import { forwardOf } from './kit/set-up.ts'
-
-/** Outside of the temporary folder, of which newcomers are offered nothing. */
-function makeHome(): string {
-  const home = mkdtempSync('/var/tmp/orvane-test-')
-  onTestFinished(() => rmSync(home, { recursive: true, force: true }))
-  writeFiles(home, { '.gitconfig': '[user]\n\tname = Ada\n\temail = ada@example.com\n' })
-  return home
-}
 
 /** Moves the focus as a person without a mouse does. */
 async function tabTo(page: Page, name: string, key: 'Tab' | 'Shift+Tab'): Promise<void> {
@@ -31,10 +22,10 @@ async function tabTo(page: Page, name: string, key: 'Tab' | 'Shift+Tab'): Promis
 test('a newcomer comes from an empty profile to an agent’s answer by keyboard alone, and is guided once', async () => {
   using agent = scriptedAgent({})
   using repository = await createRepository({ 'README.md': '# Shop\n' })
-  const home = makeHome()
-  await repository.git('clone', '--quiet', repository.path, join(home, 'code/shop'))
+  using home = newcomersHome()
+  await repository.git('clone', '--quiet', repository.path, join(home.path, 'code/shop'))
   await using server = await startServer({
-    newcomersHome: home,
+    newcomersHome: home.path,
     env: { ORVANE_AGENTS: 'codex', PATH: '/usr/bin:/bin' },
   })
   await using browser = await startBrowser()
