@@ -143,6 +143,8 @@ export const waiting = [
   'src/ui/foundation/helpers/{dashboard-view-ids,row-order,scrolling,strip-reveal,use-tab-state}.ts',
   // For the views of changes.
   'src/ui/foundation/helpers/{changes-prefetch,dom-elements,text-segments}.ts',
+  // For a replay of the guided onboarding, which nothing records.
+  'src/ui/foundation/helpers/onboarding.ts',
   // For screens.
   'src/ui/components/inputs/{align-overlay,header-icon-slot}.ts',
   'src/ui/components/menus/{context-menu,dropdown-menu,picker}.tsx',

@@ -9,7 +9,6 @@ import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { WidthSeparator } from '#ui/components/resize/width-separator.tsx'
 import { openAskOrvane } from '#ui/foundation/assistant-panel.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
-import { takeJustOnboarded } from '#ui/foundation/helpers/onboarding.ts'
 import type { SearchOf } from '#ui/foundation/routes/page-directory.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -17,6 +16,7 @@ import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import { ComposerGuidance } from '#ui/onboarding/empty-state/composer-guidance.tsx'
 import { ImportOffer } from '#ui/onboarding/empty-state/import-apps-card.tsx'
 import { TasksEmptyHeading } from '#ui/onboarding/empty-state/tasks-empty-heading.tsx'
+import { useGuidedOnboarding } from '#ui/onboarding/guide/guided-onboarding.ts'
 import { useImportOnboardingRepos } from '#ui/onboarding/guide/use-import-onboarding-repos.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useFlows } from '#ui/shell/frame/flows.ts'
@@ -110,7 +110,8 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   const hasPanels = panels.open.length > 0
   const isTodo = page.tab?.type === 'todo'
   const isEmpty = useHasNoTasks()
-  const [isNewcomer] = useState(takeJustOnboarded)
+  // They have come through the set-up since the page was loaded.
+  const isNewcomer = (useGuidedOnboarding()?.record?.start?.at ?? 0) > performance.timeOrigin
   useImportOnboardingRepos()
   const listSize = useStoredWidth('dashboard.list-width', listWidths)
   const { 'agent-graph': AgentGraph } = useFlows()

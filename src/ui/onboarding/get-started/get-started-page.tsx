@@ -1,6 +1,5 @@
 import { useNavigate, useSearch } from '@tanstack/react-router'
 import { useEffect, useEffectEvent } from 'react'
-import { markJustOnboarded } from '#ui/foundation/helpers/onboarding.ts'
 import { SkyBackdrop } from '#ui/shell/sky/sky-backdrop.tsx'
 import type { GuidedOnboarding } from '../guide/guided-onboarding.ts'
 import { OnboardingNarrationProvider } from '../narration/mascot-hints.tsx'
@@ -49,7 +48,6 @@ export function GetStartedPage({ guide, onLeaving }: GetStartedPageProps) {
   function finish(outcome: 'completed' | 'skipped') {
     onLeaving()
     guide.end(outcome)
-    markJustOnboarded()
     void navigate({ to: '/dashboard', search: { seg: 'tasks' }, replace: true })
   }
   const at = steps.indexOf(step)
