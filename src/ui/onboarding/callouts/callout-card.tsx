@@ -19,7 +19,7 @@ export function CalloutCard({ callout: { id, anchorId }, onDismiss }: CalloutCar
   return (
     <Popper>
       <PopperAnchor virtualRef={anchor as React.RefObject<Element>} />
-      <AnchoredLayerContent align="center" sideOffset={10} className={styles.callout}>
+      <AnchoredLayerContent hideWhenDetached align="center" sideOffset={10} className={styles.callout}>
         <div role="note" aria-label={t(`onboarding.callout.${id}.title`)}>
           <strong>{t(`onboarding.callout.${id}.title`)}</strong>
           <p>{t(`onboarding.callout.${id}.body`)}</p>

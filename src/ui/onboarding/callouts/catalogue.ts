@@ -17,7 +17,7 @@ interface CatalogueEntry extends Callout {
   isEligible: (signals: OnboardingSignals) => boolean
 }
 
-const manyTasks = 8
+const manyTasks = 12
 
 export const callouts: readonly CatalogueEntry[] = [
   {
