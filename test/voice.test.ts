@@ -93,3 +93,69 @@ test('a person installs a speech model at the microphone, dictates without the h
   await page.getByRole('button', { name: 'Stop reading aloud' }).click()
   await page.getByRole('button', { name: 'Stop reading aloud' }).waitFor({ state: 'detached' })
 }, 400_000)
+
+test('what goes wrong is told, no microphone stays open, and late words land where they were spoken', async ({
+  skip,
+}) => {
+  skipWithout('espeak-ng', skip)
+  await using hub = await startModelHub()
+  await using server = await startServer({ env: hub.env })
+  using microphone = fakeMicrophone({ silence: 1 }, { click: 1 }, { noise: 1 }, { silence: 1 })
+  await using browser = await startBrowser({ args: microphone.args.filter((arg) => !arg.includes('fake-ui')) })
+  const page = await browser.signIn(server)
+  page.setDefaultTimeout(30_000)
+  await page.addInitScript(() => {
+    const tracks: MediaStreamTrack[] = []
+    const { mediaDevices } = navigator
+    const open = mediaDevices.getUserMedia.bind(mediaDevices)
+    mediaDevices.getUserMedia = async (constraints) => {
+      const stream = await open(constraints)
+      tracks.push(...stream.getTracks())
+      return stream
+    }
+    Object.assign(window, { tracks })
+  })
+  await page.reload()
+
+  const files = [...hub.files]
+  hub.files.clear()
+  await page.getByRole('button', { name: 'Set up dictation' }).click()
+  await page.getByRole('button', { name: 'Install Whisper' }).click()
+  await page.getByText('Whisper could not be installed').waitFor()
+  await picture(page, 'unreachable')
+  for (const [path, content] of files) hub.files.set(path, content)
+  await page.getByRole('button', { name: 'Retry' }).click()
+  await page.getByText('Dictation is ready').waitFor()
+  await page.keyboard.press('Escape')
+
+  const task = page.getByRole('textbox', { name: 'What is to be done' })
+  await task.fill('First,')
+  const dictate = page.getByRole('button', { name: 'Dictate', exact: true })
+  await dictate.click()
+  await page.getByText('Orvane may not use the microphone').waitFor()
+  await picture(page, 'refused')
+  await page.context().grantPermissions(['microphone'], { origin: server.origin })
+
+  const stop = page.locator('[data-slot="prompt-composer"]').getByRole('button', { name: 'Stop dictation' })
+  const speak = async () => {
+    await dictate.click()
+    await stop.waitFor()
+    await page.waitForTimeout(sentenceMs)
+    await stop.click()
+  }
+  await speak()
+  await page.getByText('No speech was heard').waitFor()
+  expect(await task.textContent()).toBe('First,')
+
+  microphone.hear(...sentence)
+  await speak()
+  await task.fill('Second,')
+  await page.getByRole('button', { name: 'Agent graph' }).or(page.getByText('Agent graph')).first().click()
+  await task.waitFor({ state: 'detached' })
+  await page.getByText('Tasks', { exact: true }).first().click()
+  await expect.poll(() => task.textContent(), { timeout: 30_000 }).toBe('Second, read the fine manual')
+  const states = await page.evaluate(() =>
+    (window as never as { tracks: MediaStreamTrack[] }).tracks.map(({ readyState }) => readyState),
+  )
+  expect(states).toEqual(['ended', 'ended'])
+}, 400_000)

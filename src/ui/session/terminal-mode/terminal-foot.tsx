@@ -36,6 +36,7 @@ import { TerminalDeliveryStrip } from './delivery/terminal-delivery-strip.tsx'
 import type { TerminalPrompting } from './delivery/use-terminal-prompts.ts'
 import { TerminalComposer } from './terminal-composer.tsx'
 import styles from './terminal-mode.module.css'
+import { TerminalReadAloud } from './terminal-read-aloud.tsx'
 import { TerminalPermission } from './terminal-permission.tsx'
 
 const TerminalDictation = trackLazyResidency(() => import('./input/terminal-dictation.tsx'), 'TerminalDictation')
@@ -46,6 +47,8 @@ interface TerminalFootProps {
   /** They go with the next prompt. */
   comments: readonly ReviewItem[]
   focusTerminal: () => void
+  /** What the person has selected in the terminal. */
+  readSelection: () => string
   bindAttaching: (isAttaching: () => boolean) => void
   onAuthRecoveryRequired: ((session: SessionRecord) => void) | undefined
 }
@@ -56,6 +59,7 @@ export function TerminalFoot({
   active,
   comments,
   focusTerminal,
+  readSelection,
   bindAttaching,
   onAuthRecoveryRequired,
 }: TerminalFootProps) {
@@ -115,7 +119,12 @@ export function TerminalFoot({
         </div>
       ) : (
         writes && (
-          <TerminalBar prompting={prompting} focusTerminal={focusTerminal} onWrite={() => chooseComposer(true)}>
+          <TerminalBar
+            prompting={prompting}
+            focusTerminal={focusTerminal}
+            readSelection={readSelection}
+            onWrite={() => chooseComposer(true)}
+          >
             {controls.agentControls}
           </TerminalBar>
         )
@@ -127,12 +136,13 @@ export function TerminalFoot({
 interface TerminalBarProps {
   prompting: TerminalPrompting
   focusTerminal: () => void
+  readSelection: () => string
   onWrite: () => void
   children: ReactNode
 }
 
 /** In the composer's place while the person writes in the terminal itself. */
-function TerminalBar({ prompting, focusTerminal, onWrite, children }: TerminalBarProps) {
+function TerminalBar({ prompting, focusTerminal, readSelection, onWrite, children }: TerminalBarProps) {
   const { session } = prompting
   const t = useTranslation()
   const row = useRef<HTMLDivElement>(null)
@@ -154,11 +164,14 @@ function TerminalBar({ prompting, focusTerminal, onWrite, children }: TerminalBa
             </HideFromStage>
           )}
         </div>
-        <TerminalDictation prompting={prompting} root={row} focusTerminal={focusTerminal} />
-        <Button variant="secondary" size="sm" onClick={onWrite}>
-          <PenLine aria-hidden />
-          {t('chat.terminalMode.composer.show')}
-        </Button>
+        <div className={styles.part}>
+          <TerminalDictation prompting={prompting} root={row} focusTerminal={focusTerminal} />
+          <TerminalReadAloud sessionId={session.id} readSelection={readSelection} />
+          <Button variant="secondary" size="sm" onClick={onWrite}>
+            <PenLine aria-hidden />
+            {t('chat.terminalMode.composer.show')}
+          </Button>
+        </div>
       </FitStageScope>
     </div>
   )

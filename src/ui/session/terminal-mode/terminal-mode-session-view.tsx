@@ -76,6 +76,7 @@ export function TerminalModeSessionView({
             active={active && !collapsed}
             comments={comments.items}
             focusTerminal={() => view.current?.focus(true)}
+            readSelection={() => view.current?.selection() ?? ''}
             bindAttaching={bindAttaching}
             onAuthRecoveryRequired={onAuthRecoveryRequired}
           />

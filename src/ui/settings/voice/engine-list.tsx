@@ -93,7 +93,7 @@ function EngineRow({ choice, name, engine, setup, isInstalled, onChoose }: Engin
     setRemoving(false)
   }
   useReturnedFocus(row, [isInstalled, step !== null])
-  const download = setup.sizeOf(choice, wantedSize ?? undefined)
+  const download = isInstalled && !isOther ? undefined : setup.sizeOf(choice, wantedSize ?? undefined)
   return (
     <div ref={row} data-row={choice} className={styles.engine}>
       <input

@@ -55,4 +55,5 @@ export const voice = {
   'chat.voice.setup.noSpace': 'There is not enough space on the disk. Free some, then try again.',
   'chat.voice.setup.wrongContent':
     'What was downloaded is not what it should be, so it was thrown away. Try again later.',
+  'chat.readAloud.lastReply': 'Read the last reply aloud, or from the selected line',
 } as const satisfies MessageCatalog

@@ -56,4 +56,5 @@ export const voice: TranslationOf<typeof english> = {
     'No se pudo acceder al servidor del modelo. Comprueba la conexión e inténtalo de nuevo.',
   'chat.voice.setup.noSpace': 'No hay espacio suficiente en el disco. Libera espacio e inténtalo de nuevo.',
   'chat.voice.setup.wrongContent': 'Lo descargado no es lo que debería, así que se ha descartado. Inténtalo más tarde.',
+  'chat.readAloud.lastReply': 'Leer en voz alta la última respuesta, o desde la línea seleccionada',
 }

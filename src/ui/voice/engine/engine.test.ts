@@ -1,0 +1,86 @@
+import { expect, test, vi } from 'vitest'
+import type { Samples } from '#ui/voice/workers/messages.ts'
+import { EngineBusyError, VoiceCancelledError } from './engine-client.ts'
+import { toHostCachedWorkerUrl } from './host-worker.ts'
+import { createEngineLeases } from './leases.ts'
+import { settleDictationLanguage } from './qwen-engine.ts'
+
+function createTestLeases() {
+  const calls: string[] = []
+  const { promise: loaded, resolve: finishLoading } = Promise.withResolvers<void>()
+  const leases = createEngineLeases({
+    load(engine) {
+      calls.push(`load ${engine}`)
+      return loaded
+    },
+    unload: (engine) => calls.push(`unload ${engine}`),
+  })
+  return { ...leases, calls, finishLoading }
+}
+
+test('a model stays loaded until its last lease ends', async () => {
+  const { acquireEngineLease, calls, finishLoading } = createTestLeases()
+  const [first, second] = [acquireEngineLease('parakeet'), acquireEngineLease('parakeet')]
+  finishLoading()
+  expect(await first.activate()).toEqual({ engine: 'parakeet' })
+  first.release()
+  first.release()
+  expect(calls).toEqual(['load parakeet'])
+  second.release()
+  expect(calls).toEqual(['load parakeet', 'unload parakeet'])
+})
+
+test('a lease that ended while it waited for another engine loads nothing', async () => {
+  const { acquireEngineLease, calls, finishLoading } = createTestLeases()
+  const loading = acquireEngineLease('parakeet').activate()
+  const waiting = acquireEngineLease('qwen3-asr-0.6b')
+  const activation = waiting.activate()
+  waiting.release()
+  finishLoading()
+  await loading
+  await expect(activation).rejects.toBeInstanceOf(VoiceCancelledError)
+  expect(calls).toEqual(['load parakeet'])
+})
+
+test('nobody gets an engine while models change on the disk', async () => {
+  const { acquireEngineLease, suspend } = createTestLeases()
+  const resume = suspend()
+  await expect(acquireEngineLease('whisper').activate()).rejects.toBeInstanceOf(EngineBusyError)
+  resume()
+  expect(await acquireEngineLease('whisper').activate()).toEqual({ engine: 'whisper' })
+})
+
+test.each([
+  ['/assets/worker.js?host-model-cache=1', undefined],
+  ['http://orvane.test/assets/worker.js?host-model-cache=1', undefined],
+  ['/assets/worker.js', 'invalid-result'],
+  ['/assets/other.js?host-model-cache=1', 'invalid-result'],
+  ['', 'empty-result'],
+])('the application’s address %o for a worker is refused as %o', (answer, refusal) => {
+  vi.stubGlobal('location', { href: 'http://orvane.test/' })
+  const told: string[] = []
+  const host = { voiceRuntime: { resolveHostCachedWorkerUrl: () => answer } }
+  const ask = () => toHostCachedWorkerUrl('/assets/worker.js', host, (reason) => told.push(reason))
+  if (refusal) expect(ask).toThrow(refusal)
+  else expect(ask()).toBe(answer)
+  expect(told).toEqual(refusal ? [refusal] : [])
+  vi.unstubAllGlobals()
+})
+
+test.each([
+  ['a chosen language', { forceLanguage: true }, 60_000, { language: 'de', settled: true }, []],
+  ['much speech that is clear', {}, 60_000, { language: 'en', settled: true }, ['en']],
+  ['a short word', {}, 8000, { language: 'es', settled: false }, []],
+])('the language of %s', async (_what, given, length, settled, recorded) => {
+  const history: string[] = []
+  const adapter = {
+    forceLanguage: false,
+    systemLanguages: ['es-ES'],
+    languageHistory: { record: (language: string) => void history.push(language), preferred: () => 'es' },
+    detectLanguage: () => ({ requestId: '', cancel() {}, result: Promise.resolve({ language: 'en', margin: 5 }) }),
+    ...given,
+  }
+  const audio: Samples = new Float32Array(length)
+  expect(await settleDictationLanguage(adapter, audio, 'de-DE', () => {})).toEqual(settled)
+  expect(history).toEqual(recorded)
+})
