@@ -33,8 +33,10 @@ export interface VoicePage extends AsyncDisposable {
   waitFor(type: string): Promise<VoiceReply>
 }
 
+type PublishedModels = Pick<ModelHub, 'pins'> & { env: Partial<ModelHub['env']> }
+
 /** Nothing that the product reads at run time could change what it takes for a model's true content. */
-const pinModelsOf = ({ pins }: ModelHub): Plugin => ({
+const pinModelsOf = ({ pins }: PublishedModels): Plugin => ({
   name: 'test-pins',
   load: {
     filter: { id: /voice-models\/pins\.ts$/ },
@@ -49,7 +51,10 @@ export interface VoicePageOptions {
 }
 
 /** The voice workers in a page of their own, as the product builds and serves them. */
-export async function openVoicePage(hub: ModelHub, { gpu = false, host }: VoicePageOptions = {}): Promise<VoicePage> {
+export async function openVoicePage(
+  hub: PublishedModels,
+  { gpu = false, host }: VoicePageOptions = {},
+): Promise<VoicePage> {
   await using opened = new AsyncDisposableStack()
   const folder = opened.use(temporaryFolder()).path
   await build({
@@ -75,7 +80,9 @@ export async function openVoicePage(hub: ModelHub, { gpu = false, host }: VoiceP
     `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${await server.listen()}`,
     ...(gpu ? softwareGpu : []),
   ]
-  const browser = await chromium.launch({ executablePath: findBrowser()!, args })
+  // A profile that lies in the memory alone has no room for a model.
+  const profile = opened.use(temporaryFolder()).path
+  const browser = await chromium.launchPersistentContext(profile, { executablePath: findBrowser()!, args })
   opened.defer(() => browser.close())
   const page = await browser.newPage()
   page.on('console', (message) => {

@@ -1,5 +1,7 @@
 import { NonRealTimeVAD } from '@ricky0123/vad-web'
+import type { VoiceModelFile } from '#contract/voice-models/pinned-file.ts'
 import { detectorPath } from '#ui/voice/models/runtime-files.ts'
+import { fetchVerifiedFile } from '#ui/voice/models/verified-cache.ts'
 import { decodeVerificationRecording } from '#ui/voice/models/verification-recording.ts'
 import { startVoiceWorker } from '#ui/voice/workers/start-worker.ts'
 
@@ -46,6 +48,16 @@ export const voicePage = {
       })
       voicePage.send(name, request, recording)
     })
+  },
+  /** Milliseconds until a file lies in a cache, checked or as it comes. */
+  async timeDownload(address: string, file: VoiceModelFile, isChecked: boolean): Promise<number> {
+    const cache = await caches.open('timed')
+    const start = performance.now()
+    if (isChecked) await fetchVerifiedFile(cache, address, file, new AbortController().signal, () => {})
+    else await cache.put(address, await fetch(address, { cache: 'no-store' }))
+    const took = performance.now() - start
+    await caches.delete('timed')
+    return took
   },
   /** The seconds from and to which the real detector hears speech. */
   async detectSpeech(recording: string): Promise<[number, number][]> {
