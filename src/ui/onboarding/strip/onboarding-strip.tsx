@@ -8,6 +8,7 @@ import { WindowChromeBar } from '#ui/shell/frame/chrome/window-chrome-bar.tsx'
 import { ShedStage, useMeasuredShedStage } from '#ui/shell/frame/top-bar/shed.tsx'
 import { offeredSteps, type GetStartedStep } from '../get-started/steps.ts'
 import { useImportOffer } from '../get-started/use-import-offer.ts'
+import { RemoteNameChip } from './remote-name-chip.tsx'
 import { StepNumberLabel } from './step-number-label.tsx'
 import styles from './strip.module.css'
 
@@ -26,6 +27,7 @@ export function OnboardingStrip({ onSkip }: OnboardingStripProps) {
   const className = mergeClassNames('onboarding-strip vt-app-title-bar', styles.strip)
   const content = (
     <ShedStage value={stage}>
+      <RemoteNameChip />
       <ol aria-label={t('onboarding.guided.steps')} className={styles.steps}>
         {offeredSteps(withImport).map((step, at) => (
           <li key={step} aria-current={step === current ? 'step' : undefined}>

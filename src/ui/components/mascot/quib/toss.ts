@@ -2,7 +2,7 @@ import { arcLengthPath, curlTail, outlineStrokes, sampleSpline, type Point } fro
 import { backAt, catchAt, planToss, releaseAt, type MoonState, type Scene } from './fling.ts'
 import { createMoonTimeline } from './moon-timeline.ts'
 import { buildQuibFigure, draw } from './quib-figure.ts'
-import { quibPose, smooth } from './quib-pose.ts'
+import { quibPose, quibPoseWarped, smooth, tossEnvelope } from './quib-pose.ts'
 import './quib.css'
 
 /** The toss is drawn around the planet's centre, in units of which a figure is 216 wide. */
@@ -46,6 +46,9 @@ const leadMs = 650
 export function toss(root: HTMLElement, onEnd: () => void): () => void {
   const svg = root.querySelector('.orv-svg')!
   const timeline = createMoonTimeline(root)
+  // It has two ways to do it.
+  const variant = Math.random() < 0.5
+  const poseAt = variant ? quibPoseWarped : quibPose
   const prefix = `quib${crypto.randomUUID().slice(0, 8)}`
   const stage = draw(svg, 'g', { class: 'quib-stage', transform: `translate(50 50) scale(${unit})` })
   const arm = draw(stage, 'path', { class: 'quib-arm' })
@@ -82,8 +85,9 @@ export function toss(root: HTMLElement, onEnd: () => void): () => void {
     const rest = { x: shoulder.x - 14, y: shoulder.y + 14 }
     const target = time < catchAt ? plan.carry[0]! : time > releaseAt ? plan.carry.at(-1)! : { x, y }
     const hand = { x: rest.x + (target.x - rest.x) * isHolding, y: rest.y + (target.y - rest.y) * isHolding }
-    const elbow = { x: (shoulder.x + hand.x) / 2 + 7, y: (shoulder.y + hand.y) / 2 + 9 }
-    const line = curlTail(sampleSpline([shoulder, elbow, hand]).pts, 9, () => 0.16, -1)
+    const { c, v, psi } = tossEnvelope(variant, time)
+    const elbow = { x: (shoulder.x + hand.x) / 2 + 7 * c + 14 * v, y: (shoulder.y + hand.y) / 2 + 9 * c }
+    const line = curlTail(sampleSpline([shoulder, elbow, hand]).pts, 9 * c, (part) => 0.16 + psi * part, -1)
     const widths = line.map((_, at) => 1.15 - (0.5 * at) / line.length)
     const [, , front = ''] = outlineStrokes(
       line.map((point) => ({ ...point, d: 2 })),
@@ -107,7 +111,7 @@ export function toss(root: HTMLElement, onEnd: () => void): () => void {
       timeline.seek(homePhase)
       root.classList.remove('orv-tossing')
     }
-    const { tilt, lean, bob, sx, sy, jx } = quibPose(time)
+    const { tilt, lean, bob, sx, sy, jx } = poseAt(time)
     const shown = smooth(time, -0.1, 0.35) * (1 - smooth(time, endsAt - 0.5, endsAt))
     quib.g.setAttribute('opacity', String(shown))
     arm.setAttribute('opacity', String(shown))
