@@ -24,8 +24,6 @@ export const waiting = [
   'src/backend/git/providers/maintenance/structure-probes.ts',
   // For the clean-up view.
   'src/common/git/batch-update.ts',
-  // For onboarding, whose setup panel the top bar and the settings open.
-  'src/ui/foundation/launcher/setup-panel-state.ts',
   // For automations, whose agent may be inherited.
   'src/backend/agents/launch/selection/option-overrides.ts',
   'src/common/agents/selection/launch-options.ts',
@@ -152,7 +150,6 @@ export const waiting = [
   'src/ui/components/primitives/button/icon-button.tsx',
   'src/ui/components/primitives/dialog/dialog.tsx',
   'src/ui/components/primitives/icons/glyphs.tsx',
-  'src/ui/components/primitives/layers/anchored-layer.tsx',
   'src/ui/components/primitives/layers/{cover-marks,focusable}.ts',
   'src/ui/components/primitives/use-flash-flag.ts',
   'src/ui/components/primitives/status/boot-status-line.ts',
@@ -214,7 +211,7 @@ export const waiting = [
   // Of the frame: for the dashboard's tabs and stages, the palette, pickers, onboarding and windows on other machines.
   'src/ui/shell/window/use-window-state.ts',
   'src/ui/shell/frame/chrome/{use-focus-within,wait-for-animations}.ts',
-  'src/ui/shell/{frame/chrome/window-chrome-bar,gate/sign-in-tour-link,hosts/window-overlays}.tsx',
+  'src/ui/shell/gate/sign-in-tour-link.tsx',
 ]
 
 const programs = [

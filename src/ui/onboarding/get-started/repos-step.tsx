@@ -1,9 +1,9 @@
 import { useMutation, useQuery } from '@tanstack/react-query'
 import { FolderSearch } from 'lucide-react'
 import { useId, useState } from 'react'
-import type { OnboardingCandidates } from '#common/onboarding/candidates.ts'
+import type { OnboardingCandidate, OnboardingCandidates } from '#common/onboarding/candidates.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { trustSuggestionFor } from '#common/repositories/trust-rules.ts'
+import { parentTrustCandidate, trustSuggestionFor } from '#common/repositories/trust-rules.ts'
 import { useDirectoryPicker } from '#ui/components/directory-picker/use-directory-picker.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -44,10 +44,8 @@ export function ReposStep({ onNext, onBack, track }: StepProps) {
   const [isTrusted, setTrusted] = useState(true)
   const [trustsFolder, setTrustsFolder] = useState(false)
   const [savesFolder, setSavesFolder] = useState(false)
-  // Where only one thing lies, there is no more to come.
   const place = folder ?? data?.folder.path
-  const holdsSeveral = place !== undefined && rows.filter(({ path }) => path.startsWith(place)).length > 1
-  const offered = holdsSeveral ? trustSuggestionFor(place, trustedFolders, home) : undefined
+  const offered = trustSuggestionFor(sharedFolder(checked), trustedFolders, home)
   const shorten = (path: string) => shortenHome(path, home)
 
   const add = useMutation({
@@ -175,6 +173,13 @@ export function ReposStep({ onNext, onBack, track }: StepProps) {
       )}
     </Stage>
   )
+}
+
+/** Where several of them lie, there are more to come. */
+function sharedFolder(checked: readonly OnboardingCandidate[]): string | undefined {
+  const byFolder = Map.groupBy(checked, ({ path }) => parentTrustCandidate(path))
+  const [folder, inside = []] = [...byFolder].toSorted(([, one], [, other]) => other.length - one.length)[0] ?? []
+  return inside.length > 1 ? folder : undefined
 }
 
 export function formatHiddenReposLine(t: Translator, hidden: OnboardingCandidates['hidden']): string {

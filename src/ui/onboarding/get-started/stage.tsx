@@ -4,7 +4,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useFoundOnce } from '#ui/shell/hooks/use-found-once.ts'
-import { useHintedMood } from '../narration/mascot-hints.tsx'
+import { useHintedMood, useNarration } from '../narration/mascot-hints.tsx'
 import type { OnboardingLine } from '../narration/onboarding-lines.ts'
 import { useNarrationRotation } from '../narration/use-narration-rotation.ts'
 import { NarrationCaption } from './narration-caption.tsx'
@@ -58,6 +58,7 @@ export function Stage({ title, line, children, below, next, onSkip, onBack }: St
 }
 
 function Narrator({ line }: { line: OnboardingLine }) {
+  const { isShown, speaks } = useNarration()
   const narration = useNarrationRotation(line)
   const { mood, thought } = useHintedMood(useFoundOnce(line.mood, true))
   const { lines, index } = narration.rotation ?? { lines: [], index: 0 }
@@ -67,8 +68,8 @@ function Narrator({ line }: { line: OnboardingLine }) {
       onPointerEnter={() => narration.hold(true)}
       onPointerLeave={() => narration.hold(false)}
     >
-      <Mascot mood={mood} size={112} followPointer />
-      <NarrationCaption line={narration.lead ?? narration.line} detail={thought ?? lines[index] ?? null} />
+      {isShown && <Mascot mood={mood} size={112} followPointer />}
+      {speaks && <NarrationCaption line={narration.lead ?? narration.line} detail={thought ?? lines[index] ?? null} />}
     </div>
   )
 }
