@@ -83,10 +83,9 @@ export const waiting = [
   'src/common/records/{connection-target,speech-model,workspace-target}.ts',
   // For the desktop and its settings.
   'src/backend/contract/voice-models/kokoro.ts',
-  'src/main/native/{ssh-prompt-reply,wsl-path}.ts',
   'src/platform/headless/headless-shell.ts',
   // For the server on other machines, the windows that show it, and the settings of hosts.
-  'src/common/remote/{connect-progress,platform-key,window-connection-state}.ts',
+  'src/main/remote/hosts/find-saved-connection.ts',
   'src/backend/remote/*.ts',
   'src/backend/remote/{connect,forward,install,ssh}/**/*.ts',
   'src/main/remote/attempts/*.ts',
