@@ -12,6 +12,7 @@ import { runSsh } from '#backend/remote/ssh/run-ssh.ts'
 import { SshCommandExecutor } from '#backend/remote/ssh/ssh-executor.ts'
 import { openHost } from '#backend/remote/ssh/testing/signing-in.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { createHostCleanup } from '#main/remote/hosts/cleanup/host-cleanup.ts'
 import { openConnecting } from '#main/remote/attempts/open-connecting.ts'
 import packageJson from '../package.json' with { type: 'json' }
 import { schemaVersion } from '#backend/storage/migrations/index.ts'
@@ -112,6 +113,22 @@ test.skipIf(missingSshHost())(
     const logs = [join(data, 'server.log'), ...readdirSync(join(data, 'logs')).map((name) => join(data, 'logs', name))]
     for (const path of logs)
       expect(readFileSync(path, 'utf8')).not.toMatch(new RegExp(`${first.token}|${second.token}`))
+
+    // A server that stopped leaves its shells at work; with its folder they go.
+    const third = await install(next)
+    await connect(third).terminal.start({ initialCommand: 'sleep 98765' })
+    await expect.poll(findSleeper).toBeDefined()
+    await executor.execFile('sh', ['-c', buildStopServerScript(remoteDaemonPaths(), {})], 60_000)
+    expect(findSleeper()).toBeDefined()
+    const { controlPath } = master
+    const joinHost = async () => ({ controlPath, release: async () => {} })
+    const uninstall = { authorizedKeys: false, uninstall: true, forceUninstall: false }
+    expect(await createHostCleanup({ desktopId: 'desk', joinHost }).runCleanup(host.config, uninstall)).toEqual({
+      usage: { value: null },
+      uninstall: { status: 'ok' },
+    })
+    await expect.poll(findSleeper).toBeUndefined()
+    expect(readdirSync(host.home)).not.toContain(defaultServerDirName)
     await Promise.all([master.cleanup(), askpass?.cleanup()])
   },
 )

@@ -128,6 +128,7 @@ export interface RemoteBridge {
     config: ConnectionConfig,
     credentials?: ConnectionCredentials,
     prompts?: ConnectPromptOptions,
+    postConnectRoute?: string,
   ): Promise<void>
   openTargetHere(
     config: ConnectionConfig,

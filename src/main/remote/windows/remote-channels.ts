@@ -129,8 +129,11 @@ export function createRemoteChannels(ports: RemoteChannelPorts): NativeChannels 
       return known ? { windowId: window.id, ...known } : null
     },
     'native:remote:list-switch-targets': listSwitchTargets,
-    'native:remote:open-target-window': ({ window }, config, credentials, prompts) =>
-      openWindow(window, parseConnectionConfig(config), connectOptions(credentials, prompts)),
+    'native:remote:open-target-window': ({ window }, config, credentials, prompts, route) =>
+      openWindow(window, parseConnectionConfig(config), {
+        ...connectOptions(credentials, prompts),
+        ...(isRoute(route) && { initialRoute: route }),
+      }),
     'native:remote:open-target-here': ({ window }, config, credentials, route, prompts) =>
       remoteWindows.openHere(window, parseConnectionConfig(config), {
         ...connectOptions(credentials, prompts),

@@ -92,9 +92,6 @@ export interface ConnectRequest {
   config: ConnectionConfig
   credentials?: ConnectionCredentials
   prompts?: ConnectPromptOptions
-}
-
-export interface ConnectHereRequest extends ConnectRequest {
   /** What the window shows once it is connected, such as `#/dashboard`. */
   postConnectRoute?: string
 }
@@ -102,8 +99,8 @@ export interface ConnectHereRequest extends ConnectRequest {
 export const useOpenTargetWindow = () =>
   useMutation({
     mutationKey: connectWindowKey,
-    mutationFn: async ({ config, credentials, prompts }: ConnectRequest) =>
-      remoteMember('openTargetWindow')(config, credentials, prompts),
+    mutationFn: async ({ config, credentials, prompts, postConnectRoute }: ConnectRequest) =>
+      remoteMember('openTargetWindow')(config, credentials, prompts, postConnectRoute),
   })
 
 export const useConnectSavedWindow = () =>
@@ -115,14 +112,14 @@ export const useConnectSavedWindow = () =>
 export const useOpenTargetHere = () =>
   useMutation({
     mutationKey: connectHereKey,
-    mutationFn: async ({ config, credentials, postConnectRoute, prompts }: ConnectHereRequest) =>
+    mutationFn: async ({ config, credentials, postConnectRoute, prompts }: ConnectRequest) =>
       remoteMember('openTargetHere')(config, credentials, postConnectRoute, prompts).catch(throwDesktopError),
   })
 
 export const useConnectSavedHere = () =>
   useMutation({
     mutationKey: connectHereKey,
-    mutationFn: async ({ config }: Pick<ConnectHereRequest, 'config'>) => remoteMember('connectSavedHere')(config.id),
+    mutationFn: async ({ config }: Pick<ConnectRequest, 'config'>) => remoteMember('connectSavedHere')(config.id),
   })
 
 /** Only a text crosses from the desktop, which may carry a code. */

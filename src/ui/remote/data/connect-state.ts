@@ -3,7 +3,7 @@ import type { StageProgress } from '#common/remote/connect-progress.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import type { ConnectHereRequest } from './actions.ts'
+import type { ConnectRequest } from './actions.ts'
 import { isGivenUp, presentConnectFailure, rephraseWslDiagnostic } from './connect-failures.ts'
 import { connectHereKey } from './remote-keys.ts'
 import { useConnectProgress, type ConnectProgressRecord } from './window-values.ts'
@@ -82,7 +82,7 @@ export function useWindowConnectState(): WindowConnectState {
     filters: { mutationKey: connectHereKey },
     select: ({ state }): ConnectRequestRecord => ({
       status: state.status,
-      config: (state.variables as ConnectHereRequest | undefined)?.config ?? null,
+      config: (state.variables as ConnectRequest | undefined)?.config ?? null,
       submittedAt: state.submittedAt,
       error: state.error,
     }),

@@ -68,6 +68,8 @@ export const refreshConnections = (queryClient: QueryClient): Promise<unknown> =
   Promise.all([
     queryClient.invalidateQueries({ queryKey: remoteQueryKeys.saved() }),
     queryClient.invalidateQueries({ queryKey: remoteQueryKeys.switchTargets() }),
+    // Found machines are those that aren't saved.
+    queryClient.invalidateQueries({ predicate: ({ queryKey }) => remoteQueryKeys.targets.match(queryKey) }),
   ])
 
 const tagSalt = crypto.randomUUID()

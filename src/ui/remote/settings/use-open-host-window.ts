@@ -17,8 +17,14 @@ export function useOpenHostWindow(config: ConnectionConfig, password?: string) {
   })
   return {
     isOpening: opening.includes(config.id),
-    open: () => {
-      const request = { config, prompts: { mayAsk: true }, ...(password && { credentials: { password } }) }
+    /** `route` is what the window shows of the host. */
+    open: (route?: string) => {
+      const request: ConnectRequest = {
+        config,
+        prompts: { mayAsk: true },
+        ...(password && { credentials: { password } }),
+        ...(route && { postConnectRoute: route }),
+      }
       mutateAsync(request).catch((err: unknown) => {
         if (isGivenUp(err)) return
         const { headline, detail, diagnostic } = presentConnectFailure(config, err, t)

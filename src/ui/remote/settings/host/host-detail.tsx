@@ -57,7 +57,7 @@ export function HostDetail({ config, saved, password, onClose }: HostDetailProps
       save={edits.save}
     >
       <div className={styles.actions}>
-        <Button variant="primary" loading={isOpening} onClick={open}>
+        <Button variant="primary" loading={isOpening} onClick={() => open()}>
           <ExternalLink aria-hidden />
           {t('remote.detail.openWindow')}
         </Button>
@@ -92,7 +92,7 @@ export function HostDetail({ config, saved, password, onClose }: HostDetailProps
           }}
         />
       </SettingsSection>
-      {hasHost && <HostSessions config={config} isConnected={!!status} password={password} />}
+      {hasHost && <HostSessions config={config} isConnected={!!status} password={password} onOpen={open} />}
       <RemovalDialog config={config} open={isRemoving} onClose={() => setRemoving(false)} onRemoved={onClose} />
     </Subpage>
   )

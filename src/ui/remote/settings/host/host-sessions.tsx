@@ -16,9 +16,11 @@ interface HostSessionsProps {
   /** Some window of this desktop has it open. Otherwise the host is asked only when the person wants to know. */
   isConnected: boolean
   password: string | undefined
+  /** Opens a window on the host with that page. */
+  onOpen: (route: string) => void
 }
 
-export function HostSessions({ config, isConnected, password }: HostSessionsProps) {
+export function HostSessions({ config, isConnected, password, onOpen }: HostSessionsProps) {
   const t = useTranslation()
   const [isAsked, setAsked] = useState(false)
   const isRequested = isConnected || isAsked
@@ -49,7 +51,7 @@ export function HostSessions({ config, isConnected, password }: HostSessionsProp
       {probed.state === 'sessions' && (
         <ul aria-label={t('remote.sessions.title')} className={styles.sessions}>
           {probed.sessions.map((session) => (
-            <SessionRow key={session.id} session={session} />
+            <SessionRow key={session.id} session={session} onOpen={onOpen} />
           ))}
         </ul>
       )}
@@ -58,16 +60,33 @@ export function HostSessions({ config, isConnected, password }: HostSessionsProp
   )
 }
 
-function SessionRow({ session: { label, adapterName, worktreePath, createdAt } }: { session: DaemonAgentSession }) {
+interface SessionRowProps extends Pick<HostSessionsProps, 'onOpen'> {
+  session: DaemonAgentSession
+}
+
+function SessionRow({ session, onOpen }: SessionRowProps) {
   const t = useTranslation()
+  const { id, label, adapterName, worktreePath, createdAt, taskId } = session
   const started = new Date(createdAt).toLocaleString(t.locale, { dateStyle: 'medium', timeStyle: 'short' })
-  return (
-    <li>
+  const words = (
+    <>
       <span className={styles.name}>{label || t('remote.sessions.untitled')}</span>
       <span className={styles.address}>
         {adapterName} · {started}
       </span>
       <span className={styles.address}>{worktreePath}</span>
+    </>
+  )
+  if (!taskId) return <li className={styles.session}>{words}</li>
+  return (
+    <li>
+      <button
+        type="button"
+        className={styles.session}
+        onClick={() => onOpen(`#/task-detail/${encodeURIComponent(taskId)}?session=${encodeURIComponent(id)}`)}
+      >
+        {words}
+      </button>
     </li>
   )
 }

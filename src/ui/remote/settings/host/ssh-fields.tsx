@@ -92,7 +92,13 @@ export function SshFields({ config, disabled, onEdits }: ConnectionFieldsProps) 
     }
   }
   return (
-    <div className={styles.fields}>
+    <form
+      className={styles.fields}
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (dirty) logFailure('saving a host', save())
+      }}
+    >
       <AddressFields
         form={draft}
         disabled={disabled}
@@ -115,7 +121,6 @@ export function SshFields({ config, disabled, onEdits }: ConnectionFieldsProps) 
             ? 'remote.connectionFields.unsavedNewAddress'
             : 'remote.connectionFields.unsaved',
         )}
-        onSave={() => logFailure('saving a host', save())}
         onDiscard={() => setEdited({})}
       />
       {confirmation && (
@@ -126,6 +131,6 @@ export function SshFields({ config, disabled, onEdits }: ConnectionFieldsProps) 
           onClose={() => settle(false)}
         />
       )}
-    </div>
+    </form>
   )
 }

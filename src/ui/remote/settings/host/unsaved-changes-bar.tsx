@@ -4,15 +4,14 @@ import styles from '../remote-settings.module.css'
 
 interface UnsavedChangesBarProps {
   dirty: boolean
-  /** The edits are complete. */
+  /** The edits are complete. Saving sends the form around. */
   canSave: boolean
   isSaving: boolean
   note?: string
-  onSave: () => void
   onDiscard: () => void
 }
 
-export function UnsavedChangesBar({ dirty, canSave, isSaving, note, onSave, onDiscard }: UnsavedChangesBarProps) {
+export function UnsavedChangesBar({ dirty, canSave, isSaving, note, onDiscard }: UnsavedChangesBarProps) {
   const t = useTranslation()
   if (!dirty) return null
   return (
@@ -21,7 +20,7 @@ export function UnsavedChangesBar({ dirty, canSave, isSaving, note, onSave, onDi
       <Button size="sm" disabled={isSaving} onClick={onDiscard}>
         {t('remote.connectionFields.discard')}
       </Button>
-      <Button size="sm" variant="primary" disabled={!canSave} loading={isSaving} onClick={onSave}>
+      <Button type="submit" size="sm" variant="primary" disabled={!canSave} loading={isSaving}>
         {t('common.save')}
       </Button>
     </div>

@@ -31,7 +31,13 @@ export function WslFields({ config, saved, disabled, onEdits }: ConnectionFields
     )
   useFieldEdits(onEdits, { dirty, save })
   return (
-    <div className={styles.fields}>
+    <form
+      className={styles.fields}
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (dirty) logFailure('saving a distribution', save())
+      }}
+    >
       <Field label={t('remote.connectionFields.name')} htmlFor={`${id}-name`}>
         <Input id={`${id}-name`} value={name} disabled={disabled} onChange={({ target }) => setName(target.value)} />
       </Field>
@@ -56,12 +62,11 @@ export function WslFields({ config, saved, disabled, onEdits }: ConnectionFields
         canSave
         isSaving={store.isPending}
         note={t('remote.connectionFields.unsaved')}
-        onSave={() => logFailure('saving a distribution', save())}
         onDiscard={() => {
           setName(config.name)
           setDistro(current)
         }}
       />
-    </div>
+    </form>
   )
 }

@@ -48,7 +48,7 @@ function HostRow({ config, onOpen }: { config: ConnectionConfig; onOpen: () => v
         </span>
       </button>
       {status && <Badge variant="success">{t('remote.hosts.connected')}</Badge>}
-      <IconButton size="sm" label={t('remote.hosts.openWindow', { name })} loading={isOpening} onClick={open}>
+      <IconButton size="sm" label={t('remote.hosts.openWindow', { name })} loading={isOpening} onClick={() => open()}>
         <ExternalLink aria-hidden />
       </IconButton>
     </li>

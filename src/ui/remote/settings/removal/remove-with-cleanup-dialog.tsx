@@ -92,7 +92,13 @@ export function RemoveWithCleanupDialog({ config, open, onClose, onRemoved }: Re
           <CleanupGateNotices {...gating} />
           {isSsh && gating.sshAuthFailed && (
             <Field label={t('remote.cleanup.password')} htmlFor={passwordId}>
-              <span className={styles.withButton}>
+              <form
+                className={styles.withButton}
+                onSubmit={(event) => {
+                  event.preventDefault()
+                  checkConnection(typedPassword)
+                }}
+              >
                 <Input
                   id={passwordId}
                   type="password"
@@ -100,13 +106,10 @@ export function RemoveWithCleanupDialog({ config, open, onClose, onRemoved }: Re
                   value={typedPassword}
                   onChange={({ target }) => setTypedPassword(target.value)}
                 />
-                <Button
-                  disabled={typedPassword === '' || gating.remoteCleanupGated}
-                  onClick={() => checkConnection(typedPassword)}
-                >
+                <Button type="submit" disabled={typedPassword === '' || gating.remoteCleanupGated}>
                   {t('remote.cleanup.check')}
                 </Button>
-              </span>
+              </form>
             </Field>
           )}
           {hasOwnKey &&
