@@ -6,6 +6,9 @@ import { entries } from './src/backend/foundation/entries.ts'
  * gives a module its caller takes it off.
  */
 export const waiting = [
+  // For the day on which our file host publishes Qwen3-ASR, and the real Kokoro shows that it needs another graph.
+  'src/ui/voice/models/verification-recording.ts',
+  'src/ui/voice/workers/kokoro/graph-rewrite.ts',
   // For the first build of Auggie that gets a row in the loader's table.
   'src/backend/agents/adapters/auggie/loader/{builds,confirm-package}.ts',
   // Errors of remotes that nothing raises.
@@ -80,9 +83,8 @@ export const waiting = [
   'src/backend/server/accounts/usage-counts.ts',
   'src/backend/server/sockets/link-holders.ts',
   'src/common/orbiter/spawn-frames.ts',
-  'src/common/records/{connection-target,speech-model,workspace-target}.ts',
+  'src/common/records/{connection-target,workspace-target}.ts',
   // For the desktop and its settings.
-  'src/backend/contract/voice-models/kokoro.ts',
   'src/platform/headless/headless-shell.ts',
   // For the server on other machines, the windows that show it, and the settings of hosts.
   'src/main/remote/hosts/find-saved-connection.ts',

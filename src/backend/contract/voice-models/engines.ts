@@ -1,5 +1,5 @@
 import type { SpeechPrecision } from '#common/records/speech-model.ts'
-import type { VoiceModelFile } from './pinned-file.ts'
+import type { PinnedFile } from './pinned-file.ts'
 
 export const qwenEngines = ['qwen3-asr-0.6b', 'qwen3-asr-1.7b'] as const
 export type QwenEngine = (typeof qwenEngines)[number]
@@ -16,15 +16,15 @@ export interface PinnedRevision {
   /** 40 hexadecimal digits. */
   id: string
   /** What every variant needs. */
-  shared: readonly VoiceModelFile[]
+  shared: readonly PinnedFile[]
 }
 
 export interface QwenRevision extends PinnedRevision {
   variants: Readonly<
-    Record<QwenVariant, Readonly<Record<'encoder' | 'decoderInit' | 'decoderStep' | 'weights', VoiceModelFile>>>
+    Record<QwenVariant, Readonly<Record<'encoder' | 'decoderInit' | 'decoderStep' | 'weights', PinnedFile>>>
   >
   /** Published beside the model, and not needed to run it. */
-  extra: readonly VoiceModelFile[]
+  extra: readonly PinnedFile[]
 }
 
 /** A size of Whisper, which the model library fetches by its revision. */

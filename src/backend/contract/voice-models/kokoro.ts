@@ -1,4 +1,4 @@
-import { pinnedFile, type VoiceModelFile } from './pinned-file.ts'
+import { pinnedFile, type PinnedFile } from './pinned-file.ts'
 
 /** In the order in which they are offered. The first letter is the accent, the second the gender. */
 export const kokoroVoiceIds = [
@@ -49,6 +49,6 @@ export const VoiceModelCatalog = {
   /** Which sounds the model knows, and by which number. */
   tokenizer: pinnedFile('kokoro', 'tokenizer.json'),
   voices: Object.fromEntries(kokoroVoiceIds.map((id) => [id, pinnedFile('kokoro', `voices/${id}.bin`)])) as Readonly<
-    Record<KokoroVoiceId, VoiceModelFile>
+    Record<KokoroVoiceId, PinnedFile>
   >,
 } as const

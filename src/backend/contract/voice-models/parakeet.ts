@@ -1,8 +1,8 @@
 import type { PinnedRevision } from './engines.ts'
-import { pinnedFile, type VoiceModelFile } from './pinned-file.ts'
+import { pinnedFile, type PinnedFile } from './pinned-file.ts'
 
 interface ParakeetRevision extends PinnedRevision {
-  files: Readonly<Record<'encoder' | 'decoderJoint' | 'vocabulary', VoiceModelFile>>
+  files: Readonly<Record<'encoder' | 'decoderJoint' | 'vocabulary', PinnedFile>>
 }
 
 const files = {

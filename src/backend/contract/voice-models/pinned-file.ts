@@ -1,7 +1,7 @@
 import { pinnedFiles } from './pins.ts'
 
 /** A pinned file of a voice model. */
-export interface VoiceModelFile {
+export interface PinnedFile {
   /** Relative to the pinned revision. */
   path: string
   /** The exact size. */
@@ -15,10 +15,10 @@ type Family = keyof typeof pinnedFiles
 export function pinnedFile<Name extends Family>(
   family: Name,
   path: Extract<keyof (typeof pinnedFiles)[Name], string>,
-): VoiceModelFile {
+): PinnedFile {
   const [bytes, sha256] = pinnedFiles[family][path] as readonly [number, string | null]
   return { path, bytes, sha256 }
 }
 
 /** Whether all of them can be checked. What cannot is never offered. */
-export const arePinned = (files: readonly VoiceModelFile[]): boolean => files.every(({ sha256 }) => sha256 !== null)
+export const arePinned = (files: readonly PinnedFile[]): boolean => files.every(({ sha256 }) => sha256 !== null)

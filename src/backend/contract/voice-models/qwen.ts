@@ -1,5 +1,5 @@
 import type { QwenEngine, QwenRevision } from './engines.ts'
-import { pinnedFile, type VoiceModelFile } from './pinned-file.ts'
+import { pinnedFile, type PinnedFile } from './pinned-file.ts'
 
 interface QwenModel {
   /** Below the family's folder. */
@@ -8,7 +8,7 @@ interface QwenModel {
   revisions: readonly [QwenRevision, ...QwenRevision[]]
 }
 
-interface VerificationRecording extends VoiceModelFile {
+interface VerificationRecording extends PinnedFile {
   language: string
   text: string
 }

@@ -1,6 +1,6 @@
 import type { QwenEngine, QwenVariant } from '#contract/voice-models/engines.ts'
 import { parakeetCatalog } from '#contract/voice-models/parakeet.ts'
-import { arePinned, type VoiceModelFile } from '#contract/voice-models/pinned-file.ts'
+import { arePinned, type PinnedFile } from '#contract/voice-models/pinned-file.ts'
 import { VoiceModelManifest } from '#contract/voice-models/qwen.ts'
 import { qwenEngines, qwenVariants } from '#contract/voice-models/engines.ts'
 import { areFilesCached, deleteModelFiles } from '#ui/voice/models/download-files.ts'
@@ -15,7 +15,7 @@ export interface ModelCopy {
   revision: string
   /** Of Qwen. */
   variant: QwenVariant | null
-  files: readonly VoiceModelFile[]
+  files: readonly PinnedFile[]
 }
 
 /** The newest revision first. */

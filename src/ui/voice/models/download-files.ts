@@ -1,8 +1,8 @@
-import type { VoiceModelFile } from '#contract/voice-models/pinned-file.ts'
+import type { PinnedFile } from '#contract/voice-models/pinned-file.ts'
 import { fetchVerifiedFile, modelCacheName, pinnedFileCacheKey } from './verified-cache.ts'
 
 export interface ModelDownload {
-  file: VoiceModelFile
+  file: PinnedFile
   address: string
 }
 
@@ -28,7 +28,7 @@ export class ModelDownloadError extends Error {
 
 export const openModelCache = (): Promise<Cache> => caches.open(modelCacheName)
 
-export async function areFilesCached(files: readonly VoiceModelFile[]): Promise<boolean> {
+export async function areFilesCached(files: readonly PinnedFile[]): Promise<boolean> {
   const cache = await openModelCache()
   const found = await Promise.all(files.map((file) => cache.match(pinnedFileCacheKey(file))))
   return found.every((entry) => entry !== undefined)
@@ -71,17 +71,14 @@ function findReason(err: unknown): DownloadFailure {
 }
 
 /** The content of a file that an install has brought. Nothing is fetched. */
-export async function readModelFile(file: VoiceModelFile): Promise<Uint8Array<ArrayBuffer>> {
+export async function readModelFile(file: PinnedFile): Promise<Uint8Array<ArrayBuffer>> {
   const entry = await (await openModelCache()).match(pinnedFileCacheKey(file))
   if (!entry) throw new Error(`${file.path}: not installed`)
   return new Uint8Array(await entry.arrayBuffer())
 }
 
 /** Models share files with the same content, so what an installed one needs stays. */
-export async function deleteModelFiles(
-  files: readonly VoiceModelFile[],
-  needed: readonly VoiceModelFile[],
-): Promise<void> {
+export async function deleteModelFiles(files: readonly PinnedFile[], needed: readonly PinnedFile[]): Promise<void> {
   const kept = new Set(needed.map(({ sha256 }) => sha256))
   const cache = await openModelCache()
   await Promise.all(

@@ -1,5 +1,5 @@
 import type { ModelSources } from '#common/voice/model-sources.ts'
-import type { VoiceModelFile } from '#contract/voice-models/pinned-file.ts'
+import type { PinnedFile } from '#contract/voice-models/pinned-file.ts'
 import type { ModelDownload } from './download-files.ts'
 
 interface Published {
@@ -13,7 +13,7 @@ interface Published {
 /** Where each file of a revision lies: on our file host if there is one, and else on the public hub. */
 export function locateFiles(
   { repo, prefix, revision }: Published,
-  files: readonly VoiceModelFile[],
+  files: readonly PinnedFile[],
   { hub, fileHost }: ModelSources,
 ): ModelDownload[] {
   if (!fileHost && !repo) throw new Error('This speech model is offered by no host')

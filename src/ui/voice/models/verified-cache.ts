@@ -1,6 +1,6 @@
 import { createSHA256 } from 'hash-wasm'
 import { voiceRuntimeCache } from '#common/remote-access/service-worker.ts'
-import type { VoiceModelFile } from '#contract/voice-models/pinned-file.ts'
+import type { PinnedFile } from '#contract/voice-models/pinned-file.ts'
 
 type Bytes = Uint8Array<ArrayBuffer>
 
@@ -8,12 +8,12 @@ type Bytes = Uint8Array<ArrayBuffer>
 export const modelCacheName = 'orvane-voice-models'
 
 /** The same content has one entry, whichever models and revisions it belongs to. */
-export const pinnedFileCacheKey = ({ sha256 }: Pick<VoiceModelFile, 'sha256'>): string =>
+export const pinnedFileCacheKey = ({ sha256 }: Pick<PinnedFile, 'sha256'>): string =>
   `${voiceRuntimeCache.keyOrigin}/voice-models/sha256/${sha256}`
 
 /** Passes on what it gets, and fails as soon as that can't be the pinned file any more. */
 export function createVerifyingStream(
-  file: VoiceModelFile,
+  file: PinnedFile,
   onBytes: (count: number) => void,
   onError: (error: Error) => void,
 ): TransformStream<Bytes, Bytes> {
@@ -45,7 +45,7 @@ export function createVerifyingStream(
 /** Nothing stays in the cache unless the whole body is what was pinned. */
 export async function storeVerifiedFile(
   cache: Cache,
-  file: VoiceModelFile,
+  file: PinnedFile,
   body: ReadableStream<Bytes>,
   onBytes: (count: number) => void,
 ): Promise<void> {
@@ -63,7 +63,7 @@ export async function storeVerifiedFile(
 export async function fetchVerifiedFile(
   cache: Cache,
   url: string,
-  file: VoiceModelFile,
+  file: PinnedFile,
   signal: AbortSignal,
   onBytes: (count: number) => void,
 ): Promise<void> {

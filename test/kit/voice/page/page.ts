@@ -1,5 +1,5 @@
 import { NonRealTimeVAD } from '@ricky0123/vad-web'
-import type { VoiceModelFile } from '#contract/voice-models/pinned-file.ts'
+import type { PinnedFile } from '#contract/voice-models/pinned-file.ts'
 import { detectorPath } from '#ui/voice/models/runtime-files.ts'
 import { fetchVerifiedFile } from '#ui/voice/models/verified-cache.ts'
 import { decodeVerificationRecording } from '#ui/voice/models/verification-recording.ts'
@@ -50,7 +50,7 @@ export const voicePage = {
     })
   },
   /** Milliseconds until a file lies in a cache, checked or as it comes. */
-  async timeDownload(address: string, file: VoiceModelFile, isChecked: boolean): Promise<number> {
+  async timeDownload(address: string, file: PinnedFile, isChecked: boolean): Promise<number> {
     const cache = await caches.open('timed')
     const start = performance.now()
     if (isChecked) await fetchVerifiedFile(cache, address, file, new AbortController().signal, () => {})

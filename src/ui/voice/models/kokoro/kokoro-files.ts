@@ -1,5 +1,5 @@
 import { VoiceModelCatalog, type KokoroVoiceId } from '#contract/voice-models/kokoro.ts'
-import type { VoiceModelFile } from '#contract/voice-models/pinned-file.ts'
+import type { PinnedFile } from '#contract/voice-models/pinned-file.ts'
 import { findGpuAdapter } from '#ui/voice/workers/gpu-adapter.ts'
 import type { KokoroPrecision } from '#ui/voice/workers/messages.ts'
 import { areFilesCached, deleteModelFiles } from '../download-files.ts'
@@ -25,6 +25,6 @@ export const kokoroBytes = (precision: KokoroPrecision, voiceIds: readonly Kokor
 
 export function deleteKokoro(): Promise<void> {
   const { models, tokenizer, voices } = VoiceModelCatalog
-  const files: VoiceModelFile[] = [tokenizer, ...Object.values(models), ...Object.values(voices)]
+  const files: PinnedFile[] = [tokenizer, ...Object.values(models), ...Object.values(voices)]
   return deleteModelFiles(files, [])
 }

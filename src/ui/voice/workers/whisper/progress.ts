@@ -46,5 +46,3 @@ export function reportModelProgress(expectedTotal: number, post: (progress: Whis
     },
   }
 }
-
-export type ModelProgress = ReturnType<typeof reportModelProgress>
