@@ -23,6 +23,7 @@ import { followServerBuild } from './foundation/start/build-mismatch.tsx'
 import { refreshAccountAtStart } from './foundation/start/first-reads.ts'
 import { installStalePageReload } from './foundation/start/stale-page.ts'
 import { authStateQuery } from './shell/gate/auth-state.ts'
+import { onboardingSettingsQuery } from './shell/onboarding/onboarding-settings.ts'
 
 export interface StartPageOptions {
   element: Element
@@ -57,6 +58,7 @@ export async function startPage({ element, appVersion }: StartPageOptions): Prom
   const [[{ createPageRouter }, { slots }]] = await Promise.all([routes, startPageEventBridge(client, queryClient)])
   refreshAccountAtStart({ client, queryClient })
   void queryClient.prefetchQuery(authStateQuery(client))
+  void queryClient.prefetchQuery(onboardingSettingsQuery(client))
 
   const context: PageContext = {
     client,

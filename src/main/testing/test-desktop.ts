@@ -17,6 +17,7 @@ import type { ShellWindow } from '#platform/window.ts'
 import { hostScriptFile, pagesFolder } from '#server/built-files.ts'
 import { printPageReports, type PageReport } from '#test/kit/page-report.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
+import { welcomedSettings } from '#test/kit/welcomed-profile.ts'
 import { prepareDist } from '../../../scripts/build/prepare.ts'
 import packageJson from '../../../package.json' with { type: 'json' }
 import { createDesktop } from '../desktop.ts'
@@ -36,6 +37,7 @@ export function shareTestScreen(): void {
 
 /** The real windows and pages on a back end of this process. What waits for the first paint starts only when asked for. */
 export async function startTestDesktop(root: BackendRoot, folder: string, { isPainted = false } = {}) {
+  for (const [key, value] of Object.entries(welcomedSettings)) root.db.setSetting(key, value)
   const { logger, lines } = createRecordingLogger()
   const shell = createChromiumShell({
     version: '1.0.0',

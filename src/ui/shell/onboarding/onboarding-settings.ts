@@ -1,15 +1,14 @@
-import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import { cancelRead } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import type { StoredSetting } from '#ui/foundation/settings/app-settings.ts'
 
 type Settings = readonly StoredSetting[]
 
 /** The desktop keeps them where it offers to; else they are settings of the back end. */
-function useOnboardingHome() {
-  const { app } = useBackendClient()
+function onboardingHome({ app }: Pick<BackendClient, 'app'>) {
   const host = getHostBridge()?.onboarding
   if (host?.getSettings && host.setSetting) {
     return {
@@ -21,19 +20,24 @@ function useOnboardingHome() {
   return { queryKey: queryKeys.settings(), read: (): Promise<Settings> => app.getSettings(), write: app.setSetting }
 }
 
+/** Whether somebody is a newcomer decides what a window shows first. */
+export function onboardingSettingsQuery(client: Pick<BackendClient, 'app'>) {
+  const { queryKey, read } = onboardingHome(client)
+  return queryOptions({ queryKey, queryFn: read })
+}
+
 const toMap = (settings: Settings): ReadonlyMap<string, string> =>
   new Map(settings.map(({ key, value }) => [key, value]))
 
 /** Stored texts by key. */
 export function useOnboardingSettings() {
-  const { queryKey, read } = useOnboardingHome()
-  const { data, isError } = useQuery({ queryKey, queryFn: read, select: toMap })
+  const { data, isError } = useQuery({ ...onboardingSettingsQuery(useBackendClient()), select: toMap })
   return { data, isFetched: data !== undefined, isError }
 }
 
 export function useSetOnboardingSetting() {
   const queryClient = useQueryClient()
-  const { queryKey, write } = useOnboardingHome()
+  const { queryKey, write } = onboardingHome(useBackendClient())
   return useMutation({
     mutationFn: ({ key, value }: StoredSetting) => write(key, value),
     async onMutate(setting) {
