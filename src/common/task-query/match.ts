@@ -138,32 +138,32 @@ export interface FacetReader {
   names(facet: string): readonly string[] | undefined
 }
 
-function matchesToken({ facet, mode, value }: ReadToken, row: FacetReader): boolean {
-  if (mode === 'exact' && row.values(facet).includes(value)) return true
+type Test = (row: FacetReader) => boolean
+
+function compileToken({ facet, mode, value }: ReadToken): Test {
   const wanted = value.toLowerCase()
-  const names = row.names(facet)
-  if (mode === 'prefix') return (names ?? row.values(facet)).some((text) => text.toLowerCase().startsWith(wanted))
-  return names?.some((name) => name.trim().toLowerCase() === wanted) ?? false
+  if (mode === 'prefix') {
+    return (row) => (row.names(facet) ?? row.values(facet)).some((text) => text.toLowerCase().startsWith(wanted))
+  }
+  const isNamed: Test = (row) => row.names(facet)?.some((name) => name.trim().toLowerCase() === wanted) ?? false
+  return mode === 'exact' ? (row) => row.values(facet).includes(value) || isNamed(row) : isNamed
 }
 
-function compileTokens(tokens: readonly FilterToken[]): (row: FacetReader) => boolean {
+function compileTokens(tokens: readonly FilterToken[]): Test {
   const read = tokens.flatMap((token) => readToken(token) ?? [])
-  const excluding = read.filter(({ exclude }) => exclude)
-  const keys = [
-    ...Map.groupBy(
-      read.filter(({ exclude }) => !exclude),
-      ({ groupKey }) => groupKey,
-    ).values(),
-  ]
-  return (row) =>
-    keys.every((ofKey) => ofKey.some((token) => matchesToken(token, row))) &&
-    !excluding.some((token) => matchesToken(token, row))
+  const excluding = read.filter(({ exclude }) => exclude).map(compileToken)
+  const wanted = Map.groupBy(
+    read.filter(({ exclude }) => !exclude),
+    ({ groupKey }) => groupKey,
+  )
+  const keys = [...wanted.values()].map((ofKey) => ofKey.map(compileToken))
+  return (row) => keys.every((ofKey) => ofKey.some((test) => test(row))) && !excluding.some((test) => test(row))
 }
 
 export type TaskFilter = Pick<TaskFilterState, 'filters' | 'anyOf'>
 
 /** Reads the tokens once, for any number of rows. The search text is not its matter. */
-export function compileFilter({ filters, anyOf = [] }: TaskFilter): (row: FacetReader) => boolean {
+export function compileFilter({ filters, anyOf = [] }: TaskFilter): Test {
   const groups = [[filters], ...anyOf].map((group) => group.map(compileTokens))
   return (row) => groups.every((sides) => sides.some((side) => side(row)))
 }

@@ -1,4 +1,4 @@
-import { useNavigate } from '@tanstack/react-router'
+import { useNavigate, useRouter } from '@tanstack/react-router'
 import { useEffect, useMemo, useRef, useState, type MouseEvent } from 'react'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { TaskGroup } from '#common/tasks/organising.ts'
@@ -30,7 +30,7 @@ import { TaskBoard } from './board/task-board.tsx'
 import styles from './dashboard-task-list.module.css'
 import { CleanupStartButton, GroupHeader } from './group-header.tsx'
 import { groupMembership, visibleTaskItems } from './list-membership.ts'
-import { DashboardVirtualList, type VirtualListHandle } from './navigation/dashboard-virtual-list.tsx'
+import { DashboardVirtualList, type RowDrawing, type VirtualListHandle } from './navigation/dashboard-virtual-list.tsx'
 import { createKeyboardLease } from './navigation/keyboard-lease.ts'
 import { pendingLanding } from './navigation/landing.ts'
 import { OrderItems } from './order/order-items.tsx'
@@ -156,18 +156,17 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
     return () => pendingLanding.set(null)
   }, [])
 
-  function onPress(row: DashboardTaskRow, event: MouseEvent): boolean {
+  function onPress(row: DashboardTaskRow, event: MouseEvent): void {
+    if (event.defaultPrevented) return
+    event.preventDefault()
     const isOwnPick = event.shiftKey || event.metaKey || event.ctrlKey || picks.sectionKey !== null
-    if (!isOwnPick || row.pendingLaunch) {
-      lastOpenedId = row.id
-      return true
-    }
-    if (event.shiftKey) picks.setRange(row.id)
+    if (!isOwnPick || row.pendingLaunch) open(row)
+    else if (event.shiftKey) picks.setRange(row.id)
     else picks.set(row.id, !picks.ids.has(row.id))
-    return false
   }
   const handlers = useStableHandlers({
     onPress,
+    hrefOf: useTaskHref(),
     onPick: ({ id }, isPicked) => picks.set(id, isPicked),
     onPreview,
     onStar: (row) => actions.toggleStar([row]),
@@ -222,13 +221,14 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
       </>
     )
   }
-  const renderItem = ({ id, item }: ItemRow<DashboardTaskRow>, isTabStop: boolean) => (
+  const renderItem = ({ id, item }: ItemRow<DashboardTaskRow>, { isTabStop, isWhole }: RowDrawing) => (
     <TaskRow
       row={item}
       context={context}
       handlers={handlers}
       isCard={isBoard}
       isTabStop={isTabStop}
+      isWhole={isWhole || renamedId === id}
       isPicked={picks.ids.has(id)}
       isPicking={!item.pendingLaunch && (picks.candidates?.has(id) ?? true) ? isPicking : null}
       isOpen={openIds.has(id)}
@@ -300,9 +300,9 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
               rows={rows}
               scroller={scroller}
               heightOf={isCompact ? compactHeight : wideHeight}
-              renderRow={(row, isTabStop) =>
+              renderRow={(row, drawing) =>
                 row.kind === 'item' ? (
-                  renderItem(row, isTabStop)
+                  renderItem(row, drawing)
                 ) : (
                   <GroupHeader
                     groupKey={row.groupKey}
@@ -310,10 +310,10 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
                     label={labelOf(row.groupKey)}
                     count={countOf(row.groupKey)}
                     collapsed={row.collapsed}
-                    isTabStop={isTabStop}
+                    isTabStop={drawing.isTabStop}
                     onToggle={() => folds.toggle(row.groupKey)}
                   >
-                    {headerActions(row.groupKey, isTabStop)}
+                    {headerActions(row.groupKey, drawing.isTabStop)}
                   </GroupHeader>
                 )
               }
@@ -389,6 +389,17 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
 
 let lastOpenedId: string | undefined
 
+/** Addresses of tasks' pages. A row has a plain link: one of the router's would cost more than the rest of the row. */
+function useTaskHref(): (taskId: string) => string {
+  const router = useRouter()
+  return useMemo(() => {
+    const mark = '-task-'
+    const { href } = router.buildLocation({ to: '/task-detail/$taskId', params: { taskId: mark } })
+    const [before = '', after = ''] = router.history.createHref(href).split(mark)
+    return (taskId) => `${before}${encodeURIComponent(taskId)}${after}`
+  }, [router])
+}
+
 const headerPx = 32
 const wideHeight = (row: ListRow) => (row.kind === 'header' ? headerPx : 50)
 /** For fingers. */
@@ -422,6 +433,7 @@ function useStableHandlers(handlers: RowHandlers): RowHandlers {
   return useMemo(
     () => ({
       onPress: (row, event) => latest.current.onPress(row, event),
+      hrefOf: (taskId) => latest.current.hrefOf(taskId),
       onPick: (row, picked) => latest.current.onPick(row, picked),
       onPreview: (row) => latest.current.onPreview(row),
       onStar: (row) => latest.current.onStar(row),

@@ -42,7 +42,7 @@ function List({ sections }: { sections: Sections }) {
         scroller={scroller}
         heightOf={heightOf}
         lease={lease}
-        renderRow={(row, isTabStop) => (
+        renderRow={(row, { isTabStop }) => (
           <Row name={row.kind === 'header' ? row.groupKey : row.id} isTabStop={isTabStop} />
         )}
         onToggle={(key) => setFolded(folded.includes(key) ? folded.filter((other) => other !== key) : [...folded, key])}
@@ -128,7 +128,7 @@ function Board({ sections }: { sections: Sections }) {
         folds={{ isCollapsed: () => false, toggle: () => {} }}
         labelOf={(key) => key}
         lease={lease}
-        renderCard={({ id }, isTabStop) => <Row name={id} isTabStop={isTabStop} />}
+        renderCard={({ id }, { isTabStop }) => <Row name={id} isTabStop={isTabStop} />}
         headerActions={() => null}
         heightOf={heightOf}
         onFocusRow={() => {}}

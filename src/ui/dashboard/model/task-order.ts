@@ -16,17 +16,10 @@ const smartClasses: readonly TaskBucket[] = [
   'recent',
 ]
 
-const byText =
-  (read: (row: TaskRow) => string): Order =>
-  (one, other) =>
-    Number(read(one) > read(other)) - Number(read(one) < read(other))
-const byId = byText(({ id }) => id)
-const newestFirst =
-  (read: (row: TaskRow) => string): Order =>
-  (one, other) =>
-    byText(read)(other, one) || byId(one, other)
-const byActivity = newestFirst(({ sortStamp }) => sortStamp)
-const byCreation = newestFirst(({ task }) => task.createdAt)
+const compareTexts = (one: string, other: string) => (one === other ? 0 : one < other ? -1 : 1)
+const byId: Order = (one, other) => compareTexts(one.id, other.id)
+const byActivity: Order = (one, other) => compareTexts(other.sortStamp, one.sortStamp) || byId(one, other)
+const byCreation: Order = (one, other) => compareTexts(other.task.createdAt, one.task.createdAt) || byId(one, other)
 
 const noKeys: TaskOrderKeys = {}
 
@@ -38,7 +31,7 @@ const byHand =
     if (own === undefined || theirs === undefined) {
       return Number(own === undefined) - Number(theirs === undefined) || byId(one, other)
     }
-    return Number(own > theirs) - Number(own < theirs) || byId(one, other)
+    return compareTexts(own, theirs) || byId(one, other)
   }
 
 /** `keys`: the order into which the person has put the tasks. */

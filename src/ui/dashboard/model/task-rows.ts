@@ -9,6 +9,7 @@ import type { StoredTaskStage } from '#common/tasks/task-stages.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { PendingLaunch, PendingLaunchPhase } from '#ui/tasks/launch/pending-launch.ts'
 import { correlationKey, type TaskStageInputs } from './stages/stage-inputs.ts'
+import { taskRowComparator } from './task-order.ts'
 
 /** A task in a list of the dashboard. */
 export interface DashboardTaskRow extends TaskRow {
@@ -39,6 +40,7 @@ export interface TaskRowSource {
 }
 
 const noSessions: readonly SessionRecord[] = []
+const byActivity = taskRowComparator('updated')
 const recentMs = 24 * 60 * 60 * 1000
 
 interface WrittenRow {
@@ -53,7 +55,10 @@ const isSame = (one: readonly unknown[], other: readonly unknown[] | undefined) 
 const latestOf = (task: TaskSummary, sessions: readonly SessionRecord[]) =>
   sessions.reduce((latest, { lastActiveAt }) => (lastActiveAt > latest ? lastActiveAt : latest), task.updatedAt)
 
-/** Writes the rows of all tasks. A row of which nothing has changed stays the same object, and so does their list. */
+/**
+ * Writes the rows of all tasks, the latest first: lists that sort them are mostly done then. A row of which nothing has
+ * changed stays the same object, and so does their list.
+ */
 export function createTaskRowWriter(): (source: TaskRowSource) => readonly DashboardTaskRow[] {
   let written = new Map<string, WrittenRow>()
   let last: readonly DashboardTaskRow[] = []
@@ -93,7 +98,8 @@ export function createTaskRowWriter(): (source: TaskRowSource) => readonly Dashb
       return row
     })
     written = next
-    if (!isSame(rows, last)) last = rows
+    const sorted = rows.toSorted(byActivity)
+    if (!isSame(sorted, last)) last = sorted
     return last
   }
 }

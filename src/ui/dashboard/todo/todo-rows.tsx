@@ -13,7 +13,11 @@ import { openItemLinks, rememberOpenItem } from '../items/open-item-links.ts'
 import { linkedTaskOf } from '../items/provider-items.ts'
 import { isProviderItem, type ResumableSessionItem, type SessionItem, type TodoItem } from '../items/todo-item.ts'
 import { GroupHeader } from '../lists/group-header.tsx'
-import { DashboardVirtualList, type VirtualListHandle } from '../lists/navigation/dashboard-virtual-list.tsx'
+import {
+  DashboardVirtualList,
+  type RowDrawing,
+  type VirtualListHandle,
+} from '../lists/navigation/dashboard-virtual-list.tsx'
 import { createKeyboardLease } from '../lists/navigation/keyboard-lease.ts'
 import { listRowsOf, type ListRow } from '../lists/navigation/list-rows.ts'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
@@ -97,7 +101,7 @@ export function TodoRows({ sections, groupBy, scroller, panels, openIds }: TodoR
   const [onOpen] = useState(() => (item: SessionItem | ResumableSessionItem) => latest.current.onOpen(item))
 
   const countOf = (groupKey: string) => sections.find(({ key }) => key === groupKey)?.items.length ?? 0
-  const renderRow = (row: ListRow<TodoItem>, isTabStop: boolean) => {
+  const renderRow = (row: ListRow<TodoItem>, { isTabStop }: RowDrawing) => {
     if (row.kind === 'header') {
       return (
         <GroupHeader

@@ -37,6 +37,8 @@ export interface DragControllerOptions {
 const ownPresses = 'button, input, textarea, select, [contenteditable], [role=checkbox], [data-drag-ignore]'
 /** The pill of a card takes the drag only once the pointer has rested on it. */
 const pillRestMs = 250
+/** Without scrolling for so long, a list rests. */
+const scrollRestMs = 100
 
 interface DragGesture {
   pointerId: number
@@ -71,6 +73,8 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
   let gesture: DragGesture | null = null
   let holdTimer: ReturnType<typeof setTimeout> | undefined
   let pillTimer: ReturnType<typeof setTimeout> | undefined
+  /** Runs while the list moves below the pointer. */
+  let scrollTimer: ReturnType<typeof setTimeout> | undefined
   let frame = 0
   /** The event with which the browser is told that the finger is ours. */
   let ownCancel: Event | undefined
@@ -170,8 +174,10 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
 
   function setOver(key: string | null): void {
     if (!gesture) return
-    const overAnchor = dropAnchorAt(key, gesture.point.y)
-    const card = isPillTarget(key ?? '') ? null : hit.element?.closest('[data-stage-card]')
+    // Which card lies below the pointer changes with each frame then. A drop still finds its place.
+    const rests = scrollTimer === undefined
+    const overAnchor = rests ? dropAnchorAt(key, gesture.point.y) : null
+    const card = rests && !isPillTarget(key ?? '') ? hit.element?.closest('[data-stage-card]') : null
     const hovered = card ? { taskId: hit.hoveredId!, box: card.getBoundingClientRect() } : null
     // What reads the layout comes before what changes it, or the browser would lay out the page twice for each frame.
     gesture.line?.place(key !== null && overAnchor ? { key, anchor: overAnchor } : null)
@@ -221,6 +227,15 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
     })
   }
 
+  function noteScroll(): void {
+    clearTimeout(scrollTimer)
+    scrollTimer = setTimeout(() => {
+      scrollTimer = undefined
+      scheduleFrame()
+    }, scrollRestMs)
+    scheduleFrame()
+  }
+
   function liftCard(current: DragGesture, command: DragCommand & { kind: 'lift' }): boolean {
     const { originKey, taskId, via } = command
     const plan = options.plan(taskId, originKey)
@@ -249,7 +264,7 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
       ownCancel = new PointerEvent('pointercancel', { bubbles: true, pointerId, pointerType: 'touch', isPrimary: true })
       current.pressTarget.dispatchEvent(ownCancel)
     }
-    document.addEventListener('scroll', scheduleFrame, { capture: true, passive: true, signal })
+    document.addEventListener('scroll', noteScroll, { capture: true, passive: true, signal })
     window.addEventListener(
       'keydown',
       (event) => {
@@ -295,6 +310,8 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
     gesture = null
     clearTimeout(holdTimer)
     clearTimeout(pillTimer)
+    clearTimeout(scrollTimer)
+    scrollTimer = undefined
     cancelAnimationFrame(frame)
     frame = 0
     if (!current) return

@@ -18,7 +18,7 @@ import type { TaskGroupBy } from '#ui/dashboard/model/grouping/task-sections.ts'
 import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
 import type { StoredFlags } from '#ui/dashboard/panels/stored-flags.ts'
 import { GroupHeader } from '../group-header.tsx'
-import { DashboardVirtualList, type VirtualListHandle } from '../navigation/dashboard-virtual-list.tsx'
+import { DashboardVirtualList, type RowDrawing, type VirtualListHandle } from '../navigation/dashboard-virtual-list.tsx'
 import { rowFocusAttribute, type KeyboardLease } from '../navigation/keyboard-lease.ts'
 import type { Landing } from '../navigation/landing.ts'
 import type { ItemRow, ListRow } from '../navigation/list-rows.ts'
@@ -42,7 +42,7 @@ export interface TaskBoardProps {
   folds: Pick<StoredFlags, 'isCollapsed' | 'toggle'>
   labelOf: (sectionKey: string) => string
   lease: KeyboardLease
-  renderCard: (row: CardRow, isTabStop: boolean) => ReactNode
+  renderCard: (row: CardRow, drawing: RowDrawing) => ReactNode
   headerActions: (sectionKey: string) => ReactNode
   heightOf: (row: ListRow<DashboardTaskRow>) => number
   onFocusRow: (row: ListRow<DashboardTaskRow> | null) => void
@@ -106,7 +106,7 @@ export function TaskBoard(props: TaskBoardProps) {
       scroller={scroller}
       heightOf={heightOf}
       lease={lease}
-      renderRow={(row, isTabStop) => row.kind === 'item' && renderCard(row, isTabStop)}
+      renderRow={(row, drawing) => row.kind === 'item' && renderCard(row, drawing)}
       onToggle={folds.toggle}
       onFocusRow={(row) => {
         if (row) activeKey.current = key

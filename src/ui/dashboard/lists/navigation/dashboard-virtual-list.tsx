@@ -1,5 +1,6 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
 import {
+  memo,
   useCallback,
   useEffect,
   useImperativeHandle,
@@ -32,6 +33,13 @@ export interface VirtualListHandle {
   focusItem: (itemId: string, reveals: boolean) => void
 }
 
+/** How a row is drawn at the moment. */
+export interface RowDrawing {
+  isTabStop: boolean
+  /** False for a row that has come while the list moves, until it rests. */
+  isWhole: boolean
+}
+
 export interface DashboardVirtualListProps<Item extends { id: string }> {
   ref?: Ref<VirtualListHandle>
   'aria-label': string
@@ -42,7 +50,7 @@ export interface DashboardVirtualListProps<Item extends { id: string }> {
   heightOf: (row: ListRow<Item>) => number
   lease: KeyboardLease
   /** The element that takes a row's focus carries `data-row-focus`. */
-  renderRow: (row: ListRow<Item>, isTabStop: boolean) => ReactNode
+  renderRow: (row: ListRow<Item>, drawing: RowDrawing) => ReactNode
   onToggle: (groupKey: string) => void
   /** Null when the focus has left the list for another place. */
   onFocusRow: (row: ListRow<Item> | null) => void
@@ -302,24 +310,57 @@ export function DashboardVirtualList<Item extends { id: string }>(props: Dashboa
         const row = rows[index]!
         const isPinned = index === pinnedIndex
         return (
-          <li
+          <DrawnRow
             key={listRowKey(row)}
-            data-index={index}
-            data-pinned-header={isPinned ? '' : undefined}
-            data-drop-key={row.groupKey}
-            data-drop-folded={row.kind === 'header' && row.collapsed ? '' : undefined}
-            aria-setsize={rows.length}
-            aria-posinset={index + 1}
-            className={isPinned ? styles.pinned : styles.row}
-            style={{ height: heightOf(row), ...(!isPinned && { top: starts[index] }) }}
-          >
-            {renderRow(row, heldIndex < 0 || index === heldIndex)}
-          </li>
+            row={row}
+            index={index}
+            count={rows.length}
+            top={isPinned ? undefined : starts[index]}
+            height={heightOf(row)}
+            isTabStop={heldIndex < 0 || index === heldIndex}
+            rests={!virtualizer.isScrolling || index === heldIndex}
+            renderRow={renderRow}
+          />
         )
       })}
     </ul>
   )
 }
+
+interface DrawnRowProps<Item extends { id: string }> {
+  row: ListRow<Item>
+  index: number
+  count: number
+  /** Without one, the row is the heading that stays on top. */
+  top: number | undefined
+  height: number
+  isTabStop: boolean
+  /** The list stands still, or the person is at this row. */
+  rests: boolean
+  renderRow: (row: ListRow<Item>, drawing: RowDrawing) => ReactNode
+}
+
+/** Once it is whole a row stays so, however the list moves. */
+const DrawnRow = memo(function DrawnRow<Item extends { id: string }>(props: DrawnRowProps<Item>) {
+  const { row, index, count, top, height, isTabStop, rests, renderRow } = props
+  const [isWhole, setWhole] = useState(rests)
+  if (rests && !isWhole) setWhole(true)
+  const isPinned = top === undefined
+  return (
+    <li
+      data-index={index}
+      data-pinned-header={isPinned ? '' : undefined}
+      data-drop-key={row.groupKey}
+      data-drop-folded={row.kind === 'header' && row.collapsed ? '' : undefined}
+      aria-setsize={count}
+      aria-posinset={index + 1}
+      className={isPinned ? styles.pinned : styles.row}
+      style={isPinned ? { height } : { height, top }}
+    >
+      {renderRow(row, { isTabStop, isWhole })}
+    </li>
+  )
+}) as <Item extends { id: string }>(props: DrawnRowProps<Item>) => ReactNode
 
 /** Where each row begins, and behind them where the last one ends. */
 function measureRows<Item extends { id: string }>(

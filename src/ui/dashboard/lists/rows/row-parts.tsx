@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import type { Translator } from '#contract/messages/translator.ts'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
@@ -28,10 +29,12 @@ export const RowTitle = ({ weight = 'normal', children }: RowTitleProps) => (
   </TruncationTooltip>
 )
 
+export const clampedClass = mergeClassNames(styles.title, styles.clamped)
+
 /** For cards: on two lines at most. */
 export const RowTitleClamp = ({ weight = 'normal', children }: RowTitleProps) => (
   <TruncationTooltip content={children}>
-    <span data-weight={weight} className={mergeClassNames(styles.title, styles.clamped)}>
+    <span data-weight={weight} className={clampedClass}>
       {children}
     </span>
   </TruncationTooltip>
@@ -43,14 +46,18 @@ export const RowMeta = ({ className, children }: { className?: string | undefine
   </TruncationTooltip>
 )
 
+export function ageText(at: string, { t, now }: { t: Translator; now: number }): string {
+  const { count, unit } = relativeAge(Date.parse(at), now)
+  return unit === 'now' ? t('time.justNowShort') : t(`time.${unit}Short`, { count })
+}
+
 /** Says how long ago something was, and goes on with the clock. */
 export function RowTime({ at }: { at: string }) {
   const t = useTranslation()
   const now = useNow()
-  const { count, unit } = relativeAge(Date.parse(at), now)
   return (
     <time dateTime={at} data-row-time="" className={styles.time}>
-      {unit === 'now' ? t('time.justNowShort') : t(`time.${unit}Short`, { count })}
+      {ageText(at, { t, now })}
     </time>
   )
 }

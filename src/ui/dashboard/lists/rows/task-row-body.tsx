@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react'
 import type { AttentionReason } from '#ui/dashboard/model/attention-reasons.ts'
 import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
-import { RowFacts, RowMeta, RowTime, RowTitle, RowTitleClamp, type TitleWeight } from './row-parts.tsx'
+import { ageText, RowFacts, RowMeta, RowTitle, RowTitleClamp, type TitleWeight } from './row-parts.tsx'
 import styles from './rows.module.css'
+import type { RowContext } from './use-row-context.ts'
 
 interface TaskRowMetaProps {
   row: DashboardTaskRow
@@ -32,30 +33,31 @@ export const TaskRowMeta = ({ row, live, status, chips, needs }: TaskRowMetaProp
 )
 
 interface TaskRowBodyProps extends TaskRowMetaProps {
+  context: Pick<RowContext, 't' | 'now'>
   weight: TitleWeight
   afterTitle?: ReactNode
 }
 
-export const TaskRowBody = ({ weight, afterTitle, ...meta }: TaskRowBodyProps) => (
+export const TaskRowBody = ({ weight, afterTitle, context, ...meta }: TaskRowBodyProps) => (
   <>
-    <div className={styles.first}>
-      <div className={styles.name}>
-        <RowTitle weight={weight}>{meta.row.title}</RowTitle>
-        {afterTitle}
-      </div>
-      <RowTime at={meta.row.lastActivityAt} />
-    </div>
+    <span className={styles.name}>
+      <RowTitle weight={weight}>{meta.row.title}</RowTitle>
+      {afterTitle}
+    </span>
+    <time dateTime={meta.row.lastActivityAt} data-row-time="" className={styles.time}>
+      {ageText(meta.row.lastActivityAt, context)}
+    </time>
     <TaskRowMeta {...meta} />
   </>
 )
 
 /** The same in a column of a board, which is narrow: the title has two lines. */
-export const TaskCardBody = ({ weight, afterTitle, ...meta }: TaskRowBodyProps) => (
+export const TaskCardBody = ({ weight, afterTitle, context: _context, ...meta }: TaskRowBodyProps) => (
   <>
-    <div className={styles.cardTitle}>
+    <span className={styles.cardTitle}>
       <RowTitleClamp weight={weight}>{meta.row.title}</RowTitleClamp>
       {afterTitle}
-    </div>
+    </span>
     <TaskRowMeta {...meta} />
   </>
 )

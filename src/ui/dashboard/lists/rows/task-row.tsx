@@ -1,6 +1,5 @@
 import { ArchiveRestore, Bot, Ellipsis, PanelRight, Star } from 'lucide-react'
 import { memo, useMemo, type MouseEvent } from 'react'
-import { Link } from '@tanstack/react-router'
 import type { Translator } from '#contract/messages/translator.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { InlineTextEditor } from '#ui/components/inputs/inline-editable-text.tsx'
@@ -14,14 +13,13 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { usePaletteAnswers } from '#ui/palette/answers/use-palette-answers.ts'
 import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
-import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { openRowMenu } from '#ui/dashboard/menus/task-list-menu.tsx'
 import { dashboardRows } from '#ui/dashboard/model/dashboard-rows.ts'
 import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
 import { rowFocusAttribute } from '../navigation/keyboard-lease.ts'
-import type { TitleWeight } from './row-parts.tsx'
+import { ageText, clampedClass, type TitleWeight } from './row-parts.tsx'
 import styles from './rows.module.css'
-import { useSessionTallies, type SessionTallies } from './session-tallies.ts'
+import { sessionTallies, type SessionTallies } from './session-tallies.ts'
 import { taskFacts } from './task-facts.ts'
 import { TaskCardBody, TaskRowBody } from './task-row-body.tsx'
 import { CommandChips } from './terminal-chips.tsx'
@@ -29,8 +27,10 @@ import type { RowContext } from './use-row-context.ts'
 
 /** What a list does with its rows. It stays the same as long as the list is there. */
 export interface RowHandlers {
-  /** False when the press has picked the row, and must not open it. */
-  onPress: (row: DashboardTaskRow, event: MouseEvent) => boolean
+  /** Opens the row, picks it, or leaves the press to the browser. */
+  onPress: (row: DashboardTaskRow, event: MouseEvent) => void
+  /** The address of a task's page. */
+  hrefOf: (taskId: string) => string
   onPick: (row: DashboardTaskRow, picked: boolean) => void
   onPreview: (row: DashboardTaskRow) => void
   onStar: (row: DashboardTaskRow) => void
@@ -47,6 +47,8 @@ export interface TaskRowProps {
   /** In a column of a board. */
   isCard: boolean
   isTabStop: boolean
+  /** False while the list moves too fast for more than a glance. */
+  isWhole: boolean
   isPicked: boolean
   /** Rows are being picked; null where this one can't be. */
   isPicking: boolean | null
@@ -83,130 +85,173 @@ export const isAnswerable = ({ sessions }: DashboardTaskRow): boolean =>
       pendingRequests.some((request) => request.kind === 'permission' && !request.answerInTerminal),
   )
 
+/**
+ * A row that comes while the list moves is drawn with what is read at a glance, in as few elements as can be: each one
+ * costs the browser more than all of our code. The rest comes when the list rests.
+ */
 export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
-  const { row, context, handlers, isCard, isTabStop, isPicked, isPicking, isOpen, isRenamed } = props
-  const { id, pendingLaunch, sessions, task, title } = row
-  const t = useTranslation()
-  const now = useNow()
-  const tallies = useSessionTallies(sessions, true)
-  const facts = useMemo(() => {
-    const wake = task.hold?.wake
-    const awaited =
-      wake?.on === 'task-done' ? dashboardRows.read()?.find((other) => other.id === wake.taskId) : undefined
-    const tasksById = new Map(awaited && [[awaited.id, awaited.task]])
-    return pendingLaunch ? [] : taskFacts(row, { ...context, tasksById, now }, t)
-  }, [row, pendingLaunch, task, context, now, t])
-
-  const dot = pendingLaunch
-    ? ({
-        tone: pendingLaunch.kind === 'failed' ? 'danger' : 'working',
-        pulse: pendingLaunch.kind !== 'failed',
-      } as const)
-    : tallies.lead
-      ? sessionStatusDot(tallies.lead)
-      : { tone: null, pulse: false }
-  const automation = context.automations.get(id)
+  const { row, context, handlers, isCard, isTabStop, isWhole, isPicked, isPicking, isOpen, isRenamed } = props
+  const { id, pendingLaunch, title } = row
+  const { t } = context
   const tabIndex = isTabStop ? undefined : -1
-  const action = { size: 'xs', tabIndex } as const
-  const meta = {
-    row,
-    live: <CommandChips terminals={context.terminals.get(id)?.entries ?? []} />,
-    // A wait is told by its own words.
-    status: facts.some(({ kind }) => kind === 'wait') ? '' : statusText(t, row, tallies, now),
-    chips: automation !== undefined && <AutomationChip query={automation?.query} />,
-    needs: facts,
-    weight: weightOf(row, context),
-  }
-  const star = task.starred && (
-    <Star
-      role="img"
-      aria-label={t('dashboard.row.starred')}
-      fill="currentColor"
-      className={iconClass('sm', styles.star)}
-    />
-  )
-
+  const dot = dotOf(row)
   return (
     <div
       data-stage-card={id}
       data-selected={isPicked ? '' : undefined}
       data-picking={isPicking ? '' : undefined}
       data-open={isOpen ? '' : undefined}
-      className={mergeClassNames(styles.row, isCard && styles.card)}
+      className={isCard ? cardClass : rowClass}
     >
-      <span className={styles.mark}>
-        <StatusDot aria-hidden size="sm" tone={dot.tone} pulse={dot.pulse} />
-        {isPicking !== null && (
-          <Checkbox
-            size="sm"
-            tabIndex={-1}
-            aria-label={t('dashboard.selection.pick', { name: title })}
-            checked={isPicked}
-            onCheckedChange={(checked) => handlers.onPick(row, checked === true)}
-          />
-        )}
-      </span>
-      <div className={styles.body}>
-        {isRenamed ? (
-          <InlineTextEditor
-            before={title}
-            label={t('taskDetail.header.name')}
-            finish={(name, options) => handlers.onRename(row, name, options)}
-          />
-        ) : (
-          <Link
-            to="/task-detail/$taskId"
-            params={{ taskId: id }}
-            {...{ [rowFocusAttribute]: '' }}
-            tabIndex={tabIndex}
-            draggable={false}
-            className={styles.link}
-            onClick={(event) => {
-              if (!handlers.onPress(row, event)) event.preventDefault()
-            }}
-          >
-            {isCard ? <TaskCardBody {...meta} afterTitle={star} /> : <TaskRowBody {...meta} afterTitle={star} />}
-          </Link>
-        )}
-        {!pendingLaunch && !isRenamed && (
-          <span className={styles.actions}>
-            {task.status === 'archived' ? (
-              <IconButton {...action} label={t('home.restore')} onClick={() => handlers.onRestore(row)}>
-                <ArchiveRestore aria-hidden />
-              </IconButton>
-            ) : (
-              <IconButton
-                {...action}
-                label={t(task.starred ? 'taskDetail.header.unstar' : 'taskDetail.header.star')}
-                aria-pressed={task.starred === true}
-                onClick={() => handlers.onStar(row)}
-              >
-                <Star aria-hidden />
-              </IconButton>
-            )}
-            <IconButton
-              {...action}
-              label={t('taskPreview.open', { name: title })}
-              aria-pressed={isOpen}
-              onClick={() => handlers.onPreview(row)}
-            >
-              <PanelRight aria-hidden />
-            </IconButton>
-            <IconButton
-              {...action}
-              label={t('task.actions.menu')}
-              aria-haspopup="menu"
-              onClick={({ currentTarget }) => openRowMenu(id, currentTarget)}
-            >
-              <Ellipsis aria-hidden />
-            </IconButton>
-          </span>
-        )}
-      </div>
-      {isAnswerable(row) && !isRenamed && <RowAnswers row={row} tabIndex={tabIndex} />}
+      {isWhole && isPicking !== null && (
+        <Checkbox
+          size="sm"
+          className={styles.pick}
+          tabIndex={-1}
+          aria-label={t('dashboard.selection.pick', { name: title })}
+          checked={isPicked}
+          onCheckedChange={(checked) => handlers.onPick(row, checked === true)}
+        />
+      )}
+      <StatusDot aria-hidden size="sm" tone={dot.tone} pulse={dot.pulse} className={styles.dot} />
+      {isRenamed ? (
+        <InlineTextEditor
+          before={title}
+          label={t('taskDetail.header.name')}
+          finish={(name, options) => handlers.onRename(row, name, options)}
+        />
+      ) : (
+        <a
+          href={handlers.hrefOf(id)}
+          {...{ [rowFocusAttribute]: '' }}
+          tabIndex={tabIndex}
+          draggable={false}
+          className={styles.link}
+          onClick={(event) => handlers.onPress(row, event)}
+        >
+          {isWhole ? (
+            <WholeRow row={row} context={context} isCard={isCard} />
+          ) : (
+            <PassingRow row={row} context={context} isCard={isCard} />
+          )}
+        </a>
+      )}
+      {isWhole && !isRenamed && (
+        <span className={styles.tools}>
+          {!pendingLaunch && <RowActions {...props} tabIndex={tabIndex} />}
+          {isAnswerable(row) && <RowAnswers row={row} tabIndex={tabIndex} />}
+        </span>
+      )}
     </div>
   )
 })
+
+const rowClass = mergeClassNames(styles.row, styles.task)
+const cardClass = mergeClassNames(rowClass, styles.card)
+
+function dotOf({ pendingLaunch, sessions }: DashboardTaskRow) {
+  if (pendingLaunch) {
+    const hasFailed = pendingLaunch.kind === 'failed'
+    return { tone: hasFailed ? 'danger' : 'working', pulse: !hasFailed } as const
+  }
+  const { lead } = sessionTallies(sessions)
+  return lead ? sessionStatusDot(lead) : { tone: null, pulse: false }
+}
+
+interface RowContentProps {
+  row: DashboardTaskRow
+  context: RowContext
+  isCard: boolean
+}
+
+function PassingRow({ row, context, isCard }: RowContentProps) {
+  const status = statusText(context.t, row, sessionTallies(row.sessions), context.now)
+  return (
+    <>
+      <span data-weight={weightOf(row, context)} className={isCard ? clampedClass : styles.title}>
+        {row.title}
+      </span>
+      {!isCard && <span className={styles.time}>{ageText(row.lastActivityAt, context)}</span>}
+      <span className={styles.meta}>{status ? `${status}\u2002 ${row.repoText}` : row.repoText}</span>
+    </>
+  )
+}
+
+function WholeRow({ row, context, isCard }: RowContentProps) {
+  const { id, pendingLaunch, sessions, task } = row
+  const { t, now } = context
+  const facts = useMemo(() => {
+    const wake = task.hold?.wake
+    const awaited =
+      wake?.on === 'task-done' ? dashboardRows.read()?.find((other) => other.id === wake.taskId) : undefined
+    const tasksById = new Map(awaited && [[awaited.id, awaited.task]])
+    return pendingLaunch ? [] : taskFacts(row, { ...context, tasksById }, t)
+  }, [row, pendingLaunch, task, context, t])
+  const automation = context.automations.get(id)
+  const Body = isCard ? TaskCardBody : TaskRowBody
+  return (
+    <Body
+      row={row}
+      context={context}
+      live={<CommandChips terminals={context.terminals.get(id)?.entries ?? []} />}
+      // A wait is told by its own words.
+      status={facts.some(({ kind }) => kind === 'wait') ? '' : statusText(t, row, sessionTallies(sessions), now)}
+      chips={automation !== undefined && <AutomationChip query={automation?.query} />}
+      needs={facts}
+      weight={weightOf(row, context)}
+      afterTitle={
+        task.starred && (
+          <Star
+            role="img"
+            aria-label={t('dashboard.row.starred')}
+            fill="currentColor"
+            className={iconClass('sm', styles.star)}
+          />
+        )
+      }
+    />
+  )
+}
+
+function RowActions({ row, context, handlers, isOpen, tabIndex }: TaskRowProps & { tabIndex: number | undefined }) {
+  const { id, task, title } = row
+  const { t } = context
+  const action = { size: 'xs', tabIndex } as const
+  return (
+    <span className={styles.actions}>
+      {task.status === 'archived' ? (
+        <IconButton {...action} label={t('home.restore')} onClick={() => handlers.onRestore(row)}>
+          <ArchiveRestore aria-hidden />
+        </IconButton>
+      ) : (
+        <IconButton
+          {...action}
+          label={t(task.starred ? 'taskDetail.header.unstar' : 'taskDetail.header.star')}
+          aria-pressed={task.starred === true}
+          onClick={() => handlers.onStar(row)}
+        >
+          <Star aria-hidden />
+        </IconButton>
+      )}
+      <IconButton
+        {...action}
+        label={t('taskPreview.open', { name: title })}
+        aria-pressed={isOpen}
+        onClick={() => handlers.onPreview(row)}
+      >
+        <PanelRight aria-hidden />
+      </IconButton>
+      <IconButton
+        {...action}
+        label={t('task.actions.menu')}
+        aria-haspopup="menu"
+        onClick={({ currentTarget }) => openRowMenu(id, currentTarget)}
+      >
+        <Ellipsis aria-hidden />
+      </IconButton>
+    </span>
+  )
+}
 
 /** Allows or denies what an agent of the task asks, without going there. */
 function RowAnswers({ row, tabIndex }: { row: DashboardTaskRow; tabIndex: number | undefined }) {

@@ -1,6 +1,6 @@
 import { readIdQuery } from '#common/task-query/id-query.ts'
 import { compileFilter, taskFacets, type TaskFilterRow, type TaskRowContext } from '#common/task-query/match.ts'
-import { searchTerms, termsMatch } from '#common/task-query/search-terms.ts'
+import { searchTerms } from '#common/task-query/search-terms.ts'
 import { distinct, type TaskFilterState } from '#common/task-query/tokens.ts'
 import type { DashboardTaskRow } from '../task-rows.ts'
 import { noHits, type SearchHits } from './search-request.ts'
@@ -32,9 +32,12 @@ export function dashboardSearchMatcher(
   if (terms.length === 0) return () => true
   const isEverywhere = searchIn.length === 0
   const inName = isEverywhere || searchIn.includes('name')
-  return ({ id, title, repoText }) =>
-    asyncSearchHits.has(id) ||
-    (inName && termsMatch(terms, [title.toLowerCase(), ...(isEverywhere ? [repoText.toLowerCase()] : [])]))
+  return ({ id, title, repoText }) => {
+    if (asyncSearchHits.has(id)) return true
+    if (!inName) return false
+    const name = title.toLowerCase()
+    return terms.every((term) => name.includes(term) || (isEverywhere && repoText.toLowerCase().includes(term)))
+  }
 }
 
 /** Rows are filtered for each tab, and stay the same objects while nothing in them changes. */
