@@ -31,7 +31,10 @@ export function TaskActionItems({ taskId, onOpen, onLeave }: TaskActionItemsProp
         actions={{
           open: onOpen ?? null,
           preview: null,
-          rename: null,
+          rename({ task }) {
+            onLeave?.()
+            menuRequest.set({ kind: 'rename', task })
+          },
           star: toggleStar,
           toggleRead,
           stopAgents,

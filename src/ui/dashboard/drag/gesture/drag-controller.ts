@@ -52,6 +52,9 @@ interface DragGesture {
   line?: FloatingDropLine
   focusedId: string | null
   pill: { key: string; since: number } | null
+  /** Drawn right after the lift. */
+  bar: Element | null
+  board: HTMLElement | null
   /** They end what the gesture has begun. */
   cleanups: AbortController
 }
@@ -92,7 +95,9 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
   /** What lies under a point. A pill lets what is below it through until the pointer has rested there. */
   function hitTest({ x, y }: Point): Hit {
     let isInPill = false
-    for (const element of document.elementsFromPoint(x, y)) {
+    // All that lie there are only asked for where the uppermost is nothing of the list.
+    const first = document.elementFromPoint(x, y)
+    for (const element of first && root.contains(first) ? [first] : document.elementsFromPoint(x, y)) {
       const zone = element.closest<HTMLElement>('[data-drop-key]')
       const key = zone?.dataset.dropKey ?? null
       if (key !== null && isPillTarget(key)) {
@@ -166,7 +171,7 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
   function markCarried(): void {
     for (const taskId of gesture?.plan?.taskIds ?? []) {
       const card = findCard(taskId)
-      if (!card) continue
+      if (!card || carried.has(card)) continue
       card.dataset.stageCarried = ''
       carried.add(card)
     }
@@ -194,8 +199,8 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
     return column ?? options.scroller()
   }
 
-  function autoScrollStep(point: Point): boolean {
-    const board = root.querySelector<HTMLElement>('[data-board]')
+  function autoScrollStep(current: DragGesture): boolean {
+    const { board, point } = current
     let hasScrolled = false
     if (board) {
       const { left, right } = board.getBoundingClientRect()
@@ -204,7 +209,8 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
     const scroller = scrollerAtPoint()
     if (!scroller) return hasScrolled
     const { bottom, top } = scroller.getBoundingClientRect()
-    const bar = document.querySelector('[data-drop-bar]')?.getBoundingClientRect()
+    current.bar ??= document.querySelector('[data-drop-bar]')
+    const bar = current.bar?.getBoundingClientRect()
     const covered = top + Number(scroller.dataset.scrollInsetTop ?? 0)
     // The drop bar may lie over the list's first rows.
     const start = bar && bar.top < covered + bar.height ? Math.max(covered, bar.bottom) : covered
@@ -223,7 +229,7 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
       const { point } = gesture
       markCarried()
       feed({ kind: 'move', isDown: true, hitKey: look(point).key, ...point })
-      if (autoScrollStep(point)) scheduleFrame()
+      if (gesture && autoScrollStep(gesture)) scheduleFrame()
     })
   }
 
@@ -473,6 +479,8 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
       pressTarget: target,
       focusedId: null,
       pill: null,
+      bar: null,
+      board: root.querySelector<HTMLElement>('[data-board]'),
       cleanups: new AbortController(),
     }
     const current = gesture

@@ -19,6 +19,7 @@ import { decideAnchoring, leastMovePx } from './anchoring.ts'
 import { rowFocusAttribute, watchKeyboardLease, type KeyboardLease } from './keyboard-lease.ts'
 import { playLocateCue, type Landing } from './landing.ts'
 import { headerArrowAction, listRowKey, type ListRow } from './list-rows.ts'
+import { markNarrowList } from './narrow-list.ts'
 import { isRowVisible } from './row-visibility.ts'
 import { useListOffset } from './use-list-offset.ts'
 import { useRememberedScroll } from './use-remembered-scroll.ts'
@@ -238,6 +239,7 @@ export function DashboardVirtualList<Item extends { id: string }>(props: Dashboa
     return () => scroller.removeEventListener('scroll', note)
   }, [scroller])
   useEffect(() => (list ? watchKeyboardLease(list, lease) : undefined), [list, lease])
+  useEffect(() => (list ? markNarrowList(list) : undefined), [list])
 
   function moveFocus(steps: number): boolean {
     const from = focused.current && indexes.get(focused.current.key)

@@ -29,12 +29,10 @@ export const RowTitle = ({ weight = 'normal', children }: RowTitleProps) => (
   </TruncationTooltip>
 )
 
-export const clampedClass = mergeClassNames(styles.title, styles.clamped)
-
 /** For cards: on two lines at most. */
 export const RowTitleClamp = ({ weight = 'normal', children }: RowTitleProps) => (
   <TruncationTooltip content={children}>
-    <span data-weight={weight} className={clampedClass}>
+    <span data-weight={weight} className={mergeClassNames(styles.title, styles.clamped)}>
       {children}
     </span>
   </TruncationTooltip>

@@ -17,7 +17,7 @@ import { openRowMenu } from '#ui/dashboard/menus/task-list-menu.tsx'
 import { dashboardRows } from '#ui/dashboard/model/dashboard-rows.ts'
 import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
 import { rowFocusAttribute } from '../navigation/keyboard-lease.ts'
-import { ageText, clampedClass, type TitleWeight } from './row-parts.tsx'
+import type { TitleWeight } from './row-parts.tsx'
 import styles from './rows.module.css'
 import { sessionTallies, type SessionTallies } from './session-tallies.ts'
 import { taskFacts } from './task-facts.ts'
@@ -126,14 +126,11 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           {...{ [rowFocusAttribute]: '' }}
           tabIndex={tabIndex}
           draggable={false}
-          className={styles.link}
+          data-weight={isWhole ? undefined : weightOf(row, context)}
+          className={isWhole ? styles.link : passingClass}
           onClick={(event) => handlers.onPress(row, event)}
         >
-          {isWhole ? (
-            <WholeRow row={row} context={context} isCard={isCard} />
-          ) : (
-            <PassingRow row={row} context={context} isCard={isCard} />
-          )}
+          {isWhole ? <WholeRow row={row} context={context} isCard={isCard} /> : passingText(row, context)}
         </a>
       )}
       {isWhole && !isRenamed && (
@@ -148,6 +145,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
 
 const rowClass = mergeClassNames(styles.row, styles.task)
 const cardClass = mergeClassNames(rowClass, styles.card)
+const passingClass = mergeClassNames(styles.link, styles.passing)
 
 function dotOf({ pendingLaunch, sessions }: DashboardTaskRow) {
   if (pendingLaunch) {
@@ -164,17 +162,10 @@ interface RowContentProps {
   isCard: boolean
 }
 
-function PassingRow({ row, context, isCard }: RowContentProps) {
-  const status = statusText(context.t, row, sessionTallies(row.sessions), context.now)
-  return (
-    <>
-      <span data-weight={weightOf(row, context)} className={isCard ? clampedClass : styles.title}>
-        {row.title}
-      </span>
-      {!isCard && <span className={styles.time}>{ageText(row.lastActivityAt, context)}</span>}
-      <span className={styles.meta}>{status ? `${status}\u2002 ${row.repoText}` : row.repoText}</span>
-    </>
-  )
+/** The name, and below it what its agents do and where. */
+function passingText(row: DashboardTaskRow, { t, now }: RowContext): string {
+  const status = statusText(t, row, sessionTallies(row.sessions), now)
+  return `${row.title}\n${status ? `${status}\u2002 ` : ''}${row.repoText}`
 }
 
 function WholeRow({ row, context, isCard }: RowContentProps) {

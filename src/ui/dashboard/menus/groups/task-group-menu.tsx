@@ -1,9 +1,10 @@
-import { ArrowDown, ArrowUp, Ellipsis, Pencil, Trash2 } from 'lucide-react'
+import { Archive, ArchiveRestore, ArrowDown, ArrowUp, Ellipsis, Pencil, Trash2 } from 'lucide-react'
 import type { TaskGroup } from '#common/tasks/organising.ts'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
+import { useTaskGroups, useUpdateTaskGroup } from '#ui/tasks/data/task-groups.ts'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
 import { groupReorderAnchor } from '#ui/tasks/dialogs/groups/group-order.ts'
 import { dropdownMenuParts, type MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 import styles from '../menus.module.css'
@@ -20,6 +21,8 @@ export function TaskGroupItems({ group, parts: { Item, Separator } }: TaskGroupI
   const t = useTranslation()
   const { data: all = [] } = useTaskGroups()
   const move = useMoveTaskGroup()
+  const { mutate: update } = useUpdateTaskGroup()
+  const isDone = !useTasks().data?.some(({ groupId, status }) => groupId === group.id && status !== 'archived')
   const ids = all.filter(({ archived }) => !archived).map(({ id }) => id)
   const place = ids.indexOf(group.id)
   const moveTo = (index: number) => {
@@ -48,6 +51,20 @@ export function TaskGroupItems({ group, parts: { Item, Separator } }: TaskGroupI
         </Item>
       )}
       <Separator />
+      {group.archived ? (
+        <Item onSelect={() => update({ groupId: group.id, archived: false })}>
+          <ArchiveRestore aria-hidden />
+          {t('taskGroup.menu.restore')}
+        </Item>
+      ) : (
+        // A group whose tasks somebody still works on would stay where it is.
+        isDone && (
+          <Item onSelect={() => update({ groupId: group.id, archived: true })}>
+            <Archive aria-hidden />
+            {t('taskGroup.menu.archive')}
+          </Item>
+        )
+      )}
       <Item variant="destructive" handsOffFocus onSelect={() => menuRequest.set({ kind: 'delete-group', group })}>
         <Trash2 aria-hidden />
         {t('taskGroup.menu.delete')}

@@ -6,6 +6,7 @@ import { useDeleteTaskGroup } from '#ui/tasks/data/task-groups.ts'
 import { ShareTaskDialog, TaskCleanupDialog, TaskGroupDialog, TaskGroupForm } from '#ui/tasks/dialogs/dialogs.tsx'
 import { AnchoredFormPopover } from '../anchored-form-popover.tsx'
 import type { MenuRequest } from './menu-requests.ts'
+import { RenameTaskDialog } from './rename-task-dialog.tsx'
 
 interface MenuRequestViewProps {
   request: MenuRequest
@@ -20,6 +21,8 @@ export function MenuRequestView({ request, onClose }: MenuRequestViewProps) {
       return <DeleteGroup group={request.group} onClose={onClose} />
     case 'share':
       return <ShareTaskDialog taskId={request.taskId} onClose={onClose} />
+    case 'rename':
+      return <RenameTaskDialog task={request.task} onClose={onClose} />
     default:
       return <TaskCleanupDialog operation={request.kind} tasks={[...request.tasks]} onClose={onClose} />
   }

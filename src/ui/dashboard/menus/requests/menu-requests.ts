@@ -13,6 +13,7 @@ export type MenuRequest =
     }
   | { kind: 'delete-group'; group: TaskGroup }
   | { kind: 'share'; taskId: string }
+  | { kind: 'rename'; task: Pick<TaskSummary, 'id' | 'name'> }
   | { kind: 'archive' | 'delete'; tasks: readonly TaskSummary[] }
 
 export const menuRequest = createPageValue<MenuRequest | null>(null)

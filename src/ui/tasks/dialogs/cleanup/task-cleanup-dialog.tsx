@@ -16,6 +16,7 @@ import {
 } from '#ui/components/primitives/dialog/dialog.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { losesWork } from '#ui/changes/worktrees/deletion-plan.ts'
+import { DeletionSummary } from '#ui/changes/worktrees/deletion-summary.tsx'
 import {
   DeletionCheckStatus,
   FateTags,
@@ -151,6 +152,12 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
               </div>
             )}
           </div>
+        )}
+        {choices?.deleteWorktrees && selection && selection.rows.length > 1 && lost.length === 0 && (
+          <DeletionSummary
+            plan={{ ...selection, atRisk: selection.rows.filter((row) => row.atRisk) }}
+            deletesUnsafe={false}
+          />
         )}
         {lost.length > 0 && (
           <DialogWarning role="status">
