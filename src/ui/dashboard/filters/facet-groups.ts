@@ -4,6 +4,7 @@ import { noValue } from '#common/task-query/vocabulary.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { taskSectionLabel } from '../model/grouping/section-labels.ts'
 import { taskFacetOptions, taskListFacets, type TaskListFacet } from '../model/search/facet-options.ts'
+import { toFilterRow } from '../model/search/task-filters.ts'
 import type { QueryNames } from '../model/search/use-query-names.ts'
 import type { TaskSortMode } from '../model/task-order.ts'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
@@ -56,6 +57,20 @@ const flags: Record<QuerySegment, readonly string[]> = {
   tasks: ['starred', 'terminal', 'linked'],
   todo: ['reviewRequest'],
   sessions: [],
+}
+
+/** The branches on which the tasks' agents work, the most used first. */
+export function branchGroup(t: Translator, rows: readonly DashboardTaskRow[]): FilterGroup {
+  const counts = new Map<string, number>()
+  for (const row of rows) {
+    for (const branch of toFilterRow(row).branches) counts.set(branch, (counts.get(branch) ?? 0) + 1)
+  }
+  const options = [...counts].map(([value, count]) => ({ value, count }))
+  return {
+    key: 'branch',
+    label: t('dashboard.search.branch'),
+    options: options.toSorted((one, other) => other.count - one.count || one.value.localeCompare(other.value)),
+  }
 }
 
 interface TaskFacetSource {

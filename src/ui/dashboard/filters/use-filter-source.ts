@@ -5,12 +5,14 @@ import { useDashboardRows } from '../model/dashboard-rows.ts'
 import type { TaskSearch } from '../model/search/task-filters.ts'
 import type { QueryNames } from '../model/search/use-query-names.ts'
 import type { TaskSortMode } from '../model/task-order.ts'
-import { taskFacetGroups, type FilterGroup } from './facet-groups.ts'
+import { branchGroup, taskFacetGroups, type FilterGroup } from './facet-groups.ts'
 
 export interface FilterSource {
   context: TaskQueryContext
   /** Counted when somebody first asks: rows change all the time, and menus are mostly closed. */
   groups: () => readonly FilterGroup[]
+  /** Too many for a menu: only who types the group's name is offered its values. */
+  typedGroups: () => readonly FilterGroup[]
 }
 
 /** What tasks can be filtered by, for the search field and the menu. */
@@ -25,6 +27,10 @@ export function useTaskFilterSource(names: QueryNames, search: TaskSearch, sortM
   return useMemo(() => {
     let groups: readonly FilterGroup[] | undefined
     const live = () => rows?.filter(({ bucket }) => bucket !== 'archived') ?? []
-    return { context, groups: () => (groups ??= taskFacetGroups(t, live(), { names, sortMode })) }
+    return {
+      context,
+      groups: () => (groups ??= taskFacetGroups(t, live(), { names, sortMode })),
+      typedGroups: () => [branchGroup(t, live())],
+    }
   }, [context, t, rows, names, sortMode])
 }

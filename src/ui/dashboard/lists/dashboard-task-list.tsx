@@ -227,6 +227,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
       context={context}
       handlers={handlers}
       isCard={isBoard}
+      hasGrip={order.isManual && !item.pendingLaunch}
       isTabStop={isTabStop}
       isWhole={isWhole || renamedId === id}
       isPicked={picks.ids.has(id)}
@@ -259,6 +260,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
         actions={{
           open,
           preview: onPreview,
+          locate: null,
           rename: ({ id }) => setRenamedId(id),
           star: actions.toggleStar,
           toggleRead: actions.toggleRead,

@@ -1,6 +1,8 @@
+import { useRouter } from '@tanstack/react-router'
 import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 import { useTaskActions } from '../lists/use-task-actions.tsx'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
+import { revealTaskOnDashboard } from '../page/reveal-task.ts'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
 import { menuRequest } from './requests/menu-requests.ts'
 import { TaskRowItems } from './task-row-items.tsx'
@@ -16,6 +18,7 @@ interface TaskActionItemsProps {
 /** What can be done with a task that stands in no list, as the items of a dropdown. */
 export function TaskActionItems({ taskId, onOpen, onLeave }: TaskActionItemsProps) {
   const row = useDashboardRows()?.find(({ id }) => id === taskId)
+  const router = useRouter()
   const { toggleStar, toggleRead, stopAgents, restore } = useTaskActions(() => {})
   const ask = (kind: 'archive' | 'delete') => (rows: readonly DashboardTaskRow[]) => {
     onLeave?.()
@@ -31,6 +34,12 @@ export function TaskActionItems({ taskId, onOpen, onLeave }: TaskActionItemsProp
         actions={{
           open: onOpen ?? null,
           preview: null,
+          locate: onOpen
+            ? ({ id }) => {
+                onLeave?.()
+                revealTaskOnDashboard(router, id)
+              }
+            : null,
           rename({ task }) {
             onLeave?.()
             menuRequest.set({ kind: 'rename', task })

@@ -4,6 +4,7 @@ import {
   CircleStop,
   FolderKanban,
   ListTree,
+  Locate,
   Mail,
   MailOpen,
   PanelRight,
@@ -38,7 +39,9 @@ export interface TaskRowActions {
   open: ((row: DashboardTaskRow) => void) | null
   /** Null where there is no list beside which it could stand. */
   preview: ((row: DashboardTaskRow) => void) | null
-  /** In its row; null where that isn't drawn. */
+  /** Leads to the row in the list; null where the person is there. */
+  locate: ((row: DashboardTaskRow) => void) | null
+  /** Null where nothing can be renamed. */
   rename: ((row: DashboardTaskRow) => void) | null
   star: (rows: Rows) => void
   toggleRead: (rows: Rows) => void
@@ -67,7 +70,7 @@ interface TaskRowItemsProps {
 export function TaskRowItems({ rows, parts, landing, actions, rowKeys }: TaskRowItemsProps) {
   const t = useTranslation()
   const canShare = useAuthState().data?.serviceConfigured === true
-  const { open, preview, rename } = actions
+  const { open, preview, locate, rename } = actions
   const keyOf = (name: string) => (rowKeys ? `task-row-${name}` : undefined)
   const { Item, Separator } = parts
   const [row] = rows
@@ -92,6 +95,12 @@ export function TaskRowItems({ rows, parts, landing, actions, rowKeys }: TaskRow
             <Item onSelect={() => preview(row)}>
               <PanelRight aria-hidden />
               {t('dashboard.rowMenu.beside')}
+            </Item>
+          )}
+          {locate && (
+            <Item handsOffFocus onSelect={() => locate(row)}>
+              <Locate aria-hidden />
+              {t('dashboard.rowMenu.locate')}
             </Item>
           )}
           {rename && (

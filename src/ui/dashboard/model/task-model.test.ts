@@ -55,7 +55,8 @@ function rowsOf(tasks: readonly TaskSummary[], more: Partial<TaskRowSource> = {}
 const entry = { taskId: 't', repoId: 'r', worktreeId: 'w', branch: 'fix', addedAt: '', goneAt: null }
 
 test('a commit in a worktree moves the task, and other rows stay the same', () => {
-  const tasks = [taskOf('t', { worktreeEntries: [entry] }), taskOf('other')]
+  // The latest comes first.
+  const tasks = [taskOf('other'), taskOf('t', { updatedAt: '2026-03-01T10:30:00Z', worktreeEntries: [entry] })]
   const worktree = { id: 'w', repoId: 'r', path: '/w', branch: 'fix', head: '1', isMainWorktree: false, bare: false }
   const signals = {
     uncommittedFiles: 0,

@@ -1,4 +1,15 @@
-import { ArrowLeft, ArrowRight, ChevronsUpDown, Layers, Maximize2, Minimize2, Pin, PinOff } from 'lucide-react'
+import {
+  ArrowLeft,
+  ArrowRight,
+  ChevronsUpDown,
+  Columns3,
+  Layers,
+  LayoutGrid,
+  Maximize2,
+  Minimize2,
+  Pin,
+  PinOff,
+} from 'lucide-react'
 import { useCallback, useEffect, useMemo } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
@@ -20,6 +31,7 @@ import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -39,6 +51,7 @@ import { TaskActionItems } from '../menus/task-action-items.tsx'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { choosePanelSession } from '../page/panel-sessions.ts'
 import type { OpenPanels } from '../page/use-open-panels.ts'
+import { panelFormation } from './panel-formation.ts'
 import { usePreviewSessionChoice } from './preview-session.ts'
 import { PreviewRunControl } from './run-control.tsx'
 import styles from './preview.module.css'
@@ -220,6 +233,8 @@ export function PanelItems({ taskId, panels }: { taskId: string; panels: OpenPan
   const { open, pinned, soloId } = panels
   const place = open.indexOf(taskId)
   const [isPinned, isAlone] = [pinned.includes(taskId), soloId === taskId]
+  const formation = usePageValue(panelFormation)
+  const FormationIcon = formation === 'grid' ? Columns3 : LayoutGrid
   const [PinIcon, SoloIcon] = [isPinned ? PinOff : Pin, isAlone ? Minimize2 : Maximize2]
   return (
     <>
@@ -231,6 +246,12 @@ export function PanelItems({ taskId, panels }: { taskId: string; panels: OpenPan
         <SoloIcon aria-hidden className={iconClass()} />
         {t(isAlone ? 'dashboard.preview.unsolo' : 'dashboard.preview.solo')}
       </DropdownMenuItem>
+      {open.length > 1 && (
+        <DropdownMenuItem onSelect={() => panelFormation.update((now) => (now === 'grid' ? 'strip' : 'grid'))}>
+          <FormationIcon aria-hidden className={iconClass()} />
+          {t(formation === 'grid' ? 'dashboard.panels.strip' : 'dashboard.panels.grid')}
+        </DropdownMenuItem>
+      )}
       {place > 0 && (
         <DropdownMenuItem onSelect={() => panels.move(taskId, -1)}>
           <ArrowLeft aria-hidden className={iconClass()} />

@@ -17,6 +17,7 @@ import { PanelSwitcher } from '../panels/panel-switcher.tsx'
 import { ColumnSeparator } from './column-separator.tsx'
 import { ItemColumn } from '../todo/item-column.tsx'
 import { DashboardPreviewColumn } from './preview-column.tsx'
+import { panelFormation } from './panel-formation.ts'
 import { PreviewNearnessTracker } from './preview-nearness.ts'
 import { useColumnResize } from './use-column-resize.ts'
 import { usePreviewStripWheel } from './use-preview-strip-wheel.ts'
@@ -51,8 +52,10 @@ export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
   const launches = usePendingLaunches()
   const { open, pinned, active, soloId } = panels
   const aloneId = compact ? active : soloId
+  const isGrid = usePageValue(panelFormation) === 'grid' && aloneId === null && open.length > 1
+  const isSized = aloneId === null && !isGrid
   const retained = useRetainedIds(open)
-  usePreviewStripWheel(strip, aloneId === null)
+  usePreviewStripWheel(strip, isSized)
 
   const openKey = open.join('\n')
   useEffect(() => {
@@ -92,7 +95,13 @@ export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
   const shown = open.flatMap(find)
   const lastId = shown.at(-1)?.id
   return (
-    <div ref={strip} role="group" aria-label={t('dashboard.panels.label')} className={styles.strip}>
+    <div
+      ref={strip}
+      role="group"
+      aria-label={t('dashboard.panels.label')}
+      className={mergeClassNames(styles.strip, isGrid && styles.grid)}
+      style={isGrid ? ({ '--columns': Math.ceil(Math.sqrt(open.length)) } as CSSProperties) : undefined}
+    >
       {[...shown, ...retained.flatMap(find)].map(({ id, name, task, link }) => (
         <PreviewStripColumn
           key={id}
@@ -103,8 +112,8 @@ export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
           active={active === id}
           covered={aloneId !== null && aloneId !== id}
           retained={!open.includes(id)}
-          style={aloneId === null ? resize.styleOf(id, id === lastId) : undefined}
-          edge={aloneId === null && id !== lastId && <ColumnSeparator id={id} name={name} resize={resize} />}
+          style={isSized ? resize.styleOf(id, id === lastId) : undefined}
+          edge={isSized && id !== lastId && <ColumnSeparator id={id} name={name} resize={resize} />}
           onActivate={() => panels.activate(id)}
         >
           {task ? (

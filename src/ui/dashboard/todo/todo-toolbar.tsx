@@ -14,6 +14,7 @@ import { isProviderItem, type TodoItem } from '../items/todo-item.ts'
 import type { TaskSearch } from '../model/search/task-filters.ts'
 import { useQueryNames } from '../model/search/use-query-names.ts'
 import { itemSortModes, type ItemSortMode } from '../page/dashboard-search.ts'
+import { CreatePullRequestButton, findPullRequestConnection } from './create-pull-request-button.tsx'
 import { RefreshTodoButton } from './refresh-gate.tsx'
 import { TodoScopeMenu, type TodoScopeMenuProps } from './scope-menu.tsx'
 import { todoFacetGroups } from './todo-facets.ts'
@@ -46,6 +47,7 @@ export function TodoToolbar(props: TodoToolbarProps) {
   const query = useQueryText(search, source.context, (next) => onViewChange({ search: next }))
   const Options = useCompactLayout() ? ViewOptionsSheet : ViewOptionsMenu
   const { filters = [], anyOf = [], ...words } = search
+  const connectionId = findPullRequestConnection(props.connected)
   return (
     <div className={styles.toolbar}>
       <DashboardSearchField
@@ -84,6 +86,7 @@ export function TodoToolbar(props: TodoToolbarProps) {
         }}
       />
       <RefreshTodoButton isRefreshing={isRefreshing} onRefresh={onRefresh} />
+      {connectionId !== undefined && <CreatePullRequestButton connectionId={connectionId} />}
     </div>
   )
 }
@@ -104,6 +107,6 @@ function useTodoFilterSource({ view, items, connected, now, scopeMenu }: TodoToo
   return useMemo(() => {
     let groups: ReturnType<FilterSource['groups']> | undefined
     const read = () => todoFacetGroups(t, items, { now, scope, connected, selected: filters ?? [] })
-    return { context, groups: () => (groups ??= read()) }
+    return { context, groups: () => (groups ??= read()), typedGroups: () => [] }
   }, [context, t, items, now, scope, connected, filters])
 }

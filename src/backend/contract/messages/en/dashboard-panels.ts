@@ -2,11 +2,13 @@ import type { MessageCatalog } from '../catalog.ts'
 
 /** Tasks that are open beside the dashboard's list. */
 export const dashboardPanels = {
+  'dashboard.panels.grid': 'Arrange in a grid',
   'dashboard.panels.label': 'Open tasks',
   'dashboard.panels.moveLeft': 'Move left',
   'dashboard.panels.moveRight': 'Move right',
   'dashboard.panels.pin': 'Pin',
   'dashboard.panels.sessions': 'Session {index} of {count}',
+  'dashboard.panels.strip': 'Arrange side by side',
   'dashboard.panels.switcher': 'Switch to',
   'dashboard.preview.resizeAll': 'size all columns',
   'dashboard.preview.resizeColumn': 'Width of {name}',

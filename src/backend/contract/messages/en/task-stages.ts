@@ -18,6 +18,7 @@ export const taskStages = {
   'dashboard.holdUntil.tomorrow': 'Until tomorrow morning',
   'dashboard.holdUntil.week': 'Until Monday morning',
   'dashboard.rowMenu.beside': 'Show beside the list',
+  'dashboard.rowMenu.locate': 'Show in the list',
   'dashboard.rowMenu.children': 'Subtasks',
   'dashboard.rowMenu.stopAgents': { one: 'Stop the agent', other: 'Stop {count} agents' },
   'dashboard.selection.progressAnnounce': { one: '{count} task: {stage}', other: '{count} tasks: {stage}' },

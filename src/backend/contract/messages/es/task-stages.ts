@@ -18,6 +18,7 @@ export const taskStages: TranslationOf<typeof english> = {
   'dashboard.holdUntil.tomorrow': 'Hasta mañana por la mañana',
   'dashboard.holdUntil.week': 'Hasta el lunes por la mañana',
   'dashboard.rowMenu.beside': 'Mostrar junto a la lista',
+  'dashboard.rowMenu.locate': 'Mostrar en la lista',
   'dashboard.rowMenu.children': 'Subtareas',
   'dashboard.rowMenu.stopAgents': { one: 'Detener al agente', other: 'Detener {count} agentes' },
   'dashboard.selection.progressAnnounce': { one: '{count} tarea: {stage}', other: '{count} tareas: {stage}' },

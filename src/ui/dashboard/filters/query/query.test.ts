@@ -68,6 +68,7 @@ const groups: FilterGroup[] = [
   { key: 'taskGroup', label: 'Group', options: [{ value: 'g', label: 'Urgent things', count: 2 }, { value: '__no-group__', label: 'Without a group', count: 4 }] }, // prettier-ignore
   { key: 'starred', label: 'Starred', isFlag: true, options: [{ value: 'starred', label: 'Starred', count: 1 }] },
 ]
+const branches: FilterGroup = { key: 'branch', label: 'Branch', options: [{ value: 'ada/sound-door', count: 1 }] }
 test.each([
   ['re|', ['Repository → repo:|']],
   ['-re|', ['Repository → -repo:|']],
@@ -78,10 +79,12 @@ test.each([
   ['urg|', ['Urgent things → group:"Urgent things" |']],
   ['in:n|', ['Names → in:name |', 'Notes → in:notes |']],
   ['is:st|', ['starred → is:starred |']],
+  ['branch:so|', ['ada/sound-door → branch:"ada/sound-door" |']],
+  ['sound|', []],
   ['door |', []],
 ])('%s may become %j', (marked, expected) => {
   const text = marked.replace('|', '')
-  const source = { context, groups: () => groups }
+  const source = { context, groups: () => groups, typedGroups: () => [branches] }
   const found = suggestForQuery(t, source, { text, caret: marked.indexOf('|'), isRequested: false })
   const written = found.map(
     ({ label, edit: { from, to, insert } }) => `${label} → ${text.slice(0, from)}${insert}|${text.slice(to)}`,
@@ -101,7 +104,7 @@ test.each([
 ])('in the to-do list, %s may become %j', (marked, expected) => {
   const text = marked.replace('|', '')
   const asked = { text, caret: marked.indexOf('|'), isRequested: false }
-  const written = suggestForQuery(t, { context: todo, groups: () => ofHost }, asked).map(
+  const written = suggestForQuery(t, { context: todo, groups: () => ofHost, typedGroups: () => [] }, asked).map(
     ({ label, edit: { from, to, insert } }) => `${label} → ${text.slice(0, from)}${insert}|${text.slice(to)}`,
   )
   expect(written).toEqual(expected)

@@ -90,8 +90,10 @@ interface ValueSearch {
   wanted: string
 }
 
-function suggestValues({ context, groups }: FilterSource, { term, text, head, excludes, wanted }: ValueSearch) {
-  const found = groups().flatMap((group) =>
+function suggestValues(source: FilterSource, { term, text, head, excludes, wanted }: ValueSearch) {
+  const { context, groups, typedGroups } = source
+  const offered = head === undefined ? groups() : [...groups(), ...typedGroups()]
+  const found = offered.flatMap((group) =>
     group.options.flatMap((option): QuerySuggestion[] => {
       const label = optionLabel(group, option)
       const token = (excludes ? '!' : '') + optionToken(group, option)

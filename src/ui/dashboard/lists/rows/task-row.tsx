@@ -1,4 +1,4 @@
-import { ArchiveRestore, Bot, Ellipsis, PanelRight, Star } from 'lucide-react'
+import { ArchiveRestore, Bot, Ellipsis, GripVertical, PanelRight, Star } from 'lucide-react'
 import { memo, useMemo, type MouseEvent } from 'react'
 import type { Translator } from '#contract/messages/translator.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
@@ -47,6 +47,8 @@ export interface TaskRowProps {
   /** In a column of a board. */
   isCard: boolean
   isTabStop: boolean
+  /** The person puts the rows into an order of their own. */
+  hasGrip: boolean
   /** False while the list moves too fast for more than a glance. */
   isWhole: boolean
   isPicked: boolean
@@ -204,12 +206,20 @@ function WholeRow({ row, context, isCard }: RowContentProps) {
   )
 }
 
-function RowActions({ row, context, handlers, isOpen, tabIndex }: TaskRowProps & { tabIndex: number | undefined }) {
+function RowActions({
+  row,
+  context,
+  handlers,
+  hasGrip,
+  isOpen,
+  tabIndex,
+}: TaskRowProps & { tabIndex: number | undefined }) {
   const { id, task, title } = row
   const { t } = context
   const action = { size: 'xs', tabIndex } as const
   return (
     <span className={styles.actions}>
+      {hasGrip && <GripVertical aria-hidden className={iconClass('sm', styles.grip)} />}
       {task.status === 'archived' ? (
         <IconButton {...action} label={t('home.restore')} onClick={() => handlers.onRestore(row)}>
           <ArchiveRestore aria-hidden />
