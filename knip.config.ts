@@ -117,15 +117,7 @@ export const waiting = [
   'src/ui/providers/previews/{use-previewed-item,worktree-holds-work}.ts',
   // For connections that the account's service holds.
   'src/ui/providers/data/connections/connection-changes.ts',
-  // For the clean-up of many worktrees at once.
-  'src/ui/changes/worktrees/deletion-summary.tsx',
   'src/ui/components/primitives/layers/use-modal-marks.ts',
-  // For the dashboard's card that turns notifications of a phone on.
-  'src/ui/shell/notifications/web-push.ts',
-  // For the dashboard's rows.
-  'src/ui/dashboard/model/*.ts',
-  'src/ui/dashboard/model/presence/running-presence.ts',
-  'src/ui/dashboard/model/grouping/task-sections.ts',
   'src/ui/shell/marks/task-resources.ts',
   'src/ui/components/fit/{fit-stage.tsx,measure-row.ts}',
   'src/ui/components/roving/{roving-group,use-roving-grid}.ts',
@@ -134,7 +126,6 @@ export const waiting = [
   'src/ui/components/primitives/{button/row-action-button,popover/manage-footer}.tsx',
   'src/ui/components/primitives/text/{login-identity,or-divider}.tsx',
   'src/ui/components/save-status/use-save-status.ts',
-  'src/ui/components/surfaces/outline-card.tsx',
   // For the task page and its composers.
   'src/ui/foundation/drafts/draft-tabs.ts',
   'src/ui/foundation/helpers/{discovered-sessions,scroll-anchor,use-task-opened}.ts',

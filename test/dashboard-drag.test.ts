@@ -199,7 +199,7 @@ test('a card shows at once where it was put, and goes back only when that fails'
   await page.getByText('Unable to change the stage').first().waitFor()
   expect(await columnOf('Alpha')).toBe('Development')
   answers[1]!.resolve()
-  const stages = async () => (await app.listTaskStages()).flatMap(({ explicit }) => explicit?.stage ?? [])
+  const stages = async () => (await app.listTaskStages()).flatMap(({ explicit }) => explicit?.stage ?? []).toSorted()
   await expect.poll(stages).toEqual(['development'])
   expect(await columnOf('Alpha')).toBe('Development')
   await lift(page, card('Beta'))
@@ -266,6 +266,9 @@ test('a finger drags a card on a phone, and the row menu is still there', async 
   const tasks = page.getByRole('region', { name: 'Tasks' })
   const card = (name: string) => tasks.locator('[data-stage-card]', { hasText: name })
   await card('Task 28').waitFor()
+  const offer = page.getByRole('region', { name: 'Notifications on this device' })
+  await offer.getByRole('button', { name: 'Don’t offer this again' }).click()
+  await offer.waitFor({ state: 'detached' })
   const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', point?: { x: number; y: number }) =>
     session.send('Input.dispatchTouchEvent', { type, touchPoints: point ? [point] : [] })
   const scrolled = () => page.evaluate(() => document.querySelector('[data-focus-region="list"]')?.scrollTop ?? 0)

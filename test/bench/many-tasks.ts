@@ -2,12 +2,14 @@ import { join } from 'node:path'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openScratchBackend } from '../kit/backend.ts'
 import { temporaryFolder } from '../kit/folders.ts'
+import { welcomedSettings } from '../kit/welcomed-profile.ts'
 
 /** Each task has two worktrees and five links. */
 export function openProfile(taskCount: number, repoPath: string) {
   const folder = temporaryFolder()
   const root = openScratchBackend(folder.path, createRecordingLogger().logger)
   const { db, settingsWriter } = root
+  for (const [key, value] of Object.entries(welcomedSettings)) settingsWriter.set(key, value)
   settingsWriter.set('defaultWorktreeRoot', JSON.stringify(join(folder.path, 'worktrees')))
   settingsWriter.set('defaultTasksRoot', JSON.stringify(join(folder.path, 'tasks')))
   const { id: repoId } = db.addRepo({ path: repoPath, name: 'shop', trusted: true })

@@ -40,7 +40,7 @@ import { groupTaskCells, groupTaskRows } from '../model/grouping/task-sections.t
 import { applyDashboardFilters, hasFilters, searchMatchCounts, type TaskSearch } from '../model/search/task-filters.ts'
 import { useQueryNames } from '../model/search/use-query-names.ts'
 import { useShownSearchAnswer } from '../model/search/use-shown-answer.ts'
-import { useRunningPresence } from '../model/presence/running-presence.ts'
+import { useHeldUnreadRows, useRunningPresence } from '../model/presence/running-presence.ts'
 import { taskRowComparator, type TaskSortMode } from '../model/task-order.ts'
 import { pendingLaunchRows, type DashboardTaskRow } from '../model/task-rows.ts'
 import type { TaskListView } from '../page/list-toolbar.tsx'
@@ -103,6 +103,14 @@ function Tasks(props: TasksProps) {
   const answer = useShownSearchAnswer(search)
   const isSearching = hasFilters(search) || Boolean(search.q?.trim())
   const openSet = useMemo(() => new Set(openIds), [openIds])
+  const heldUnread = useHeldUnreadRows(rows, {
+    openIds: openSet,
+    lingering: runningPresence.lingering,
+    blockedTerminalTaskIds: names.blockedTerminalTaskIds,
+    placements,
+    enabled: groupBy === 'inbox',
+    holdThroughRunning: false,
+  })
   const isBoard = layout === 'columns'
   const together = view.together && taskGroups.length > 0 && !showsArchived
   const folds = useStoredFlags(
@@ -125,7 +133,7 @@ function Tasks(props: TasksProps) {
     const filter = { search, context: names, asyncSearchHits, sessionTaskId }
     const listed = applyDashboardFilters(all, filter)
     const order = taskRowComparator(sort, orderKeys)
-    const options = { runningPresence, placements, keepEmptyStages: isBoard && !isSearching }
+    const options = { runningPresence, heldUnread, placements, keepEmptyStages: isBoard && !isSearching }
     return {
       sections: together
         ? groupTaskCells(listed, groupBy, sort, order, { ...options, taskGroups })
@@ -140,6 +148,7 @@ function Tasks(props: TasksProps) {
     now,
     showsArchived,
     runningPresence,
+    heldUnread,
     placements,
     groupBy,
     sort,

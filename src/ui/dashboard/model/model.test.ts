@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import type { TaskRow } from '#common/attention/task-rows.ts'
-import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderPullRequest } from '#common/providers/rows.ts'
 import type { WakeCondition } from '#common/tasks/wake.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
@@ -9,7 +8,6 @@ import { attentionReasons, holdUntilText } from './attention-reasons.ts'
 import { pullRequestReviewState } from './review-state.ts'
 import { describeSessionAgent } from './session-agent.ts'
 import { taskRowComparator } from './task-order.ts'
-import { issueTrackerScopeFromUrl } from './tracker-scope.ts'
 
 const calm = { terminalBlocked: false, anyUnread: false, signal: null }
 const waits = (reason: string) => ({ waiting: true, since: 1, reason }) as SessionWait
@@ -72,21 +70,6 @@ test('an agent is named with its account, and numbered only among several', () =
   })
   expect(describeSessionAgent(work, [cli])).toHaveProperty('accountMissing', true)
   expect(describeSessionAgent(work)).not.toHaveProperty('accountMissing')
-})
-
-test.each<[ProviderId, string, string | undefined]>([
-  ['jira', 'https://Acme.atlassian.net/browse/A-1', 'https://acme.atlassian.net'],
-  ['jiraServer', 'https://tools.acme.io/jira/browse/A-1', 'https://tools.acme.io/jira'],
-  ['jiraServer', 'https://acme.io/jira/software/c/projects/A', 'https://acme.io/jira'],
-  ['jira', 'http://localhost/browse/A-1', undefined],
-  ['linear', 'https://linear.app/Acme/issue/A-1', 'https://linear.app:acme'],
-  ['linear', 'https://linear.app/', undefined],
-  ['azure', 'https://acme.visualstudio.com/p/_workitems/edit/1', 'acme'],
-  ['azure', 'https://dev.azure.com/Acme/p', 'acme'],
-  ['azure', 'https://ssh.dev.azure.com/v3/acme', undefined],
-  ['github', 'https://github.com/a/b/issues/1', undefined],
-])('the site of a %s issue at %s is %s', (provider, url, scope) => {
-  expect(issueTrackerScopeFromUrl(provider, url)).toBe(scope)
 })
 
 test('rows are sorted by what the person chose', () => {

@@ -8,7 +8,7 @@ import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { queryReadStore } from '#ui/foundation/cache/query-read-store.ts'
 import { noGroupKey } from './grouping/sections.ts'
-import { groupTaskCells, groupTaskRows, groupTaskRowsByTaskGroup } from './grouping/task-sections.ts'
+import { groupTaskCells, groupTaskRows } from './grouping/task-sections.ts'
 import { heldUnreadRows, lingerMs, stepRunningPresence } from './presence/running-presence.ts'
 import { createStageReporter, type ReportJob } from './stages/report-stages.ts'
 import { createWorktreeStates, readTaskStageInputs } from './stages/stage-inputs.ts'
@@ -175,12 +175,15 @@ test('archived tasks stay in their group, wherever a card is dragged', () => {
   const taskGroups = [{ id: 'g', name: 'Shop', archived: false }] as TaskGroup[]
   const tasks = [taskOf('a', { groupId: 'g' }), taskOf('b', { groupId: 'g', status: 'archived' }), taskOf('c')]
   const placements = new Map(['a', 'b'].map((id) => [id, { groupId: null }]))
-  expect(shape(groupTaskRowsByTaskGroup(rowsOf(tasks), order, { taskGroups, placements }))).toEqual([
+  const cellsWith = (moved?: typeof placements) =>
+    groupTaskCells(rowsOf(tasks), 'progress', 'updated', order, { taskGroups, ...(moved && { placements: moved }) })
+  expect(shape(cellsWith(placements))).toEqual([
     ['g', ''],
     ['g/archived', 'b'],
-    [noGroupKey, 'ac'],
+    [noGroupKey, ''],
+    [`${noGroupKey}/exploration`, 'ac'],
   ])
-  const cells = groupTaskCells(rowsOf(tasks), 'progress', 'updated', order, { taskGroups })
+  const cells = cellsWith()
   expect(shape(cells)).toEqual([
     ['g', ''],
     ['g/exploration', 'a'],

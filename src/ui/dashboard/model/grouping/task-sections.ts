@@ -149,22 +149,6 @@ function shownGroups({ live, archived }: AssignedRows, { taskGroups, taskGroupSe
   return [...groups, ...(showsOthers ? [{ key: noGroupKey, label: undefined }] : [])]
 }
 
-/** One section for each group, and behind it one for its archived tasks. */
-export function groupTaskRowsByTaskGroup(
-  rows: readonly Row[],
-  order: Order,
-  { placements, ...shown }: GroupsShown & Pick<TaskGroupingOptions, 'placements'>,
-): Section[] {
-  const assigned = assignToGroups(rows, shown.taskGroups, placements)
-  return shownGroups(assigned, shown).flatMap(({ key, label }) => {
-    const archived = assigned.archived.get(key)
-    const own: Section = { key, ...(label && { label }), items: (assigned.live.get(key) ?? []).toSorted(order) }
-    if (!archived) return [own]
-    const within = { outerKey: key, bucketKey: 'archived' }
-    return [own, { key: cellKey(key, 'archived'), items: archived.toSorted(order), within }]
-  })
-}
-
 /** Groups one below the other, each with the same columns: a heading, and its cells. */
 export function groupTaskCells(
   rows: readonly Row[],

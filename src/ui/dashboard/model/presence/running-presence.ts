@@ -88,7 +88,7 @@ interface HeldUnreadOptions {
   lingering: ReadonlySet<string>
   blockedTerminalTaskIds: ReadonlySet<string>
   /** By task id, where the person is moving it. */
-  placements: ReadonlyMap<string, string> | null
+  placements: ReadonlyMap<string, unknown> | null
   enabled: boolean
   /** An open row stays even while its agent works. */
   holdThroughRunning: boolean
