@@ -266,9 +266,6 @@ test('a finger drags a card on a phone, and the row menu is still there', async 
   const tasks = page.getByRole('region', { name: 'Tasks' })
   const card = (name: string) => tasks.locator('[data-stage-card]', { hasText: name })
   await card('Task 28').waitFor()
-  const offer = page.getByRole('region', { name: 'Notifications on this device' })
-  await offer.getByRole('button', { name: 'Don’t offer this again' }).click()
-  await offer.waitFor({ state: 'detached' })
   const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', point?: { x: number; y: number }) =>
     session.send('Input.dispatchTouchEvent', { type, touchPoints: point ? [point] : [] })
   const scrolled = () => page.evaluate(() => document.querySelector('[data-focus-region="list"]')?.scrollTop ?? 0)

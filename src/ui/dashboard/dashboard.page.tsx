@@ -77,7 +77,6 @@ function Segment({ search }: { search: DashboardSearch }) {
 }
 
 const TodoTab = trackLazyResidency(() => import('./todo/todo-tab.tsx'), 'TodoTab')
-const PhoneCard = trackLazyResidency(() => import('./home/phone-card.tsx'), 'PhoneCard')
 const DashboardPreviewStrip = trackLazyResidency(() => import('./preview/preview-strip.tsx'), 'DashboardPreviewStrip')
 
 /** Of the list, while tasks are open beside it. */
@@ -170,11 +169,6 @@ function Home({ search: asked }: { search: DashboardSearch }) {
                   />
                 </ComposerGuidance>
                 {isEmpty && <ImportOffer />}
-                {compact && (
-                  <Suspense>
-                    <PhoneCard />
-                  </Suspense>
-                )}
                 <HomeLists
                   isEmpty={isEmpty}
                   scroller={scroller}

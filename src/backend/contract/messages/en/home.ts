@@ -18,7 +18,4 @@ export const home = {
   'home.showMore': 'Show more',
   'home.tasks': 'Tasks',
   'home.title': 'Start or continue a task',
-
-  'phone.cards.dismiss': 'Don’t offer this again',
-  'phone.cards.turnOn': 'Turn on',
 } as const satisfies MessageCatalog

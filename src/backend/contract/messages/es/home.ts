@@ -18,7 +18,4 @@ export const home: TranslationOf<typeof english> = {
   'home.showMore': 'Mostrar más',
   'home.tasks': 'Tareas',
   'home.title': 'Empezar o continuar una tarea',
-
-  'phone.cards.dismiss': 'No volver a ofrecerlo',
-  'phone.cards.turnOn': 'Activar',
 }
