@@ -20,6 +20,8 @@ export interface ModelHub extends AsyncDisposable {
   requests: string[]
   /** Contents by `OWNER/MODEL/resolve/REVISION/FILE`; a test may change them. */
   files: Map<string, Uint8Array>
+  /** Paths of which only the first half ever comes. */
+  stalled: Set<string>
   /** What a build for tests has in the place of the real files' sizes and digests, by family and path. */
   pins: Record<string, Record<string, [bytes: number, sha256: string]>>
   /** Nothing answers there any more. */
@@ -63,6 +65,7 @@ export async function startModelHub({ phrases, isFileHost = false }: ModelHubOpt
   for (const { modelId, revision } of whisperModels) publish(`${modelId}/resolve/${revision}`, whisper)
 
   const requests: string[] = []
+  const stalled = new Set<string>()
   const server = createServer((request, response) => {
     const path = decodeURIComponent(request.url ?? '/').slice(1)
     response.setHeader('Access-Control-Allow-Origin', '*')
@@ -77,7 +80,8 @@ export async function startModelHub({ phrases, isFileHost = false }: ModelHubOpt
       'Content-Length': body.length,
       ...(isFirstByte && { 'Content-Range': `bytes 0-0/${content.length}` }),
     })
-    response.end(body)
+    if (stalled.has(path)) response.write(body.subarray(0, body.length / 2))
+    else response.end(body)
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const { port } = server.address() as AddressInfo
@@ -90,6 +94,7 @@ export async function startModelHub({ phrases, isFileHost = false }: ModelHubOpt
     env: { ORVANE_MODEL_HUB_URL: address, ...(isFileHost && { ORVANE_FILE_HOST_URL: address }) },
     requests,
     files,
+    stalled,
     pins,
     stop,
     [Symbol.asyncDispose]: stop,

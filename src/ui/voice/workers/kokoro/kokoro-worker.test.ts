@@ -34,6 +34,16 @@ test('Kokoro speaks what was installed and checked, and fetches nothing else', a
   expect(await ask(install)).toMatchObject({ message: 'onnx/model.onnx: HTTP 404', reason: 'unreachable' })
   expect(await ask(load)).toMatchObject({ message: 'onnx/model.onnx: not installed' })
   hub.files.set(model, content)
+  hub.stalled.add(model)
+  const stopped = voice.ask('kokoro', { ...install, requestId: 'stopped' })
+  await voice.page.waitForFunction(
+    (path) => window.voicePage.replies.some(({ requestId, file }) => requestId === 'stopped' && file === path),
+    VoiceModelCatalog.models.fp32.path,
+  )
+  await voice.send('kokoro', { type: 'cancel', targetRequestId: 'stopped' })
+  expect((await stopped).at(-1)).toMatchObject({ type: 'cancelled' })
+  expect(await ask(load)).toMatchObject({ message: 'onnx/model.onnx: not installed' })
+  hub.stalled.clear()
   expect(await ask(install)).toMatchObject({ type: 'cached' })
   // What was whole the first time is not fetched again.
   expect(hub.requests.filter((path) => path.endsWith('af_heart.bin'))).toHaveLength(1)
