@@ -152,6 +152,28 @@ test('a page of another computer types into no terminal of this one', async () =
   expect(apply).not.toHaveBeenCalled()
 })
 
+test('output is joined where it is whole, and comes before what it led to', () => {
+  const { ipc, openPage } = createDesktopTerminals()
+  const page = openPage()
+  const view = { terminalId: 't1', incarnation: 'i', epoch: 'e' }
+  const frame = (fromSeq: number, data: string) => ({ ...view, fromSeq, throughSeq: fromSeq, data })
+  for (const [seq, data] of [
+    [1, 'a'],
+    [2, 'b'],
+    [3, 'c'],
+    [5, 'e'],
+  ] as const)
+    ipc.send(page, 'terminal-output-v2', frame(seq, data))
+  expect(page.heard.length).toBe(1)
+  ipc.send(page, 'session-reset', {})
+  expect(page.heard).toEqual([
+    ['terminal-output-v2', frame(1, 'a')],
+    ['terminal-output-v2', { ...frame(2, 'bc'), throughSeq: 3 }],
+    ['terminal-output-v2', frame(5, 'e')],
+    ['session-reset', {}],
+  ])
+})
+
 test('events reach windows that are there', () => {
   const { ipc, openPage, frames } = createDesktopTerminals()
   const page = openPage()

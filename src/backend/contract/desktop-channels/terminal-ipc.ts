@@ -1,6 +1,10 @@
+import { isRecord } from '#common/json/read.ts'
+import type { TerminalOutputFrame } from '#common/terminal/views.ts'
+import { EventCatalog, isEventName } from '../events.ts'
 import { createAckBatcher } from './ack-batcher.ts'
 import { ChannelRefusedError } from './channel-table.ts'
 import { isRemotePage, registerInvokeHandler, slowInvokeMs, type InvokeOptions } from './invoke-handler.ts'
+import { createOutputCoalescer } from './output-coalescer.ts'
 import type { ChannelPage } from './shell-channels.ts'
 import { measureFrame, noticeKindOf, type FrameCounter } from './terminal-frames.ts'
 import {
@@ -18,6 +22,23 @@ export interface TerminalIpc<Page extends ChannelPage> {
   send(page: Page, type: string, data: unknown): boolean
   dispose(): void
 }
+
+const sequencedOutput = 'terminal-output-v2'
+type TypedFrame = TerminalOutputFrame & { type: string }
+
+const isFrame = (value: unknown): value is TerminalOutputFrame =>
+  isRecord(value) && typeof value.terminalId === 'string' && typeof value.data === 'string'
+
+/** A gap between two frames must stay one: the page fetches what is missing. */
+function joinFrames(queued: TypedFrame, next: TypedFrame): boolean {
+  const isNext = queued.incarnation === next.incarnation && queued.epoch === next.epoch
+  if (!isNext || next.fromSeq !== queued.throughSeq + 1) return false
+  queued.data += next.data
+  queued.throughSeq = next.throughSeq
+  return true
+}
+
+const isOrderedAfterOutput = (type: string) => isEventName(type) && EventCatalog[type].orderedAfterTerminalOutput
 
 interface WindowState {
   /** Names the document that opened the channel; undefined until one did. */
@@ -65,7 +86,25 @@ export function createTerminalIpc<Page extends ChannelPage, Admission = unknown>
     terminals.releaseConnection(ownerOf(page).connectionId)
   }
 
+  const output = createOutputCoalescer<Page, TypedFrame>(
+    ([page], { type, ...frame }) => {
+      if (page) sendNow(page, type, frame)
+    },
+    { absorb: joinFrames },
+  )
+
   function send(page: Page, type: string, data: unknown): boolean {
+    if (page.destroyed) return false
+    if (isFrame(data) && type === sequencedOutput) {
+      output.enqueue([page], { ...data, type })
+      return true
+    }
+    // What tells of a terminal, or of what its output led to, must not overtake that.
+    if (type.startsWith('terminal') || isOrderedAfterOutput(type)) output.flush()
+    return sendNow(page, type, data)
+  }
+
+  function sendNow(page: Page, type: string, data: unknown): boolean {
     if (page.destroyed) return false
     if (windows.get(page)?.generation === undefined) page.send(type, data)
     else page.send(terminalEventChannel, { type, data })
@@ -126,6 +165,7 @@ export function createTerminalIpc<Page extends ChannelPage, Admission = unknown>
     send,
     dispose() {
       for (const remove of removals) remove()
+      output.dispose()
       acks.dispose()
     },
   }
