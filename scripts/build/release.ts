@@ -5,8 +5,10 @@ import { basename, join } from 'node:path'
 import { bridgeSources } from '#backend/agents/launch/bridge-bundles.ts'
 import { hashFile } from '#platform/updater/download.ts'
 import { readSignedFeed, signFeed, systemName, type Feed } from '#platform/updater/feed.ts'
+import { packedLayersFolder } from '#backend/remote/install/source/build-source.ts'
 import { currentLinkName, releaseFileName, versionsFolderName } from '#platform/updater/release.ts'
 import { pinnedNode } from '../setup/packages.js'
+import { packHostLayers } from './host-layers.ts'
 import { buildOrbiterRuntime } from './orbiter-runtime.ts'
 import { copyPackages, outsidePackages } from './outside-packages.ts'
 import { dist } from './prepare.ts'
@@ -59,6 +61,8 @@ async function layOut(root: string, facts: { version: string; feed: string; upda
   }
   const bridgeModules = bridges.map(({ module }) => module).filter((module) => !module.startsWith('file:'))
   copyPackages([...outsidePackages, ...bridgeModules], own)
+  // What this Orvane installs on other machines of its system.
+  await packHostLayers({ build: dist, folder: join(own, packedLayersFolder) })
   writeFileSync(join(own, 'package.json'), '{"type":"module"}\n')
   writeFileSync(join(own, releaseFileName), `${JSON.stringify(facts, null, 2)}\n`)
   if (isWindows) writeFileSync(join(root, 'orvane.cmd'), windowsLauncher(facts.version))

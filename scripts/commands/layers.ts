@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { platformKeys } from '#common/remote/platform-key.ts'
+import { packedLayersFolder } from '#backend/remote/install/source/build-source.ts'
 import { dist, prepareDist } from '../build/prepare.ts'
 import { withLock } from '../setup/lock.js'
 import { root } from '../setup/packages.js'
 
-const folder = join(root, 'out/remote')
+const folder = join(root, packedLayersFolder)
 const ownKey = `${process.platform}-${process.arch}`
 
 /**

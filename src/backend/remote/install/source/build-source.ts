@@ -48,6 +48,9 @@ export interface BuildSourceOptions {
   watch?: Pick<typeof import('node:fs'), 'watchFile' | 'unwatchFile'>
 }
 
+/** Below the folder of a checkout or of a release's version. */
+export const packedLayersFolder = 'out/remote'
+
 const watchEveryMs = 5_000
 
 export function createRemoteServerBuildSource(options: BuildSourceOptions): RemoteServerBuildSource {
@@ -85,7 +88,7 @@ function createFolderSource({
   packLayers,
   watch = { watchFile, unwatchFile },
 }: BuildSourceOptions): RemoteServerBuildSource {
-  const folder = join(appPath, 'out/remote')
+  const folder = join(appPath, packedLayersFolder)
   const buildIdFile = join(folder, 'build-id.txt')
   const packing = new Map<PlatformKey, Promise<void>>()
   const availableBuildId = () =>
