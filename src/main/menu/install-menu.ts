@@ -51,7 +51,10 @@ export function installApplicationMenu(desktop: DesktopContext): void {
   const handlers: Record<string, Handler> = {
     ...byCommand(windowActions, (action) => (window) => runWindowAction(zoom, window, action)),
     ...byCommand(appActions, (action) => () => runAppAction(desktop, action)),
-    'new-window': () => void windows.open(),
+    'new-window'() {
+      const focused = windows.list('main').find((window) => window.focused)
+      if (!focused || !state.openWindowOnCallersRemote?.(focused)) windows.open()
+    },
     'close-window': (window) => window.close(),
     'show-logs': () =>
       void showLocalLog(desktop).catch((err: unknown) => logger.warn('the log could not be shown', { err })),

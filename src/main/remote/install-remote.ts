@@ -263,6 +263,8 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
   }
   state.connectionManager = manager
   state.remoteReconnector = { reconnectIfDegraded }
+  state.openWindowOnCallersRemote = remoteWindows.openWindowLike
+  state.reopenOnRemote = (configId, route) => restored.openRecord(remoteWindows.newRecord(configId, route))
   tracker.onClosed(({ windowId }) => coordinator.forgetWindow(windowId))
 
   return {

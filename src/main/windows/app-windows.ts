@@ -32,6 +32,7 @@ export interface AppWindowsOptions {
   bridgeScript: string
   /** What documents find in that bridge, by name. */
   presets: () => Record<string, unknown>
+  reopenOnRemote: (configId: string, route: string | undefined) => ShellWindow | undefined
 }
 
 export type AppWindowKind = 'main' | 'overlay' | 'launcher'
@@ -211,6 +212,10 @@ export function createAppWindows(options: AppWindowsOptions): AppWindows {
   const newRecord = (connection: WindowConnection) =>
     defaultWindowRecord(randomUUID(), connection, registry.latestWindowState(), shell.primaryDisplay())
   const open = (given: WindowCreationOptions = {}) => create(given, false)
+  const reopenOnLastMachine = () => {
+    const { connection, route } = registry.targetToReopen() ?? {}
+    return connection?.kind === 'remote' ? options.reopenOnRemote(connection.configId, route) : undefined
+  }
   const reopenOn = (route: string) =>
     registry.latestWindowState()
       ? open({ restoreFrom: { ...newRecord(localConnection), route }, takeLaunchFocus: true })
@@ -239,7 +244,7 @@ export function createAppWindows(options: AppWindowsOptions): AppWindows {
     showMain() {
       const main = app.main()
       if (main) bringToFront(main)
-      return main ?? app.reopenLastWindow()
+      return main ?? reopenOnLastMachine() ?? app.reopenLastWindow()
     },
     showTarget(target) {
       const window = targets.reveal(target, localMachine)

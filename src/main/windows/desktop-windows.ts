@@ -59,6 +59,7 @@ export function createDesktopWindows(
     systemDark,
     logger,
     bridgeScript,
+    reopenOnRemote: (configId, route) => state.reopenOnRemote?.(configId, route),
     presets: () => ({ ...presets(), [windowPresets.zoom]: zoom.get() }),
   })
   windows.onOpened(({ window }) => window.page.on('loaded', firstWindow.resolve))

@@ -29,10 +29,10 @@ export interface DesktopShellState {
   appMenuTranslation: Translator
   /** Puts a screen that says what to do in the place of a page that keeps failing. */
   landFailedPageLoad: ((window: ShellWindow) => void) | null
-  openWindowOnCallersRemote: null
-  savedConnectionsForDeepLinks: null
-  openHostWindowForDeepLink: null
-  reopenOnRemote: null
+  /** A further window on the machine that this one shows. False for one that shows this computer. */
+  openWindowOnCallersRemote: ((window: ShellWindow, route?: string) => boolean) | null
+  /** The last window showed another machine. Nothing when that is not saved any more. */
+  reopenOnRemote: ((configId: string, route: string | undefined) => ShellWindow | undefined) | null
   /** Answers whether it counts as shown. */
   showNotification: ((notification: SystemNotification) => Promise<boolean>) | null
 }
@@ -52,8 +52,6 @@ export const createShellState = (): DesktopShellState => ({
   appMenuTranslation: translateToEnglish,
   landFailedPageLoad: null,
   openWindowOnCallersRemote: null,
-  savedConnectionsForDeepLinks: null,
-  openHostWindowForDeepLink: null,
   reopenOnRemote: null,
   showNotification: null,
 })

@@ -46,6 +46,12 @@ export function createServerSignIn({ auth, events, logger, holderId, decide }: S
   const needsSignIn = ({ config }: RemoteBinding) =>
     auth.isConfigured && connectionKinds[config.type].hostAccess !== 'none'
 
+  /** A server that knows no account service takes no token, and works without. */
+  async function isWithoutAccounts(binding: RemoteBinding): Promise<boolean> {
+    const response = await callServer(binding, 'app.getAuthState', [], requestMs).catch(() => undefined)
+    return recordOf(await response?.json().catch(() => undefined))?.serviceConfigured === false
+  }
+
   async function pushSignInToServer(binding: RemoteBinding, snapshot: ExpiringToken | undefined): Promise<void> {
     const { baseUrl, config } = binding
     const tokenDigest = snapshot && shortDigest(snapshot.token)
@@ -124,7 +130,8 @@ export function createServerSignIn({ auth, events, logger, holderId, decide }: S
 
     /** The window is bound in `commit`, under the sign-in that the server has just been given. */
     async beginServerSignInSync(binding: RemoteBinding, ask?: AskAccountChoice): Promise<SignInCommit> {
-      if (!needsSignIn(binding)) return { commit: async (bind) => bind(), dispose() {} }
+      if (!needsSignIn(binding) || (await isWithoutAccounts(binding)))
+        return { commit: async (bind) => bind(), dispose() {} }
       let generation = 0
       const note = () => {
         generation++

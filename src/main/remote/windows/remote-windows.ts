@@ -231,7 +231,7 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     }
   }
 
-  const newRecord = (configId: string, route: string) => ({
+  const newRecord = (configId: string, route = rootRoute) => ({
     ...defaultWindowRecord(
       randomUUID(),
       { kind: 'remote', configId },
@@ -241,8 +241,54 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     route,
   })
 
+  async function openWindow(config: ConnectionConfig, options: OpenRemoteWindow): Promise<ShellWindow> {
+    const { progressWindow: asking, initialRoute = rootRoute, recoverInNewWindow = false } = options
+    try {
+      return await connect(config, asking, false, options, async (connection) => {
+        const { binding } = connection
+        let window: ShellWindow | undefined
+        await commitBinding(binding, () => {
+          window = windows.open({
+            initialRoute,
+            connection: { kind: 'remote', configId: config.id },
+            targetBinding: binding,
+          })
+          bindRemoteWindow(window, connection)
+        })
+        ports.syncHost(binding).catch((err: unknown) => log.warn('host sync failed', { configId: config.id, err }))
+        return window!
+      })
+    } catch (err) {
+      if (!recoverInNewWindow) throw err
+      const landing = { configId: config.id, route: initialRoute, error: errorMessage(err) }
+      const window = windows.open({
+        restoreFrom: newRecord(config.id, initialRoute),
+        pendingReconnect: pendingOf(landing, 'new-window'),
+      })
+      landings.set(window.id, landing)
+      return window
+    }
+  }
+
+  /** Answers false for a window of this computer. */
+  function openWindowLike(window: ShellWindow, route?: string): boolean {
+    const config = ports.manager().getBinding(window.id)?.config
+    if (!config) {
+      log.debug('openWindowLike: caller has no remote binding', { windowId: window.id })
+      return false
+    }
+    const options = { progressWindow: window, sibling: window, recoverInNewWindow: true }
+    openWindow(config, { ...options, ...(route && { initialRoute: route }) }).catch((err: unknown) =>
+      log.warn('openWindowLike: failed', { configId: config.id, windowId: window.id, hasRoute: !!route, err }),
+    )
+    return true
+  }
+
   return {
     find,
+    newRecord,
+    openWindow,
+    openWindowLike,
     onStateChanged,
     landWindowSafely,
     bindRemoteWindow,
@@ -250,35 +296,6 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     pageView,
     showRecovery: (window: ShellWindow, pending: PendingReconnect) => void showRecovery(window, pending),
     isRecovering: (windowId: number) => landings.has(windowId),
-
-    async openWindow(config: ConnectionConfig, options: OpenRemoteWindow): Promise<ShellWindow> {
-      const { progressWindow: asking, initialRoute = rootRoute, recoverInNewWindow = false } = options
-      try {
-        return await connect(config, asking, false, options, async (connection) => {
-          const { binding } = connection
-          let window: ShellWindow | undefined
-          await commitBinding(binding, () => {
-            window = windows.open({
-              initialRoute,
-              connection: { kind: 'remote', configId: config.id },
-              targetBinding: binding,
-            })
-            bindRemoteWindow(window, connection)
-          })
-          ports.syncHost(binding).catch((err: unknown) => log.warn('host sync failed', { configId: config.id, err }))
-          return window!
-        })
-      } catch (err) {
-        if (!recoverInNewWindow) throw err
-        const landing = { configId: config.id, route: initialRoute, error: errorMessage(err) }
-        const window = windows.open({
-          restoreFrom: newRecord(config.id, initialRoute),
-          pendingReconnect: pendingOf(landing, 'new-window'),
-        })
-        landings.set(window.id, landing)
-        return window
-      }
-    },
 
     /** The window itself leaves what it shows for the host. */
     async openHere(
