@@ -1,6 +1,7 @@
-import { existsSync, readFileSync, readdirSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { defaultServerDirName } from '#common/remote/server-files.ts'
 import { watchProgramWindows } from '#main/testing/program-windows.ts'
@@ -8,7 +9,16 @@ import { noWindows, openTestScreen } from '#platform/chromium/testing/test-scree
 import { localOrigin } from '#platform/shell.ts'
 import { temporaryFolder } from './kit/folders.ts'
 import { startProgram } from './kit/processes.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
 import { missingSshHost, startSshHost } from './kit/ssh-host.ts'
+import { addAgent, startTask } from './kit/start-screen.ts'
+
+const patiently = { timeout: 60_000 }
+const findTaskWindows = (page: Page) =>
+  page
+    .context()
+    .pages()
+    .filter((each) => each.url().includes('#/task-detail/'))
 
 const checkout = fileURLToPath(new URL('..', import.meta.url))
 
@@ -22,6 +32,8 @@ describe.skipIf(noWindows ?? missingSshHost())('the settings of other machines',
   test('a host is added with its fingerprint and a key, shown in a window, and removed without a trace', async () => {
     using folder = temporaryFolder()
     await using host = await startSshHost()
+    using agent = scriptedAgent({ prompts: { 'Work on': [{ do: 'hang' }] } })
+    chmodSync(agent.folder, 0o777)
     const { sshPort, sshUser } = host.config
     host.write('.ssh/authorized_keys', 'ssh-ed25519 AAAA someone@else\n')
     const dataDir = join(folder.path, 'data')
@@ -70,16 +82,22 @@ describe.skipIf(noWindows ?? missingSshHost())('the settings of other machines',
     await remote.getByRole('button', { name: 'Forward', exact: true }).click()
     await remote.getByRole('link', { name: 'Open localhost:' }).waitFor()
     await remote.screenshot({ path: '.cache/screenshots/hosts-window.png' })
-    await page.getByText('No agent is at work there.').waitFor()
-    await picture('detail')
+    await remote.evaluate(`location.hash = '#/'`)
+    await addAgent(remote, { name: 'Scripted', ...agent })
+    await startTask(remote, { prompt: 'Work on' })
+    await press('Show')
+    await page.getByRole('list', { name: 'Agents on this host' }).getByRole('button').click()
+    await picture('sessions')
+    await expect.poll(() => findTaskWindows(remote).length, patiently).toBe(2)
     const keys = () => readdirSync(join(host.clientHome, '.ssh')).filter((name) => name.startsWith('id_'))
     expect(keys()).toHaveLength(2)
 
     await press('Remove 127.0.0.1')
     const dialog = page.getByRole('alertdialog')
     await dialog.getByText('Checking').waitFor({ state: 'detached' })
-    await picture('removal')
     await dialog.getByRole('checkbox', { name: 'Uninstall the server' }).check()
+    await picture('removal')
+    await dialog.getByRole('checkbox', { name: 'End what runs there' }).check()
     await dialog.getByRole('button', { name: 'Remove' }).click()
     await page.getByText('No machine yet.').waitFor({ timeout: 60_000 })
     await page.getByText('Windows on other machines').last().waitFor()

@@ -84,10 +84,10 @@ export const remoteSettings = {
   'remote.cleanup.check': 'Check',
   'remote.cleanup.checkingConnection': 'Checking the connection…',
   'remote.cleanup.force': 'End what runs there',
-  'remote.cleanup.forceHelp.clients': 'Others are connected to it, or it did not answer.',
+  'remote.cleanup.forceHelp.clients': 'Others use the server, or it did not answer. It stays unless you choose this.',
   'remote.cleanup.forceHelp.sessions': {
-    one: 'An agent is at work there. It would end.',
-    other: '{count} agents are at work there. They would end.',
+    one: 'An agent is at work there. The server stays unless it may end.',
+    other: '{count} agents are at work there. The server stays unless they may end.',
   },
   'remote.cleanup.gatedBody': 'Enter the password of your account there, or remove only what is on this computer.',
   'remote.cleanup.gatedTitle': 'The host asks for a password',

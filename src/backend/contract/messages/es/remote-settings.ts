@@ -86,10 +86,10 @@ export const remoteSettings: TranslationOf<typeof english> = {
   'remote.cleanup.check': 'Comprobar',
   'remote.cleanup.checkingConnection': 'Comprobando la conexión…',
   'remote.cleanup.force': 'Terminar lo que se ejecuta allí',
-  'remote.cleanup.forceHelp.clients': 'Hay otros conectados, o no respondió.',
+  'remote.cleanup.forceHelp.clients': 'Otros usan el servidor, o no respondió. Se queda, salvo que elijas esto.',
   'remote.cleanup.forceHelp.sessions': {
-    one: 'Un agente trabaja allí. Terminaría.',
-    other: '{count} agentes trabajan allí. Terminarían.',
+    one: 'Un agente trabaja allí. El servidor se queda, salvo que pueda terminar.',
+    other: '{count} agentes trabajan allí. El servidor se queda, salvo que puedan terminar.',
   },
   'remote.cleanup.gatedBody': 'Escribe la contraseña de tu cuenta allí, o quita solo lo que hay en este ordenador.',
   'remote.cleanup.gatedTitle': 'El equipo pide una contraseña',

@@ -1,4 +1,4 @@
-import { TriangleAlert } from 'lucide-react'
+import { CircleAlert, TriangleAlert } from 'lucide-react'
 import { useEffect, useReducer, useRef, useState, type ReactNode } from 'react'
 import type { RemoteBridge } from '#common/remote/remote-bridge.ts'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -151,11 +151,20 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
       const { headline, detail, diagnostic } = current.failure
       return (
         <>
-          <DiagnosticErrorBox
-            title={headline}
-            message={detail ?? diagnostic ?? headline}
-            controls={detail && diagnostic ? <CopyDiagnostic text={diagnostic} /> : undefined}
-          />
+          {detail && diagnostic ? (
+            <div role="alert">
+              <NoticeCard
+                tone="danger"
+                icon={CircleAlert}
+                title={headline}
+                actions={<CopyDiagnostic text={diagnostic} />}
+              >
+                <p>{detail}</p>
+              </NoticeCard>
+            </div>
+          ) : (
+            <DiagnosticErrorBox title={headline} message={detail ?? diagnostic ?? headline} />
+          )}
           <div className={styles.stepActions}>
             <Button onClick={() => goto({ step: 'identity', form, auth })}>{t('remote.wizard.changeAddress')}</Button>
             <Button onClick={() => goto({ step: 'auth', form, auth })}>{t('remote.wizard.changeSignIn')}</Button>

@@ -1,5 +1,4 @@
 import { Check, CircleAlert, Copy } from 'lucide-react'
-import type { ReactNode } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useCopiedFlag } from '#ui/components/primitives/clipboard/use-copied-flag.ts'
@@ -11,27 +10,23 @@ interface DiagnosticErrorBoxProps {
   title: string
   /** What can be passed on to whoever runs the host. */
   message: string
-  controls?: ReactNode
 }
 
-export function DiagnosticErrorBox({ title, message, controls }: DiagnosticErrorBoxProps) {
+export function DiagnosticErrorBox({ title, message }: DiagnosticErrorBoxProps) {
   const t = useTranslation()
   const { available, copied, copy } = useCopiedFlag()
   return (
     <div role="alert" className={styles.errorBox}>
       <CircleAlert aria-hidden />
       <h3>{title}</h3>
-      <span className={styles.errorControls}>
-        {controls}
-        <IconButton
-          size="sm"
-          label={t('remote.diagnostics.copyError')}
-          disabled={!available}
-          onClick={() => void copy(message)}
-        >
-          {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
-        </IconButton>
-      </span>
+      <IconButton
+        size="sm"
+        label={t('remote.diagnostics.copyError')}
+        disabled={!available}
+        onClick={() => void copy(message)}
+      >
+        {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
+      </IconButton>
       <pre>{message}</pre>
     </div>
   )
