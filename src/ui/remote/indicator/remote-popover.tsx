@@ -265,10 +265,8 @@ function Hosts({ onClose }: { onClose: () => void }) {
   const { rows, switchTo, switchToLocal } = useRemoteSwitch()
   if (rows.length === 0 && !switchToLocal) return null
   const choose = (row: SwitchRow) => (event: MouseEvent) => {
-    const newWindow = event.metaKey || event.ctrlKey
-    // The window's own connect is shown right here.
-    if (newWindow || row.openWindowId !== null) onClose()
-    switchTo(row, { newWindow })
+    onClose()
+    switchTo(row, { newWindow: event.metaKey || event.ctrlKey })
   }
   return (
     <section className={styles.hosts}>
