@@ -123,7 +123,7 @@ export const waiting = [
   'src/ui/components/roving/{roving-group,use-roving-grid}.ts',
   // For dialogs, settings and dictation.
   'src/ui/components/inputs/text-insertion.ts',
-  'src/ui/components/primitives/{button/row-action-button,popover/manage-footer}.tsx',
+  'src/ui/components/primitives/button/row-action-button.tsx',
   'src/ui/components/primitives/text/{login-identity,or-divider}.tsx',
   'src/ui/components/save-status/use-save-status.ts',
   // For the task page and its composers.

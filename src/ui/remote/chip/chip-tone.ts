@@ -16,7 +16,7 @@ export function remoteChipTone(
   accent: AccentColor | undefined,
 ): ChipTone {
   const { state, initiatedHere } = connectState
-  const isRemote = filled || phase !== 'disconnected' || state === 'error' || (state === 'connecting' && initiatedHere)
+  const isRemote = filled || phase !== 'disconnected' || state !== 'idle'
   if (!isRemote) return { tone: 'muted' }
   if (state === 'error') return { tone: 'danger' }
   if ((state === 'connecting' && initiatedHere) || phase === 'reconnecting') return { tone: 'warning' }

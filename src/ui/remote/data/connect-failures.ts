@@ -43,7 +43,7 @@ export const isSshPromptFailure = (text: string): boolean => promptFailures.some
 export const isGivenUp = (failure: unknown): boolean =>
   /operation was aborted|^aborted$|sign-in was cancelled|sign-in ended without an answer/i.test(textOfFailure(failure))
 
-export const isMissingDistribution = (text: string): boolean =>
+const isMissingDistribution = (text: string): boolean =>
   /no distribution with the supplied name|WSL_E_DISTRO_NOT_FOUND/i.test(text)
 
 /** What to say of a connect that failed, and what to do about it where that is known. */
@@ -65,6 +65,14 @@ export function presentConnectFailure({ type, name }: FailedConnection, failure:
   return present({ detail: message })
 }
 
-/** The distribution is called by its own name, which may differ from that of the connection. */
-export const rephraseWslDiagnostic = (text: string, distro: string, t: Translator): string =>
-  isMissingDistribution(text) ? t('remote.connect.wslMissing', { distro }) : text
+/**
+ * The same for a title and the text below it. What ssh itself said stays out of both; of WSL there is nothing else. Its
+ * distribution is called by its own name, which may differ from that of the connection.
+ */
+export function describeConnectFailure(connection: FailedConnection, failure: unknown, t: Translator) {
+  const { headline, detail, diagnostic } = presentConnectFailure(connection, failure, t)
+  const { type, name, wslDistro } = connection
+  const isGone = type === 'wsl' && diagnostic !== undefined && isMissingDistribution(diagnostic)
+  const raw = isGone ? t('remote.connect.wslMissing', { distro: wslDistro || name }) : diagnostic
+  return { headline, detail: detail ?? (type === 'ssh' || isSshPromptFailure(raw ?? '') ? undefined : raw) }
+}

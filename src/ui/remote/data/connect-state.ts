@@ -4,7 +4,7 @@ import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { ConnectRequest } from './actions.ts'
-import { isGivenUp, presentConnectFailure, rephraseWslDiagnostic } from './connect-failures.ts'
+import { describeConnectFailure, isGivenUp } from './connect-failures.ts'
 import { connectHereKey } from './remote-keys.ts'
 import { useConnectProgress, type ConnectProgressRecord } from './window-values.ts'
 
@@ -28,7 +28,7 @@ export type WindowConnectState =
       initiatedHere: boolean
       forThisWindow: boolean
     }
-  | { state: 'error'; headline: string; detail?: string; config: ConnectionConfig; at: number }
+  | { state: 'error'; headline: string; detail: string | undefined; config: ConnectionConfig; at: number }
 
 /** What the page says of connects: its own requests come first, then what the desktop does. */
 export function deriveWindowConnectState(
@@ -52,7 +52,7 @@ export function deriveWindowConnectState(
     undefined,
   )
   if (latest?.status === 'error' && latest.error && latest.config && !isGivenUp(latest.error))
-    return describeFailure(latest.config, latest, t)
+    return describeError(latest.config, latest, t)
   if (!progress) return { state: 'idle' }
   return {
     state: 'connecting',
@@ -64,16 +64,12 @@ export function deriveWindowConnectState(
   }
 }
 
-function describeFailure(
+function describeError(
   config: ConnectionConfig,
   { error, submittedAt: at }: ConnectRequestRecord,
   t: Translator,
 ): WindowConnectState {
-  const { type, name, wslDistro } = config
-  const { headline, detail, diagnostic } = presentConnectFailure(config, error, t)
-  const raw = type === 'wsl' && diagnostic ? rephraseWslDiagnostic(diagnostic, wslDistro || name, t) : diagnostic
-  const shown = detail ?? (type === 'ssh' ? undefined : raw)
-  return { state: 'error', headline, ...(shown && { detail: shown }), config, at }
+  return { state: 'error', ...describeConnectFailure(config, error, t), config, at }
 }
 
 export function useWindowConnectState(): WindowConnectState {

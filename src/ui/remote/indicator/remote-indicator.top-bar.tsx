@@ -12,6 +12,7 @@ import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import { useAppCommand } from '#ui/shell/commands/app-command.ts'
 import { TopBarShed } from '#ui/shell/frame/top-bar/shed.tsx'
 import { RemoteChipIcon } from '../chip/host-chip.tsx'
+import { describeConnectStage } from '../data/connect-stages.ts'
 import { useWindowConnectState } from '../data/connect-state.ts'
 import { useSavedConnections } from '../data/reads.ts'
 import { getRemoteBridge } from '../data/remote-member.ts'
@@ -53,6 +54,14 @@ function RemoteIndicator() {
   const name = isHostWindow ? config?.name || getRemoteBridge()?.connection?.name || t('remote.chip.remoteName') : null
   const label = name ?? t('remote.chip.thisComputer')
   const phase = state?.phase ?? (isHostWindow ? 'connected' : 'disconnected')
+  // Of a window that is being opened from here; where this one connects, a cover says it.
+  const { state: now, progress } = { progress: null, ...connectState }
+  const step =
+    now === 'connecting'
+      ? progress
+        ? describeConnectStage(progress, t)
+        : t('remote.chip.status.connecting')
+      : undefined
   const statusKey = connectState.state === 'idle' ? phase : connectState.state
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
@@ -73,9 +82,9 @@ function RemoteIndicator() {
                     connected={isHostWindow && phase === 'connected'}
                     onFill={isHostWindow && !config?.accent}
                   />
-                  {name && (
+                  {(step ?? name) && (
                     <TopBarShed at={3}>
-                      <span className={styles.name}>{name}</span>
+                      <span className={styles.name}>{step ?? name}</span>
                     </TopBarShed>
                   )}
                 </>

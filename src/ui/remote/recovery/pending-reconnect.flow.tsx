@@ -8,7 +8,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { FlowProps } from '#ui/shell/frame/flows.ts'
 import { WindowCover } from '#ui/shell/hosts/window-overlays.tsx'
 import { useOpenTargetHere } from '../data/actions.ts'
-import { isGivenUp, presentConnectFailure } from '../data/connect-failures.ts'
+import { describeConnectFailure, isGivenUp } from '../data/connect-failures.ts'
 import { describeConnectStage } from '../data/connect-stages.ts'
 import { useSavedConnections } from '../data/reads.ts'
 import { getRemoteBridge } from '../data/remote-member.ts'
@@ -39,7 +39,7 @@ export default function PendingReconnectScreen({ pending, onLeave }: FlowProps['
   const failure = connect.error && !isGivenUp(connect.error) ? connect.error : undefined
   const shown = { type: config?.type ?? ('ssh' as const), name, wslDistro: config?.wslDistro }
   const told = failure ?? (pending.detail?.trim() ? new Error(pending.detail) : undefined)
-  const presented = told && presentConnectFailure(shown, told, t)
+  const presented = told && describeConnectFailure(shown, told, t)
   const offersSettings = connectFlowGate({
     targetResolved: config !== undefined,
     // The dialog of SSH's questions lies over this screen.
@@ -75,7 +75,7 @@ export default function PendingReconnectScreen({ pending, onLeave }: FlowProps['
       ) : (
         <>
           {presented ? (
-            <p role="alert">{presented.detail ?? presented.diagnostic ?? presented.headline}</p>
+            <p role="alert">{presented.detail ?? presented.headline}</p>
           ) : (
             <p>{t(`remote.recovery.${state}.body`, { name })}</p>
           )}

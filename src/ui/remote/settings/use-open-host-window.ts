@@ -3,7 +3,7 @@ import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useOpenTargetWindow, type ConnectRequest } from '#ui/remote/data/actions.ts'
-import { isGivenUp, presentConnectFailure } from '#ui/remote/data/connect-failures.ts'
+import { isGivenUp, describeConnectFailure } from '#ui/remote/data/connect-failures.ts'
 import { connectWindowKey } from '#ui/remote/data/remote-keys.ts'
 
 /** Opens a window on a host, and says why that failed. `password` was typed for it before. */
@@ -27,8 +27,8 @@ export function useOpenHostWindow(config: ConnectionConfig, password?: string) {
       }
       mutateAsync(request).catch((err: unknown) => {
         if (isGivenUp(err)) return
-        const { headline, detail, diagnostic } = presentConnectFailure(config, err, t)
-        toast.error({ title: headline, message: detail ?? diagnostic, cause: err })
+        const { headline, detail } = describeConnectFailure(config, err, t)
+        toast.error({ title: headline, message: detail, cause: err })
       })
     },
   }

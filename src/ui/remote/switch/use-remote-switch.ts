@@ -6,7 +6,7 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useConnectSavedHere, useConnectSavedWindow, useOpenTargetHere, useOpenTargetWindow } from '../data/actions.ts'
-import { isGivenUp, presentConnectFailure } from '../data/connect-failures.ts'
+import { describeConnectFailure, isGivenUp } from '../data/connect-failures.ts'
 import { useSavedConnections, useSwitchTargets } from '../data/reads.ts'
 import { getRemoteBridge } from '../data/remote-member.ts'
 import { useWindowConnection } from '../data/window-values.ts'
@@ -47,8 +47,8 @@ export function useRemoteSwitch(enabled = true): RemoteSwitch {
   /** A failure of this window's own connect is shown by the indicator. */
   const reportFailure = (config: SwitchRow['config']) => (err: unknown) => {
     if (isGivenUp(err)) return
-    const { headline, detail, diagnostic } = presentConnectFailure(config, err, t)
-    toast.error({ title: headline, message: detail ?? diagnostic, cause: err })
+    const { headline, detail } = describeConnectFailure(config, err, t)
+    toast.error({ title: headline, message: detail, cause: err })
   }
 
   function switchTo({ config, openWindowId }: SwitchRow, { newWindow = false } = {}): void {
