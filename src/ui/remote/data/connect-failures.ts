@@ -58,10 +58,11 @@ export function presentConnectFailure({ type, name }: FailedConnection, failure:
   const question = sshPromptFailureMessage(message, name, t)
   if (question) return present({ headline: question, diagnostic: message })
   if (type !== 'ssh') return present({ diagnostic: message })
+  // Orvane says by itself what happened, and quotes ssh behind that.
+  if (/^(?:The|Orvane|Nothing) /.test(message)) return present({ detail: message })
   if (isSshNetworkFailure(message)) return present({ detail: t('remote.connect.unreachable'), diagnostic: message })
   if (/permission denied \(|too many authentication failures/i.test(message))
     return present({ detail: t('remote.connect.refused'), diagnostic: message })
-  // Whatever else stops a connect says by itself what happened.
   return present({ detail: message })
 }
 

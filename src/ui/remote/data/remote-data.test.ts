@@ -56,6 +56,12 @@ test.each<[string, ConnectRequestRecord[], typeof progress | null, object]>([
     { state: 'error', headline: t('remote.sshPrompt.timedOut'), detail: undefined, config: attic, at: 1 },
   ],
   [
+    'what Orvane says by itself stays',
+    [failed('The SSH server refuses to forward ports: Connection refused')],
+    null,
+    { state: 'error', detail: 'The SSH server refuses to forward ports: Connection refused' },
+  ],
+  [
     'a distribution that is gone is called by its own name',
     [failed('There is no distribution with the supplied name.', { config: debian })],
     null,
