@@ -15,7 +15,10 @@ export async function openBuiltPage(name: string) {
   const root = fileURLToPath(new URL(name, import.meta.url))
   const folder = temporaryFolder()
   const options: InlineConfig = { root, configFile: false, logLevel: 'error', plugins: [react()] }
-  await build({ ...options, build: { outDir: folder.path, target: 'esnext', chunkSizeWarningLimit: 10_000 } })
+  await build({
+    ...options,
+    build: { outDir: folder.path, target: 'esnext', chunkSizeWarningLimit: 10_000 },
+  })
   const server = await preview({ ...options, build: { outDir: folder.path }, preview: { port: 0 } })
   const browser = await chromium.launch({
     executablePath,

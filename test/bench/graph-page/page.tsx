@@ -75,21 +75,24 @@ const pointer = (target: EventTarget, type: string, x: number) =>
   )
 
 let x = 600
+let frames = 0
+/** To and fro, so that as much stays in view. */
+const step = (px: number) => (x += frames++ % 50 < 25 ? px : -px)
 let boxes: HTMLElement | undefined
 export const bench = {
   /** How long a frame takes in which the person pans and all agents write, in milliseconds. */
   async pan(px: number) {
     const started = performance.now()
     write()
-    x += px
+    step(px)
     pointer(window, 'mousemove', x)
     return (await painted()) - started
   },
   /** A frame that moves as many plain boxes. */
   async movePlain(px: number) {
     const started = performance.now()
-    x += px
-    boxes!.style.transform = `translate(${x}px, 0)`
+    step(px)
+    boxes!.style.transform = `translate(${x - 600}px, 0)`
     return (await painted()) - started
   },
   hold: () => void pointer(findSurface(), 'mousedown', x),

@@ -90,11 +90,15 @@ export function GraphCanvas(props: GraphCanvasProps) {
         maxScale={2}
         doubleClick={{ disabled: true }}
         onTransform={onTransform}
-        onPanningStart={onPersonMoves}
+        onPanningStart={() => {
+          onPersonMoves()
+          surface.current?.toggleAttribute('data-panning', true)
+        }}
+        onPanningStop={() => surface.current?.toggleAttribute('data-panning', false)}
         onWheelStart={onPersonMoves}
         onPinchStart={onPersonMoves}
       >
-        <TransformComponent wrapperClass={styles.surface!}>
+        <TransformComponent wrapperClass={styles.surface!} contentClass={styles.moved!}>
           <div className={styles.content} style={{ width: layout.bounds.maxX, height: layout.bounds.maxY }}>
             <GraphEdges graph={graph} layout={layout} orientation={orientation} drawn={drawn} />
             <GraphCards graph={graph} layout={layout} drawn={drawn} selectedId={selectedId} />
