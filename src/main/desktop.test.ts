@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import type { ListedWindow } from '#contract/desktop-channels/host-bridge.ts'
 import { openTestBackend } from '#backend/server/testing/test-backend.ts'
 import { noWindows } from '#platform/chromium/testing/test-screen.ts'
 import { evaluate } from '#platform/chromium/testing/test-shell.ts'
@@ -29,6 +30,13 @@ describe.skipIf(noWindows)('the desktop', { timeout: 300_000 }, () => {
 
     const second = windows.open()
     await interfaceOf(second)
+    const listed = (await evaluate(second.page, '__native.window.listWindows()')) as ListedWindow[]
+    expect(listed.map(({ id, isCurrent }) => [id, isCurrent])).toEqual([
+      [first.id, false],
+      [second.id, true],
+    ])
+    await evaluate(second.page, `__native.window.focusWindow(${first.id})`)
+    await expect.poll(() => first.focused).toBe(true)
     await evaluate(second.page, '__native.window.setUnsavedWork(true)')
     const quit = quitting.quit()
     const asked = shell.windows().find(({ focused }) => focused) ?? windows.main()!
