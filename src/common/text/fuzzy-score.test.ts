@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { fuzzyRank, fuzzyRankTyped } from './fuzzy-rank.ts'
 import { belowFloor, needleOf, scoreExact, scoreFast } from './fuzzy-score.ts'
 import { FuzzyTopK } from './fuzzy-top-k.ts'
 
@@ -38,4 +39,13 @@ test('the kept matches are the best of all, in order', () => {
     .map((text, index) => ({ index, length: text.length, score: scoreExact('abc', text)?.score ?? -1e9 }))
     .sort((a, b) => b.score - a.score || a.length - b.length)
   expect(top.ranked().map(({ item }) => item)).toEqual(expected.slice(0, 10).map(({ index }) => index))
+})
+
+test('a list that is looked through while somebody types answers as it does at once', () => {
+  const items = ['Cart', 'Car rental', 'Scarf', 'Tax', 'Art'].map((name) => ({ name }))
+  const nameOf = ({ name }: { name: string }) => name
+  const queries = ['', 'c', 'ca', 'car', 'cart', 'car', 'a', 'ar t', '', 'x']
+  expect(queries.map((query) => fuzzyRankTyped(query, items, nameOf))).toEqual(
+    queries.map((query) => fuzzyRank(query, items, nameOf)),
+  )
 })

@@ -1,6 +1,6 @@
 import { findAppLinks } from '#common/prompts/app-links.ts'
 import { readIdQuery } from '#common/task-query/id-query.ts'
-import { fuzzyRank } from '#common/text/fuzzy-rank.ts'
+import { fuzzyRankTyped } from '#common/text/fuzzy-rank.ts'
 import { needleOf } from '#common/text/fuzzy-score.ts'
 import type { UseCounts } from './rank-commands.ts'
 
@@ -57,17 +57,19 @@ export function rankPaletteTasks(
 
   const [, mark, reference = ''] = referenceForm.exec(text) ?? []
   const typed = reference.toLowerCase()
-  const exact = typed ? items.filter(({ references }) => references.includes(typed)) : []
-  const begun = typed
-    ? items.filter((item) => !exact.includes(item) && item.references.some((known) => known.startsWith(typed)))
-    : []
-  const found = withoutIndices([...exact, ...begun])
+  const exact: PaletteTaskItem[] = []
+  const begun: PaletteTaskItem[] = []
+  for (const item of typed ? items : []) {
+    if (item.references.includes(typed)) exact.push(item)
+    else if (item.references.some((known) => known.startsWith(typed))) begun.push(item)
+  }
+  const found = withoutIndices([...exact, ...begun].slice(0, mostTasks))
   if (mark) return found.slice(0, mostTasks)
 
   const add = (more: readonly TaskMatch[]) =>
     found.push(...more.filter(({ item }) => !found.some((known) => known.item === item)))
   add(
-    fuzzyRank(text, items, ({ task }) => task.name, {
+    fuzzyRankTyped(text, items, ({ task }) => task.name, {
       limit: mostTasks,
       tieBreak: ({ task }) => -(uses.get(taskUseKey(task.id)) ?? 0),
     }),

@@ -1,4 +1,4 @@
-import { fuzzyRank } from '#common/text/fuzzy-rank.ts'
+import { fuzzyRankTyped } from '#common/text/fuzzy-rank.ts'
 import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
 import type { DashboardItem } from '#ui/dashboard/model/items.ts'
 
@@ -22,8 +22,12 @@ const bareReference = (ref: string): string => ref.replace(/^[#!]/, '').toLowerC
 
 function matchReference(reference: string, entries: readonly TodoEntry[]): TodoMatch[] {
   const wanted = bareReference(reference)
-  const exact = entries.filter(({ ref }) => bareReference(ref) === wanted)
-  const begun = entries.filter((entry) => !exact.includes(entry) && bareReference(entry.ref).startsWith(wanted))
+  const exact: TodoEntry[] = []
+  const begun: TodoEntry[] = []
+  for (const entry of entries) {
+    const known = bareReference(entry.ref)
+    if (known.startsWith(wanted)) (known === wanted ? exact : begun).push(entry)
+  }
   return [...exact, ...begun].map((item) => ({ item, score: 1, indices: [] }))
 }
 
@@ -39,9 +43,9 @@ export function rankPaletteTodos(query: string, entries: readonly TodoEntry[]): 
       .map((item) => ({ item, score: 1, indices: [] }))
   }
   if (/^#./.test(text)) return matchReference(text.slice(1), entries).slice(0, mostTodos)
-  const byTitle = fuzzyRank(text, entries, ({ title }) => title, { limit: mostTodos })
+  const byTitle = fuzzyRankTyped(text, entries, ({ title }) => title, { limit: mostTodos })
   if (!isReference(text)) return byTitle
-  const byReference = matchReference(text, entries)
+  const byReference = matchReference(text, entries).slice(0, mostTodos)
   const others = byTitle.filter(({ item }) => !byReference.some((match) => match.item === item))
   return [...byReference, ...others].slice(0, mostTodos)
 }

@@ -5,7 +5,6 @@ import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { useEffectiveCombo } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { isMacPlatform, matchesCombo } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
-import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { CommandInput, CommandItems, CommandList, type HighlightCause } from '#ui/components/surfaces/command-list.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { usePaletteAnswers } from '../answers/use-palette-answers.ts'
@@ -175,7 +174,6 @@ export function Palette({ firstTab, onClose }: PaletteProps) {
         )}
         {'scope' in view && scopeCombo && <KeyHint combo={scopeCombo} text={t('goToFile.hint.scope')} />}
         <KeyHint combo="Shift+Tab" text={t('goToFile.hint.switchTab')} />
-        {isBehind && <LoadingStatus label={t('common.loading')} />}
       </footer>
       {editedCommand !== undefined && (
         <ShortcutEditor commandId={editedCommand} onClose={() => changeShortcut(undefined)} />
