@@ -4,8 +4,11 @@ import { settings } from '#contract/settings/values.ts'
 import { RadioGroup, RadioOption } from '#ui/components/inputs/radio-groups.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { fieldLabelId, SettingField } from '#ui/components/settings/setting-field.tsx'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useSetSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { warmLiveSpeechDetector } from '#ui/voice/capture/live-detector.ts'
+import { prepareSpeechDetector } from '#ui/voice/engine/runtime-assets.ts'
 import { stopBehaviorKey, useDictationLanguage, useStopBehavior } from '#ui/voice/engine/voice-settings.ts'
 import { SettingAnchor } from '../frame/setting-anchor.tsx'
 
@@ -65,7 +68,13 @@ export function StopBehavior() {
               title={t(`settings.voice.stop.${behavior}`)}
               description={t(`settings.voice.stop.${behavior}Help`)}
               checked={behavior === chosen}
-              onChange={() => mutate({ key: stopBehaviorKey, value: JSON.stringify(behavior) })}
+              onChange={() => {
+                mutate({ key: stopBehaviorKey, value: JSON.stringify(behavior) })
+                // The first words would have to wait for it.
+                if (behavior === 'hands-free') {
+                  logFailure('warming the speech detector', prepareSpeechDetector().then(warmLiveSpeechDetector))
+                }
+              }}
             />
           ))}
         </RadioGroup>

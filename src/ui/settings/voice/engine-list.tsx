@@ -1,3 +1,4 @@
+import { Gauge } from 'lucide-react'
 import { useEffect, useId, useRef, useState } from 'react'
 import type { VoiceEngineChoice } from '#contract/voice-models/engines.ts'
 import { whisperModels } from '#contract/voice-models/whisper.ts'
@@ -10,6 +11,7 @@ import {
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { ProgressBar } from '#ui/components/surfaces/meters.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
@@ -152,6 +154,11 @@ function EngineRow({ choice, name, engine, setup, isInstalled, onChoose }: Engin
           <Button size="sm" onClick={() => void setup.install(choice, wantedSize)}>
             {t(update ? 'settings.voice.update' : 'settings.voice.install')}
           </Button>
+        )}
+        {choice === 'whisper' && !step && (
+          <IconButton label={t('settings.voice.checkHardware')} onClick={() => setup.checkHardware(setSize)}>
+            <Gauge aria-hidden />
+          </IconButton>
         )}
         <LicenseMenu choice={choice} />
       </span>

@@ -23,6 +23,7 @@ import type { VoiceEngineState } from './use-voice-engine.ts'
 import { voiceEngineKey } from './voice-settings.ts'
 import {
   cancelWhisperSetup,
+  checkWhisperHardware,
   installWhisperModel,
   suggestWhisperSize,
   whisperSetup,
@@ -141,6 +142,18 @@ export function useVoiceSetup(engine: VoiceEngineState) {
       return setup && setup.phase !== 'error' ? { phase: setup.phase, percent: setup.percent } : null
     },
     install,
+    /** Finds out which size of Whisper suits this computer. It downloads the smallest one for that. */
+    checkHardware: (onChecked: (size: WhisperSize) => void) =>
+      void checkWhisperHardware(
+        saveProfile,
+        (measured) => onChecked(suggestWhisperSize(measured)),
+        (error) =>
+          toast.error({
+            id: 'voice-install',
+            title: t('settings.voice.check.failed'),
+            message: t(installFailureText(error)),
+          }),
+      ),
     cancel: (choice: VoiceEngineChoice) => (choice === 'whisper' ? cancelWhisperSetup() : cancelModelInstall(choice)),
   }
 }

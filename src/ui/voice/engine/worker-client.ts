@@ -125,7 +125,3 @@ export function createWorkerClient<Request extends Message, Reply extends Messag
     dispose: () => end(new VoiceCancelledError()),
   }
 }
-
-export type WorkerClient<Request extends Message, Reply extends Message> = ReturnType<
-  typeof createWorkerClient<Request, Reply>
->

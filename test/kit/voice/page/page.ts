@@ -14,6 +14,7 @@ export interface VoiceReply {
 }
 
 const samplesOf = (recording: string) => decodeVerificationRecording(Uint8Array.fromBase64(recording))
+let detector: NonRealTimeVAD | undefined
 const stillGoing = new Set(['progress', 'heartbeat', 'partial'])
 const workers = new Map<string, Worker>()
 const replies: VoiceReply[] = []
@@ -61,7 +62,7 @@ export const voicePage = {
   },
   /** The seconds from and to which the real detector hears speech. */
   async detectSpeech(recording: string): Promise<[number, number][]> {
-    const detector = await NonRealTimeVAD.new({
+    detector ??= await NonRealTimeVAD.new({
       modelURL: `${detectorPath}silero_vad_legacy.onnx`,
       ortConfig(runtime) {
         runtime.env.logLevel = 'error'

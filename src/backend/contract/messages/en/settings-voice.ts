@@ -27,6 +27,7 @@ export const settingsVoice = {
   'settings.voice.whisperRemoveConfirmTitle': 'Remove {model}?',
   'settings.voice.whisperRemoveConfirmMessage': 'Dictation needs it. You can download it again at any time.',
   'settings.voice.whisperRemove': 'Remove',
+  'settings.voice.checkHardware': 'See which quality suits this computer',
   'settings.voice.licenses': 'Licences',
   'settings.voice.licensesFor': 'Licences of {model}',
   'settings.voice.footerQwenPlain': 'Dictation uses {model}.',

@@ -12,7 +12,7 @@ export const voice = {
   'chat.voice.unsupported': 'This browser can’t record sound',
   'chat.voice.error': 'Dictation stopped',
   'chat.voice.permissionDeniedTitle': 'Orvane may not use the microphone',
-  'chat.voice.permissionDeniedBody': 'Allow it in the system’s settings, then dictate again.',
+  'chat.voice.permissionDeniedBody': 'Allow it in the browser or in the system’s settings, then dictate again.',
   'chat.voice.openMicSettings': 'Microphone settings',
   'chat.voice.openVoiceSettings': 'Voice settings',
   'chat.voice.noMicrophone': 'No microphone was found. Connect one, or choose another.',

@@ -28,6 +28,7 @@ export const settingsVoice: TranslationOf<typeof english> = {
   'settings.voice.whisperRemoveConfirmTitle': '¿Quitar {model}?',
   'settings.voice.whisperRemoveConfirmMessage': 'El dictado lo necesita. Puedes volver a descargarlo cuando quieras.',
   'settings.voice.whisperRemove': 'Quitar',
+  'settings.voice.checkHardware': 'Ver qué calidad conviene a este equipo',
   'settings.voice.licenses': 'Licencias',
   'settings.voice.licensesFor': 'Licencias de {model}',
   'settings.voice.footerQwenPlain': 'El dictado usa {model}.',

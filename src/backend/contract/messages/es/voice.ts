@@ -13,7 +13,7 @@ export const voice: TranslationOf<typeof english> = {
   'chat.voice.unsupported': 'Este navegador no puede grabar sonido',
   'chat.voice.error': 'El dictado se ha detenido',
   'chat.voice.permissionDeniedTitle': 'Orvane no puede usar el micrófono',
-  'chat.voice.permissionDeniedBody': 'Permítelo en los ajustes del sistema y vuelve a dictar.',
+  'chat.voice.permissionDeniedBody': 'Permítelo en el navegador o en los ajustes del sistema y vuelve a dictar.',
   'chat.voice.openMicSettings': 'Ajustes del micrófono',
   'chat.voice.openVoiceSettings': 'Ajustes de voz',
   'chat.voice.noMicrophone': 'No se ha encontrado ningún micrófono. Conecta uno o elige otro.',
