@@ -89,7 +89,7 @@ test('a window of this computer goes to a host, and says why that failed', async
   await button(/Laboratory/).click()
   await button(/This computer/).click()
   progress.send({ windowId: 1, configId: 'c2', progress: { stage: 'uploading', bytesDone: 30, bytesTotal: 100 } })
-  await expect.element(page.getByText('Copying the server… 30%')).toBeVisible()
+  await expect.element(page.getByLabelText('Machines').getByText('Copying the server… 30%')).toBeVisible()
   await userEvent.keyboard('{Escape}')
   progress.send({ windowId: 1, progress: null })
   answer.reject(new Error('ssh: connect to host lab port 22: Connection refused'))
