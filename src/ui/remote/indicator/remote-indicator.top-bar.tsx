@@ -1,5 +1,5 @@
 import { useRouter } from '@tanstack/react-router'
-import { Suspense, useEffect, useState } from 'react'
+import { Suspense, useState } from 'react'
 import { Popover, PopoverContent, PopoverTrigger } from '#ui/components/primitives/popover/popover.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { ShortcutLabel } from '#ui/components/primitives/hotkeys/keycaps.tsx'
@@ -32,10 +32,12 @@ function RemoteIndicator() {
   const state = useWindowConnectionState()
   const connectState = useWindowConnectState()
   const failedAt = connectState.state === 'error' ? connectState.at : undefined
+  const [toldFailure, setToldFailure] = useState<number>()
   // The cover over the window has gone, and nothing else says why.
-  useEffect(() => {
+  if (failedAt !== toldFailure) {
+    setToldFailure(failedAt)
     if (failedAt !== undefined) setOpen(true)
-  }, [failedAt])
+  }
   const isHostWindow = getHostBridge()?.bindingKind === 'remote'
   const { data: saved = [] } = useSavedConnections(!isHostWindow)
   const isPageThere = usePages().has('settings-remote-environments')

@@ -60,9 +60,11 @@ export default function PendingReconnectScreen({ pending, onLeave }: FlowProps['
     setCancelledHere(true)
     logFailure('cancelling a connect', Promise.resolve(getRemoteBridge()?.cancelConnect?.()))
   }
-  function leave(href?: string) {
+  async function leave(href?: string) {
+    // The window's address is a place on the machine that it lost.
+    await router.navigate({ to: '/dashboard', replace: true })
     onLeave()
-    if (href) void openSettingsPlace(router, { href })
+    if (href) await openSettingsPlace(router, { href })
   }
   const title = isConnecting ? t('topbar.connecting.title', { name }) : t(`remote.recovery.${state}.title`, { name })
   return (
@@ -92,9 +94,9 @@ export default function PendingReconnectScreen({ pending, onLeave }: FlowProps['
                 {t(state === 'stopped' ? 'remote.recovery.startAndConnect' : 'remote.recovery.connect')}
               </Button>
             )}
-            <Button onClick={() => leave()}>{t('remote.recovery.workHere')}</Button>
+            <Button onClick={() => void leave()}>{t('remote.recovery.workHere')}</Button>
             {offersSettings && (
-              <Button variant="ghost" onClick={() => leave(remoteEnvironmentsHostRoute(pending.configId))}>
+              <Button variant="ghost" onClick={() => void leave(remoteEnvironmentsHostRoute(pending.configId))}>
                 {t('remote.recovery.settings')}
               </Button>
             )}

@@ -53,7 +53,10 @@ test('a window that lost its host connects again, answers what that asks, and sa
   const answer = Promise.withResolvers<void>()
   const openTargetHere = vi.fn<NonNullable<HostRemote['openTargetHere']>>(() => answer.promise)
   const answerSshPrompt = vi.fn<NonNullable<HostRemote['answerSshPrompt']>>(async () => {})
+  const Task = () => 'A task of the attic'
   await openTestWindow({
+    address: '/task-detail/t1',
+    pages: { 'task-detail': Task },
     hosts: [pendingReconnect, sshPrompt, connecting],
     flows: { 'pending-reconnect': PendingReconnectScreen, 'ssh-prompt': SshPromptDialog },
     native: {
