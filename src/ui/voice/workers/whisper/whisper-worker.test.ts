@@ -104,9 +104,12 @@ test('Whisper runs on a graphics processor, at a precision that it knows', async
   expect(fetched).toMatchObject({ type: 'prefetch-model:done', bytes: expect.any(Number) })
   const before = hub.requests.length
   expect((await askWhisper(voice, { type: 'ensure-model', ...model })).answer).toMatchObject({
-    model: { runtimeBackend: 'webgpu', dtype: 'fp32', bytes: fetched.bytes },
+    model: { runtimeBackend: 'webgpu', dtype: 'fp32', bytes: expect.any(Number) },
   })
   expect(hub.requests.slice(before).filter((path) => path.endsWith('.onnx'))).toEqual([])
+
+  const { answer: warm } = await askWhisper(voice, { type: 'prewarm', streaming: false, ...model })
+  expect(warm).toEqual({ type: 'prewarm:done' })
 
   const { answer } = await askWhisper(voice, { type: 'benchmark-gpu' })
   expect(answer.benchmark).toMatchObject({

@@ -3,7 +3,7 @@ import { findGpuAdapter } from '../gpu-adapter.ts'
 import type { WhisperModelFields, WhisperProgress, WhisperReply, WhisperRequest } from '../messages.ts'
 import { benchmarkGpu } from './benchmark.ts'
 import { createLanguageDetector } from './language.ts'
-import { createModelHolder } from './model.ts'
+import { createModelHolder, type LoadedModel } from './model.ts'
 import { prefetchModel } from './prefetch.ts'
 import { createSegmentQueue } from './segment-queue.ts'
 import { transcribeRecording } from './transcribe.ts'
@@ -37,6 +37,15 @@ function run(requestId: string, task: () => Promise<WhisperReply>): void {
 
 const load = (fields: WhisperModelFields, requestId: string, download = false) =>
   holder.load(fields, { onProgress: tellProgress(requestId), download })
+
+const warm = new WeakSet<LoadedModel>()
+
+/** The first run prepares the graphics processor, which takes longer than the person's first words. */
+async function warmUp(model: LoadedModel): Promise<void> {
+  if (model.backend !== 'webgpu' || warm.has(model)) return
+  warm.add(model)
+  await transcribeRecording(model, { audio: new Float32Array(16_000), sampleRate: 16_000 }, createLanguageDetector())
+}
 
 function startStream(stream: Stream): void {
   const { requestId, streamId } = stream
@@ -103,7 +112,7 @@ function answer(request: WhisperRequest): void {
       })
     case 'prewarm':
       return run(requestId, async () => {
-        await load(request, requestId)
+        await warmUp(await load(request, requestId))
         return { type: 'prewarm:done', requestId }
       })
     case 'benchmark-gpu':
