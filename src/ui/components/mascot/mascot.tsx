@@ -59,6 +59,7 @@ export function Mascot(props: MascotProps) {
         <MascotFigure uid={uid} hasComet={shown === 'loading'} follow={follow} kit={kit} />
       </span>
       {kit && (pokes > 0 || snowScene === 'lying') && <kit.SeasonFlakeBurst key={pokes} uid={uid} still={still} />}
+      {kit && snowScene === 'falling' && <kit.SeasonLanders uid={uid} />}
       {kit && snowScene === 'falling' && <kit.SeasonSkyFlakes size={size} layer="front" />}
       {tickle && (
         <span

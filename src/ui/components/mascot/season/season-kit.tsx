@@ -102,6 +102,23 @@ export const SeasonFlakeBurst = ({ uid, still }: { uid: string; still: boolean }
   </svg>
 )
 
+const landers = [
+  { size: 6, kind: 'b' },
+  { size: 5, kind: 'a' },
+  { size: 7, kind: 'c' },
+] as const
+
+/** Some of the snow stays on the planet for a while. */
+export const SeasonLanders = ({ uid }: { uid: string }) => (
+  <svg aria-hidden viewBox="0 0 100 100" className="orv-seq-fx orv-seq-flakes">
+    {landers.map((flake, at) => (
+      <g key={flake.kind} className={`orv-seq-lander orv-seq-lander-${at}`}>
+        <SeasonFlake uid={uid} {...flake} x={0} y={0} />
+      </g>
+    ))}
+  </svg>
+)
+
 const skyFlakes = [
   { left: 4, factor: 1, fall: 7.4, delay: -1.2, dx: 9, opacity: 0.8, turn: 90, front: true },
   { left: 17, factor: 0.7, fall: 9.6, delay: -6, dx: -7, opacity: 0.5, turn: -70, front: false },
