@@ -2,10 +2,7 @@ import type { Page } from 'playwright-core'
 
 /** The button that has the focus on a step of the set-up, once it leads on. */
 export const forwardOf = (page: Page, step: string) =>
-  page
-    .getByRole('main')
-    .filter({ has: page.getByRole('heading', { name: step, level: 1 }) })
-    .locator('footer button:focus:not([aria-disabled="true"])')
+  page.getByRole('region', { name: step, exact: true }).locator('footer button:focus:not([aria-disabled="true"])')
 
 /** Goes through the set-up of a newcomer by keyboard, and ends where the first task is written. */
 export async function passSetUp(page: Page): Promise<void> {

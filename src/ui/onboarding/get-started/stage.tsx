@@ -30,7 +30,7 @@ export function Stage({ title, line, children, below, next, onSkip, onBack }: St
   const forward = useRef<HTMLButtonElement>(null)
   useEffect(() => forward.current?.focus({ preventScroll: true }), [])
   return (
-    <main className={styles.stage}>
+    <section aria-label={title} className={styles.stage}>
       <VisuallyHidden asChild>
         <h1>{title}</h1>
       </VisuallyHidden>
@@ -53,7 +53,7 @@ export function Stage({ title, line, children, below, next, onSkip, onBack }: St
           {next.label}
         </Button>
       </footer>
-    </main>
+    </section>
   )
 }
 

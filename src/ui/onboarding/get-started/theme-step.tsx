@@ -38,19 +38,24 @@ export function ThemeStep({ onNext, onBack, track }: StepProps) {
       <div role="group" aria-label={t('onboarding.guided.theme.label')} className={styles.themes}>
         <ThemeTile
           name={t('onboarding.guided.theme.system')}
+          label={t('onboarding.guided.theme.system')}
           preview={{ kind: 'split', dark: previewOf('dark'), light: previewOf('light') }}
           isPressed={values.appearance === 'system'}
           onPress={() => pick('system', { appearance: 'system' })}
         />
-        {themes.map((theme) => (
-          <ThemeTile
-            key={theme.id}
-            name={nameOf(theme, t('settings.theme.mode.dark'), t('settings.theme.mode.light'))}
-            preview={{ kind: 'single', theme: toPreviewTheme(theme) }}
-            isPressed={isShown(theme, values)}
-            onPress={() => pick(theme.id, { appearance: theme.polarity, [theme.polarity]: theme.id })}
-          />
-        ))}
+        {themes.map((theme) => {
+          const name = nameOf(theme, t('settings.theme.mode.dark'), t('settings.theme.mode.light'))
+          return (
+            <ThemeTile
+              key={theme.id}
+              name={name}
+              label={t('settings.theme.use', { name })}
+              preview={{ kind: 'single', theme: toPreviewTheme(theme) }}
+              isPressed={isShown(theme, values)}
+              onPress={() => pick(theme.id, { appearance: theme.polarity, [theme.polarity]: theme.id })}
+            />
+          )
+        })}
       </div>
       <WorkingCopyChoice onPick={(value) => track('guidePicked', { control: 'workingCopy', value })} />
     </Stage>
@@ -66,21 +71,16 @@ const isShown = ({ id, polarity }: ListedTheme, { appearance, darkTheme, lightTh
 
 interface ThemeTileProps {
   name: string
+  /** What a press does. */
+  label: string
   preview: TilePreview
   isPressed: boolean
   onPress: () => void
 }
 
-function ThemeTile({ name, preview, isPressed, onPress }: ThemeTileProps) {
-  const t = useTranslation()
+function ThemeTile({ name, label, preview, isPressed, onPress }: ThemeTileProps) {
   return (
-    <button
-      type="button"
-      aria-pressed={isPressed}
-      aria-label={t('settings.theme.use', { name })}
-      className={styles.theme}
-      onClick={onPress}
-    >
+    <button type="button" aria-pressed={isPressed} aria-label={label} className={styles.theme} onClick={onPress}>
       <ThemePreview preview={preview} />
       <span>{name}</span>
     </button>
