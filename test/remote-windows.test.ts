@@ -3,10 +3,11 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import type { WindowConnectionState } from '#common/remote/window-connection-state.ts'
 import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
 import { watchProgramWindows } from '#main/testing/program-windows.ts'
 import { temporaryFolder } from './kit/folders.ts'
-import { endProcessesNaming, startProgram, waitUntil } from './kit/processes.ts'
+import { endProcessesNaming, isProcessAlive, startProgram, waitUntil } from './kit/processes.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { missingSshHost, startSshHost } from './kit/ssh-host.ts'
 import { addAgent, startTask } from './kit/start-screen.ts'
@@ -14,6 +15,12 @@ import { addAgent, startTask } from './kit/start-screen.ts'
 const root = fileURLToPath(new URL('..', import.meta.url))
 const patiently = { timeout: 120_000 }
 const pictures = process.env.ORVANE_PICTURES
+
+/** A page that gives way to another answers nothing. */
+const readState = (page: Page) =>
+  page
+    .evaluate<Partial<WindowConnectionState>>('__native.remote.getState()')
+    .catch((): Partial<WindowConnectionState> => ({ serverAction: { kind: 'update', startedHere: true } }))
 
 /** For whoever looks at what the story shows. */
 const picture = async (page: Page, name: string) => {
@@ -111,13 +118,10 @@ describe.skipIf(noWindows ?? missingSshHost())('windows on another machine', () 
       await picture(other, 'second')
 
       await host.drop()
-      await waitUntil(
-        async () => ((await page.evaluate('__native.remote.getState()')) as { phase: string }).phase === 'reconnecting',
-        {
-          what: 'the lost connection',
-          timeoutMs: patiently.timeout,
-        },
-      )
+      await waitUntil(async () => (await readState(page)).phase === 'reconnecting', {
+        what: 'the lost connection',
+        timeoutMs: patiently.timeout,
+      })
       await picture(page, 'lost')
       writeFileSync(goesOn('line'), '')
       await host.restart()
@@ -141,6 +145,20 @@ describe.skipIf(noWindows ?? missingSshHost())('windows on another machine', () 
       expect(findServer()?.pid).not.toBe(pid)
       expect(await draft.textContent()).toBe('Another thought')
       await picture(other, 'new-server')
+
+      // The agent runs on while its server is replaced, and the windows follow once more.
+      const { pid: agentPid } = agent.received('session/prompt').at(-1)!
+      const replaced = findServer()!.pid
+      await page.evaluate('void __native.remote.updateServer({}, { replaceWithThisBuild: true })')
+      await expect.poll(() => findServer()?.pid ?? replaced, patiently).not.toBe(replaced)
+      await waitUntil(async () => (await readState(other)).phase === 'connected', {
+        what: 'the second window to follow the update',
+        timeoutMs: patiently.timeout,
+      })
+      expect(await isProcessAlive(agentPid)).toBe(true)
+      await talk(other).getByText('Still here, whoever serves me.').waitFor()
+      await expect.poll(async () => (await readState(page)).serverAction, patiently).toBeUndefined()
+      await picture(page, 'updated')
 
       windows.forget()
       program.signal('SIGTERM')

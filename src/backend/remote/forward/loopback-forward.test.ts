@@ -39,12 +39,13 @@ async function startDaemon(name: string, handle?: Handle) {
 
 function openForwards(options: { mode?: UiMode; known?: Record<string, number>; lingerMs?: number } = {}) {
   const { logger, lines } = createRecordingLogger()
-  const state = { mode: options.mode ?? 'desktop', known: options.known ?? {} }
+  const state = { mode: options.mode ?? 'desktop', known: options.known ?? {}, documents: [] as string[] }
   const forwards = createLoopbackForwards({
     settings: {
       mode: () => state.mode,
       serveDesktopPage: async (path, _request, response) => void response.end(`desktop ${path}`),
       desktopId: 'desk',
+      onRecord: ({ source, reason }) => void state.documents.push(`${source} ${reason}`),
     },
     ports: { read: () => state.known, write: (ports) => (state.known = { ...ports }) },
     bytes: trackForwardBytes(logger),
@@ -90,6 +91,9 @@ test('a window speaks with the server through one address, whatever tunnel leads
   expect(await ask('/api/settings')).toMatchObject({ name: 'second' })
   forwards.retargetForward('host', second.port, undefined)
   await expect(ask('/api/settings')).rejects.toThrow('fetch failed')
+  // While the host is away, a window that loads anew gets this desktop's page, which says so.
+  for (const path of ['/', '/page.js']) expect(await (await fetch(origin + path)).text()).toBe(`desktop ${path}`)
+  expect(forwards.state.documents).toEqual(['desktop unreachable'])
   expect(JSON.stringify(forwards.lines)).toContain('delivery forward')
 })
 

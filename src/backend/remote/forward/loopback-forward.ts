@@ -43,6 +43,8 @@ export interface LoopbackForwardsOptions {
 
 /** A window that reloads, or a connect that is repeated, comes back within this time. */
 const standardLingerMs = 10_000
+const shortestProbeMs = 2_000
+const longestProbeMs = 10_000
 /** Each side may run ahead of the other: on a busy machine, they take turns seldom. */
 const highWaterMark = 256 * 1024
 
@@ -69,6 +71,7 @@ export function createLoopbackForwards({
     const proxy = createForwardProxy(settings, {
       targetPort: () => forward?.targetPort,
       dial,
+      probeLimitMs: () => Math.min(longestProbeMs, shortestProbeMs + 4 * Math.round(forward?.roundTripMs ?? 0)),
       onSplice: (windowSocket, daemonSocket) => bytes?.track(key, windowSocket, daemonSocket),
     })
     const server = createServer({ allowHalfOpen: true, noDelay: true, highWaterMark }, (socket) => proxy.accept(socket))

@@ -3,22 +3,35 @@ import type { Socket } from 'node:net'
 import { serverPaths } from '#common/server/http.ts'
 import { findHttpMethod } from '#contract/requests/http.ts'
 import type { UiMode } from '../connection-resolver.ts'
-import { forwardHttpRequest, spliceUpgrade, UpstreamAgent, type Dial } from './upstream.ts'
+import { forwardHttpRequest, probeRemoteVersion, spliceUpgrade, UpstreamAgent, type Dial } from './upstream.ts'
 
 /** What all windows on other machines share. */
 export interface WindowProxySettings {
-  /** Whose pages windows get. Asked for each document. */
+  /** Whose pages windows are to get. Asked for each document. */
   mode: () => UiMode
+  /** Hears of each document that a window gets. */
+  onRecord: (record: DocumentRecord) => void
   /** Answers with a file of this desktop's pages. */
   serveDesktopPage: (path: string, request: IncomingMessage, response: ServerResponse) => Promise<void>
   /** Of this installation. */
   desktopId: string
 }
 
+export interface DocumentRecord {
+  kind: 'documentLoaded'
+  uiMode: UiMode
+  /** Whose page it is: while the host is away, this desktop's page stands in. */
+  source: UiMode
+  reason: 'wanted' | 'unreachable'
+  probeMs: number | null
+}
+
 export interface WindowProxyPorts {
   /** Undefined while no tunnel leads to the server. */
   targetPort: () => number | undefined
   dial: Dial
+  /** So long a host may take to say that it is there. */
+  probeLimitMs: () => number
   onSplice: (windowSocket: Socket, daemonSocket: Socket) => void
 }
 
@@ -40,14 +53,41 @@ function isPageRequest({ method = 'GET', headers }: IncomingMessage, path: strin
   return !serverFolders.some((folder) => path.startsWith(folder))
 }
 
+const isDocument = (path: string) => path === '/' || path.endsWith('.html')
+
 /** Speaks with the windows on one forward. It adds no token: a page has its own, or may do nothing. */
 export function createForwardProxy(settings: WindowProxySettings, ports: WindowProxyPorts): WindowProxy {
   let agent = new UpstreamAgent(ports.dial)
 
+  /** What belongs to a document comes from where that did. */
+  let source: UiMode | undefined
+
+  async function chooseSource(): Promise<UiMode> {
+    const uiMode = settings.mode()
+    const port = ports.targetPort()
+    const startedAt = performance.now()
+    const isHost = uiMode === 'host'
+    const verdict =
+      isHost && port !== undefined
+        ? await probeRemoteVersion({ port, dial: ports.dial }, ports.probeLimitMs())
+        : 'unreachable'
+    const isAway = isHost && verdict === 'unreachable'
+    const chosen = isAway ? 'desktop' : uiMode
+    settings.onRecord({
+      kind: 'documentLoaded',
+      uiMode,
+      source: chosen,
+      reason: isAway ? 'unreachable' : 'wanted',
+      probeMs: isHost ? Math.round(performance.now() - startedAt) : null,
+    })
+    return chosen
+  }
+
   async function answer(request: IncomingMessage, response: ServerResponse) {
     const path = URL.parse(request.url ?? '/', 'http://localhost')?.pathname ?? '/'
     const isPage = isPageRequest(request, path)
-    if (isPage && settings.mode() === 'desktop') return settings.serveDesktopPage(path, request, response)
+    if (isPage && isDocument(path)) source = await chooseSource()
+    if (isPage && (source ?? settings.mode()) === 'desktop') return settings.serveDesktopPage(path, request, response)
     const port = ports.targetPort()
     if (port === undefined) return void request.socket.destroy()
     // The host's pages may be another build's tomorrow, at the same address.

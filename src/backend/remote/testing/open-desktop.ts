@@ -21,6 +21,7 @@ export function openDesktop(offered: OfferedBuild, { hasMaster = true, schemaVer
       mode: () => 'host',
       serveDesktopPage: async (_path, _request, response) => void response.end(),
       desktopId: 'desk',
+      onRecord() {},
     },
     ports: { read: () => ({}), write: () => {} },
     bytes: null,

@@ -51,6 +51,7 @@ export function openConnecting(options: ConnectingOptions) {
       // Without the mark of a build: the server's own would seem to have changed.
       serveDesktopPage: (path, request, response) => serveStaticUi(pagesFolder, path, request, response),
       desktopId,
+      onRecord: (record) => log.info('a window gets its page', { ...record }),
     },
     ports: {
       read: () => Object.fromEntries(Object.entries(recordOf(db.getSettingParsed(portsKey)) ?? {}).filter(isKnownPort)),

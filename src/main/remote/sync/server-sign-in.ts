@@ -219,5 +219,3 @@ export function createServerSignIn({ auth, events, logger, holderId, decide }: S
     },
   }
 }
-
-export type ServerSignIn = ReturnType<typeof createServerSignIn>

@@ -267,5 +267,3 @@ export function createFollowCoordinator(ports: FollowPorts) {
     forgetWindow: (windowId: number) => void heldPages.delete(windowId),
   }
 }
-
-export type FollowCoordinator = ReturnType<typeof createFollowCoordinator>

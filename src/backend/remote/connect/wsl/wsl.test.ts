@@ -42,6 +42,7 @@ test.skipIf(process.platform === 'win32')('a distribution serves its page on a l
     settings: {
       mode: () => 'host',
       serveDesktopPage: async (_path, _request, response) => void response.end(),
+      onRecord() {},
       desktopId: 'desk',
     },
     ports: { read: () => ({}), write: () => {} },
