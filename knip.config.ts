@@ -82,18 +82,19 @@ export const waiting = [
   'src/backend/foundation/utilities/ignore-patterns.ts',
   'src/backend/server/accounts/usage-counts.ts',
   'src/backend/server/sockets/link-holders.ts',
-  'src/common/orbiter/spawn-frames.ts',
   'src/common/records/{connection-target,workspace-target}.ts',
   // For the desktop and its settings.
   'src/platform/headless/headless-shell.ts',
   // For the server on other machines, the windows that show it, and the settings of hosts.
   'src/main/remote/hosts/find-saved-connection.ts',
-  'src/backend/remote/*.ts',
-  'src/backend/remote/{connect,forward,install,ssh}/**/*.ts',
-  'src/main/remote/attempts/*.ts',
+  // For hosts that fetch the server themselves, from a store of layers.
+  'src/backend/remote/install/layers/pull.ts',
+  // Of other machines, without a caller.
+  'src/backend/remote/{remote-dir-name,install/probe,install/server-control,ssh/forward/tunnel}.ts',
+  'src/backend/remote/install/posix/running-server.ts',
+  'src/main/remote/attempts/update-lock-lease.ts',
   // For connections to other machines, and for voice input.
   'src/main/native/codex-import.ts',
-  'src/main/windows/remote/{connect-progress,recovery-log,splash-windows}.ts',
   'src/main/profiles/hosts/{merge-host-record,remove-several-servers}.ts',
   'src/main/resources/voice-files.ts',
   // General helpers.

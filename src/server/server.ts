@@ -11,6 +11,7 @@ import { installUncaughtErrorFilter } from '#backend/server/lifecycle/uncaught-e
 import { installLoggerErrorHook } from '#backend/server/reports/error-log-hook.ts'
 import { endOrbitersOf } from '#backend/terminals/orbiter-host/end-orbiters-of.ts'
 import { schemaVersion } from '#backend/storage/migrations/index.ts'
+import { nativeBridgeVersion } from '#common/server/http.ts'
 import { announceMarker, detachedServerVariable } from '#common/remote/server-files.ts'
 import { createSecrets } from '#platform/secrets.ts'
 import packageJson from '../../package.json' with { type: 'json' }
@@ -81,7 +82,13 @@ async function serve(): Promise<void> {
       pagesFolder,
       port,
       host,
-      version: { version, buildId: readBuildId(), schemaVersion, uiFingerprint: readPagesFingerprint() },
+      version: {
+        version,
+        buildId: readBuildId(),
+        nativeBridgeVersion,
+        schemaVersion,
+        uiFingerprint: readPagesFingerprint(),
+      },
       ...(devServer && { devServer: new URL(devServer) }),
     })
   } catch (err) {

@@ -32,6 +32,9 @@ export const desktopIdHeader = 'x-orvane-desktop'
 export const isClientId = (value: unknown): value is string =>
   typeof value === 'string' && /^[A-Za-z0-9_-]{8,64}$/.test(value)
 
+/** Grows when pages need more of their desktop, or it offers them something in another form. */
+export const nativeBridgeVersion = '1'
+
 export interface ServerVersion {
   version?: string
   /** Differs whenever the server's programs or pages do; null when the server runs from its sources. */

@@ -3,6 +3,7 @@ import { windowEvents } from '#contract/desktop-channels/host-bridge.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { StageProgress } from '#common/remote/connect-progress.ts'
 import { connectionKinds } from '#common/remote/connection-kinds.ts'
+import { nativeBridgeVersion } from '#common/server/http.ts'
 import { defaultServerDirName } from '#common/remote/server-files.ts'
 import { createOutsideApps } from '#platform/outside-apps/outside-apps.ts'
 import type { ShellWindow } from '#platform/window.ts'
@@ -227,8 +228,13 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
 
   async function checkServerVersion(windowId: number, binding: RemoteBinding): Promise<void> {
     try {
-      const { buildId } = await readServerVersion(binding)
-      if (buildId == null || manager.getBinding(windowId) !== binding) return
+      const { buildId, nativeBridgeVersion: server } = await readServerVersion(binding)
+      if (manager.getBinding(windowId) !== binding) return
+      if (server !== undefined && server !== nativeBridgeVersion) {
+        log.warn(`[remote] native-bridge version mismatch: shell=${nativeBridgeVersion}, server=${server}`)
+        manager.setVersionMismatch(windowId, nativeBridgeVersion, server)
+      }
+      if (buildId == null || connectionKinds[binding.config.type].hostAccess === 'none') return
       const available = (await ways()).availableBuildId()
       log.info('buildIds handshake', { daemon: buildId, available, updateAvailable: buildId !== available })
       manager.setBuildIds(windowId, buildId, available)

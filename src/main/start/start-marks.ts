@@ -12,7 +12,7 @@ export interface StartMarks {
 }
 
 /** `ORVANE_PERF=startup` switches the category on; several are parted by commas. */
-export const isPerfCategoryOn = (category: 'startup', env = process.env): boolean =>
+export const isPerfCategoryOn = (category: 'startup' | 'forwards', env = process.env): boolean =>
   env.ORVANE_PERF?.split(',').includes(category) ?? false
 
 export const toTenths = (value: number): number => Math.round(value * 10) / 10

@@ -17,6 +17,7 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { schemaVersion } from '#backend/storage/migrations/index.ts'
 import { downloadFile } from '#platform/updater/download.ts'
 import type { Release } from '#platform/updater/release.ts'
+import { isPerfCategoryOn } from '../../start/start-marks.ts'
 import { buildFolder, pagesFolder, readBuildId } from '#server/built-files.ts'
 
 export interface ConnectingOptions extends Pick<
@@ -57,7 +58,8 @@ export function openConnecting(options: ConnectingOptions) {
       read: () => Object.fromEntries(Object.entries(recordOf(db.getSettingParsed(portsKey)) ?? {}).filter(isKnownPort)),
       write: (ports) => db.setSetting(portsKey, JSON.stringify(ports)),
     },
-    bytes: trackForwardBytes(log.child('forward')),
+    // A line a second for each connection that is in use.
+    bytes: isPerfCategoryOn('forwards') ? trackForwardBytes(log.child('forward')) : null,
   })
   const checkout = release ? null : appPath
   const source = createRemoteServerBuildSource({

@@ -10,6 +10,7 @@ import type { DesktopContext } from '../../desktop-context.ts'
 import type { RemoteBinding } from '../../windows/first-load.ts'
 import { defaultWindowRecord } from '../../windows/placement.ts'
 import type { ConnectProgress } from '../../windows/remote/connect-progress.ts'
+import { logRecoveryDiagnostic } from '../../windows/remote/recovery-log.ts'
 import type { SplashWindows } from '../../windows/remote/splash-windows.ts'
 import { localConnection, rootRoute } from '../../windows/window-record.ts'
 import type { ConnectionManager, OpenedConnection } from '../manager/connection-manager.ts'
@@ -95,9 +96,15 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
   async function showRecovery(window: ShellWindow, pending: PendingReconnect): Promise<void> {
     const { configId, postConnectRoute: route, detail: error } = pending
     landings.set(window.id, { configId, route, error })
-    await pages
-      .showRecovery(window, pending)
-      .catch((err: unknown) => log.warn('reconnect landing: loading the local page failed', { err }))
+    const diagnose = (outcome: string, err?: unknown) =>
+      logRecoveryDiagnostic({ windowId: window.id, stage: 'landing', outcome, error: err }, log)
+    await pages.showRecovery(window, pending).then(
+      () => diagnose('landed'),
+      (err: unknown) => {
+        log.warn('reconnect landing: loading the local page failed', { err })
+        diagnose('navigation-failed', err)
+      },
+    )
   }
   const land = (window: ShellWindow, landing: RecoveryLanding, cause?: ReconnectCause) =>
     showRecovery(window, pendingOf(landing, cause))
