@@ -2,7 +2,6 @@ import { X } from 'lucide-react'
 import { useId, useState } from 'react'
 import { isPort } from '#common/remote/connection-config.ts'
 import type { PortForward, PortForwardRequest } from '#common/remote/remote-bridge.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -10,6 +9,7 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { remoteMember } from '#ui/remote/data/remote-member.ts'
+import { portForwardFailureMessage } from '#ui/remote/links/forwarded-links.ts'
 import { usePortForwards } from '#ui/remote/data/window-values.ts'
 import styles from '../remote-settings.module.css'
 
@@ -24,8 +24,9 @@ export function PortForwardSection({ host }: { host: string }) {
   const add = () =>
     run(async () => {
       const { status } = await remoteMember('openPortForward')({ remotePort: Number(port) })
-      if (status !== 'forwarded') throw new Error(t('remote.portForward.unavailable'))
+      if (status !== 'forwarded') return t('remote.portForward.unavailable')
       setPort('')
+      return undefined
     })
   const stop = (forward: PortForwardRequest) => run(() => remoteMember('closePortForward')(forward))
   const stopAll = () =>
@@ -119,17 +120,22 @@ function ForwardRow({ forward: { remoteHost, remotePort, localPort }, disabled, 
 
 /** One at a time; the last failure stays until the next try. */
 function usePortForwardAction() {
+  const t = useTranslation()
   const [isPending, setPending] = useState(false)
   const [problem, setProblem] = useState<string>()
   return {
     isPending,
     problem,
-    run: (action: () => Promise<unknown>) => {
+    /** The action may answer why it did nothing. */
+    run: (action: () => Promise<string | undefined | void>) => {
       setProblem(undefined)
       setPending(true)
       void action()
-        .catch((err: unknown) => setProblem(errorMessage(err)))
-        .finally(() => setPending(false))
+        .catch((err: unknown) => portForwardFailureMessage(err, t))
+        .then((reason) => {
+          if (reason) setProblem(reason)
+          setPending(false)
+        })
     },
   }
 }
