@@ -124,6 +124,15 @@ test('the first page shows what each task wants, and how far it is without anybo
   await finished!.waitFor({ state: 'hidden' })
   await page.screenshot({ path: '.cache/screenshots/dashboard-solo.png' })
   await page.keyboard.press('ControlOrMeta+Shift+M')
+  const arrange = async (how: string) => {
+    await asks!.getByRole('button', { name: 'More actions' }).click()
+    await page.getByRole('menuitem', { name: 'Panel' }).click()
+    await page.getByRole('menuitem', { name: how }).click()
+  }
+  await arrange('Arrange in a grid')
+  await edge.waitFor({ state: 'detached' })
+  await arrange('Arrange side by side')
+  await edge.waitFor()
   // What a tab had open is there again with it.
   await tabs.getByRole('tab', { name: /^Tasks/ }).click()
   await asks!.waitFor({ state: 'detached' })

@@ -99,6 +99,9 @@ test('a folder of the back end is found by letters, by its path and by a new nam
   await files.getByRole('combobox', { name: 'Path' }).fill(join(shop, 'notes.txt'))
   await files.getByRole('combobox', { name: 'Path' }).press('Enter')
   await files.getByRole('button', { name: 'Select this file' }).click()
-  await page.getByRole('dialog', { name: /notes\.txt/ }).getByText('Buy spokes.').waitFor()
+  await page
+    .getByRole('dialog', { name: /notes\.txt/ })
+    .getByText('Buy spokes.')
+    .waitFor()
   await screenshot('opened-file')
 }, 300_000)

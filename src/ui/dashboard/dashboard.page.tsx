@@ -177,6 +177,7 @@ function Home({ search: asked }: { search: DashboardSearch }) {
                   openIds={panels.open}
                   activeId={panels.active}
                   onPreview={({ id }) => panels.toggle(id)}
+                  onOpenGroup={compact ? null : panels.openAll}
                   onStep={({ id }) => panels.replaceActive(id)}
                   onSort={(sort) => page.change({ sort })}
                   onSearch={(next) => page.change(toAddress(next))}

@@ -69,6 +69,8 @@ interface TasksProps {
   openIds: readonly string[]
   /** Opens a task there, or closes it. */
   onPreview: (row: DashboardTaskRow) => void
+  /** Opens several; null where one is all there is room for. */
+  onOpenGroup: ((taskIds: readonly string[]) => void) | null
   /** The one of them in which the person works. */
   activeId: string | null
   /** Shows a task in its place. */
@@ -215,6 +217,7 @@ function Tasks(props: TasksProps) {
           order={{ ...tabOrder, sort, setSort: onSort }}
           memoryKey={`home ${layout} ${showsArchived}`}
           onPreview={onPreview}
+          onOpenGroup={props.onOpenGroup}
         />
       )}
       <SearchNotice

@@ -28,7 +28,8 @@ import { useSendTaskStages } from '../stages/use-send-task-stage.ts'
 import { columnFoldKey } from './board/column-folds.ts'
 import { TaskBoard } from './board/task-board.tsx'
 import styles from './dashboard-task-list.module.css'
-import { CleanupStartButton, GroupHeader } from './group-header.tsx'
+import { planOpenGroup } from '../page/open-items.ts'
+import { CleanupStartButton, GroupHeader, OpenGroupButton } from './group-header.tsx'
 import { groupMembership, visibleTaskItems } from './list-membership.ts'
 import { DashboardVirtualList, type RowDrawing, type VirtualListHandle } from './navigation/dashboard-virtual-list.tsx'
 import { createKeyboardLease } from './navigation/keyboard-lease.ts'
@@ -55,6 +56,8 @@ export interface DashboardTaskListProps {
   /** The tasks that are shown beside the list. */
   openIds: ReadonlySet<string>
   onPreview: (row: DashboardTaskRow) => void
+  /** Shows all tasks of a group there; null where there is no room for several. */
+  onOpenGroup: ((taskIds: readonly string[]) => void) | null
   /** The one of them in which the person works. */
   activeId: string | null
   /** Shows a task in its place. */
@@ -214,8 +217,19 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
     )
   const headerActions = (groupKey: string, isTabStop = true) => {
     const group = sectionsByKey.get(groupKey)?.outer && groups.find(({ id }) => id === groupKey)
+    const openIdsOfGroup = membership.openIdsByGroup.get(groupKey) ?? []
+    const plan = planOpenGroup(openIds, openIdsOfGroup)
+    const canOpen = plan.toOpen.length > 0 || plan.candidates === 0
     return (
       <>
+        {props.onOpenGroup && picks.sectionKey === null && openIdsOfGroup.length > 1 && canOpen && (
+          <OpenGroupButton
+            plan={plan}
+            sectionCount={openIdsOfGroup.length}
+            tabIndex={isTabStop ? undefined : -1}
+            onOpen={() => props.onOpenGroup?.(openIdsOfGroup)}
+          />
+        )}
         {cleanupButton(groupKey, isTabStop)}
         {group && <TaskGroupMenuButton group={group} tabIndex={isTabStop ? undefined : -1} />}
       </>

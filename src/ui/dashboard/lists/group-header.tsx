@@ -1,4 +1,4 @@
-import { BrushCleaning, ChevronRight, Info } from 'lucide-react'
+import { BrushCleaning, ChevronRight, Columns3, Info } from 'lucide-react'
 import { useLayoutEffect, useRef, type ReactNode, type RefObject } from 'react'
 import type { TaskBucket } from '#common/attention/task-rows.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
@@ -8,6 +8,7 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { TaskGroupBy } from '../model/grouping/task-sections.ts'
+import type { OpenPlan } from '../page/open-items.ts'
 import styles from './group-header.module.css'
 import { rowFocusAttribute } from './navigation/keyboard-lease.ts'
 
@@ -113,6 +114,28 @@ export function CleanupStartButton({ section, tabIndex, onStart }: CleanupStartB
         <BrushCleaning aria-hidden />
       </IconButton>
     </>
+  )
+}
+
+interface OpenGroupButtonProps {
+  plan: OpenPlan
+  sectionCount: number
+  tabIndex: number | undefined
+  onOpen: () => void
+}
+
+/** Shows the tasks of a group beside the list, and says how many that will be. */
+export function OpenGroupButton({ plan, sectionCount, tabIndex, onOpen }: OpenGroupButtonProps) {
+  const t = useTranslation()
+  const { candidates, toOpen } = plan
+  const label =
+    toOpen.length < candidates
+      ? t('dashboard.openGroup.buttonCapped', { opened: toOpen.length, total: candidates })
+      : t('dashboard.openGroup.button', { count: candidates || sectionCount })
+  return (
+    <IconButton size="xs" label={label} tabIndex={tabIndex} onClick={onOpen}>
+      <Columns3 aria-hidden />
+    </IconButton>
   )
 }
 

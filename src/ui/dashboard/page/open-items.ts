@@ -55,6 +55,25 @@ export function showOpenItem(
   return openAt(state, id, position)
 }
 
+export interface OpenPlan {
+  toOpen: readonly string[]
+  /** How many of the items aren't open yet; there may be no room for all. */
+  candidates: number
+}
+
+/** What opening a whole group would add to what is open. */
+export function planOpenGroup(open: ReadonlySet<string>, ids: readonly string[]): OpenPlan {
+  const closed = ids.filter((id) => !open.has(id))
+  return { toOpen: closed.slice(0, Math.max(0, mostOpenItems - open.size)), candidates: closed.length }
+}
+
+/** The person goes on at the first of them. */
+export function openGroup(state: OpenItemsState, ids: readonly string[]): OpenItemsState {
+  const { toOpen } = planOpenGroup(new Set(state.open), ids)
+  const open = [...state.open, ...toOpen]
+  return { ...state, open, active: ids.find((id) => open.includes(id)) ?? state.active }
+}
+
 /** `ids`: the rows in the order of the list. */
 export function pressOpenItem(
   state: OpenItemsState,

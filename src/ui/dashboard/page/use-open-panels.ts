@@ -1,7 +1,7 @@
 import { useNavigate } from '@tanstack/react-router'
 import { useMemo, useState } from 'react'
 import type { DashboardSearch } from './dashboard-search.ts'
-import { pressOpenItem, showOpenItem, type OpenItemsState } from './open-items.ts'
+import { openGroup, pressOpenItem, showOpenItem, type OpenItemsState } from './open-items.ts'
 import { openItemsState, panelSearch } from './tab-panels.ts'
 
 /** The items beside the list, and what the person does with them. */
@@ -10,6 +10,8 @@ export interface OpenPanels extends OpenItemsState {
   soloId: string | null
   /** Opens an item beside the others, or closes it. */
   toggle: (id: string) => void
+  /** Opens all of these that there is room for. */
+  openAll: (ids: readonly string[]) => void
   /** Shows an item in place of the one that the person works in. */
   replaceActive: (id: string) => void
   activate: (id: string) => void
@@ -33,6 +35,10 @@ export function useOpenPanels(search: DashboardSearch): OpenPanels {
     toggle(id) {
       setSolo(null)
       change(pressOpenItem(state, id, 'toggle', open))
+    },
+    openAll(ids) {
+      setSolo(null)
+      change(openGroup(state, ids))
     },
     replaceActive: (id) => change(showOpenItem(state, id, state.active ?? undefined)),
     activate: (id) => state.active !== id && change({ ...state, active: id }),

@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest'
 import type { DashboardView } from '#common/tasks/organising.ts'
 import { parseDashboardSearch } from '../page/dashboard-search.ts'
-import { pressOpenItem, showOpenItem, type OpenItemsState, type SelectionGesture } from '../page/open-items.ts'
+import {
+  openGroup,
+  planOpenGroup,
+  pressOpenItem,
+  showOpenItem,
+  type OpenItemsState,
+  type SelectionGesture,
+} from '../page/open-items.ts'
 import { createTabEdits } from './tab-edits.ts'
 import {
   dashboardSearchFromTab,
@@ -117,4 +124,12 @@ test('an opened item takes the place of the only one, unless that is pinned', ()
   })
   const full = open(...Array.from({ length: 16 }, (_, index) => `${index}`))
   expect(showOpenItem(full, 'new').open).toEqual([...full.open.slice(1), 'new'])
+})
+
+test('a whole group is opened as far as there is room', () => {
+  const names = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => `${from + index}`)
+  const some = open(...names(0, 14))
+  expect(planOpenGroup(new Set(some.open), ['3', ...names(20, 25)])).toEqual({ toOpen: ['20', '21'], candidates: 5 })
+  expect(openGroup(some, names(20, 25))).toMatchObject({ open: [...some.open, '20', '21'], active: '20' })
+  expect(openGroup(some, ['3', '4'])).toMatchObject({ open: some.open, active: '3' })
 })

@@ -30,6 +30,11 @@ export const taskList = {
   'dashboard.groupHint.on-hold': 'Set aside until something happens.',
   'dashboard.groupHint.later': 'Set aside without a date.',
   'dashboard.groupHint.done': 'All that belongs to them is merged or closed.',
+  'dashboard.openGroup.button': {
+    one: 'Open {count} task beside the list',
+    other: 'Open {count} tasks beside the list',
+  },
+  'dashboard.openGroup.buttonCapped': 'Open {opened} of {total} tasks beside the list',
   'dashboard.row.commands': { one: '{count} command running', other: '{count} commands running' },
   'dashboard.row.several': '{count} × {state}',
   'dashboard.row.shells': { one: '{count} terminal in use', other: '{count} terminals in use' },

@@ -30,6 +30,11 @@ export const taskList: TranslationOf<typeof english> = {
   'dashboard.groupHint.on-hold': 'Apartadas hasta que pase algo.',
   'dashboard.groupHint.later': 'Apartadas sin fecha.',
   'dashboard.groupHint.done': 'Todo lo que les pertenece está fusionado o cerrado.',
+  'dashboard.openGroup.button': {
+    one: 'Abrir {count} tarea junto a la lista',
+    other: 'Abrir {count} tareas junto a la lista',
+  },
+  'dashboard.openGroup.buttonCapped': 'Abrir {opened} de {total} tareas junto a la lista',
   'dashboard.row.commands': { one: '{count} comando en marcha', other: '{count} comandos en marcha' },
   'dashboard.row.several': '{count} × {state}',
   'dashboard.row.shells': { one: '{count} terminal en uso', other: '{count} terminales en uso' },
