@@ -95,7 +95,7 @@ export const waiting = [
   'src/main/remote/attempts/update-lock-lease.ts',
   // For connections to other machines, and for voice input.
   'src/main/native/codex-import.ts',
-  'src/main/profiles/hosts/{merge-host-record,remove-several-servers}.ts',
+  'src/main/profiles/hosts/remove-several-servers.ts',
   'src/main/resources/voice-files.ts',
   // General helpers.
   'src/common/collections/{iterators,object-tag,row-list}.ts',

@@ -8,6 +8,7 @@ import { defaultServerDirName } from '#common/remote/server-files.ts'
 import { createOutsideApps } from '#platform/outside-apps/outside-apps.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import type { DesktopContext } from '../desktop-context.ts'
+import { createHostRecords } from '../profiles/hosts/host-records.ts'
 import type { HostServers } from '../profiles/hosts/host-servers.ts'
 import { remoteDirNameForServer } from '../profiles/hosts/server-folders.ts'
 import { serverOf } from '../profiles/state/snapshot.ts'
@@ -222,8 +223,22 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
     return { config, controlPath: manager.getControlPath(id), password: manager.getSessionPassword(config.id) }
   }
 
+  const exchangeRecords = createHostRecords({
+    profiles,
+    defaultName: () => desktop.translate()('profiles.defaultName'),
+    async runScript(config, script) {
+      const run = await hosts.cleanup.runScript(config, script, manager.getSessionPassword(config.id))
+      if (run?.status === 'failed') throw new Error(run.warning ?? 'The host could not run a script')
+      return run?.stdout ?? ''
+    },
+  })
+
   async function syncHost(binding: RemoteBinding): Promise<void> {
-    await Promise.all([welcome.syncConnectionWelcomeState(binding), welcome.reportLinkHost(binding)])
+    await Promise.all([
+      welcome.syncConnectionWelcomeState(binding),
+      welcome.reportLinkHost(binding),
+      exchangeRecords(binding.config),
+    ])
   }
 
   async function checkServerVersion(windowId: number, binding: RemoteBinding): Promise<void> {

@@ -147,11 +147,12 @@ function readHostProfile(stored: JsonRecord): HostProfileRecord | undefined {
   const [machine, target] = [textOf(stored.machine), parseHostTarget(stored.target)]
   const key = target && serverKey(target)
   if (!machine || !target || !key || key !== stored.key) return undefined
-  const profiles = readList(stored.profiles, readServerProfile, ['id'])
+  const profiles = readList(stored.profiles, parseServerProfile, ['id'])
   return { key, target, machine, seenAt: readTime(stored.seenAt), profiles }
 }
 
-function readServerProfile({ id, record }: JsonRecord): ServerProfile | undefined {
+/** Nothing for what can be no profile. */
+export function parseServerProfile({ id, record }: JsonRecord): ServerProfile | undefined {
   if (!isProfileId(id)) return undefined
   if (!isRecord(record)) return record === null ? { id, record } : undefined
   const name = textOf(record.name)

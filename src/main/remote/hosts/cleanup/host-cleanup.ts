@@ -46,6 +46,8 @@ export interface HostCleanup {
   runWslCleanup(executor: ShellHost, options: CleanupOptions, dirName?: string): Promise<CleanupRunResult>
   removeAuthorizedKeyOverSsh(config: ConnectionConfig, password?: string): Promise<CleanupOutcome>
   probeRemoteDaemonUsage(config: ConnectionConfig, password?: string, dirName?: string): Promise<DaemonUsageProbe>
+  /** In the host's `sh`. Nothing where no commands can be run. */
+  runScript(config: ConnectionConfig, script: string, password?: string): Promise<ScriptRunResult | undefined>
 }
 
 export interface HostCleanupOptions {
@@ -75,6 +77,29 @@ export function createHostCleanup({
       return await runSshScript(config, script, { ...options, controlPath: live?.controlPath })
     } finally {
       await live?.release()
+    }
+  }
+
+  async function runScript(
+    config: ConnectionConfig,
+    script: string,
+    password?: string,
+  ): Promise<ScriptRunResult | undefined> {
+    switch (connectionKinds[config.type].hostAccess) {
+      case 'none':
+        return undefined
+      case 'wsl': {
+        if (!config.wslDistro) return undefined
+        const { stdout, stderr, exitCode } = await openWsl(config.wslDistro).execFile(
+          'sh',
+          ['-c', script],
+          probeLimitMs,
+        )
+        if (exitCode === 0) return { status: 'ok', stdout }
+        return { status: 'failed', stdout, warning: stderr.trim() || `wsl.exe exited with ${exitCode}` }
+      }
+      case 'ssh':
+        return config.sshHost ? runOnHost(config, script, { timeoutMs: probeLimitMs, password }) : undefined
     }
   }
 
@@ -172,28 +197,11 @@ export function createHostCleanup({
     },
 
     async probeRemoteDaemonUsage(config, password, dirName) {
-      const script = buildUsageProbeScript(desktopId, dirName)
-      switch (connectionKinds[config.type].hostAccess) {
-        case 'none':
-          return { usage: null }
-        case 'wsl': {
-          if (!config.wslDistro) return { usage: null }
-          const { stdout, stderr, exitCode } = await openWsl(config.wslDistro).execFile(
-            'sh',
-            ['-c', script],
-            probeLimitMs,
-          )
-          if (exitCode === 0) return readProbe(stdout)
-          return { usage: null, warning: stderr.trim() || `wsl.exe exited with ${exitCode}` }
-        }
-        case 'ssh': {
-          if (!config.sshHost) return { usage: null }
-          const run = await runOnHost(config, script, { timeoutMs: probeLimitMs, password })
-          if (run.status === 'ok') return readProbe(run.stdout)
-          return { usage: null, ...(run.warning && { warning: run.warning }) }
-        }
-      }
+      const run = await runScript(config, buildUsageProbeScript(desktopId, dirName), password)
+      if (run?.status === 'ok') return readProbe(run.stdout)
+      return { usage: null, ...(run?.warning && { warning: run.warning }) }
     },
+    runScript,
   }
 }
 
