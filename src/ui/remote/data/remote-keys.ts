@@ -1,3 +1,4 @@
+import type { HostProfiles } from '#contract/desktop-channels/profiles.ts'
 import { keyFamily as family } from '#ui/foundation/cache/key-family.ts'
 
 /** The keys of what pages have read from the desktop about other machines. */
@@ -8,6 +9,9 @@ export const remoteQueryKeys = {
   authKeysPreview: family<[connectionId: string]>('remote', 'authKeysPreview'),
   daemonUsage: family<[connectionId: string]>('remote', 'daemonUsage'),
   hostLiveStatus: family<[connectionId: string]>('remote', 'hostLiveStatus'),
+  profileChoices: family<
+    [connectionIds: readonly string[], serverId: string | undefined, offered: readonly HostProfiles[]]
+  >('remote', 'profileChoices'),
   toolchain: family('remote', 'toolchain'),
   localKeys: family('remote', 'localKeys'),
   hostKeys: family<[host: string, port: number | undefined, alias: string | undefined]>('remote', 'hostKeys'),

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { WindowConnectionState } from '#common/remote/window-connection-state.ts'
+import type { HostChoice, HostProfilesBridge, ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
 import type { HostRemote } from '#contract/desktop-channels/page-prompts.ts'
 import { createChannel, openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import indicator from './remote-indicator.top-bar.tsx'
@@ -95,4 +96,46 @@ test('a window of this computer goes to a host, and says why that failed', async
   answer.reject(new Error('ssh: connect to host lab port 22: Connection refused'))
   await expect.element(page.getByRole('alert')).toHaveTextContent(/Unable to connect to Laboratory.*does not answer/)
   await userEvent.keyboard('{Escape}')
+})
+
+test('a profile goes on with one that another computer has begun on a host', async () => {
+  await page.viewport(900, 700)
+  const begun = { id: 'farfarfarf', name: 'Thesis', color: null, lastConnectedAt: Date.now(), serverAccountEmail: null }
+  const choice: HostChoice = {
+    hostId: 'h1',
+    machine: 'Attic',
+    profiles: [begun, { ...begun, id: 'otherother', name: null, lastConnectedAt: null }],
+  }
+  const own = { id: 'aaaaaaaaaa', name: 'Studies', color: null, tint: false, folderName: 'studies', copiedFrom: null }
+  const state: ProfilesSnapshot = {
+    current: own.id,
+    defaultProfile: { name: null, color: null, tint: false },
+    entries: [{ ...own, createdAt: 1, lastUsedAt: 2 }],
+    running: [own.id],
+    serverCleanups: [],
+    hostProfiles: [{ id: 'h1', seenAt: 1, ...choice }],
+  }
+  const useHostProfile = vi.fn<NonNullable<HostProfilesBridge['useHostProfile']>>()
+  useHostProfile.mockRejectedValueOnce(new Error('It still runs')).mockResolvedValueOnce()
+  await openTestWindow({
+    topBar: [indicator],
+    client: nothingRuns,
+    native: {
+      bindingKind: 'local',
+      remote: remoteOf({ phase: 'disconnected', rtt: null }),
+      profiles: { state: async () => state, hostChoice: async (id) => (id === 'c1' ? choice : null), useHostProfile },
+    },
+  })
+  await button(/This computer/).click()
+  await button('Go on with a profile from there…').click()
+  await page.getByRole('radio', { name: 'Profile without a name' }).click()
+  await button('Use profile').click()
+  await expect.element(page.getByText('It still runs')).toBeVisible()
+  await page.getByRole('radio', { name: 'Thesis' }).click()
+  await button('Use profile').click()
+  await expect.element(page.getByRole('dialog', { name: 'Use a profile of Attic' })).not.toBeInTheDocument()
+  expect(useHostProfile.mock.calls).toEqual([
+    [own.id, 'h1', 'otherother'],
+    [own.id, 'h1', begun.id],
+  ])
 })

@@ -4,6 +4,7 @@ import { useState, type MouseEvent } from 'react'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { connectionKinds } from '#common/remote/connection-kinds.ts'
 import type { WindowConnectionState } from '#common/remote/window-connection-state.ts'
+import type { HostChoice } from '#contract/desktop-channels/profiles.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { ShortcutLabel } from '#ui/components/primitives/hotkeys/keycaps.tsx'
@@ -20,6 +21,8 @@ import type { WindowConnectState } from '../data/connect-state.ts'
 import { describeConnectStage } from '../data/connect-stages.ts'
 import { getRemoteBridge } from '../data/remote-member.ts'
 import { usePortForwards } from '../data/window-values.ts'
+import { useHostProfileChoices } from '../profiles/host-profile-choices.ts'
+import { UseHostProfileDialog } from '../profiles/use-host-profile-dialog.tsx'
 import { useConfirmedServerUpdate } from '../server/confirmed-update.tsx'
 import { updateStateMessage, useServerRunningWork } from '../server/running-work.ts'
 import { StopServerDialog } from '../server/server-dialogs.tsx'
@@ -263,6 +266,8 @@ function ConnectLine({ connectState, isHostWindow }: { connectState: WindowConne
 function Hosts({ onClose }: { onClose: () => void }) {
   const t = useTranslation()
   const { rows, switchTo, switchToLocal } = useRemoteSwitch()
+  const { profile, byConfigId } = useHostProfileChoices(rows.map(({ config }) => config))
+  const [choice, setChoice] = useState<HostChoice | null>(null)
   if (rows.length === 0 && !switchToLocal) return null
   const choose = (row: SwitchRow) => (event: MouseEvent) => {
     onClose()
@@ -288,10 +293,22 @@ function Hosts({ onClose }: { onClose: () => void }) {
               <span>{hostName(row.config)}</span>
               {row.openWindowId !== null && <small>{t('remote.popover.openInWindow')}</small>}
             </Button>
+            {byConfigId.has(row.config.id) && (
+              <Button
+                size="sm"
+                variant="ghost"
+                className={styles.hostProfiles}
+                aria-description={hostName(row.config)}
+                onClick={() => setChoice(byConfigId.get(row.config.id) ?? null)}
+              >
+                {t('remote.profiles.offer')}
+              </Button>
+            )}
           </li>
         ))}
       </ul>
       {rows.length > 0 && <NewWindowClickHint />}
+      {choice && profile && <UseHostProfileDialog profile={profile} choice={choice} onClose={() => setChoice(null)} />}
     </section>
   )
 }

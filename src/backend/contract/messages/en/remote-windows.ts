@@ -111,6 +111,15 @@ export const remoteWindows = {
   'remote.host.appOlderInstallingBody': 'The update is being installed.',
   'settings.remoteEnvironments.manage': 'Manage machines…',
 
+  'remote.profiles.body':
+    '{name} then shows the tasks that the chosen profile has on {host}. Its windows close, and open again with them.',
+  'remote.profiles.lastUsed': 'Used {time}',
+  'remote.profiles.list': 'Profiles on {host}',
+  'remote.profiles.offer': 'Go on with a profile from there…',
+  'remote.profiles.title': 'Use a profile of {host}',
+  'remote.profiles.unnamed': 'Profile without a name',
+  'remote.profiles.use': 'Use profile',
+
   'remote.recovery.connect': 'Connect again',
   'remote.recovery.reading': 'Connecting',
   'remote.recovery.settings': 'Settings of this host',

@@ -111,6 +111,15 @@ export const remoteWindows: TranslationOf<typeof english> = {
   'remote.host.appOlderInstallingBody': 'La actualización se está instalando.',
   'settings.remoteEnvironments.manage': 'Gestionar equipos…',
 
+  'remote.profiles.body':
+    '{name} muestra entonces las tareas que el perfil elegido tiene en {host}. Sus ventanas se cierran y se abren de nuevo con ellas.',
+  'remote.profiles.lastUsed': 'Usado {time}',
+  'remote.profiles.list': 'Perfiles en {host}',
+  'remote.profiles.offer': 'Seguir con un perfil de allí…',
+  'remote.profiles.title': 'Usar un perfil de {host}',
+  'remote.profiles.unnamed': 'Perfil sin nombre',
+  'remote.profiles.use': 'Usar perfil',
+
   'remote.recovery.connect': 'Conectar de nuevo',
   'remote.recovery.reading': 'Conectando',
   'remote.recovery.settings': 'Ajustes de este equipo',
