@@ -1,8 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
-import type { HostChoice, OfferableHostProfile } from '#contract/desktop-channels/profiles.ts'
-import type { Translator } from '#contract/messages/translator.ts'
-import { formatRelativeTime } from '#common/text/format-date.ts'
+import type { HostChoice } from '#contract/desktop-channels/profiles.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { RadioList, RadioListOption } from '#ui/components/inputs/radio-groups.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -17,6 +15,7 @@ import {
 } from '#ui/components/primitives/dialog/dialog.tsx'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { describeUse } from './describe-use.ts'
 
 interface UseHostProfileDialogProps {
   /** The one that takes over a profile of the host. */
@@ -71,15 +70,4 @@ export function UseHostProfileDialog({ profile, choice, onClose }: UseHostProfil
       </DialogContent>
     </Dialog>
   )
-}
-
-/** By which people tell profiles without a name, or of one name, apart. */
-export function describeUse(
-  { id, name, lastConnectedAt, serverAccountEmail }: OfferableHostProfile,
-  t: Translator,
-): string {
-  const used =
-    lastConnectedAt !== null &&
-    t('remote.profiles.lastUsed', { time: formatRelativeTime(lastConnectedAt, false, Date.now(), t.locale) })
-  return [name === null && id, serverAccountEmail, used].filter(Boolean).join(' · ')
 }

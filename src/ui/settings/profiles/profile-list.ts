@@ -13,7 +13,7 @@ export interface ListedProfile {
   lastUsedAt?: number
 }
 
-const initialOf = (name: string) => Array.from(name.trim())[0]?.toLocaleUpperCase() ?? '?'
+export const initialOf = (name: string) => Array.from(name.trim())[0]?.toLocaleUpperCase() ?? '?'
 
 /** The default profile, then the others in the person's order. */
 export function listProfiles(

@@ -22,6 +22,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useHostProfilesState } from '#ui/shell/hooks/use-host-profiles-state.ts'
 import { useSettingsSections } from '../frame/use-settings-sections.ts'
 import CreateProfileDialog from './add-profile.flow.tsx'
+import { HostProfileGroups } from './host-profile-groups.tsx'
 import { ProfileAvatar } from './profile-avatar.tsx'
 import { listProfiles, type ListedProfile } from './profile-list.ts'
 import { useOpenProfile } from './use-open-profile.ts'
@@ -77,6 +78,7 @@ export default function ProfilesSettingsPage() {
           />
         ))}
       </ul>
+      <HostProfileGroups hosts={state.hostProfiles} />
       {isAdding && <CreateProfileDialog via="command" state={state} onClose={() => setAdding(false)} />}
       {deleted && <DeleteProfileDialog profile={deleted} onClose={() => setDeleted(null)} />}
     </SettingsSection>
