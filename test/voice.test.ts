@@ -78,7 +78,7 @@ test('a person installs a speech model at the microphone, dictates without the h
   await page.keyboard.press('Escape')
 
   // Each sentence is written as soon as it was said.
-  microphone.hear(...sentence, { silence: 1 }, { say: 'Send' }, { silence: 20 })
+  microphone.hear(...sentence, { silence: 4 }, { say: 'Send' }, { silence: 20 })
   await composer.getByRole('button', { name: 'Dictate', exact: true }).click()
   await expect.poll(() => prompt.textContent(), { timeout: 60_000 }).toContain('read the fine manual')
   await picture(page, 'hands-free')

@@ -6,10 +6,13 @@ type Callbacks = Pick<
   'onFrameProcessed' | 'onSpeechStart' | 'onSpeechEnd' | 'onVADMisfire' | 'onSpeechRealStart'
 >
 
-/** Hears when somebody speaks. It takes the stream as it is, and leaves its tracks to whoever opened them. */
+/**
+ * Hears when somebody speaks. It is loaded before the microphone is opened, so that no words are lost, and leaves the
+ * stream's tracks to whoever opened them.
+ */
 export async function createLiveSpeechDetector(
   vadBaseUrl: string,
-  stream: MediaStream,
+  openStream: () => Promise<MediaStream>,
   callbacks: Partial<Callbacks>,
   audioContext?: AudioContext,
 ): Promise<MicVAD> {
@@ -24,9 +27,9 @@ export async function createLiveSpeechDetector(
     processorType: 'AudioWorklet',
     startOnLoad: false,
     submitUserSpeechOnPause: true,
-    getStream: async () => stream,
+    getStream: openStream,
     pauseStream: async () => {},
-    resumeStream: async () => stream,
+    resumeStream: openStream,
     ortConfig: (runtime) => configureDetectorRuntime(runtime, vadBaseUrl),
   })
 }
@@ -35,7 +38,7 @@ export async function createLiveSpeechDetector(
 export async function warmLiveSpeechDetector(vadBaseUrl: string): Promise<void> {
   const context = new AudioContext()
   const { stream } = context.createMediaStreamDestination()
-  const detector = await createLiveSpeechDetector(vadBaseUrl, stream, {}, context).catch((err: unknown) => {
+  const detector = await createLiveSpeechDetector(vadBaseUrl, async () => stream, {}, context).catch((err: unknown) => {
     void context.close().catch(() => {})
     throw err
   })

@@ -1,18 +1,21 @@
 /* oxlint-disable import/default -- the bundler answers with the address of the processor */
 import type { Samples } from '#ui/voice/workers/messages.ts'
 import processor from './recorder-worklet.ts?worker&url'
-import { joinSegments } from './speech-gate.ts'
-
-/** What speech models take. */
-export const speechSampleRate = 16_000
+import { joinSegments, speechSampleRate } from './speech-gate.ts'
 
 export interface SpeechRecorder {
   /** Answers all that was said, at 16 kHz. */
   stop(): Promise<Samples>
 }
 
-/** Leaves the stream's tracks to whoever opened them. */
-export async function recordSpeech(stream: MediaStream): Promise<SpeechRecorder> {
+/**
+ * Leaves the stream's tracks to whoever opened them. `onSamples` hears along, where the browser records at the rate that
+ * speech models take.
+ */
+export async function recordSpeech(
+  stream: MediaStream,
+  onSamples: (samples: Samples) => void,
+): Promise<SpeechRecorder> {
   const { context, source } = connectStream(stream)
   try {
     await context.audioWorklet.addModule(processor)
@@ -27,9 +30,12 @@ export async function recordSpeech(stream: MediaStream): Promise<SpeechRecorder>
   })
   const batches: Samples[] = []
   const { promise: whole, resolve } = Promise.withResolvers<void>()
-  recorder.port.addEventListener('message', ({ data }: MessageEvent<Samples | null>) =>
-    data ? batches.push(data) : resolve(),
-  )
+  const hearsAlong = context.sampleRate === speechSampleRate
+  recorder.port.addEventListener('message', ({ data }: MessageEvent<Samples | null>) => {
+    if (!data) return resolve()
+    batches.push(data)
+    if (hearsAlong) onSamples(data)
+  })
   recorder.port.start()
   source.connect(recorder)
   return {
@@ -37,7 +43,8 @@ export async function recordSpeech(stream: MediaStream): Promise<SpeechRecorder>
       recorder.port.postMessage('stop')
       await whole
       const { sampleRate } = context
-      await context.close()
+      // Nobody has to wait for it.
+      context.close().catch(() => {})
       const samples = joinSegments(batches, 0)
       return sampleRate === speechSampleRate ? samples : resample(samples, sampleRate)
     },

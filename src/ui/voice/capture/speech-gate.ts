@@ -41,21 +41,88 @@ export const recordedSpeechGate: Omit<SpeechGateOptions, 'vadBaseUrl'> = {
   maxPeakToRmsRatio: 40,
 }
 
-/** Silence, noise and clicks give nothing, so that no recognizer invents words for them. */
-export async function gateRecordedSpeech(
-  samples: Samples,
-  sampleRate: number,
-  options: SpeechGateOptions,
-): Promise<Samples | undefined> {
-  const toSample = (ms: number) => Math.round((ms * sampleRate) / 1000)
-  const parts = await detectSpeech(samples, sampleRate, options, ({ start, end }) => {
-    const from = Math.max(0, toSample(start - options.preSpeechPadMs))
-    return samples.subarray(from, Math.min(samples.length, toSample(end)))
-  })
-  if (parts.length === 0) return undefined
-  const speech = joinSegments(parts, toSample(options.separatorMs))
-  return hasSpeechEnergy(speech, sampleRate, options) ? speech : undefined
+export interface SpeechGate {
+  /** What was recorded since the last call. */
+  push(samples: Samples): void
+  /** Answers the speech of the whole recording. Silence, noise and clicks give nothing, so that nobody invents words for them. */
+  finish(recording: Samples): Promise<Samples | undefined>
+  /** The recording isn't wanted any more. */
+  close(): void
 }
+
+/** Whoever speaks next has their own turn at the detector, which keeps what it has heard. */
+let lastGate: Promise<unknown> = Promise.resolve()
+
+/** Listens along to a recording at 16 kHz, so that at its end only the last moment is left to be looked at. */
+export function gateRecordedSpeech(options: Promise<SpeechGateOptions>): SpeechGate {
+  const turn = lastGate
+  const { promise: isOver, resolve: close } = Promise.withResolvers<void>()
+  lastGate = Promise.all([turn, isOver])
+  const spoken: { start: number; end: number }[] = []
+  let [pushed, heard, start] = [0, 0, 0]
+  let rest: Samples = new Float32Array()
+  let hearing: Promise<unknown> = turn
+  let failure: unknown
+  let isFinished = false
+  // Whoever gave them hears of it too.
+  options.catch(() => {})
+
+  async function hear(samples: Samples): Promise<void> {
+    const { frameProcessor, frameSamples } = await getRecordedDetector(await options)
+    rest = joinSegments([rest, samples], 0)
+    while (rest.length >= frameSamples) {
+      const frame = rest.slice(0, frameSamples)
+      rest = rest.subarray(frameSamples)
+      await frameProcessor.process(frame, ({ msg }) => note(msg, heard, heard + frameSamples))
+      heard += frameSamples
+    }
+  }
+  function note(event: string, from: number, to: number): void {
+    if (event === 'SPEECH_START') start = from
+    else if (event === 'SPEECH_END') spoken.push({ start, end: to })
+  }
+  const push = (samples: Samples) => {
+    pushed += samples.length
+    hearing = hearing
+      .then(() => (failure === undefined ? hear(samples) : undefined))
+      .catch((err: unknown) => (failure ??= err))
+  }
+
+  return {
+    push,
+    async finish(recording) {
+      isFinished = true
+      push(recording.subarray(pushed))
+      try {
+        await hearing
+        if (failure !== undefined) throw failure
+        const given = await options
+        const { frameProcessor } = await getRecordedDetector(given)
+        frameProcessor.endSegment(({ msg }) => note(msg, heard, heard))
+        const pad = toSample(given.preSpeechPadMs)
+        const parts = spoken.map(({ start: from, end }) => recording.subarray(Math.max(0, from - pad), end))
+        const speech = joinSegments(parts, toSample(given.separatorMs))
+        return hasSpeechEnergy(speech, speechSampleRate, given) ? speech : undefined
+      } finally {
+        close()
+      }
+    },
+    close() {
+      // The detector may be listening to somebody else by now.
+      if (isFinished) return
+      isFinished = true
+      // What it has heard must not count for the next recording.
+      void Promise.all([options, hearing])
+        .then(async ([given]) => (await getRecordedDetector(given)).frameProcessor.endSegment(() => {}))
+        .catch(() => {})
+        .finally(close)
+    },
+  }
+}
+
+/** What speech models take. */
+export const speechSampleRate = 16_000
+const toSample = (ms: number) => Math.round((ms * speechSampleRate) / 1000)
 
 export function joinSegments(parts: readonly Samples[], separator: number): Samples {
   const length = parts.reduce((sum, part) => sum + part.length, 0) + separator * Math.max(0, parts.length - 1)
@@ -94,34 +161,16 @@ export function hasSpeechEnergy(
   return (active / sampleRate) * 1000 >= minActiveMs && peakToRms <= maxPeakToRmsRatio
 }
 
-/** Lets the first dictation find the detector compiled. */
-export async function warmRecordedSpeechDetector(vadBaseUrl: string): Promise<void> {
-  await detectSpeech(new Float32Array(8000), 16_000, { ...recordedSpeechGate, vadBaseUrl }, () => {})
-}
-
 const detectors = new Map<string, Promise<NonRealTimeVAD>>()
-let lastRun: Promise<unknown> = Promise.resolve()
 
-/** Loading a detector takes longer than running it, so it is kept. It takes one recording at a time. */
-function detectSpeech<Part>(
-  samples: Samples,
-  sampleRate: number,
-  options: SpeechGateOptions,
-  toPart: (segment: { start: number; end: number }) => Part,
-): Promise<Part[]> {
-  const key = JSON.stringify(options)
-  const created = detectors.get(key) ?? createRecordedDetector(options)
-  detectors.set(key, created)
-  const run = lastRun.then(async () => {
-    try {
-      return await Array.fromAsync((await created).run(samples, sampleRate), toPart)
-    } catch (err) {
-      detectors.delete(key)
-      throw err
-    }
-  })
-  lastRun = run.catch(() => {})
-  return run
+/** Loading a detector takes longer than running it, so it is kept. */
+function getRecordedDetector(options: SpeechGateOptions): Promise<NonRealTimeVAD> {
+  const known = detectors.get(options.vadBaseUrl)
+  if (known) return known
+  const created = createRecordedDetector(options)
+  detectors.set(options.vadBaseUrl, created)
+  created.catch(() => detectors.delete(options.vadBaseUrl))
+  return created
 }
 
 async function createRecordedDetector({

@@ -3,12 +3,13 @@ import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
 import { createLiveSpeechDetector } from '#ui/voice/capture/live-detector.ts'
 import { openMicrophone, type MicrophoneOptions } from '#ui/voice/capture/open-microphone.ts'
 import { createPartialWindow } from '#ui/voice/capture/partial-window.ts'
-import { recordSpeech, speechSampleRate } from '#ui/voice/capture/record-speech.ts'
+import { recordSpeech } from '#ui/voice/capture/record-speech.ts'
 import {
   gateRecordedSpeech,
   hasSpeechEnergy,
   recordedSpeechGate,
-  warmRecordedSpeechDetector,
+  speechSampleRate,
+  type SpeechGate,
 } from '#ui/voice/capture/speech-gate.ts'
 import type { VoiceErrorKind, VoiceStatus } from '#ui/voice/dictation-status.ts'
 import {
@@ -120,12 +121,20 @@ export function startDictation(options: DictationOptions, place: DictationPlace)
       (err: unknown) => Promise.reject(err as Error),
     )
     failed.catch(() => {})
-    const recorder = await recordSpeech(await open())
+    const gate = gateRecordedSpeech(prepared.then((vadBaseUrl) => ({ ...recordedSpeechGate, vadBaseUrl })))
+    try {
+      await transcribe(gate, prepared, failed)
+    } finally {
+      gate.close()
+    }
+  }
+
+  async function transcribe(gate: SpeechGate, prepared: Promise<unknown>, failed: Promise<unknown>): Promise<void> {
+    const recorder = await recordSpeech(await open(), gate.push)
     status.set({ state: 'recording' })
     const limit = setTimeout(stop, maxRecordingMs)
     let recording: Samples
     try {
-      prepared.then(warmRecordedSpeechDetector).catch(() => {})
       await Promise.race([stopped, failed])
     } finally {
       clearTimeout(limit)
@@ -134,10 +143,8 @@ export function startDictation(options: DictationOptions, place: DictationPlace)
       recording = await recorder.stop()
       closeMicrophone()
     }
-    const vadBaseUrl = await prepared
-    const speech = await run.wait(
-      gateRecordedSpeech(recording, speechSampleRate, { ...recordedSpeechGate, vadBaseUrl }),
-    )
+    await prepared
+    const speech = await run.wait(gate.finish(recording))
     if (!speech) return place.onNothingHeard()
     const request = run.client.transcribe(speech, { language: options.language, draft: place.readDraft() })
     const { text } = await run.wait(request.result)
@@ -193,7 +200,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace)
       stop()
     })
     try {
-      const detector = await createLiveSpeechDetector(vadBaseUrl, await open(), {
+      const detector = await createLiveSpeechDetector(vadBaseUrl, open, {
         onSpeechStart: () => frames.open(),
         onFrameProcessed(_probabilities, frame) {
           const audio = frames.pushFrame(frame as Samples, !snapshot && hasTimeForPartials)
@@ -219,8 +226,8 @@ export function startDictation(options: DictationOptions, place: DictationPlace)
         handle.setPhase('transcribing')
         status.set({ state: 'streaming-stopping' })
       } finally {
-        // Hands over what was being said.
-        await detector.destroy()
+        // Hands over what was being said. One that never had a microphone can't be ended, and has nothing to say.
+        await detector.destroy().catch(() => {})
         closeMicrophone()
       }
       await run.wait(speech.finish())

@@ -1,5 +1,5 @@
 import type { QwenEngine } from '#contract/voice-models/engines.ts'
-import { speechSampleRate } from '#ui/voice/capture/record-speech.ts'
+import { speechSampleRate } from '#ui/voice/capture/speech-gate.ts'
 import type { DetectedLanguage, QwenResult, Samples } from '#ui/voice/workers/messages.ts'
 import {
   VoiceCancelledError,
