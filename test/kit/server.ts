@@ -77,7 +77,7 @@ export async function startServer({
     },
     async [Symbol.asyncDispose]() {
       await current.program.kill()
-      endProcessesNaming(folder.path)
+      endProcessesNaming(folder.path, home)
       folder.remove()
     },
   }
