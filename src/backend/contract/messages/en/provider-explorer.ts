@@ -26,6 +26,7 @@ export const providerExplorer = {
   'launcher.explorer.repos.confirm': 'Confirm repositories',
   'launcher.explorer.repos.countLabel': { one: '{count} repository', other: '{count} repositories' },
   'launcher.explorer.repos.failed': 'The repositories could not be listed.',
+  'launcher.explorer.repos.ofOrganization': 'All of {org}',
   'launcher.explorer.repos.orvane': 'On this machine',
   'launcher.explorer.repos.pick': 'Choose repositories',
   'launcher.explorer.repos.search': 'Find a repository',

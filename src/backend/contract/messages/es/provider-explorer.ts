@@ -26,6 +26,7 @@ export const providerExplorer: TranslationOf<typeof english> = {
   'launcher.explorer.repos.confirm': 'Confirmar repositorios',
   'launcher.explorer.repos.countLabel': { one: '{count} repositorio', other: '{count} repositorios' },
   'launcher.explorer.repos.failed': 'No se pudieron listar los repositorios.',
+  'launcher.explorer.repos.ofOrganization': 'Todos los de {org}',
   'launcher.explorer.repos.orvane': 'En esta máquina',
   'launcher.explorer.repos.pick': 'Elegir repositorios',
   'launcher.explorer.repos.search': 'Buscar un repositorio',

@@ -32,7 +32,7 @@ export function storeExplorerRecord<Criteria extends Windows & { text?: string }
       updatedWithinDays: windowDaysOf(updatedAfter, now),
       createdWithinDays: windowDaysOf(createdAfter, now),
     },
-    repoScope: { mode: repoScope.mode, repos: [...repoScope.repos] },
+    repoScope: { ...repoScope, repos: [...repoScope.repos] },
     selectionIdentity,
   }
 }

@@ -17,6 +17,8 @@ export interface RepoScope {
   mode: (typeof scopeModes)[number]
   /** By `repositoryKey`. */
   repos: ReadonlySet<string>
+  /** Any repository of that organization. */
+  org?: string
 }
 
 /** The connection under which somebody chose repositories. Another one may not see them, or see others of their names. */
@@ -28,9 +30,10 @@ export interface SelectionIdentity {
 export const anyRepository: RepoScope = { mode: 'any', repos: new Set() }
 
 export function readRepoScope(stored: unknown): RepoScope {
-  const { mode, repos } = recordOf(stored) ?? {}
+  const { mode, repos, org: named } = recordOf(stored) ?? {}
   const known = scopeModes.find((each) => each === mode)
-  return known ? { mode: known, repos: new Set(textsOf(repos)) } : anyRepository
+  const org = known === 'any' ? textOf(named) : undefined
+  return known ? { mode: known, repos: new Set(textsOf(repos)), ...(org && { org }) } : anyRepository
 }
 
 export function readSelectionIdentity(stored: unknown, providerId: ProviderId): SelectionIdentity | undefined {
@@ -86,8 +89,9 @@ export function localRepositories(remotes: readonly RepoRemote[], provider: Prov
   return [...new Map(found.map((each) => [repositoryKey(each).toLowerCase(), each])).values()]
 }
 
-export function repoScopeLabel(t: Translator, { mode, repos }: RepoScope, isToConfirm: boolean): string {
+export function repoScopeLabel(t: Translator, { mode, repos, org }: RepoScope, isToConfirm: boolean): string {
   if (isToConfirm) return t('launcher.explorer.repos.confirm')
+  if (org) return t('launcher.explorer.repos.ofOrganization', { org })
   if (mode === 'any') return t('taskDetail.addDialog.provider.anyRepo')
   const [first, ...others] = repos
   if (first === undefined) return t('launcher.explorer.repos.pick')

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useProviderRepos } from '#ui/providers/data/lists/catalogues.ts'
+import { useProviderOrgs, useProviderRepos } from '#ui/providers/data/lists/catalogues.ts'
 import { useRepositoryHostMatches } from '#ui/providers/data/repository-matches.ts'
 import type { ExplorerCandidate } from '../candidate.ts'
 import { itemRepositories, namedRepository } from '../criteria/issue-criteria.ts'
@@ -24,6 +24,8 @@ interface RepositoryFilterProps {
   scope: RepoScopeState
   /** What is listed. Its repositories can be chosen even if the provider doesn't list them. */
   candidates: readonly ExplorerCandidate[]
+  /** The provider can be searched in one organization. */
+  offersOrganizations?: boolean
 }
 
 /** The repositories in which a provider is searched. */
@@ -31,11 +33,13 @@ export function RepositoryFilter({
   provider,
   scope: { repoScope, needsConfirmation, setRepoScope },
   candidates,
+  offersOrganizations = false,
 }: RepositoryFilterProps) {
   const t = useTranslation()
   const [isOpen, setOpen] = useState(false)
   // Hosts take long to list all of them, and most people never ask.
   const { data, isError, isLoading } = useProviderRepos(provider.id, { enabled: isOpen })
+  const orgs = useProviderOrgs(provider.id, { enabled: isOpen && offersOrganizations }).data?.orgs ?? []
   const local = useRepositoryHostMatches().data.flatMap(({ remotes }) => localRepositories(remotes, provider))
 
   const listed = (data?.repos ?? []).map(namedRepository)
@@ -56,7 +60,7 @@ export function RepositoryFilter({
     {
       key: 'any',
       label: t('taskDetail.addDialog.provider.anyRepo'),
-      checked: repoScope.mode === 'any',
+      checked: repoScope.mode === 'any' && !repoScope.org,
       onSelect: () => setRepoScope(anyRepository),
     },
     ...(local.length > 0
@@ -69,6 +73,12 @@ export function RepositoryFilter({
           },
         ]
       : []),
+    ...(offersOrganizations ? orgs : []).map(({ id, name }) => ({
+      key: `org:${id}`,
+      label: t('launcher.explorer.repos.ofOrganization', { org: name }),
+      checked: repoScope.org === name,
+      onSelect: () => setRepoScope({ ...anyRepository, org: name }),
+    })),
     ...[...all].map(([key, repository]) => ({
       key,
       label: repositoryLabel(repository),

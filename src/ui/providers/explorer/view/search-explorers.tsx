@@ -1,6 +1,7 @@
 import { useInfiniteQuery, useQueryClient } from '@tanstack/react-query'
 import { Tag } from 'lucide-react'
 import { useState } from 'react'
+import { isSelfHostedProvider } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { IssueCapabilities, PullRequestCapabilities } from '#common/providers/read-answers.ts'
 import type { IssueCriteria, PullRequestCriteria } from '#common/providers/read-requests.ts'
@@ -215,13 +216,15 @@ export function PullRequestExplorer(props: SearchExplorerProps<PullRequestCapabi
   const criteria = fitPullRequestCriteria(chosen, capabilities)
   const search = normalizeSearchText(text)
   const repos = repositoriesOfScope(scope.repoScope)
+  const { org } = scope.repoScope
   const request = {
     providerId: provider.id,
     ...(repos.length > 0 && { repos }),
+    ...(org && { org }),
     criteria: { states: ['open' as const], ...criteria, ...(search && capabilities.text && { text: search }) },
   }
   const isOwn = Boolean(criteria.relationships?.length)
-  const hasScope = isOwn || repos.length > 0
+  const hasScope = isOwn || repos.length > 0 || org !== undefined
   const enabled = useEnabledWithAccess(hasScope && !scope.needsConfirmation)
   const result = useInfiniteQuery({ ...pullRequestSearchQuery(client, request), enabled })
   const read = toExplorerRead(useVisibleResult(result, hiddenFilters.allPullRequests))
@@ -237,7 +240,13 @@ export function PullRequestExplorer(props: SearchExplorerProps<PullRequestCapabi
         })}
       >
         {capabilities.repositoryScope && (
-          <RepositoryFilter provider={provider} scope={scope} candidates={read.candidates} />
+          <RepositoryFilter
+            provider={provider}
+            scope={scope}
+            candidates={read.candidates}
+            // Of several installations, a name alone doesn't tell which is meant.
+            offersOrganizations={capabilities.organizationScope && !isSelfHostedProvider(provider.id)}
+          />
         )}
         <FilterMenu
           label={t('taskDetail.addDialog.phone.provider.filterRelationship')}
