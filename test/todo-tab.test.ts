@@ -71,11 +71,9 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   // The palette leads to an item from anywhere.
   await tabs.getByRole('tab', { name: 'Tasks' }).click()
   await page.keyboard.press('F1')
-  await page.keyboard.type('wheels')
-  await page
-    .getByRole('dialog', { name: 'Go to' })
-    .getByRole('option', { name: /The wheels fall off/ })
-    .click()
+  const palette = page.getByRole('dialog', { name: 'Go to' })
+  await palette.getByRole('combobox').fill('wheels')
+  await palette.getByRole('option', { name: /The wheels fall off/ }).click()
   await column.getByRole('button', { name: 'Implement' }).waitFor()
   await page.screenshot({ path: '.cache/screenshots/todo-from-palette.png' })
   await column.getByRole('button', { name: 'Close' }).click()
