@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import type { HostProfilesBridge } from '#contract/desktop-channels/profiles.ts'
+import type { HostProfilesBridge, ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { HostProfileGroups } from './host-profile-groups.tsx'
+import profileMenu from './profile-menu.top-bar.tsx'
 
 const thesis = {
   id: 'farfarfarf',
@@ -42,4 +43,26 @@ test('a profile of another computer is opened here, and deleted only knowingly w
     ['h1', thesis.id, { force: false }],
     ['h1', thesis.id, { force: true }],
   ])
+})
+
+test('the menu of profiles leads to those on hosts', async () => {
+  await page.viewport(900, 600)
+  const openHostProfile = vi.fn<NonNullable<HostProfilesBridge['openHostProfile']>>(async () => {})
+  const own = { id: 'aaaaaaaaaa', name: 'Studies', color: null, tint: false, folderName: 'studies', copiedFrom: null }
+  const state: ProfilesSnapshot = {
+    current: null,
+    defaultProfile: { name: null, color: null, tint: false },
+    entries: [{ ...own, createdAt: 1, lastUsedAt: 2 }],
+    running: [],
+    serverCleanups: [],
+    hostProfiles: hosts,
+  }
+  await openTestWindow({
+    topBar: [profileMenu],
+    native: { bindingKind: 'local', profiles: { state: async () => state, openHostProfile } },
+  })
+  await button('Profile Default').click()
+  await expect.element(page.getByRole('group', { name: 'On Attic' })).toBeVisible()
+  await page.getByRole('menuitem', { name: 'Thesis' }).click()
+  expect(openHostProfile.mock.calls).toEqual([['h1', thesis.id]])
 })

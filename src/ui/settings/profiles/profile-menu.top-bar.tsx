@@ -17,9 +17,10 @@ import { openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { TopBarSlot } from '#ui/foundation/slots/slots.ts'
 import { useFlows } from '#ui/shell/frame/flows.ts'
+import { useOpenHostProfile } from '#ui/remote/profiles/use-open-host-profile.ts'
 import { useHostProfilesState } from '#ui/shell/hooks/use-host-profiles-state.ts'
 import { ProfileAvatar } from './profile-avatar.tsx'
-import { listProfiles } from './profile-list.ts'
+import { initialOf, listProfiles } from './profile-list.ts'
 import { useOpenProfile } from './use-open-profile.ts'
 import styles from './profiles.module.css'
 
@@ -29,12 +30,14 @@ function ProfileMenu() {
   const router = useRouter()
   const state = useHostProfilesState()
   const open = useOpenProfile()
+  const openThere = useOpenHostProfile()
   const { 'add-profile': AddProfile } = useFlows()
   const [isAdding, setAdding] = useState(false)
   if (useCompactLayout() || !state || state.entries.length === 0) return null
   const profiles = listProfiles(state, t)
   const current = profiles.find(({ isCurrent }) => isCurrent) ?? profiles[0]!
   const others = profiles.filter((profile) => profile !== current)
+  const hosts = state.hostProfiles.filter((host) => host.profiles.length > 0)
   return (
     <>
       <DropdownMenu>
@@ -65,6 +68,21 @@ function ProfileMenu() {
               </DropdownMenuItem>
             ))}
           </DropdownMenuGroup>
+          {openThere &&
+            hosts.map(({ id: hostId, machine, profiles: there }) => (
+              <DropdownMenuGroup key={hostId} aria-label={t('profiles.hosts.heading', { machine })}>
+                <DropdownMenuLabel>{t('profiles.hosts.heading', { machine })}</DropdownMenuLabel>
+                {there.map(({ id, name, color }) => {
+                  const shown = name ?? t('remote.profiles.unnamed')
+                  return (
+                    <DropdownMenuItem key={id} onSelect={() => void openThere(hostId, id)}>
+                      <ProfileAvatar profile={{ color, initial: initialOf(shown) }} size="xs" />
+                      {shown}
+                    </DropdownMenuItem>
+                  )
+                })}
+              </DropdownMenuGroup>
+            ))}
           <DropdownMenuSeparator />
           <DropdownMenuItem
             handsOffFocus
