@@ -90,6 +90,7 @@ test.skipIf(missingSshHost())(
       remoteDirName: defaultServerDirName,
       start: {},
       canPrompt: async () => false,
+      onSocketLost() {},
       readWindowsTarget: () => undefined,
       saveWindowsTarget: () => {},
     })

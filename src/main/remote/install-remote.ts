@@ -86,6 +86,8 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
         remoteDirName,
         profile,
         canPrompt: prompts.canPrompt,
+        onSocketLost: () =>
+          manager.getAllRemoteBindings().forEach(({ config }) => manager.records.hurryHealth(config.id)),
         describeWindow(windowId) {
           const binding = manager.getBinding(windowId)
           if (!binding || manager.records.isDegraded(binding.config.id)) return undefined

@@ -19,6 +19,7 @@ export interface WaysOptions extends Pick<ConnectAttemptsOptions, 'describeWindo
   remoteDirName: string
   profile: string | null
   canPrompt: () => Promise<boolean>
+  onSocketLost: () => void
 }
 
 /** Which Orvane this is. */
@@ -35,7 +36,8 @@ export interface OpenedWays extends Ways, Pick<ReturnType<typeof openConnecting>
 
 /** Loaded with the first connection: most windows never leave this computer. */
 export function openWays(options: WaysOptions): OpenedWays {
-  const { db, logger, dataDir, program, desktopId, remoteDirName, profile, canPrompt, describeWindow } = options
+  const { db, logger, dataDir, program, desktopId, remoteDirName, profile, canPrompt, onSocketLost, describeWindow } =
+    options
   const { release } = program
   const hints = createConnectionHintStore(db)
   const { source, resolvers, joinLive, dispose } = openConnecting({
@@ -48,6 +50,7 @@ export function openWays(options: WaysOptions): OpenedWays {
     remoteDirName,
     start: profile === null ? {} : { profile },
     canPrompt,
+    onSocketLost,
     readWindowsTarget: (hostKey) => hints.read(hostKey, hostKey).windowsTarget,
     saveWindowsTarget: (hostKey, windowsTarget) => hints.write(hostKey, hostKey, { windowsTarget }),
   })

@@ -45,6 +45,7 @@ function openForwards(options: { mode?: UiMode; known?: Record<string, number>; 
       mode: () => state.mode,
       serveDesktopPage: async (path, _request, response) => void response.end(`desktop ${path}`),
       desktopId: 'desk',
+      onSocketLost: () => void state.documents.push('socket lost'),
       onRecord: ({ source, reason }) => void state.documents.push(`${source} ${reason}`),
     },
     ports: { read: () => state.known, write: (ports) => (state.known = { ...ports }) },
@@ -93,7 +94,7 @@ test('a window speaks with the server through one address, whatever tunnel leads
   await expect(ask('/api/settings')).rejects.toThrow('fetch failed')
   // While the host is away, a window that loads anew gets this desktop's page, which says so.
   for (const path of ['/', '/page.js']) expect(await (await fetch(origin + path)).text()).toBe(`desktop ${path}`)
-  expect(forwards.state.documents).toEqual(['desktop unreachable'])
+  expect(forwards.state.documents).toEqual(['socket lost', 'desktop unreachable'])
   expect(JSON.stringify(forwards.lines)).toContain('delivery forward')
 })
 

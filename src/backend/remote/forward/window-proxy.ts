@@ -11,6 +11,8 @@ export interface WindowProxySettings {
   mode: () => UiMode
   /** Hears of each document that a window gets. */
   onRecord: (record: DocumentRecord) => void
+  /** A page's socket has ended on the server's side: with the server, the tunnel, or by itself. */
+  onSocketLost: () => void
   /** Answers with a file of this desktop's pages. */
   serveDesktopPage: (path: string, request: IncomingMessage, response: ServerResponse) => Promise<void>
   /** Of this installation. */
@@ -103,6 +105,9 @@ export function createForwardProxy(settings: WindowProxySettings, ports: WindowP
     const port = ports.targetPort()
     if (port === undefined) return void windowSocket.destroy()
     const daemonSocket = ports.dial(port)
+    daemonSocket.once('close', () => {
+      if (!windowSocket.destroyed) settings.onSocketLost()
+    })
     spliceUpgrade(request, windowSocket, head, daemonSocket, settings.desktopId)
     ports.onSplice(windowSocket, daemonSocket)
   })

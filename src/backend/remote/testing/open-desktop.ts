@@ -22,6 +22,7 @@ export function openDesktop(offered: OfferedBuild, { hasMaster = true, schemaVer
       serveDesktopPage: async (_path, _request, response) => void response.end(),
       desktopId: 'desk',
       onRecord() {},
+      onSocketLost() {},
     },
     ports: { read: () => ({}), write: () => {} },
     bytes: null,

@@ -24,6 +24,8 @@ export interface ConnectingOptions extends Pick<
   SshFactoryPorts,
   'canPrompt' | 'readWindowsTarget' | 'saveWindowsTarget'
 > {
+  /** See `WindowProxySettings`. */
+  onSocketLost: () => void
   db: Pick<AppDatabase, 'getSettingParsed' | 'setSetting'>
   logger: ScopedLogger
   dataDir: string
@@ -52,6 +54,7 @@ export function openConnecting(options: ConnectingOptions) {
       // Without the mark of a build: the server's own would seem to have changed.
       serveDesktopPage: (path, request, response) => serveStaticUi(pagesFolder, path, request, response),
       desktopId,
+      onSocketLost: () => options.onSocketLost(),
       onRecord: (record) => log.info('a window gets its page', { ...record }),
     },
     ports: {

@@ -43,6 +43,7 @@ test.skipIf(process.platform === 'win32')('a distribution serves its page on a l
       mode: () => 'host',
       serveDesktopPage: async (_path, _request, response) => void response.end(),
       onRecord() {},
+      onSocketLost() {},
       desktopId: 'desk',
     },
     ports: { read: () => ({}), write: () => {} },
