@@ -31,11 +31,12 @@ describe.skipIf(missingSshHost())('a window that changes its machine', { timeout
     await see(window, phase).toBe('disconnected')
     await see(window, `!!document.querySelector('input[type=password]')`).toBe(false)
     await clients().toEqual([])
-    expect(host.signIns()).toEqual({ accepted: 0, failed: 0 })
+    expect([host.signIns(), windows.machineOf(window)]).toEqual([{ accepted: 0, failed: 0 }, 'local'])
 
-    await see(window, openHere({ password: host.password }) + '.catch(String)').toBeUndefined()
+    await see(window, `void ${openHere({ password: host.password })}`).toBeUndefined()
+    await see(window, `__native.bindingKind`).toBe('remote')
     await interfaceOf(window)
-    await see(window, `[location.hash.split('?')[0], __native.bindingKind]`).toEqual(['#/settings', 'remote'])
+    await see(window, `location.hash`).toContain('#/settings')
     expect(windows.machineOf(window)).toBe(host.config.id)
     // The page of a host learns nothing of others, and may not name where to connect.
     await see(window, '__native.remote.getSaved()').toEqual([])

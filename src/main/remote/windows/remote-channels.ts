@@ -92,6 +92,12 @@ export function createRemoteChannels(ports: RemoteChannelPorts): NativeChannels 
   /** The first that there is. */
   function cancelConnect({ window }: Page): boolean {
     if (manager.cancelConnect(window.id) || records.cancel(window.id)) return true
+    const { phase, config } = manager.getState(window.id)
+    if (phase === 'reconnecting' && config) {
+      // Another window of the host dials for this one, too, and goes on.
+      records.giveUp(config.id, [window.id], {})
+      return true
+    }
     const configId = restored.splashes.configOf(window.id)
     if (configId === undefined) return progress.cancelRestoreAttempts()
     return progress.cancelRestoreAttempts(configId) || restored.splashes.cancel(window.id)

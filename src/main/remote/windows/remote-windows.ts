@@ -18,9 +18,6 @@ import type { LandingReason, WaitEntry } from './connection-record.ts'
 import type { SignInCommit } from './follow-coordinator.ts'
 import type { WindowPages } from './window-pages.ts'
 
-/** A page of a host, or of this computer in its place, as the page itself may see it. */
-export type PageState = WindowConnectionState
-
 /** Where a window waits for the person to connect it again. */
 interface RecoveryLanding {
   configId: string
@@ -65,7 +62,8 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
   const watched = tracker.windowIds()
   const find = (windowId: number) => shell.windows().find(({ id, destroyed }) => id === windowId && !destroyed)
 
-  function pageView(state: WindowConnectionState, window: ShellWindow): PageState {
+  /** A state as the window's own page may see it. */
+  function pageView(state: WindowConnectionState, window: ShellWindow): WindowConnectionState {
     if (!state.config || pages.showsLocalPage(window)) return state
     // A host's page has no business with files of this computer.
     const { sshIdentityFile: _identity, knownHostsPath: _hosts, ...config } = state.config
@@ -73,21 +71,23 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
   }
 
   /** What a window that has lost its connection shows. */
-  function classifyDisconnect(windowId: number, window: ShellWindow | undefined) {
-    if (!window || landings.has(windowId) || pages.showsLocalPage(window)) return 'untouched'
-    return leaving.has(windowId) ? 'local' : 'recovery'
+  function classifyDisconnect(window: ShellWindow) {
+    if (landings.has(window.id) || pages.showsLocalPage(window)) return 'untouched'
+    return leaving.has(window.id) ? 'local' : 'recovery'
   }
 
   function onStateChanged(windowId: number, state: WindowConnectionState): void {
     ports.presenceMayHaveChanged()
     const window = find(windowId)
     const { phase, config } = state
-    const outcome = phase === 'disconnected' ? classifyDisconnect(windowId, window) : undefined
-    if (!window || outcome === 'untouched') return
+    if (!window) return
+    const outcome = phase === 'disconnected' ? classifyDisconnect(window) : undefined
     window.page.send(windowEvents.connectionState, { state: pageView(state, window) })
     if (config && (phase === 'connected' || isActivePhase(phase)))
       windows.setConnection(window, { kind: 'remote', configId: config.id })
-    if (outcome === 'recovery' && config)
+    // A connect that was given up has left the window where it was.
+    if (outcome === 'untouched' && !landings.has(windowId)) windows.setConnection(window, localConnection)
+    else if (outcome === 'recovery' && config)
       void land(window, { configId: config.id, route: pages.routeOf(window), error: undefined })
     else if (outcome === 'local')
       pages.showLocal(window).catch((err: unknown) => log.warn('the local page did not load', { windowId, err }))
