@@ -64,6 +64,7 @@ export function createSavedHosts(options: SavedHostsOptions): SavedHosts {
   }
 
   async function remove(id: string): Promise<void> {
+    await leaveHost(id)
     // Editors know the host by it.
     await replaceEditorSshBlock(editorHostsFile(dataDir), id)
     saved.remove(id)

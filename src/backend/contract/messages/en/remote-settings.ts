@@ -147,9 +147,11 @@ export const remoteSettings = {
   'remote.wizard.noSsh': 'The OpenSSH client is missing',
   'remote.wizard.noSshHelp': 'Install it with your system’s package manager or settings, then come back here.',
   'remote.wizard.refused': '{host} did not let you in',
-  'remote.wizard.refusedKey': 'Check the user name, or sign in with a password.',
+  'remote.wizard.refusedKey':
+    'Check the user name, or sign in with a password. If your key has a phrase, save the host anyway: you are asked for it when a window opens.',
   'remote.wizard.refusedPassword': 'Check the user name and the password.',
   'remote.wizard.save': 'Save',
+  'remote.wizard.saveAnyway': 'Save anyway',
   'remote.wizard.saveAndOpen': 'Save and open window',
   'remote.wizard.setUpKey': 'Set up a key',
   'remote.wizard.testingConnection': 'Testing the connection…',

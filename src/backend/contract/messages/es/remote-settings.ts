@@ -149,9 +149,11 @@ export const remoteSettings: TranslationOf<typeof english> = {
   'remote.wizard.noSsh': 'Falta el cliente de OpenSSH',
   'remote.wizard.noSshHelp': 'Instálalo con el gestor de paquetes o los ajustes de tu sistema y vuelve aquí.',
   'remote.wizard.refused': '{host} no te dejó entrar',
-  'remote.wizard.refusedKey': 'Comprueba el usuario, o inicia sesión con una contraseña.',
+  'remote.wizard.refusedKey':
+    'Comprueba el usuario, o inicia sesión con una contraseña. Si tu clave tiene una frase, guarda el equipo igualmente: se te pide al abrir una ventana.',
   'remote.wizard.refusedPassword': 'Comprueba el usuario y la contraseña.',
   'remote.wizard.save': 'Guardar',
+  'remote.wizard.saveAnyway': 'Guardar igualmente',
   'remote.wizard.saveAndOpen': 'Guardar y abrir ventana',
   'remote.wizard.setUpKey': 'Configurar una clave',
   'remote.wizard.testingConnection': 'Probando la conexión…',

@@ -67,7 +67,8 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
 
   async function finish(opensWindow: boolean): Promise<void> {
     installedKey.current = undefined
-    const settlement = save(config, auth.password)
+    // One that was refused is asked for again.
+    const settlement = save(config, current.step === 'error' ? undefined : auth.password)
     reportSettlement(settlement)
     if ((await settlement) && opensWindow) opening.open()
   }
@@ -166,6 +167,10 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
             <DiagnosticErrorBox title={headline} message={detail ?? diagnostic ?? headline} />
           )}
           <div className={styles.stepActions}>
+            {/* A connect can ask for what a test can't, such as the phrase of a key. */}
+            <Button variant="ghost" loading={isSaving} onClick={() => logFailure('saving a host', finish(false))}>
+              {t('remote.wizard.saveAnyway')}
+            </Button>
             <Button onClick={() => goto({ step: 'identity', form, auth })}>{t('remote.wizard.changeAddress')}</Button>
             <Button onClick={() => goto({ step: 'auth', form, auth })}>{t('remote.wizard.changeSignIn')}</Button>
             <Button variant="primary" onClick={() => goto({ step: 'testing', form, auth, attempt: 1 })}>
