@@ -20,6 +20,8 @@ export const HostProfileGroups = ({ hosts }: { hosts: readonly HostProfiles[] })
 function HostProfileGroup({ host }: { host: HostProfiles }) {
   const t = useTranslation()
   const open = useOpenHostProfile()
+  /** It takes a while to come up. */
+  const [opened, setOpened] = useState<string | null>(null)
   const [removed, setRemoved] = useState<OfferableHostProfile | null>(null)
   const { id: hostId, machine } = host
   const heading = t('profiles.hosts.heading', { machine })
@@ -38,7 +40,11 @@ function HostProfileGroup({ host }: { host: HostProfiles }) {
                 <IconButton
                   size="xs"
                   label={t('profiles.menu.open', { name })}
-                  onClick={() => void open(hostId, profile.id)}
+                  loading={opened === profile.id}
+                  onClick={() => {
+                    setOpened(profile.id)
+                    void open(hostId, profile.id).finally(() => setOpened(null))
+                  }}
                 >
                   <ExternalLink aria-hidden />
                 </IconButton>
