@@ -170,7 +170,7 @@ export function createConnectionManager(ports: ManagerPorts) {
     boundWindows: (): number[] => [...windows.keys()],
     getSessionPassword: sessions.password,
     getSessionConfig: sessions.config,
-    credentialsFor: sessions.credentials,
+    credentialsFor: (configId: string) => sessions.credentials(configId),
     forgetSession: sessions.forget,
 
     bindWindow(
