@@ -1,7 +1,13 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { agentSettingKey } from '#contract/settings/agent-keys.ts'
 import { startBrowser } from './kit/browser.ts'
+import { temporaryFolder } from './kit/folders.ts'
 import { createRepository } from './kit/repositories.ts'
+import { pageClient } from './kit/requests.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
 import { addAgent, startTask } from './kit/start-screen.ts'
@@ -11,6 +17,9 @@ import { startModelHub } from './kit/voice/model-hub.ts'
 import { giveSystemVoice } from './kit/voice/system-voice.ts'
 
 const picture = (page: Page, name: string) => page.screenshot({ path: `.cache/screenshots/voice-${name}.png` })
+
+/** Plays Claude Code. */
+const scripted = fileURLToPath(new URL('../src/backend/agents/terminal/testing/scripted-program.ts', import.meta.url))
 
 /** A sentence takes that long to say, with the silence around it. */
 const sentence = [{ silence: 1 }, { say: 'Read the fine manual, please.' }, { silence: 1 }] as const
@@ -158,4 +167,47 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
     (window as never as { tracks: MediaStreamTrack[] }).tracks.map(({ readyState }) => readyState),
   )
   expect(states).toEqual(['ended', 'ended'])
+}, 400_000)
+
+test('what is said is typed into the terminal of an agent, and Escape ends only the dictation', async ({ skip }) => {
+  skipWithout('espeak-ng', skip)
+  using folder = temporaryFolder()
+  const program = join(folder.path, 'claude')
+  writeFileSync(program, `#!/bin/sh\nexec "${process.execPath}" "${scripted}" "$@"\n`, { mode: 0o755 })
+  await using hub = await startModelHub()
+  const env = { ...hub.env, ORVANE_AGENTS: 'claude-code', CLAUDE_CONFIG_DIR: undefined }
+  await using server = await startServer({ env })
+  using microphone = fakeMicrophone(...sentence)
+  await using browser = await startBrowser({ args: microphone.args })
+  const page = await browser.signIn(server)
+  page.setDefaultTimeout(30_000)
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const { agent, app } = pageClient(server.origin, token!)
+  await app.setSetting(agentSettingKey('claude-code', 'binaryPath'), JSON.stringify(program))
+  const { sessionId } = await agent.startSession({
+    adapterId: 'claude-code',
+    strategy: 'terminal',
+    worktreePath: folder.path,
+    initialPrompt: 'first',
+  })
+  const stateOf = async () => (await agent.listSessions()).find(({ id }) => id === sessionId)?.state
+  await expect.poll(stateOf, { timeout: 60_000 }).toBe('unread')
+  await page.goto(`${server.origin}/#/session/${sessionId}`)
+
+  await page.getByRole('button', { name: 'Set up dictation' }).click()
+  await page.getByRole('button', { name: 'Install Whisper' }).click()
+  await page.getByText('Dictation is ready').waitFor()
+  await page.keyboard.press('Escape')
+  const dictate = page.getByRole('button', { name: 'Dictate', exact: true })
+  await dictate.click()
+  await page.getByRole('group', { name: 'Dictation' }).waitFor()
+  await page.waitForTimeout(sentenceMs)
+  await picture(page, 'terminal')
+  await page.keyboard.press('Escape')
+  await dictate.waitFor()
+  // The keyboard is the program's again.
+  await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
+  await page.keyboard.press('Enter')
+  const notes = () => readFileSync(join(server.home, 'program.jsonl'), 'utf8')
+  await expect.poll(notes, { timeout: 30_000 }).toContain('read the fine manual')
 }, 400_000)

@@ -43,7 +43,7 @@ export const recordedSpeechGate: Omit<SpeechGateOptions, 'vadBaseUrl'> = {
 
 export interface SpeechGate {
   /** What was recorded since the last call. */
-  push(samples: Samples): void
+  push: (samples: Samples) => void
   /** Answers the speech of the whole recording. Silence, noise and clicks give nothing, so that nobody invents words for them. */
   finish(recording: Samples): Promise<Samples | undefined>
   /** The recording isn't wanted any more. */

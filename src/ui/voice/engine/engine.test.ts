@@ -60,11 +60,14 @@ test.each([
   vi.stubGlobal('location', { href: 'http://orvane.test/' })
   const told: string[] = []
   const host = { voiceRuntime: { resolveHostCachedWorkerUrl: () => answer } }
-  const ask = () => toHostCachedWorkerUrl('/assets/worker.js', host, (reason) => told.push(reason))
-  if (refusal) expect(ask).toThrow(refusal)
-  else expect(ask()).toBe(answer)
-  expect(told).toEqual(refusal ? [refusal] : [])
+  let given: string | undefined
+  try {
+    given = toHostCachedWorkerUrl('/assets/worker.js', host, (reason) => told.push(reason))
+  } catch {
+    // Whoever starts the worker hears of it.
+  }
   vi.unstubAllGlobals()
+  expect([given, told]).toEqual(refusal ? [undefined, [refusal]] : [answer, []])
 })
 
 test.each([

@@ -36,7 +36,7 @@ export function createEngineLeases({ load, unload }: ModelLoads) {
     /** The engine that was activated last. */
     current,
     /** While models change on the disk, nobody gets an engine. Answers what ends that. */
-    suspend(): () => void {
+    suspend(this: void): () => void {
       suspensions += 1
       let isOver = false
       return () => {
@@ -44,7 +44,7 @@ export function createEngineLeases({ load, unload }: ModelLoads) {
         isOver = true
       }
     },
-    acquireEngineLease(engine: VoiceEngineChoice): EngineLease {
+    acquireEngineLease(this: void, engine: VoiceEngineChoice): EngineLease {
       if (suspensions > 0) return { activate: () => Promise.reject(new EngineBusyError()), release: () => {} }
       const entry = entryOf(engine)
       entry.live += 1
