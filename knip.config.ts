@@ -127,6 +127,7 @@ export const waiting = [
   'src/ui/components/primitives/button/row-action-button.tsx',
   'src/ui/components/primitives/text/{login-identity,or-divider}.tsx',
   'src/ui/components/save-status/use-save-status.ts',
+  'src/ui/components/surfaces/outline-card.tsx',
   // For the task page and its composers.
   'src/ui/foundation/drafts/draft-tabs.ts',
   'src/ui/foundation/helpers/{discovered-sessions,scroll-anchor,use-task-opened}.ts',
