@@ -76,7 +76,7 @@ export interface HostProtocol {
   /** Hands a link to the desktop, which picks the window. */
   openLink?(url: string): Promise<unknown>
   /** The same from a window that shows another machine: the link is followed by a window of this one. */
-  openOnThisComputer?(url: string): Promise<unknown>
+  openOnThisComputer?: (url: string) => Promise<unknown>
   /**
    * Hands a route of a task's page to a window that shows that task already. `link` names the task, or a session of it.
    * Answers whether there was such a window.
@@ -134,7 +134,7 @@ export interface HostWindow {
   /** Shows a task or a file in a new window. */
   openLocalWindow?(target: TaskWindowTarget | FileWindowTarget): Promise<unknown>
   /** The main windows of this profile. */
-  listWindows?(): Promise<readonly ListedWindow[]>
+  listWindows?: () => Promise<readonly ListedWindow[]>
   /** There is another one, or something else waits in one. */
   onWindowsChanged?: Subscribe
   /** Brings one of them to the front. */

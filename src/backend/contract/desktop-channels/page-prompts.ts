@@ -58,7 +58,7 @@ export interface HostRemote extends Partial<RemoteBridge> {
   /** The saved connection whose page this document is. */
   connection?: { configId: string; name?: string }
   /** True when there was an attempt to cancel. */
-  cancelConnect?(): Promise<boolean>
+  cancelConnect?: () => Promise<boolean>
   openTaskWindow?(target: TaskWindowTarget): Promise<unknown>
   /** With the fields of an `SshPromptNotice`. */
   onSshPrompt?: Subscribe<ConnectionPrompt>

@@ -93,9 +93,9 @@ export interface HostProfilesBridge {
   update?(profileId: string | null, patch: Partial<ProfileLook>): Promise<void>
   reorder?(profileId: string, anchor: OrderAnchor): Promise<void>
   delete?(profileId: string, options?: { deleteFolders?: boolean }): Promise<void>
-  openHostProfile?(hostId: string, serverId: string, options?: unknown): Promise<unknown>
+  openHostProfile?: (hostId: string, serverId: string, options?: unknown) => Promise<unknown>
   localAccounts?(hostId: string, serverId: string): Promise<readonly LocalAccount[]>
-  hostChoice?(connectionId: string): Promise<HostChoice | null>
+  hostChoice?: (connectionId: string) => Promise<HostChoice | null>
   useHostProfile?(profileId: string, hostId: string, serverId: string): Promise<void>
   retryServerCleanup?(id: string): Promise<void>
   forgetServerCleanup?(id: string): Promise<void>

@@ -36,7 +36,7 @@ export function createOnboardingContext({ db, git, logger }: ContextParts) {
         ({ mtimeMs }) => mtimeMs,
         () => null,
       ),
-    detectRepositoriesFolder(candidateRepoRoots: readonly string[]): RepositoriesFolderGuess {
+    detectRepositoriesFolder(this: void, candidateRepoRoots: readonly string[]): RepositoriesFolderGuess {
       const stored = textOf(db.getSettingParsed(settings['defaults.repositories-root'].key))?.trim()
       return detectRepositoriesFolder({
         storedSetting: stored && expandHome(stored),

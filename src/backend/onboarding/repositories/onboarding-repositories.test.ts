@@ -77,7 +77,7 @@ test('the repositories of a home folder are offered, the newest first and the re
     ['old', 'repo', false, false],
     ['notes', 'folder', false, false],
   ])
-  expect(rows.slice(0, 2).toSorted()).toEqual([
+  expect(rows.slice(0, 2).toSorted(([one], [other]) => String(one).localeCompare(String(other)))).toEqual([
     ['cart', 'repo', true, false],
     ['known', 'repo', true, false],
   ])

@@ -30,7 +30,7 @@ export function createOnboardingRepositories(
   return {
     listCandidates,
 
-    async complete(input: CompleteOnboardingInput) {
+    async complete(this: void, input: CompleteOnboardingInput) {
       const { folder, saveFolder } = input
       const result = await completeOnboardingRepos(
         {
@@ -59,7 +59,7 @@ export function createOnboardingRepositories(
         },
       }),
 
-    rememberTrackerProjectRepos(merges: readonly KeyedRepoMerge[]): void {
+    rememberTrackerProjectRepos(this: void, merges: readonly KeyedRepoMerge[]): void {
       settingsWriter.update(
         (db) => rememberKeyedRepoUse(db, merges, new Date(context.now()).toISOString()),
         (hasWritten) => hasWritten,

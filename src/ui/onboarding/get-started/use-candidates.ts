@@ -30,12 +30,12 @@ export function useCandidates() {
     checked,
     check: (path: string, isChecked: boolean) => setChanges((before) => new Map(before).set(path, isChecked)),
     /** Instead of where repositories are looked for by themselves. */
-    lookIn(next: string) {
+    lookIn(this: void, next: string) {
       setKept(checked)
       setFolder(next)
     },
     /** After some were added. */
-    reset() {
+    reset(this: void) {
       setKept(none)
       setChanges(new Map())
       return listing.refetch()

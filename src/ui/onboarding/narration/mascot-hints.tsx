@@ -43,7 +43,7 @@ export function createMascotMoods() {
       if (claimed.read()?.id === id) claimed.set(null)
     },
     /** For a moment. */
-    pulse(mood: MascotMood): void {
+    pulse(this: void, mood: MascotMood): void {
       clearTimeout(timer)
       pulse.set({ mood, settling: false })
       timer = setTimeout(() => {

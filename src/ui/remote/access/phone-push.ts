@@ -53,13 +53,13 @@ export function usePhonePushSwitch(support: PushSupport, refresh: () => void, en
   const state = usePhonePushState(enabled && support === 'ready')
   return {
     state,
-    async turnOn(): Promise<PushOutcome> {
+    async turnOn(this: void): Promise<PushOutcome> {
       const key = state.data?.vapidPublicKeyBase64Url
       const outcome = key ? await turnOnPush(tunnel, key) : 'failed'
       refresh()
       return outcome
     },
-    async turnOff(): Promise<PushOffOutcome> {
+    async turnOff(this: void): Promise<PushOffOutcome> {
       const outcome = await unsubscribePhonePush(tunnel)
       refresh()
       return outcome

@@ -40,7 +40,7 @@ beforeAll(async () => {
   const found = context.waitForEvent('serviceworker')
   await page.evaluate((path) => navigator.serviceWorker.register(path, { scope: '/' }), serviceWorkerPath)
   worker = await found
-  await page.evaluate(async () => void (await navigator.serviceWorker.ready))
+  await page.evaluate(async () => Boolean(await navigator.serviceWorker.ready))
 })
 afterAll(async () => {
   await context?.browser()?.close()

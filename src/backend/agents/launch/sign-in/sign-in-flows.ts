@@ -97,7 +97,9 @@ export function createSignInFlows(options: SignInFlowsOptions): SignInFlows {
     if (ending === 'invalid-code' || ending === 'timeout') return { success: false, reason: ending }
     const { exitCode, signal: exitSignal } = await program.exited
     if (!seen.hasSucceeded && exitCode !== 0) return { success: false, reason: 'exited', exitCode, exitSignal }
-    return (await options.revalidate(adapterId, accountId)) ? { success: true } : { success: false, reason: 'signed-out' }
+    return (await options.revalidate(adapterId, accountId))
+      ? { success: true }
+      : { success: false, reason: 'signed-out' }
   }
 
   async function cancelWhere(isMeant: (identity: SignInFlowIdentity) => boolean): Promise<void> {
