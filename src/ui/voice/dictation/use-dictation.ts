@@ -11,6 +11,7 @@ import { settingsLocation } from '#ui/foundation/settings/settings-entries.ts'
 import { voiceErrorNotice, type VoiceStatus } from '#ui/voice/dictation-status.ts'
 import type { VoiceEngineState } from '#ui/voice/engine/use-voice-engine.ts'
 import { microphoneKey, useDictationLanguage } from '#ui/voice/engine/voice-settings.ts'
+import { nowReading } from '#ui/voice/read-aloud/now-reading.ts'
 import { startDictation, type Dictation, type DictationPlace, type Heard } from './dictation.ts'
 import type { DictationRunConfig } from './run.ts'
 import { useOnScreen } from './use-on-screen.ts'
@@ -74,6 +75,8 @@ export function useDictation({ root, engine, mode, learnedTerms }: DictationFiel
     start({ target, readDraft, onHeard }: DictationSink): void {
       if (obstacle || isUnderWay(status) || !dictating || (dictating === 'whisper' && !model)) return
       toast.dismiss('dictation')
+      // The microphone would hear it.
+      nowReading.read()?.stop()
       const place: DictationPlace = {
         target,
         readDraft,
