@@ -78,7 +78,8 @@ test('the graph grows while an agent works, and keeps what the person looks at',
   await expect.poll(() => card(/^Mend the cart — Turn/).getAttribute('aria-pressed')).toBe('true')
   await page.getByRole('complementary', { name: 'Mend the cart' }).getByRole('button', { name: 'Open session' }).click()
   await page.waitForURL((url) => url.hash.startsWith(`#/task-detail/${task.id}`))
-  await page.getByRole('button', { name: 'Agent graph' }).click()
+  // A notice may lie over the button.
+  await page.getByRole('button', { name: 'Agent graph' }).press('Enter')
   await page.getByRole('button', { name: 'Allow: npm publish' }).waitFor()
   await page.screenshot({ path: '.cache/screenshots/agent-graph-answers.png' })
   await page.getByRole('button', { name: 'Allow: npm publish' }).click()
