@@ -87,8 +87,6 @@ export const waiting = [
   'src/platform/headless/headless-shell.ts',
   // For the server on other machines, the windows that show it, and the settings of hosts.
   'src/main/remote/hosts/find-saved-connection.ts',
-  // For hosts that fetch the server themselves, from a store of layers.
-  'src/backend/remote/install/layers/pull.ts',
   // Of other machines, without a caller.
   'src/backend/remote/{remote-dir-name,install/probe,install/server-control,ssh/forward/tunnel}.ts',
   'src/backend/remote/install/posix/running-server.ts',

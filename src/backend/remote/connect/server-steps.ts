@@ -1,9 +1,11 @@
 import { remotePlatformKey } from '#common/remote/platform-key.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import type { TimeoutHold } from '#backend/foundation/processes/time-limit.ts'
 import type { ConnectOptions } from '../connection-resolver.ts'
 import { launchUntilAnnounce } from '../install/announce.ts'
 import type { LayerDelivery } from '../install/delivery.ts'
 import type { HostSystem } from '../install/host-system.ts'
+import { findPulledLayers } from '../install/layers/pull.ts'
 import { selectLayersToShip, summarizeSelection } from '../install/layers/select-layers.ts'
 import type { InstalledBuild } from '../install/posix/install-script.ts'
 import type { DaemonStartOptions } from '../install/posix/running-server.ts'
@@ -37,7 +39,7 @@ export interface ServerAddress {
 /** An install prints signs of life, and may wait for another one. */
 const launchBudget = { stallMs: 90_000, ceilingMs: 30 * 60_000 }
 
-/** Brings what the host lacks of this desktop's build. */
+/** Brings what the host lacks of this desktop's build: from the store of layers, if there is one that the host reaches. */
 export async function deliverBuild(
   host: HostSystem,
   probe: RemoteProbeResult,
@@ -50,6 +52,15 @@ export async function deliverBuild(
   if (layers.length === 0) throw new Error('orvane-server install failed: no payload layers resolved for this arch.')
   const selection = selectLayersToShip(layers, probe.layerStamps)
   console.error(`[${tag}] layers: ${summarizeSelection(selection)}`)
+  const pulled = host.pull && findPulledLayers(selection.toShip, (layer) => source.cdnLayerUrl(layer, platformKey))
+  if (host.pull && pulled?.length) {
+    try {
+      return await host.pull(pulled, { signal, onProgress })
+    } catch (err) {
+      if (signal.aborted) throw err
+      console.error(`[${tag}] the host could not fetch its layers; uploading them: ${errorMessage(err)}`)
+    }
+  }
   const there = await source.ensureLayersDownloaded(platformKey, selection.toShip, { signal, onProgress })
   return host.deliver(there, onProgress)
 }

@@ -1,12 +1,15 @@
-import { rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { ConnectStage } from '#common/remote/connect-progress.ts'
 import { defaultServerDirName, serverFiles } from '#common/remote/server-files.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { missingSshHost } from '#test/kit/ssh-host.ts'
 import type { ConnectOptions } from '../connection-resolver.ts'
+import { createRemoteServerBuildSource } from '../install/source/build-source.ts'
+import { describeLayers, downloadWithFetch, startLayerStore } from '../install/testing/layer-store.ts'
 import { packSmallBuild, smallBuildFiles } from '../install/testing/small-build.ts'
 import { createUpdateLockClient } from '../install/update-lock.ts'
 import { createCredentialMemory } from '../ssh/askpass/credentials.ts'
@@ -19,21 +22,23 @@ afterEach(() => void vi.unstubAllEnvs())
 
 const orbiter = fileURLToPath(new URL('../../../orbiter/main.ts', import.meta.url))
 
+/** A build that starts at once, and runs the Orbiter of this checkout. */
+const packBuild = (folder: string, build: string) => {
+  const run = `#!/bin/sh\nexec '${process.execPath}' '${orbiter}' "$@"\n`
+  return packSmallBuild(folder, { ...smallBuildFiles(build), orbiter: { 'bin/orvane-orbiter': run } })
+}
+
 /** A desktop whose build is small. */
 function openSmallDesktop({ hasMaster = true } = {}) {
   const folder = temporaryFolder()
-  const packBuild = (build: string) => {
-    const run = `#!/bin/sh\nexec '${process.execPath}' '${orbiter}' "$@"\n`
-    return packSmallBuild(folder.path, { ...smallBuildFiles(build), orbiter: { 'bin/orvane-orbiter': run } })
-  }
-  const offered = { version: 'first', layers: packBuild('first') }
+  const offered = { version: 'first', layers: packBuild(folder.path, 'first') }
   const desktop = openDesktop(offered, { hasMaster })
   onTestFinished(async () => {
     await desktop.dispose()
     folder.remove()
   })
   const release = (version: string) => {
-    Object.assign(offered, { version, layers: packBuild(version) })
+    Object.assign(offered, { version, layers: packBuild(folder.path, version) })
   }
   return { resolver: desktop.resolver, release }
 }
@@ -97,6 +102,62 @@ test.skipIf(skipReason).each([{ hasMaster: true }, { hasMaster: false }])(
     expect(person.asked).toHaveLength(1)
     await Promise.all([first, second, updated].map((each) => each.cleanup()))
     await expect.poll(() => host.listClients()).toEqual([])
+  },
+)
+
+test.skipIf(skipReason)(
+  'a host fetches the layers from their store, and gets them uploaded when it cannot',
+  async () => {
+    await using host = await openHost()
+    using folder = temporaryFolder()
+    const { address, state } = await startLayerStore(folder.path)
+    const signal = new AbortController().signal
+    const credentials = { password: host.password }
+    const takeLayers = (isHost: boolean) => {
+      const taken = state.asked.splice(0).filter((each) => each.isHost === isHost && each.path.endsWith('.tar.gz'))
+      return taken.map(({ path }) => basename(path)).toSorted()
+    }
+    function release(version: string) {
+      const layers = packBuild(folder.path, version)
+      const manifest = `orvane-server-${version}-linux-${process.arch}.manifest.json`
+      writeFileSync(join(folder.path, manifest), describeLayers(layers))
+      const source = createRemoteServerBuildSource({
+        appPath: folder.path,
+        logger: createRecordingLogger().logger,
+        isPackaged: true,
+        r2PublicUrl: address,
+        channel: 'stable',
+        appVersion: version,
+        buildId: null,
+        userDataPath: join(folder.path, 'user'),
+        download: downloadWithFetch,
+        packLayers: null,
+      })
+      const desktop = openDesktop({ version, layers }, { source })
+      onTestFinished(() => desktop.dispose())
+      return { resolver: desktop.resolver, files: layers.map(({ tarballPath }) => basename(tarballPath)).toSorted() }
+    }
+
+    const first = release('first')
+    const connect = () => first.resolver.start(host.config, credentials, signal, () => {}, {})
+    state.damagedFor = 'everybody'
+    await expect(connect()).rejects.toThrow('Unable to download the remote-server first')
+    expect(readdirSync(join(host.home, defaultServerDirName))).toEqual([])
+    state.asked = []
+    state.damagedFor = 'hosts'
+    const connection = await connect()
+    expect(takeLayers(false)).toEqual(first.files)
+
+    state.damagedFor = 'nobody'
+    const { resolver, files } = release('second')
+    const prepared = await resolver.prepareUpdate(host.config, credentials, signal, () => {}, {})
+    expect(takeLayers(true)).toEqual(files.filter((file) => !first.files.includes(file)))
+    const options = { prepared, replaceRunning: true }
+    const updated = await resolver.start(host.config, credentials, signal, () => {}, options)
+    expect(await (await fetch(`http://127.0.0.1:${updated.localPort}/`)).json()).toMatchObject({ build: 'second' })
+    expect(state.asked).toEqual([])
+    await resolver.stopServer(host.config, credentials, undefined, {})
+    await Promise.all([connection, updated].map((each) => each.cleanup()))
   },
 )
 

@@ -4,6 +4,7 @@ import { withDetails } from '../command-errors.ts'
 import type { ShippedLayer } from '../connection-resolver.ts'
 import type { RemoteExecutor } from '../remote-executor.ts'
 import type { ServerLayer } from './layers/manifest.ts'
+import { buildLayerPullScript, runRemoteLayerPull, type PulledLayer } from './layers/pull.ts'
 import { uploadLayersByCopy } from './layers/upload.ts'
 import { rootWord } from './server-layout.ts'
 import type { OnProgress } from './staged-command.ts'
@@ -23,11 +24,14 @@ export interface DeliveryOptions {
   upload?: (layers: readonly ServerLayer[], incomingDirName: string) => Promise<ShippedLayer[]>
 }
 
+/** The host shows every few seconds that it is still at it. */
+const pullBudget = { stallMs: 45_000, ceilingMs: 20 * 60_000, label: 'Remote layer pull' }
+
 export const createIncomingDirName = (): string =>
   `.incoming-${Date.now().toString(36)}${randomBytes(6).readUIntBE(0, 6).toString(36).slice(-6)}`
 
-/** Brings layers to a POSIX host. When that fails, nothing of them stays there. */
-export async function deliverLayers(
+/** Uploads layers to a POSIX host. */
+export const deliverLayers = (
   executor: RemoteExecutor,
   layers: readonly ServerLayer[],
   {
@@ -36,6 +40,27 @@ export async function deliverLayers(
     cleanupExecutor = executor,
     upload = (some, name) => uploadLayersByCopy(executor, some, name, { remoteDirName, onProgress }),
   }: DeliveryOptions,
+): Promise<LayerDelivery> =>
+  bringLayers(executor, remoteDirName, cleanupExecutor, (incomingDirName) => upload(layers, incomingDirName))
+
+/** A POSIX host fetches layers from their store, by its own line. */
+export const pullLayers = (
+  executor: RemoteExecutor,
+  layers: readonly PulledLayer[],
+  { remoteDirName, signal, onProgress }: { remoteDirName: string; signal: AbortSignal; onProgress: OnProgress },
+): Promise<LayerDelivery> =>
+  bringLayers(executor, remoteDirName, executor, async (incomingDirName) => {
+    const script = buildLayerPullScript(`${rootWord(remoteDirName)}/${shellQuote(incomingDirName)}`, layers)
+    const sizes = await runRemoteLayerPull(executor, script, { ...pullBudget, signal, onProgress })
+    return layers.map(({ address: _, ...layer }) => ({ ...layer, bytes: sizes[layer.id] ?? layer.bytes }))
+  })
+
+/** When `bring` fails, nothing of the layers stays on the host. */
+async function bringLayers(
+  executor: RemoteExecutor,
+  remoteDirName: string,
+  cleanupExecutor: RemoteExecutor,
+  bring: (incomingDirName: string) => Promise<readonly ShippedLayer[]>,
 ): Promise<LayerDelivery> {
   const incomingDirName = createIncomingDirName()
   const folder = `${rootWord(remoteDirName)}/${shellQuote(incomingDirName)}`
@@ -45,7 +70,7 @@ export async function deliverLayers(
     throw new Error(withDetails(headline, made.stderr.trim().slice(-300)))
   }
   try {
-    return { incomingDirName, layers: await upload(layers, incomingDirName) }
+    return { incomingDirName, layers: await bring(incomingDirName) }
   } catch (err) {
     await discardDelivery(cleanupExecutor, remoteDirName, incomingDirName)
     throw err

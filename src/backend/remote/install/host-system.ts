@@ -5,8 +5,9 @@ import type { AskpassHandle } from '../ssh/askpass/askpass-handle.ts'
 import { buildScpArgs } from '../ssh/command-line.ts'
 import type { DialConfig } from '../ssh/dial-config.ts'
 import type { SshCommandExecutor } from '../ssh/ssh-executor.ts'
-import { createIncomingDirName, deliverLayers, discardDelivery, type LayerDelivery } from './delivery.ts'
+import { createIncomingDirName, deliverLayers, discardDelivery, pullLayers, type LayerDelivery } from './delivery.ts'
 import type { ServerLayer } from './layers/manifest.ts'
+import type { PulledLayer } from './layers/pull.ts'
 import { scpUpload, uploadLayersInPhase } from './layers/upload.ts'
 import { buildServerScript, type InstalledBuild } from './posix/install-script.ts'
 import { buildStopServerScript, type DaemonStartOptions, type StopOptions } from './posix/running-server.ts'
@@ -40,6 +41,13 @@ export interface ServerScriptRequest {
 export interface HostSystem {
   probe(options: ProbeOptions): Promise<RemoteProbeResult>
   deliver(layers: readonly ServerLayer[], onProgress: OnProgress): Promise<LayerDelivery>
+  /** The host fetches the layers itself. Null where only an upload brings them. */
+  pull:
+    | ((
+        layers: readonly PulledLayer[],
+        options: { signal: AbortSignal; onProgress: OnProgress },
+      ) => Promise<LayerDelivery>)
+    | null
   discard(incomingDirName: string): Promise<void>
   /** Prints the server's announce line in the end. */
   spawnServerScript(request: ServerScriptRequest): RemoteChild
@@ -57,6 +65,7 @@ export function createPosixHost(executor: RemoteExecutor, remoteDirName: string)
   return {
     probe: (options) => runProbe(executor, remoteDirName, options),
     deliver: (layers, onProgress) => deliverLayers(executor, layers, { remoteDirName, onProgress }),
+    pull: (layers, options) => pullLayers(executor, layers, { remoteDirName, ...options }),
     discard: (name) => discardDelivery(executor, remoteDirName, name),
     spawnServerScript: (request) => spawnScript(buildServerScript({ layout, ...request })),
     spawnLockScript: (op) => spawnScript(buildUpdateLockScript(layout.updateLockFile, op)),
@@ -125,6 +134,7 @@ export function createWindowsHost(
         throw err
       }
     },
+    pull: null,
     async discard(name) {
       const folder = psQuote(`${remoteDirName}/${name}`)
       const remove = `Remove-Item -Recurse -Force -LiteralPath (Join-Path (Resolve-Path ~) ${folder})`

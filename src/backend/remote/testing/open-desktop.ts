@@ -3,6 +3,7 @@ import { createRecordingLogger } from '#backend/foundation/logging/testing/recor
 import { SshResolver } from '../connect/ssh-resolver.ts'
 import { createLoopbackForwards } from '../forward/loopback-forward.ts'
 import type { ServerLayer } from '../install/layers/manifest.ts'
+import type { RemoteServerBuildSource } from '../install/source/build-source.ts'
 import { waitForRemoteHealth } from '../server-health.ts'
 import { SshHostLinkRegistry } from '../ssh/links/host-links.ts'
 import { createSshFactories } from '../ssh/links/ssh-factories.ts'
@@ -13,8 +14,28 @@ export interface OfferedBuild {
   layers: ServerLayer[]
 }
 
-/** What of a desktop leads to other machines. `schemaVersion` is that of the build. */
-export function openDesktop(offered: OfferedBuild, { hasMaster = true, schemaVersion = 3, knowsHost = false } = {}) {
+interface DesktopOptions {
+  hasMaster?: boolean
+  /** Of the build. */
+  schemaVersion?: number
+  knowsHost?: boolean
+  /** In the place of the build that is at hand. */
+  source?: RemoteServerBuildSource
+}
+
+const sourceOf = (offered: OfferedBuild): RemoteServerBuildSource => ({
+  resolveLayers: async () => offered.layers,
+  ensureLayersDownloaded: async (_key, layers) => [...layers],
+  cdnLayerUrl: () => undefined,
+  availableBuildId: () => offered.version,
+  watchAvailableBuildId: () => () => {},
+})
+
+/** What of a desktop leads to other machines. */
+export function openDesktop(
+  offered: OfferedBuild,
+  { hasMaster = true, schemaVersion = 3, knowsHost = false, source = sourceOf(offered) }: DesktopOptions = {},
+) {
   const { logger } = createRecordingLogger()
   const forwards = createLoopbackForwards({
     settings: {
@@ -37,13 +58,7 @@ export function openDesktop(offered: OfferedBuild, { hasMaster = true, schemaVer
   const resolver = new SshResolver({
     links: new SshHostLinkRegistry({ ...factories, hasMaster: () => hasMaster }),
     forwards,
-    source: {
-      resolveLayers: async () => offered.layers,
-      ensureLayersDownloaded: async (_key, layers) => [...layers],
-      cdnLayerUrl: () => undefined,
-      availableBuildId: () => offered.version,
-      watchAvailableBuildId: () => () => {},
-    },
+    source,
     schemaVersion,
     remoteDirName: () => defaultServerDirName,
     forwardKey: ({ id }) => id,

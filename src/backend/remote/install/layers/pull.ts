@@ -4,6 +4,7 @@ import type { ShippedLayer } from '#backend/remote/connection-resolver.ts'
 import type { RemoteExecutor } from '#backend/remote/remote-executor.ts'
 import { buildHeartbeatFragment, buildHeartbeatStopFragment } from '../stage-markers.ts'
 import { runStagedCommand, type StagedCommandOptions } from '../staged-command.ts'
+import type { ServerLayer } from './manifest.ts'
 
 /** A layer, and from where a host gets it. */
 export interface PulledLayer extends ShippedLayer {
@@ -11,19 +12,37 @@ export interface PulledLayer extends ShippedLayer {
   address: string
 }
 
+/** Nothing when a layer lies in no store, or when the host couldn't tell whether it is the right one. */
+export function findPulledLayers(
+  layers: readonly ServerLayer[],
+  addressOf: (layer: ServerLayer) => string | undefined,
+): PulledLayer[] | undefined {
+  const pulled = layers.flatMap((layer): PulledLayer[] => {
+    const { id, gzBytes, key = '', sha256, unpackedBytes } = layer
+    const address = addressOf(layer)
+    if (!address || !sha256) return []
+    const size = unpackedBytes === undefined ? {} : { unpackedBytes }
+    return [{ id, name: `${id}.tar.gz`, bytes: gzBytes, key, sha256, address, ...size }]
+  })
+  return pulled.length === layers.length ? pulled : undefined
+}
+
 /** What the host has fetched, by layer id: the sizes of the files. */
 export type LayerPullResult = Readonly<Record<string, number>>
 
 const resultKey = 'PULLED_'
 
-/** Lets a host fetch the layers itself, into the folder. It keeps none that isn't what was asked for. */
+/**
+ * Lets a host fetch the layers itself, into the folder. It keeps none that isn't what was asked for. Many hosts reach no
+ * other machine, so it gives up within seconds when nothing answers or nothing comes.
+ */
 export const buildLayerPullScript = (incoming: string, layers: readonly PulledLayer[]): string => `
 set -e
 umask 077
 mkdir -p ${incoming}
 cd ${incoming}
-if command -v curl >/dev/null 2>&1; then fetch() { curl -fsSL --proto '=https,http' --retry 2 -o "$1" "$2"; }
-elif command -v wget >/dev/null 2>&1; then fetch() { wget -q -O "$1" "$2"; }
+if command -v curl >/dev/null 2>&1; then fetch() { curl -fsSL --proto '=https,http' --connect-timeout 5 --speed-limit 1000 --speed-time 20 --retry 1 -o "$1" "$2"; }
+elif command -v wget >/dev/null 2>&1; then fetch() { wget -q -T 10 -t 2 -O "$1" "$2"; }
 else echo 'ERROR: The host has neither curl nor wget.' >&2; exit 1; fi
 if command -v sha256sum >/dev/null 2>&1; then sha256=sha256sum
 elif command -v shasum >/dev/null 2>&1; then sha256='shasum -a 256'

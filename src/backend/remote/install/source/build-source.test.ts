@@ -1,23 +1,15 @@
 import { readFileSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:http'
-import { writeFile } from 'node:fs/promises'
-import type { AddressInfo } from 'node:net'
-import { basename, join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { openLocalHost } from '#backend/remote/testing/local-host.ts'
 import { buildLayerPullScript, runRemoteLayerPull } from '../layers/pull.ts'
-import type { ServerLayer } from '../layers/manifest.ts'
+import { describeLayers, downloadWithFetch, startLayerStore } from '../testing/layer-store.ts'
 import { packSmallBuild } from '../testing/small-build.ts'
 import { createRemoteServerBuildSource, type BuildSourceOptions } from './build-source.ts'
 
 const manifestName = 'orvane-server-1.0.0-linux-x64.manifest.json'
-
-function describeLayers(layers: readonly ServerLayer[], buildId = 'b1') {
-  const entries = layers.map(({ tarballPath, ...layer }) => ({ ...layer, present: true, file: basename(tarballPath) }))
-  return JSON.stringify({ buildId, layers: entries })
-}
 
 function openSource(appPath: string, options: Partial<BuildSourceOptions> = {}) {
   const { logger } = createRecordingLogger()
@@ -30,13 +22,7 @@ function openSource(appPath: string, options: Partial<BuildSourceOptions> = {}) 
     appVersion: '1.0.0',
     buildId: 'b1',
     userDataPath: join(appPath, 'user'),
-    async download(address, path, { onProgress }) {
-      const response = await fetch(address)
-      if (!response.ok) throw new Error(`GET ${address} → ${response.status}`)
-      const bytes = Buffer.from(await response.arrayBuffer())
-      await writeFile(path, bytes)
-      onProgress?.(bytes.length, bytes.length)
-    },
+    download: downloadWithFetch,
     packLayers: null,
     ...options,
   })
@@ -46,14 +32,7 @@ test('layers come from the store, are kept, and are refused when they are not wh
   using folder = temporaryFolder()
   const layers = packSmallBuild(folder.path)
   writeFileSync(join(folder.path, manifestName), describeLayers(layers))
-  const asked: string[] = []
-  const server = createServer((request, response) => {
-    asked.push(request.url!)
-    response.end(readFileSync(join(folder.path, basename(request.url!))))
-  })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  onTestFinished(() => void server.close())
-  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const { address, state } = await startLayerStore(folder.path)
   const source = openSource(folder.path, { isPackaged: true, r2PublicUrl: address })
 
   expect(source.availableBuildId()).toBe('1.0.0')
@@ -65,10 +44,10 @@ test('layers come from the store, are kept, and are refused when they are not wh
   expect(there.map(({ tarballPath }) => readFileSync(tarballPath))).toEqual(
     layers.map(({ tarballPath }) => readFileSync(tarballPath)),
   )
-  const before = asked.length
+  const before = state.asked.length
   await source.ensureLayersDownloaded('linux-x64', await source.resolveLayers('linux-x64'))
-  expect(asked).toHaveLength(before)
-  expect(asked[0]).toBe(`/stable/1.0.0/${manifestName}`)
+  expect(state.asked).toHaveLength(before)
+  expect(state.asked[0]!.path).toBe(`/stable/1.0.0/${manifestName}`)
 
   const [first] = resolved
   const other = { ...first!, sha256: 'f'.repeat(64) }
