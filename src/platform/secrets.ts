@@ -21,6 +21,9 @@ export interface SecretsOptions {
 /** Linux has a second keyring, in the kernel, which forgets everything when the machine is switched off. */
 const openSystemKeyring = () => new Entry('Orvane', 'secrets key', { linux: { store: 'secret-service' } })
 
+/** Holds the key where there is no keyring. */
+export const secretsKeyFileName = 'secrets.key'
+
 const cipher = 'aes-256-gcm'
 const keyBytes = 32
 const nonceBytes = 12
@@ -70,7 +73,7 @@ function readKeyringKey(openKeyring: () => KeyringEntry): Buffer | null {
 }
 
 function readFileKey(folder: string): Buffer {
-  const file = join(folder, 'secrets.key')
+  const file = join(folder, secretsKeyFileName)
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   try {
     writeFileSync(file, randomBytes(keyBytes), { mode: 0o600, flag: 'wx' })

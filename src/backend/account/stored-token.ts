@@ -18,6 +18,9 @@ export interface StoredToken {
   clear(): void
 }
 
+/** In the data folder of a profile. */
+export const storedTokenFileName = 'account-token'
+
 const storedForm = z.object({ token: z.string().min(1), expiresAt: z.number().nullable() })
 
 /** Sealed, and in a file of its own: every page reads all settings. */
@@ -30,7 +33,7 @@ export function createStoredToken({
   secrets: { encrypt(text: string): Buffer; decrypt(sealed: Buffer): string }
   logger: ScopedLogger
 }): StoredToken {
-  const path = join(dataDir, 'account-token')
+  const path = join(dataDir, storedTokenFileName)
   let known: ExpiringToken | null | undefined
 
   function load(): ExpiringToken | null {

@@ -9,6 +9,7 @@ import {
   parseAnchor,
   parseNewProfile,
   parseProfilePatch,
+  parseTakenSignIn,
   requireHostId,
   requireProfileId,
 } from './profile-requests.ts'
@@ -51,8 +52,8 @@ export function createProfileChannels({
 
 /** Only where Orvane knows of other machines. */
 export const createHostProfileChannels = (hosts: HostProfileService): NativeChannels => ({
-  'orvane:profiles:open-host-profile': (_page, hostId, serverId) =>
-    hosts.openHostProfile(requireHostId(hostId), requireProfileId(serverId)),
+  'orvane:profiles:open-host-profile': (_page, hostId, serverId, options) =>
+    hosts.openHostProfile(requireHostId(hostId), requireProfileId(serverId), parseTakenSignIn(options)),
   'orvane:profiles:local-accounts': (_page, hostId, serverId) =>
     hosts.localAccounts(requireHostId(hostId), requireProfileId(serverId)),
   'orvane:profiles:host-choice': (_page, connectionId) => hosts.hostChoice(textOf(connectionId) ?? null),

@@ -1,7 +1,7 @@
 import { recordOf, textOf } from '#common/json/read.ts'
 import { isProfileId } from '#common/settings/profile-id.ts'
 import type { OrderAnchor } from '#common/tasks/organising.ts'
-import type { NewProfile, ProfileLook } from '#contract/desktop-channels/profiles.ts'
+import type { NewProfile, ProfileLook, TakenSignIn } from '#contract/desktop-channels/profiles.ts'
 import { isProfileColor } from './state/profiles-state.ts'
 import { parseProfileName } from './profile-names.ts'
 
@@ -53,6 +53,14 @@ export function parseAnchor(value: unknown): OrderAnchor {
   const { before, after } = recordOf(value) ?? {}
   if ((before === undefined) === (after === undefined)) throw new Error('Invalid profile position')
   return after === undefined ? { before: requireProfileId(before) } : { after: requireProfileId(after) }
+}
+
+export function parseTakenSignIn(options: unknown): TakenSignIn | undefined {
+  const signIn = recordOf(recordOf(options)?.signIn)
+  if (!signIn) return undefined
+  const accountId = textOf(signIn.accountId)
+  if (accountId === undefined) throw new Error('Invalid account id')
+  return { accountId, profileId: optionalProfileId(signIn.profileId) }
 }
 
 /** Of a machine, or of what is to be done on one. */

@@ -79,6 +79,13 @@ export interface LocalAccount {
   onServer: boolean
 }
 
+/** An account, and the profile of this computer whose sign-in with it another one takes over. */
+export interface TakenSignIn {
+  accountId: string
+  /** Null for the default profile. */
+  profileId: string | null
+}
+
 export type HostRemoval =
   | { status: 'removed' }
   | { status: 'in-use'; sessions: number; clients: number; localProfile: string | null }
@@ -93,7 +100,8 @@ export interface HostProfilesBridge {
   update?(profileId: string | null, patch: Partial<ProfileLook>): Promise<void>
   reorder?(profileId: string, anchor: OrderAnchor): Promise<void>
   delete?(profileId: string, options?: { deleteFolders?: boolean }): Promise<void>
-  openHostProfile?: (hostId: string, serverId: string, options?: unknown) => Promise<unknown>
+  /** Without a sign-in, the person signs in there. */
+  openHostProfile?: (hostId: string, serverId: string, options?: { signIn?: TakenSignIn }) => Promise<unknown>
   localAccounts?(hostId: string, serverId: string): Promise<readonly LocalAccount[]>
   hostChoice?: (connectionId: string) => Promise<HostChoice | null>
   useHostProfile?(profileId: string, hostId: string, serverId: string): Promise<void>

@@ -1,8 +1,10 @@
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { CleanupRunResult } from '#common/remote/cleanup-report.ts'
 import { parseProfileSeed } from '#common/settings/profile-seed.ts'
+import { storedTokenFileName } from '#backend/account/stored-token.ts'
+import { createSecrets } from '#platform/secrets.ts'
 import { parseProfilesState, type HostProfileRecord, type ProfilesState } from '../state/profiles-state.ts'
 import { hostIdOf } from '../state/snapshot.ts'
 import { createTestProfiles, testProfile } from '../testing/test-profiles.ts'
@@ -26,6 +28,9 @@ const host: HostProfileRecord = {
   ],
 }
 const hostId = hostIdOf(host)
+const noKeyring = () => {
+  throw new Error('no keyring')
+}
 const state: Partial<ProfilesState> = {
   profiles: [testProfile(a, 'Ada'), { ...testProfile(b, 'Bo'), serverId: taken }],
   hostProfiles: [host],
@@ -88,6 +93,21 @@ test('a profile of another machine gets one here, whose first window is there', 
   ])
   expect(statSync(file).mode & 0o777).toBe(0o600)
   expect(asked).toEqual([['open', created.id]])
+})
+
+test('a profile of another machine begins with the sign-in that the person chose', async () => {
+  using rig = createTestHosts()
+  const { hosts, service, dataDir } = rig
+  const open = () => hosts.openHostProfile(hostId, far, { accountId: 'u1', profileId: null })
+  await expect(open()).rejects.toThrow('not signed in any more')
+  const user = { id: 'u1', email: 'm@x.y', name: 'M' }
+  rig.db.setSetting('provider.whoami.cache', JSON.stringify({ user, organization: null, otherOrganizations: [] }))
+  const secrets = createSecrets({ folder: dataDir, openKeyring: noKeyring })
+  writeFileSync(join(dataDir, storedTokenFileName), secrets.encrypt('the token'))
+  await open()
+  const folder = join(dataDir, 'profiles', service.state().entries.at(-1)!.id)
+  const sealed = readFileSync(join(folder, storedTokenFileName))
+  expect(createSecrets({ folder, openKeyring: noKeyring }).decrypt(sealed)).toBe('the token')
 })
 
 const session = { label: 'Fix it', adapterName: 'codex', worktreePath: '/w', createdAt: 5 }

@@ -1,10 +1,13 @@
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { chmod, copyFile, mkdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { serverKey, type ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { HostTarget } from '#common/remote/host-target.ts'
-import type { HostChoice, HostRemoval, LocalAccount } from '#contract/desktop-channels/profiles.ts'
+import type { HostChoice, HostRemoval, LocalAccount, TakenSignIn } from '#contract/desktop-channels/profiles.ts'
+import { storedTokenFileName } from '#backend/account/stored-token.ts'
 import { parseWhoami, whoamiCacheKey } from '#backend/server/accounts/active-organisation.ts'
+import { secretsKeyFileName } from '#platform/secrets.ts'
 import { createProfile } from '../create-profile.ts'
 import { pollUntil } from '../instances.ts'
 import { databaseOf, readProfileDatabase, readProfileSetting } from '../profile-data.ts'
@@ -26,7 +29,7 @@ export interface HostProfileService {
   /** The default profile's side of that: the profile ends, and comes back with the other server. */
   switchServer(profileId: string, serverId: string): Promise<void>
   /** Gives a profile of another machine one here, and opens it there. */
-  openHostProfile(hostId: string, serverId: string): Promise<void>
+  openHostProfile(hostId: string, serverId: string, signIn?: TakenSignIn): Promise<void>
   localAccounts(hostId: string, serverId: string): LocalAccount[]
   removeFromHost(hostId: string, serverId: string, options?: { force?: boolean }): Promise<HostRemoval>
   retryServerCleanup(id: string): Promise<void>
@@ -137,7 +140,7 @@ export function createHostProfileService(
       }
     },
 
-    async openHostProfile(hostId, serverId) {
+    async openHostProfile(hostId, serverId, signIn) {
       const state = readState()
       const host = requireHost(state, serverId, hostId)
       const existing = state.profiles.find((profile) => serverOf(profile) === serverId)
@@ -145,11 +148,16 @@ export function createHostProfileService(
       if (!listOfferableHostProfiles(state, host).some(({ id }) => id === serverId)) {
         throw new Error('That profile is being removed from its machine')
       }
+      if (signIn && signIn.profileId !== null) requireProfile(state, signIn.profileId)
+      const signedInFolder = signIn && profileDataFolder(root, signIn.profileId)
+      if (signedInFolder && !isSignedIn(signedInFolder, signIn.accountId))
+        throw new Error('That account is not signed in any more. Choose another one.')
       const { record } = host.profiles.find(({ id }) => id === serverId)!
       const name = chooseFreeName(state, record?.name ?? host.machine, host.machine, defaultName())
       const created = await createProfile({ name, color: record?.color ?? null, from: { kind: 'empty' } }, options, {
         serverId,
         async connect(dataFolder) {
+          if (signedInFolder) await copySignIn(signedInFolder, dataFolder)
           const connection = await buildHostConnection(host, { home, dataFolder })
           return { connections: [connection], reopenConnectionId: connection.id }
         },
@@ -220,6 +228,18 @@ function readAccount(dataFolder: string) {
   } catch {
     // A profile that was never opened has no database yet.
     return undefined
+  }
+}
+
+const isSignedIn = (dataFolder: string, accountId: string) =>
+  readAccount(dataFolder)?.id === accountId && existsSync(join(dataFolder, storedTokenFileName))
+
+/** The token stays sealed. Where no keyring guards it, the key lies beside it. */
+async function copySignIn(from: string, to: string): Promise<void> {
+  for (const name of [secretsKeyFileName, storedTokenFileName]) {
+    if (!existsSync(join(from, name))) continue
+    await copyFile(join(from, name), join(to, name))
+    await chmod(join(to, name), 0o600)
   }
 }
 

@@ -10,10 +10,12 @@ import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { settingsPageIds } from '#ui/foundation/routes/page-names.ts'
 import { openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useOpenHostProfile } from '#ui/remote/profiles/use-open-host-profile.ts'
 import { hostName } from '#ui/remote/settings/hosts/describe-host.ts'
 import { useRemoteSwitch } from '#ui/remote/switch/use-remote-switch.ts'
 import { listProfiles } from '#ui/settings/profiles/profile-list.ts'
 import { useOpenProfile } from '#ui/settings/profiles/use-open-profile.ts'
+import { hostProfileRows } from '#ui/tasks/guidance/profile-entries.ts'
 import { useHostProfilesState } from '#ui/shell/hooks/use-host-profiles-state.ts'
 import { commandKeyOf } from '../ranking/rank-commands.ts'
 import type { PaletteCommand } from '../ranking/palette-command.ts'
@@ -28,6 +30,7 @@ export function usePaletteCommands(): readonly PaletteCommand[] {
   const manager = useHotkeyManager()
   const pages = usePages()
   const profiles = useHostProfilesState()
+  const canOpenThere = useOpenHostProfile() !== null
   const windows = useOtherWindows()
   const machines = useRemoteSwitch()
   const [eligible] = useState(
@@ -62,9 +65,21 @@ export function usePaletteCommands(): readonly PaletteCommand[] {
       label: name,
       profileId: id,
     }))
+  const onHosts = (profiles ? hostProfileRows(profiles, canOpenThere) : []).map(
+    ({ hostId, serverId, machine, name }): PaletteCommand => {
+      const host = { hostId, serverId, machine, name: name ?? t('remote.profiles.unnamed') }
+      return {
+        kind: 'profile',
+        key: `host-profile:${hostId}:${serverId}`,
+        label: t('goToCommand.hostProfile', host),
+        host,
+      }
+    },
+  )
   return [
     ...hotkeys,
     ...others,
+    ...onHosts,
     ...windows.map(({ id, label }): PaletteCommand => ({ kind: 'window', key: `window:${id}`, label, windowId: id })),
     ...machines.rows.map(({ config }): PaletteCommand => ({
       kind: 'remote',
@@ -103,6 +118,7 @@ export function useRunCommand(close: () => void) {
   const router = useRouter()
   const manager = useHotkeyManager()
   const openProfile = useOpenProfile()
+  const openHostProfile = useOpenHostProfile()
   const { app } = useBackendClient()
   const machines = useRemoteSwitch()
   const run = (command: PaletteCommand) => {
@@ -112,6 +128,7 @@ export function useRunCommand(close: () => void) {
       case 'settings-page':
         return void openSettingsPlace(router, { href: `/settings/${command.firstSectionId}` })
       case 'profile':
+        if ('host' in command) return void openHostProfile?.(command.host)
         return void openProfile(command.profileId, 'palette')
       case 'window':
         // It may have closed meanwhile.

@@ -1,4 +1,5 @@
 import type { HotkeyGroup } from '#contract/hotkeys/catalog.ts'
+import type { HostProfileTarget } from '#ui/remote/profiles/use-open-host-profile.ts'
 
 /** Something that the palette can do. `key` also counts how often it was chosen. */
 export type PaletteCommand = { key: string; label: string } & (
@@ -6,6 +7,8 @@ export type PaletteCommand = { key: string; label: string } & (
   | { kind: 'settings-page'; keywords: readonly string[]; firstSectionId: string }
   /** Null for the default one. */
   | { kind: 'profile'; profileId: string | null }
+  /** One on another machine, which gets a profile here. */
+  | { kind: 'profile'; host: HostProfileTarget }
   | { kind: 'window'; windowId: number }
   | { kind: 'organization'; organizationId: string }
   | { kind: 'remote'; targetId: string | null }

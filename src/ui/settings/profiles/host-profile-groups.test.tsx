@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { HostProfilesBridge, ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
-import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import openHostProfileHost from '#ui/remote/profiles/open-host-profile.host.tsx'
+import { openTestWindow, withoutAccounts } from '#ui/shell/testing/test-window.tsx'
 import { HostProfileGroups } from './host-profile-groups.tsx'
 import profileMenu from './profile-menu.top-bar.tsx'
 
@@ -16,6 +17,15 @@ const hosts = [
   { id: 'h1', machine: 'Attic', seenAt: 1, profiles: [thesis] },
   { id: 'h2', machine: 'Cellar', seenAt: 1, profiles: [] },
 ]
+const own = { id: 'aaaaaaaaaa', name: 'Studies', color: null, tint: false, folderName: 'studies', copiedFrom: null }
+const state: ProfilesSnapshot = {
+  current: null,
+  defaultProfile: { name: null, color: null, tint: false },
+  entries: [{ ...own, createdAt: 1, lastUsedAt: 2 }],
+  running: [],
+  serverCleanups: [],
+  hostProfiles: hosts,
+}
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 test('a profile of another computer is opened here, and deleted only knowingly while it is in use', async () => {
@@ -45,18 +55,48 @@ test('a profile of another computer is opened here, and deleted only knowingly w
   ])
 })
 
+test('where there are accounts, the person chooses the one with which a profile opens here', async () => {
+  await page.viewport(700, 600)
+  const openHostProfile = vi.fn<NonNullable<HostProfilesBridge['openHostProfile']>>()
+  openHostProfile.mockRejectedValueOnce(new Error('That account is gone')).mockResolvedValueOnce(undefined)
+  const user = { id: 'u1', email: 'bo@example.com', name: 'Bo' }
+  const account = { profiles: ['Default', 'Studies'], sourceProfileId: null, onServer: false }
+  const accounts = [
+    { ...account, accountId: 'u1', email: 'bo@example.com' },
+    { ...account, accountId: 'u2', email: 'ada@example.com', profiles: ['Work'], onServer: true },
+  ]
+  await openTestWindow({
+    pages: { dashboard: () => <HostProfileGroups hosts={hosts} /> },
+    hosts: [openHostProfileHost],
+    client: {
+      app: { getAuthState: async () => ({ ...withoutAccounts, authenticated: true, serviceConfigured: true }) },
+      account: { whoami: async () => ({ user, organization: null, otherOrganizations: [] }) },
+    },
+    native: {
+      bindingKind: 'local',
+      profiles: { state: async () => state, openHostProfile, localAccounts: async () => accounts },
+    },
+  })
+  await button('Open Thesis').click()
+  const dialog = page.getByRole('dialog', { name: 'Open Thesis of Attic' })
+  await expect.element(dialog.getByRole('radio', { name: 'ada@example.com' })).toBeChecked()
+  await expect.element(dialog.getByText('Signed in with it here: Work.')).toBeVisible()
+  await expect.element(dialog.getByText(/Default and Studies. Thesis changes to this account/)).toBeVisible()
+  await dialog.getByRole('radio', { name: 'bo@example.com' }).click()
+  await dialog.getByRole('button', { name: 'Open Thesis' }).click()
+  await expect.element(dialog.getByText('That account is gone')).toBeVisible()
+  await dialog.getByRole('radio', { name: 'Sign in later' }).click()
+  await dialog.getByRole('button', { name: 'Open Thesis' }).click()
+  await expect.element(dialog).not.toBeInTheDocument()
+  expect(openHostProfile.mock.calls).toEqual([
+    ['h1', thesis.id, { signIn: { accountId: 'u1', profileId: null } }],
+    ['h1', thesis.id, undefined],
+  ])
+})
+
 test('the menu of profiles leads to those on hosts', async () => {
   await page.viewport(900, 600)
   const openHostProfile = vi.fn<NonNullable<HostProfilesBridge['openHostProfile']>>(async () => {})
-  const own = { id: 'aaaaaaaaaa', name: 'Studies', color: null, tint: false, folderName: 'studies', copiedFrom: null }
-  const state: ProfilesSnapshot = {
-    current: null,
-    defaultProfile: { name: null, color: null, tint: false },
-    entries: [{ ...own, createdAt: 1, lastUsedAt: 2 }],
-    running: [],
-    serverCleanups: [],
-    hostProfiles: hosts,
-  }
   await openTestWindow({
     topBar: [profileMenu],
     native: { bindingKind: 'local', profiles: { state: async () => state, openHostProfile } },

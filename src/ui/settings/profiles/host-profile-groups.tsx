@@ -43,7 +43,7 @@ function HostProfileGroup({ host }: { host: HostProfiles }) {
                   loading={opened === profile.id}
                   onClick={() => {
                     setOpened(profile.id)
-                    void open(hostId, profile.id).finally(() => setOpened(null))
+                    void open({ hostId, serverId: profile.id, name, machine }).finally(() => setOpened(null))
                   }}
                 >
                   <ExternalLink aria-hidden />

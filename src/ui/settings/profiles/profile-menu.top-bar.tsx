@@ -75,7 +75,10 @@ function ProfileMenu() {
                 {there.map(({ id, name, color }) => {
                   const shown = name ?? t('remote.profiles.unnamed')
                   return (
-                    <DropdownMenuItem key={id} onSelect={() => void openThere(hostId, id)}>
+                    <DropdownMenuItem
+                      key={id}
+                      onSelect={() => void openThere({ hostId, serverId: id, name: shown, machine })}
+                    >
                       <ProfileAvatar profile={{ color, initial: initialOf(shown) }} size="xs" />
                       {shown}
                     </DropdownMenuItem>

@@ -1,5 +1,5 @@
 import { QueryClientProvider } from '@tanstack/react-query'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
@@ -8,12 +8,22 @@ import { BackendClientProvider, type ConnectionState } from '#ui/foundation/clie
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { ConnectionGate } from './connection-gate.tsx'
 
-test.each<{ name: string; states: ConnectionState[]; page: boolean; notice: RegExp }>([
+test.each<{ name: string; states: ConnectionState[]; host?: string; page: boolean; notice: RegExp }>([
   { name: 'a page that is live', states: ['connected'], page: true, notice: /^none$/ },
   { name: 'a page that was live', states: ['connected', 'reconnecting'], page: true, notice: /may be out of date/ },
+  {
+    name: 'a page of a host',
+    states: ['connected', 'reconnecting'],
+    host: 'Attic',
+    page: true,
+    notice: /to Attic is lost/,
+  },
   { name: 'a page whose session ended', states: ['connected', 'revoked'], page: true, notice: /not signed in/ },
   { name: 'a stranger', states: ['revoked'], page: false, notice: /not signed in/ },
-])('$name', async ({ states, page, notice }) => {
+])('$name', async ({ states, host: name, page, notice }) => {
+  const getState = async () => ({ phase: 'reconnecting', rtt: null, config: { id: 'c', type: 'ssh', name } })
+  vi.stubGlobal('__native', name && { bindingKind: 'remote', remote: { getState } })
+  onTestFinished(() => void vi.unstubAllGlobals())
   const changes = new ListenerSet<ConnectionState>()
   let state: ConnectionState = 'connecting'
   const connection = { state: () => state, onState: changes.add, onServerBuild: () => () => {} }
@@ -31,6 +41,6 @@ test.each<{ name: string; states: ConnectionState[]; page: boolean; notice: RegE
     await pageAtRest()
   }
   expect(screen.container.querySelector('textarea') !== null).toBe(page)
-  const said = screen.container.querySelector('[role=status], [role=alert]')?.textContent ?? 'none'
-  expect(said).toMatch(notice)
+  const said = () => screen.container.querySelector('[role=status], [role=alert]')?.textContent ?? 'none'
+  await expect.poll(said).toMatch(notice)
 })

@@ -2,6 +2,8 @@ import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react
 import { serverPaths } from '#common/server/http.ts'
 import { useBackendClient, type ConnectionState, type ServerConnection } from '#ui/foundation/client/backend-client.ts'
 import { readPairingRefusal } from '#ui/foundation/client/session-token.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { SkyMessageScreen } from '../sky/sky-message-screen.tsx'
 import './connection-gate.css'
@@ -29,12 +31,25 @@ function ServedPage({ connection, children }: { connection: ServerConnection; ch
     <>
       {(texts || state === 'reconnecting') && (
         <div className="connection-notice" role="status" data-slot="connection-notice">
-          {texts ? `${texts.title}. ${texts.body}` : t('connection.lost')}
+          {texts ? `${texts.title}. ${texts.body}` : <LostConnection />}
         </div>
       )}
       {children}
     </>
   )
+}
+
+/** Names the machine where it is another one. The desktop knows it, though the machine is out of reach. */
+function LostConnection() {
+  const t = useTranslation()
+  const [host, setHost] = useState<string>()
+  useEffect(() => {
+    const bridge = getHostBridge()
+    if (bridge?.bindingKind !== 'remote') return
+    const readName = async () => setHost((await bridge.remote?.getState?.())?.config?.name)
+    logFailure('reading the name of the lost machine', readName())
+  }, [])
+  return host ? t('connection.lostHost', { host }) : t('connection.lost')
 }
 
 function describeEnd(state: ConnectionState): 'refused' | 'revoked' | 'stopped' | undefined {

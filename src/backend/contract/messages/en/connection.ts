@@ -3,6 +3,7 @@ import type { MessageCatalog } from '../catalog.ts'
 /** Whether a page reaches the Orvane that it belongs to. */
 export const connection = {
   'connection.lost': 'The connection to Orvane is lost. What you see may be out of date.',
+  'connection.lostHost': 'The connection to {host} is lost. What you see may be out of date.',
   'connection.reload': 'Load again',
   'connection.refused.title': 'This address was used already',
   'connection.refused.detail':

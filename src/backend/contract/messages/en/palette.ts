@@ -39,6 +39,7 @@ export const palette = {
   'goToCommand.group.remote': 'Machines',
   'goToCommand.group.settings': 'Settings',
   'goToCommand.group.window': 'Windows',
+  'goToCommand.hostProfile': '{name} on {machine}',
   'goToCommand.open.profile': 'Open profile {name}',
   'goToCommand.open.remote': 'Work on {name}',
   'goToCommand.open.window': 'Go to window {name}',

@@ -40,6 +40,7 @@ export const palette: TranslationOf<typeof english> = {
   'goToCommand.group.remote': 'Equipos',
   'goToCommand.group.settings': 'Ajustes',
   'goToCommand.group.window': 'Ventanas',
+  'goToCommand.hostProfile': '{name} en {machine}',
   'goToCommand.open.profile': 'Abrir el perfil {name}',
   'goToCommand.open.remote': 'Trabajar en {name}',
   'goToCommand.open.window': 'Ir a la ventana {name}',
