@@ -21,8 +21,7 @@ test.each<{ name: string; states: ConnectionState[]; host?: string; page: boolea
   { name: 'a page whose session ended', states: ['connected', 'revoked'], page: true, notice: /not signed in/ },
   { name: 'a stranger', states: ['revoked'], page: false, notice: /not signed in/ },
 ])('$name', async ({ states, host: name, page, notice }) => {
-  const getState = async () => ({ phase: 'reconnecting', rtt: null, config: { id: 'c', type: 'ssh', name } })
-  vi.stubGlobal('__native', name && { bindingKind: 'remote', remote: { getState } })
+  vi.stubGlobal('__native', name && { remote: { connection: { configId: 'c', name } } })
   onTestFinished(() => void vi.unstubAllGlobals())
   const changes = new ListenerSet<ConnectionState>()
   let state: ConnectionState = 'connecting'
@@ -41,6 +40,6 @@ test.each<{ name: string; states: ConnectionState[]; host?: string; page: boolea
     await pageAtRest()
   }
   expect(screen.container.querySelector('textarea') !== null).toBe(page)
-  const said = () => screen.container.querySelector('[role=status], [role=alert]')?.textContent ?? 'none'
-  await expect.poll(said).toMatch(notice)
+  const said = screen.container.querySelector('[role=status], [role=alert]')?.textContent ?? 'none'
+  expect(said).toMatch(notice)
 })

@@ -2,7 +2,6 @@ import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react
 import { serverPaths } from '#common/server/http.ts'
 import { useBackendClient, type ConnectionState, type ServerConnection } from '#ui/foundation/client/backend-client.ts'
 import { readPairingRefusal } from '#ui/foundation/client/session-token.ts'
-import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { SkyMessageScreen } from '../sky/sky-message-screen.tsx'
@@ -24,6 +23,7 @@ function ServedPage({ connection, children }: { connection: ServerConnection; ch
   if (state === 'connected' && !wasConnected) setWasConnected(true)
   useReloadWhenBack(state)
 
+  const host = getHostBridge()?.remote?.connection?.name
   const end = describeEnd(state)
   const texts = end && { title: t(`connection.${end}.title`), body: t(`connection.${end}.detail`) }
   if (texts && !wasConnected) return <SkyMessageScreen {...texts} />
@@ -31,25 +31,12 @@ function ServedPage({ connection, children }: { connection: ServerConnection; ch
     <>
       {(texts || state === 'reconnecting') && (
         <div className="connection-notice" role="status" data-slot="connection-notice">
-          {texts ? `${texts.title}. ${texts.body}` : <LostConnection />}
+          {texts ? `${texts.title}. ${texts.body}` : host ? t('connection.lostHost', { host }) : t('connection.lost')}
         </div>
       )}
       {children}
     </>
   )
-}
-
-/** Names the machine where it is another one. The desktop knows it, though the machine is out of reach. */
-function LostConnection() {
-  const t = useTranslation()
-  const [host, setHost] = useState<string>()
-  useEffect(() => {
-    const bridge = getHostBridge()
-    if (bridge?.bindingKind !== 'remote') return
-    const readName = async () => setHost((await bridge.remote?.getState?.())?.config?.name)
-    logFailure('reading the name of the lost machine', readName())
-  }, [])
-  return host ? t('connection.lostHost', { host }) : t('connection.lost')
 }
 
 function describeEnd(state: ConnectionState): 'refused' | 'revoked' | 'stopped' | undefined {
