@@ -1,4 +1,4 @@
-import { hashKey, notifyManager, type QueryCache, type QueryClient, type QueryKey } from '@tanstack/react-query'
+import { hashKey, notifyManager, type QueryCache, type QueryClient, type QueryKey, type QueryState } from '@tanstack/react-query'
 import { ListenerSet } from '../client/event-hub.ts'
 
 /** Reads cached answers, and keeps in mind which queries it was asked for. It never makes a read itself. */
@@ -19,8 +19,12 @@ export interface QueryReadStore {
   reader: () => QueryReader
 }
 
-const restMs = 250
+const restMs = 1000
 const stores = new WeakMap<QueryCache, QueryReadStore>()
+
+/** The library's own hash, made several times faster for keys that hold no objects. */
+const hashOf = (key: QueryKey): string =>
+  key.some((part) => typeof part === 'object') ? hashKey(key) : JSON.stringify(key)
 
 export function queryReadStore(queryClient: QueryClient): QueryReadStore {
   const cache = queryClient.getQueryCache()
@@ -58,10 +62,13 @@ export function queryReadStore(queryClient: QueryClient): QueryReadStore {
     },
     reader() {
       const hashes = new Set<string>()
+      let last: { key: QueryKey; state: QueryState | undefined } | undefined
       const stateOf = (key: QueryKey) => {
-        const hash = hashKey(key)
+        if (last?.key === key) return last.state
+        const hash = hashOf(key)
         hashes.add(hash)
-        return cache.get(hash)?.state
+        last = { key, state: cache.get(hash)?.state }
+        return last.state
       }
       return {
         hashes,
