@@ -1,6 +1,7 @@
 import { useComposedRefs } from '@radix-ui/react-compose-refs'
 import { Paperclip } from 'lucide-react'
-import { useImperativeHandle, useMemo, useRef, useState, type ReactNode, type Ref } from 'react'
+import { VoiceLearningContext } from './dictation/use-dictation-ledger.ts'
+import { use, useImperativeHandle, useMemo, useRef, useState, type ReactNode, type Ref } from 'react'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useEffectiveCombo } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -100,6 +101,7 @@ export function PromptComposer({
   const root = useRef<HTMLElement>(null)
   const attachments = useDraft(draft, (content) => content.attachments)
   const files = useAttachments(draft, access)
+  const canDictate = use(VoiceLearningContext) !== null
   const { isDragging, dropTarget } = useFileDrop(disabled ? ignoreFiles : files.add)
   const suggestions = useSuggestions(sources, editor)
   const history = usePromptHistoryKeys(editor, getHistory)
@@ -169,14 +171,16 @@ export function PromptComposer({
           start={
             <>
               <AttachButton files={files} disabled={disabled} />
-              <DictationButton
-                draft={draft}
-                editor={editor}
-                root={root}
-                disabled={disabled}
-                onSend={onSend}
-                onDictated={onDictated}
-              />
+              {canDictate && (
+                <DictationButton
+                  draft={draft}
+                  editor={editor}
+                  root={root}
+                  disabled={disabled}
+                  onSend={onSend}
+                  onDictated={onDictated}
+                />
+              )}
             </>
           }
           end={

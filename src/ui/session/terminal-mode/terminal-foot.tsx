@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { PenLine } from 'lucide-react'
-import { useEffect, useRef, type ReactNode } from 'react'
+import { use, useEffect, useRef, type ReactNode } from 'react'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { FitStageScope, fitPart, HideFromStage, useFitStage } from '#ui/components/fit/fit-stage.tsx'
@@ -36,6 +36,7 @@ import { TerminalDeliveryStrip } from './delivery/terminal-delivery-strip.tsx'
 import type { TerminalPrompting } from './delivery/use-terminal-prompts.ts'
 import { TerminalComposer } from './terminal-composer.tsx'
 import styles from './terminal-mode.module.css'
+import { VoiceLearningContext } from '#ui/session/composer/dictation/use-dictation-ledger.ts'
 import { TerminalReadAloud } from './terminal-read-aloud.tsx'
 import { TerminalPermission } from './terminal-permission.tsx'
 
@@ -145,6 +146,7 @@ interface TerminalBarProps {
 function TerminalBar({ prompting, focusTerminal, readSelection, onWrite, children }: TerminalBarProps) {
   const { session } = prompting
   const t = useTranslation()
+  const canDictate = use(VoiceLearningContext) !== null
   const row = useRef<HTMLDivElement>(null)
   const stage = useFitStage(row, 1)
   const account = useSessionAccountLabel(session, undefined)
@@ -165,7 +167,7 @@ function TerminalBar({ prompting, focusTerminal, readSelection, onWrite, childre
           )}
         </div>
         <div className={styles.part}>
-          <TerminalDictation prompting={prompting} root={row} focusTerminal={focusTerminal} />
+          {canDictate && <TerminalDictation prompting={prompting} root={row} focusTerminal={focusTerminal} />}
           <TerminalReadAloud sessionId={session.id} readSelection={readSelection} />
           <Button variant="secondary" size="sm" onClick={onWrite}>
             <PenLine aria-hidden />
