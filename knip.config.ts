@@ -85,10 +85,8 @@ export const waiting = [
   'src/common/records/{connection-target,workspace-target}.ts',
   // For the desktop and its settings.
   'src/platform/headless/headless-shell.ts',
-  // For the server on other machines, the windows that show it, and the settings of hosts.
-  'src/main/remote/hosts/find-saved-connection.ts',
   // Of other machines, without a caller.
-  'src/backend/remote/{remote-dir-name,install/probe,install/server-control,ssh/forward/tunnel}.ts',
+  'src/backend/remote/{install/server-control,ssh/forward/tunnel}.ts',
   'src/backend/remote/install/posix/running-server.ts',
   'src/main/remote/attempts/update-lock-lease.ts',
   // For connections to other machines, and for voice input.

@@ -4,7 +4,13 @@ const serverRoots = [
 ]
 
 /** The folder below the home folder that holds the server; `remoteRoot` is one that a developer or a profile chose. */
-export function remoteDirNameOf({ remoteRoot, remoteDirName }: { remoteRoot?: string; remoteDirName: string }): string {
+export function remoteDirNameOf({
+  remoteRoot,
+  remoteDirName,
+}: {
+  remoteRoot?: string | undefined
+  remoteDirName: string
+}): string {
   if (remoteRoot === undefined) return remoteDirName
   const name = serverRoots.map((pattern) => pattern.exec(remoteRoot)?.[1]).find(Boolean)
   if (name) return name

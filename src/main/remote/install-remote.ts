@@ -5,6 +5,7 @@ import type { StageProgress } from '#common/remote/connect-progress.ts'
 import { connectionKinds } from '#common/remote/connection-kinds.ts'
 import { nativeBridgeVersion } from '#common/server/http.ts'
 import { defaultServerDirName } from '#common/remote/server-files.ts'
+import { remoteDirNameOf } from '#backend/remote/remote-dir-name.ts'
 import { createOutsideApps } from '#platform/outside-apps/outside-apps.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import type { DesktopContext } from '../desktop-context.ts'
@@ -18,6 +19,7 @@ import type { LaunchConnections, LaunchPlan } from '../windows/launch-plan.ts'
 import { createConnectProgress } from '../windows/remote/connect-progress.ts'
 import type { RemoteRecovery } from '../windows/remote/failed-loads.ts'
 import type { WindowRecord } from '../windows/window-record.ts'
+import { readDevRemote } from './dev-remote.ts'
 import { createLocalShellChannels } from './hosts/files/local-shell.ts'
 import { createForwardChannels } from './hosts/forwards/forward-channels.ts'
 import { createPortForwards } from './hosts/forwards/port-forwards.ts'
@@ -65,7 +67,11 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
   const home = homedir()
   const dataDir = shell.app.path('userData')
   const profile = profiles.current
-  const remoteDirName = profile === null ? defaultServerDirName : findServerFolder(profile)
+  const devRemote = ports.program.release ? null : readDevRemote(process.env)
+  const remoteDirName = remoteDirNameOf({
+    remoteRoot: devRemote?.remoteRoot,
+    remoteDirName: profile === null ? defaultServerDirName : findServerFolder(profile),
+  })
 
   function findServerFolder(id: string) {
     const entry = profiles.snapshot().entries.find((each) => each.id === id)
@@ -307,7 +313,7 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
       splitByLocalSignIn: (records) => ({ connectable: records, waiting: [] }),
       beginHostRestore() {},
       setReopeningSplash() {},
-      resolveDevRemote: null,
+      resolveDevRemote: devRemote && (() => devRemote.find(hosts.saved.getSaved())),
     },
     restore: restored.restore,
     reopen(records) {

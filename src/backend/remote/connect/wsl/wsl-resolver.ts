@@ -17,6 +17,7 @@ import { RemoteCopyMismatchError } from '#backend/remote/install/layers/layer-er
 import type { ServerLayer } from '#backend/remote/install/layers/manifest.ts'
 import { copyVerified, uploadLayersInPhase } from '#backend/remote/install/layers/upload.ts'
 import type { StopOptions } from '#backend/remote/install/posix/running-server.ts'
+import { probeOverStdin } from '#backend/remote/install/probe.ts'
 import { runStagedCommand, type OnProgress } from '#backend/remote/install/staged-command.ts'
 import { neverHeld } from '#backend/remote/remote-executor.ts'
 import type { ConnectCredentials } from '#backend/remote/ssh/askpass/credentials.ts'
@@ -24,7 +25,7 @@ import { serverFiles } from '#common/remote/server-files.ts'
 import { deliverBuild, provideServer, type ServerDelivery } from '../server-steps.ts'
 import { createPreparedUpdate, isUpdateAvailable } from '../start-plan.ts'
 import { connectWslRelay, type StartRelay } from './wsl-bridge.ts'
-import { WslCommandExecutor } from './wsl-executor.ts'
+import { decodeWslOutput, WslCommandExecutor } from './wsl-executor.ts'
 
 export interface WslResolverOptions extends ServerDelivery {
   forwards: LoopbackForwards
@@ -137,6 +138,9 @@ export class WslResolver implements ConnectionResolver {
     const cleanupExecutor = new WslCommandExecutor(config.wslDistro, undefined, program)
     const host: HostSystem = {
       ...createPosixHost(executor, remoteDirName()),
+      probe: (options) => probeOverStdin(executor, remoteDirName(), { ...options, decodeOutput: decodeWslOutput }),
+      // It has this computer's line, and what this computer has fetched already.
+      pull: null,
       deliver: (layers, onProgress) => stageWslLayers(executor, layers, remoteDirName(), onProgress, cleanupExecutor),
     }
     return { executor, host }

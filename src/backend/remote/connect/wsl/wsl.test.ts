@@ -83,7 +83,7 @@ test.skipIf(process.platform === 'win32')('a distribution serves its page on a l
   expect(await lock.tryAcquire(config, {}, { owner: 'ada', host: "Ada's", startedAt: '' })).toEqual({ acquired: true })
   await lock.release(config, {}, 'ada')
   await resolver.stopServer(config, {}, undefined, {})
-  await expect(ask()).rejects.toThrow('fetch failed')
+  await expect(fetch(`http://127.0.0.1:${connection.localPort}/api/health`)).rejects.toThrow('fetch failed')
   await connection.cleanup()
 })
 
