@@ -117,7 +117,7 @@ test.skipIf(skipReason)(
       const taken = state.asked.splice(0).filter((each) => each.isHost === isHost && each.path.endsWith('.tar.gz'))
       return taken.map(({ path }) => basename(path)).toSorted()
     }
-    function release(version: string) {
+    function release(version: string, hasMaster: boolean) {
       const layers = packBuild(folder.path, version)
       const manifest = `orvane-server-${version}-linux-${process.arch}.manifest.json`
       writeFileSync(join(folder.path, manifest), describeLayers(layers))
@@ -133,12 +133,12 @@ test.skipIf(skipReason)(
         download: downloadWithFetch,
         packLayers: null,
       })
-      const desktop = openDesktop({ version, layers }, { source })
+      const desktop = openDesktop({ version, layers }, { source, hasMaster })
       onTestFinished(() => desktop.dispose())
       return { resolver: desktop.resolver, files: layers.map(({ tarballPath }) => basename(tarballPath)).toSorted() }
     }
 
-    const first = release('first')
+    const first = release('first', true)
     const connect = () => first.resolver.start(host.config, credentials, signal, () => {}, {})
     state.damagedFor = 'everybody'
     await expect(connect()).rejects.toThrow('Unable to download the remote-server first')
@@ -149,7 +149,8 @@ test.skipIf(skipReason)(
     expect(takeLayers(false)).toEqual(first.files)
 
     state.damagedFor = 'nobody'
-    const { resolver, files } = release('second')
+    // Through the one session that is held where clients can't share a connection.
+    const { resolver, files } = release('second', false)
     const prepared = await resolver.prepareUpdate(host.config, credentials, signal, () => {}, {})
     expect(takeLayers(true)).toEqual(files.filter((file) => !first.files.includes(file)))
     const options = { prepared, replaceRunning: true }

@@ -1,6 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { HostProfilesBridge, ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
+import { CommandList } from '#ui/components/surfaces/command-list.tsx'
+import { CommandRows } from '#ui/palette/view/command-rows.tsx'
+import type { PaletteFrame } from '#ui/palette/view/frame.ts'
 import openHostProfileHost from '#ui/remote/profiles/open-host-profile.host.tsx'
 import { openTestWindow, withoutAccounts } from '#ui/shell/testing/test-window.tsx'
 import { HostProfileGroups } from './host-profile-groups.tsx'
@@ -26,6 +29,7 @@ const state: ProfilesSnapshot = {
   serverCleanups: [],
   hostProfiles: hosts,
 }
+const paletteFrame = { close() {}, changeShortcut() {} } as unknown as PaletteFrame
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 test('a profile of another computer is opened here, and deleted only knowingly while it is in use', async () => {
@@ -94,15 +98,24 @@ test('where there are accounts, the person chooses the one with which a profile 
   ])
 })
 
-test('the menu of profiles leads to those on hosts', async () => {
+test('the menu of profiles and the palette lead to those on hosts', async () => {
   await page.viewport(900, 600)
   const openHostProfile = vi.fn<NonNullable<HostProfilesBridge['openHostProfile']>>(async () => {})
   await openTestWindow({
     topBar: [profileMenu],
+    pages: {
+      dashboard: () => (
+        <CommandList>
+          <CommandRows frame={{ ...paletteFrame, query: 'attic' }} />
+        </CommandList>
+      ),
+    },
     native: { bindingKind: 'local', profiles: { state: async () => state, openHostProfile } },
   })
   await button('Profile Default').click()
   await expect.element(page.getByRole('group', { name: 'On Attic' })).toBeVisible()
   await page.getByRole('menuitem', { name: 'Thesis' }).click()
   expect(openHostProfile.mock.calls).toEqual([['h1', thesis.id]])
+  await page.getByRole('option', { name: 'Open profile Thesis on Attic' }).click()
+  await expect.poll(() => openHostProfile.mock.calls).toHaveLength(2)
 })
