@@ -1,4 +1,11 @@
-import { hashKey, notifyManager, type QueryCache, type QueryClient, type QueryKey, type QueryState } from '@tanstack/react-query'
+import {
+  hashKey,
+  notifyManager,
+  type QueryCache,
+  type QueryClient,
+  type QueryKey,
+  type QueryState,
+} from '@tanstack/react-query'
 import { ListenerSet } from '../client/event-hub.ts'
 
 /** Reads cached answers, and keeps in mind which queries it was asked for. It never makes a read itself. */
