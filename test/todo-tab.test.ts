@@ -51,6 +51,12 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   await row('Lab work').waitFor()
   await page.screenshot({ path: '.cache/screenshots/todo-list.png' })
   expect(await todo.getByRole('button', { name: /Of nobody/ }).count()).toBe(0)
+  await todo.getByRole('button', { name: 'Create pull request' }).click()
+  const creation = page.getByRole('dialog', { name: 'Create pull request' })
+  await creation.getByRole('textbox', { name: 'Title' }).waitFor()
+  await page.screenshot({ path: '.cache/screenshots/todo-create-pull-request.png' })
+  await page.keyboard.press('Escape')
+  await creation.waitFor({ state: 'detached' })
 
   // The list is filtered by typing, and walked through by keyboard. An item is read beside it.
   const search = todo.getByRole('combobox', { name: 'Find an item' })
