@@ -4,7 +4,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { Events } from '#platform/events.ts'
 import type { Shell } from '#platform/shell.ts'
 import type { ShellWindow } from '#platform/window.ts'
-import { startWindowLoad, type RemoteBinding, type WindowCreationOptions } from './first-load.ts'
+import { connectionOfPage, startWindowLoad, type RemoteBinding, type WindowCreationOptions } from './first-load.ts'
 import { launchFocusGrant } from './launch-focus-grant.ts'
 import { loadWindowPage } from './load-window-page.ts'
 import { showsRemotePage } from './outside-addresses.ts'
@@ -178,6 +178,7 @@ export function createAppWindows(options: AppWindowsOptions): AppWindows {
     })
     page.on('loaded', () => targets.loadSettled(window))
     page.preset(windowPresets.bindingKind, given.targetBinding ? 'remote' : 'local')
+    page.preset(windowPresets.connection, connectionOfPage(given.targetBinding))
     for (const [name, value] of Object.entries(presets())) page.preset(name, value)
     events.emit('opened', opened)
 

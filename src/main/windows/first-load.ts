@@ -16,6 +16,10 @@ export interface RemoteBinding {
   roundTripMs?: number
 }
 
+/** What a page of another machine is told of the connection that it belongs to. */
+export const connectionOfPage = (binding: RemoteBinding | undefined) =>
+  binding && { configId: binding.config.id, ...(binding.config.name && { name: binding.config.name }) }
+
 export interface WindowCreationOptions {
   restoreFrom?: WindowRecord
   /** Such as `#/`; for a window that nothing is remembered of. */

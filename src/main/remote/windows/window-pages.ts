@@ -2,7 +2,7 @@ import { windowEvents, windowPresets, type PendingReconnect } from '#contract/de
 import type { ShellWindow } from '#platform/window.ts'
 import type { DesktopContext } from '../../desktop-context.ts'
 import { bootSearch, remoteAddress } from '../../windows/app-windows.ts'
-import type { RemoteBinding } from '../../windows/first-load.ts'
+import { connectionOfPage, type RemoteBinding } from '../../windows/first-load.ts'
 import { loadWindowPage } from '../../windows/load-window-page.ts'
 import { isTrustedLocalUrl } from '../../windows/outside-addresses.ts'
 import { isRoute, localConnection, rootRoute } from '../../windows/window-record.ts'
@@ -16,7 +16,7 @@ export function createWindowPages({
   const log = logger.child('remote-windows')
   const preset = ({ page }: ShellWindow, binding: RemoteBinding | undefined, pending?: PendingReconnect) => {
     page.preset(windowPresets.bindingKind, binding ? 'remote' : 'local')
-    page.preset(windowPresets.connection, binding && connectionOf(binding))
+    page.preset(windowPresets.connection, connectionOfPage(binding))
     page.preset(windowPresets.pendingReconnect, pending)
   }
   /** The browser's own error page has none, and the window is to come back to where it was. */
@@ -32,9 +32,6 @@ export function createWindowPages({
   return {
     routeOf: ({ id }: ShellWindow): string => routes.get(id) ?? rootRoute,
     showsLocalPage: ({ page }: ShellWindow) => isTrustedLocalUrl(page.url),
-    /** Before the first page of a new window. */
-    prepare: preset,
-
     /** The page of the server. `stillWanted` may refuse it to the last moment. */
     async showRemote(window: ShellWindow, binding: RemoteBinding, route: string, stillWanted = () => true) {
       const load = () => {
@@ -62,5 +59,3 @@ export function createWindowPages({
 }
 
 export type WindowPages = ReturnType<typeof createWindowPages>
-
-const connectionOf = ({ config: { id: configId, name } }: RemoteBinding) => ({ configId, ...(name && { name }) })
