@@ -1,13 +1,21 @@
-import { createContext, use, useLayoutEffect, type ReactNode } from 'react'
+import { createContext, use, useLayoutEffect, useMemo, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { useSessionFacts } from '#ui/session/transcript/requests/session-record.ts'
 import { sessionDrafts } from './drafts/session-drafts.ts'
 import { PromptComposer, type PromptComposerProps } from './prompt-composer.tsx'
 import { useLatest } from './use-latest.ts'
 
-/** Which dictation keys reach the composer and what stands in it; null for none. */
-const DictationScopeContext = createContext<string | null>(null)
-export const useDictationHotkeyScope = (): string | null => use(DictationScopeContext)
+export interface DictationSurroundings {
+  /** Which dictation keys reach the composer and what stands in it; null for none. */
+  hotkeyScope: string | null
+  /** What the person calls the conversation that the words go into; null where none has begun. */
+  target: string | null
+}
+
+const DictationContext = createContext<DictationSurroundings>({ hotkeyScope: null, target: null })
+export const useDictationSurroundings = (): DictationSurroundings => use(DictationContext)
+
+const labelOf = ({ label }: SessionRecord) => label
 
 export interface SessionDraftComposerProps extends Omit<PromptComposerProps, 'draft'> {
   sessionId: string
@@ -25,15 +33,17 @@ export function SessionDraftComposer({
 }: SessionDraftComposerProps) {
   const draft = sessionDrafts.draftOf(sessionId)
   const committed = useLatest(onTextCommitted)
+  const target = useSessionFacts(sessionId, labelOf) ?? null
+  const dictation = useMemo(() => ({ hotkeyScope: dictationHotkeyScope, target }), [dictationHotkeyScope, target])
   useLayoutEffect(() => {
     const tell = () => committed.current?.(draft.read().text)
     tell()
     return draft.subscribe(tell)
   }, [draft, committed])
   return (
-    <DictationScopeContext value={dictationHotkeyScope}>
+    <DictationContext value={dictation}>
       <PromptComposer {...composer} draft={draft} />
-    </DictationScopeContext>
+    </DictationContext>
   )
 }
 

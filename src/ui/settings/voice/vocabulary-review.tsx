@@ -11,7 +11,6 @@ import {
   addTerm,
   approvePairs,
   dismissPairs,
-  removeTerm,
   type Vocabulary,
   type VocabularyTerm,
 } from '#ui/voice/vocabulary/vocabulary.ts'
@@ -23,7 +22,7 @@ export function VocabularyReview() {
   const t = useTranslation()
   const fieldId = useId()
   const list = useRef<HTMLUListElement>(null)
-  const { vocabulary, change } = useVocabulary()
+  const { vocabulary, change, remove } = useVocabulary()
   const [word, setWord] = useState('')
   const edit = (next: (before: Vocabulary) => Vocabulary) => logFailure('changing the vocabulary', change(next))
   const terms = [...vocabulary]
@@ -65,7 +64,13 @@ export function VocabularyReview() {
       {terms.length > 0 && (
         <ul ref={list} tabIndex={-1} className={styles.terms}>
           {terms.map(([key, term]) => (
-            <TermRow key={key} termKey={key} term={term} edit={edit} />
+            <TermRow
+              key={key}
+              termKey={key}
+              term={term}
+              edit={edit}
+              onDelete={() => logFailure('deleting a word', remove(key))}
+            />
           ))}
         </ul>
       )}
@@ -79,9 +84,10 @@ interface TermRowProps {
   termKey: string
   term: VocabularyTerm
   edit: (next: (before: Vocabulary) => Vocabulary) => void
+  onDelete: () => void
 }
 
-function TermRow({ termKey: key, term, edit }: TermRowProps) {
+function TermRow({ termKey: key, term, edit, onDelete }: TermRowProps) {
   const t = useTranslation()
   const { term: name, pairs } = term
   const shown = pairs.filter(({ status }) => status !== 'dismissed')
@@ -113,7 +119,7 @@ function TermRow({ termKey: key, term, edit }: TermRowProps) {
       )}
       <IconButton
         label={t('settings.voice.vocabulary.delete', { name })}
-        onClick={() => edit((before) => removeTerm(before, key))}
+        onClick={onDelete}
       >
         <Trash2 aria-hidden />
       </IconButton>

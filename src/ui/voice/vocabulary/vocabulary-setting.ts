@@ -4,7 +4,8 @@ import { isRecord, parseJson } from '#common/json/read.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { findSettingText, useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
-import { isEstablished, readStoredTerm, type Vocabulary } from './vocabulary.ts'
+import { forgetPendingTerm } from './voice-learning.ts'
+import { listLearnedTerms, readStoredTerm, removeTerm, type Vocabulary } from './vocabulary.ts'
 
 /** The same wherever the person speaks, so it is kept by the back end. */
 const settingKey = 'voice.vocabulary'
@@ -37,17 +38,24 @@ export function useVocabulary() {
       if (stored.changed) await write(stored.vocabulary)
       return stored.vocabulary
     }
+    const change = async (next: (vocabulary: Vocabulary) => Vocabulary): Promise<void> => {
+      const before = await read()
+      const after = next(before)
+      if (after !== before) await write(after)
+    }
+    const added = [...vocabulary.values()].filter(({ manual }) => manual)
     return {
       loaded,
       vocabulary,
       /** For a recognizer, which writes them so when it hears something like them. */
-      learnedTerms: [...vocabulary.values()].filter(isEstablished).map(({ term }) => term),
+      learnedTerms: [...new Set([...added, ...listLearnedTerms(vocabulary)].map(({ term }) => term))],
       read,
       write,
-      async change(this: void, next: (vocabulary: Vocabulary) => Vocabulary): Promise<void> {
-        const before = await read()
-        const after = next(before)
-        if (after !== before) await write(after)
+      change,
+      /** It is suggested again only after two new corrections. */
+      remove(this: void, key: string): Promise<void> {
+        forgetPendingTerm(key)
+        return change((before) => removeTerm(before, key))
       },
     }
   }, [client, queryClient, mutateAsync, loaded, vocabulary])

@@ -24,6 +24,7 @@ export function VocabularyTeacher() {
       installVoiceTeacher({
         analyze: heardVersusWritten,
         learn: (pairs) => logFailure('learning from a correction', learner.learn(pairs)),
+        forgetTerm: learner.forgetTerm,
       }),
     [learner],
   )

@@ -112,4 +112,12 @@ test('the learner suggests a term once, and drops what was under way when it was
   learner.clear()
   await late
   expect(stored).toBe(none)
+
+  // Whoever deletes a word has thought better of what they corrected once, too.
+  await learner.learn(pairs)
+  learner.forgetTerm(keyOfTerm('kubectl'))
+  await learner.learn(pairs)
+  expect(stored).toBe(none)
+  await learner.learn(pairs)
+  expect(stored.size).toBe(1)
 })

@@ -35,7 +35,7 @@ export const keyOfTerm = (term: string): string => hashText(comparisonKey(normal
 export const keyOfHeard = (heard: string): string => comparisonKey(normalizeTerm(heard))
 
 /** The person stands behind it, so another spelling doesn't replace it. */
-export const isEstablished = ({ manual, pairs }: VocabularyTerm): boolean =>
+const isEstablished = ({ manual, pairs }: VocabularyTerm): boolean =>
   manual || pairs.some(({ status }) => status === 'approved')
 
 /** Approved ones first, then those that were confirmed most often. */

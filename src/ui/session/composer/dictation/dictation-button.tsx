@@ -3,7 +3,7 @@ import type { Heard } from '#ui/voice/dictation/dictation.ts'
 import { useStopBehavior } from '#ui/voice/engine/voice-settings.ts'
 import type { PromptDraft } from '../drafts/session-drafts.ts'
 import type { ComposerEditorHandle } from '../editor/prompt-composer-editor.tsx'
-import { useDictationHotkeyScope } from '../session-draft-composer.tsx'
+import { useDictationSurroundings } from '../session-draft-composer.tsx'
 import { useLatest } from '../use-latest.ts'
 import type { DictationOutcome } from './dictation-ledger.ts'
 import { MicButton } from './mic-button.tsx'
@@ -25,6 +25,7 @@ export interface DictationButtonProps {
 export function DictationButton({ draft, editor, root, disabled, onSend, onDictated }: DictationButtonProps) {
   const learnWhenSent = useLearningWhenSent(draft)
   const stopBehavior = useStopBehavior()
+  const { hotkeyScope, target } = useDictationSurroundings()
   const latest = useLatest({ draft, disabled, onSend, onDictated: onDictated ?? learnWhenSent, stopBehavior })
 
   function write({ text, command, streaming, keepDraft }: Heard, stopListening: () => void): void {
@@ -54,10 +55,10 @@ export function DictationButton({ draft, editor, root, disabled, onSend, onDicta
   return (
     <MicButton
       root={root}
-      hotkeyScope={useDictationHotkeyScope()}
+      hotkeyScope={hotkeyScope}
       disabled={disabled}
       openSink={() => ({
-        target: null,
+        target,
         readDraft: () => draft.read().text,
         onHeard: (heard, { cancel }) => write(heard, cancel),
       })}

@@ -85,7 +85,7 @@ export function TerminalDictation({ prompting, root, focusTerminal }: TerminalDi
         hotkeyScope="chat"
         disabled={false}
         openSink={() => ({
-          target: null,
+          target: session.label,
           readDraft: () => '',
           onHeard: (heard, { cancel }) => type(heard, cancel),
         })}
