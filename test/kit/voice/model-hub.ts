@@ -47,12 +47,12 @@ export async function startModelHub({ phrases, isFileHost = false }: ModelHubOpt
     })
     pins[family] = Object.fromEntries(pinned) as ModelHub['pins'][string]
   }
-  const kokoro = buildKokoroModel()
-  publish(`${VoiceModelCatalog.repo}/resolve/${VoiceModelCatalog.revision}`, kokoro)
-  pin('kokoro', kokoro)
-  const parakeet = buildParakeetModel()
-  publish(`${parakeetCatalog.repo}/resolve/${parakeetCatalog.revisions[0].id}`, parakeet)
-  pin('parakeet', parakeet)
+  const publishPinned = (family: string, catalog: { repo: string; prefix: string }, revision: string, model: Files) => {
+    publish(isFileHost ? `${catalog.prefix}/${revision}` : `${catalog.repo}/resolve/${revision}`, model)
+    pin(family, model)
+  }
+  publishPinned('kokoro', VoiceModelCatalog, VoiceModelCatalog.revision, buildKokoroModel())
+  publishPinned('parakeet', parakeetCatalog, parakeetCatalog.revisions[0].id, buildParakeetModel())
   if (isFileHost) {
     const qwen = buildQwenModel()
     for (const engine of qwenEngines) {

@@ -14,7 +14,7 @@ import type { ModelHub } from './model-hub.ts'
 import type { VoiceReply, voicePage } from './page/page.ts'
 
 /** The graphics processor in software, without half precision. Without these switches there is none. */
-const softwareGpu = ['--enable-unsafe-webgpu', '--use-webgpu-adapter=swiftshader']
+export const softwareGpu = ['--enable-unsafe-webgpu', '--use-webgpu-adapter=swiftshader']
 
 type WorkerName = Parameters<(typeof voicePage)['start']>[0]
 
@@ -36,13 +36,27 @@ export interface VoicePage extends AsyncDisposable {
 type PublishedModels = Pick<ModelHub, 'pins'> & { env: Partial<ModelHub['env']> }
 
 /** Nothing that the product reads at run time could change what it takes for a model's true content. */
-const pinModelsOf = ({ pins }: PublishedModels): Plugin => ({
+export const pinModelsOf = ({ pins }: Pick<ModelHub, 'pins'>): Plugin => ({
   name: 'test-pins',
   load: {
     filter: { id: /voice-models\/pins\.ts$/ },
     handler: () => `export const pinnedFiles = ${JSON.stringify({ ...pinnedFiles, ...pins })}`,
   },
 })
+
+/** Sets variables of this process, until the scope that holds it ends. */
+export function withEnvironment(variables: NodeJS.ProcessEnv): Disposable {
+  const before = Object.keys(variables).map((name) => [name, process.env[name]] as const)
+  Object.assign(process.env, variables)
+  return {
+    [Symbol.dispose]() {
+      for (const [name, value] of before) {
+        if (value === undefined) delete process.env[name]
+        else process.env[name] = value
+      }
+    },
+  }
+}
 
 export interface VoicePageOptions {
   gpu?: boolean
@@ -65,14 +79,7 @@ export async function openVoicePage(
     worker: { format: 'es', plugins: () => [pinModelsOf(hub)] },
     build: { outDir: folder, emptyOutDir: true, target: 'esnext', minify: false, chunkSizeWarningLimit: 10_000 },
   })
-  const before = Object.keys(hub.env).map((name) => [name, process.env[name]] as const)
-  Object.assign(process.env, hub.env)
-  opened.defer(() => {
-    for (const [name, value] of before) {
-      if (value === undefined) delete process.env[name]
-      else process.env[name] = value
-    }
-  })
+  opened.use(withEnvironment(hub.env))
   const server = createPageServer((path, response) => serveStaticUi(folder, path, { headers: {} }, response))
   opened.defer(() => server.close())
   if (host) serveVoiceModels(server, host)

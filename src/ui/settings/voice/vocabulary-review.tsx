@@ -117,10 +117,7 @@ function TermRow({ termKey: key, term, edit, onDelete }: TermRowProps) {
           </IconButton>
         </>
       )}
-      <IconButton
-        label={t('settings.voice.vocabulary.delete', { name })}
-        onClick={onDelete}
-      >
+      <IconButton label={t('settings.voice.vocabulary.delete', { name })} onClick={onDelete}>
         <Trash2 aria-hidden />
       </IconButton>
     </li>

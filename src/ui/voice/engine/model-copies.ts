@@ -38,6 +38,9 @@ export function listCopies(engine: ModelEngine): ModelCopy[] {
   )
 }
 
+export const isSameCopy = (one: ModelCopy, other: ModelCopy): boolean =>
+  one.engine === other.engine && one.revision === other.revision && one.variant === other.variant
+
 /** The copy that an install brings. */
 export const newestCopy = (engine: ModelEngine, variant: QwenVariant | null): ModelCopy =>
   listCopies(engine).find((copy) => copy.variant === variant || copy.variant === null)!
@@ -57,11 +60,7 @@ export async function findInstalledCopy(engine: ModelEngine): Promise<ModelCopy 
 
 /** Deletes what an install has left behind, or an engine as a whole. Copies share files, so what another one needs stays. */
 export async function deleteCopies(copies: readonly ModelCopy[]): Promise<void> {
-  const isGoing = (copy: ModelCopy) =>
-    copies.some(
-      ({ engine, revision, variant }) =>
-        engine === copy.engine && revision === copy.revision && variant === copy.variant,
-    )
+  const isGoing = (copy: ModelCopy) => copies.some((each) => isSameCopy(each, copy))
   const others = modelEngines.flatMap(listCopies).filter((copy) => arePinned(copy.files) && !isGoing(copy))
   const installed = await Promise.all(
     others.map(async (copy) => ((await areFilesCached(copy.files)) ? copy.files : [])),

@@ -1,15 +1,18 @@
-import type { QwenEngine } from '#contract/voice-models/engines.ts'
+import type { QwenEngine, QwenVariant } from '#contract/voice-models/engines.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import type { ParakeetReply, ParakeetRequest, QwenReply, QwenRequest } from '#ui/voice/workers/messages.ts'
-import { VoiceCancelledError } from './engine-client.ts'
+import { VoiceCancelledError, VoiceWorkerError } from './engine-client.ts'
+import { engineLeases } from './engines.ts'
 import { probeSpeechGpu } from './gpu-probe.ts'
 import {
   canDownload,
   deleteCopies,
   findInstalledCopy,
+  isSameCopy,
   listCopies,
   newestCopy,
+  type ModelCopy,
   type ModelEngine,
 } from './model-copies.ts'
 import { refreshModel } from './model-status.ts'
@@ -35,61 +38,85 @@ const familyOf = (engine: ModelEngine): Family => (engine === 'parakeet' ? 'para
 
 interface Install {
   /** Ends the worker, and with it the download. */
-  dispose: () => void
+  cancel: () => void
 }
 const running = new Map<Family, Install>()
 
-export const cancelModelInstall = (engine: ModelEngine): void => running.get(familyOf(engine))?.dispose()
+export const cancelModelInstall = (engine: ModelEngine): void => running.get(familyOf(engine))?.cancel()
 
 export const installQwenModel = (engine: QwenEngine): Promise<InstallOutcome> => install(engine)
 export const installParakeetModel = (): Promise<InstallOutcome> => install('parakeet')
 
+/** A worker that only downloads. */
+function createDownloader(engine: ModelEngine, onPercent: (percent: number) => void) {
+  const onNews = (reply: QwenReply | ParakeetReply) => {
+    if (reply.type === 'progress') onPercent(reply.percent)
+  }
+  if (engine === 'parakeet') {
+    const worker = createWorkerClient<ParakeetRequest, ParakeetReply>('parakeet')
+    return { dispose: worker.dispose, download: () => worker.ask({ type: 'cache' }, 'cached', { onNews }).result }
+  }
+  const worker = createWorkerClient<QwenRequest, QwenReply>('qwen')
+  return {
+    dispose: worker.dispose,
+    download: (variant: QwenVariant | null) =>
+      worker.ask({ type: 'cache', model: engine, variant: variant! }, 'cached', { onNews }).result,
+  }
+}
+
 async function install(engine: ModelEngine): Promise<InstallOutcome> {
   const family = familyOf(engine)
   const state = modelDownloads[family]
-  running.get(family)?.dispose()
-  const worker =
-    engine === 'parakeet'
-      ? createWorkerClient<ParakeetRequest, ParakeetReply>('parakeet')
-      : createWorkerClient<QwenRequest, QwenReply>('qwen')
-  running.set(family, worker)
-  const isCurrent = () => running.get(family) === worker
-  const assertCurrent = () => {
-    if (!isCurrent()) throw new VoiceCancelledError()
+  const showPercent = (percent: number) => {
+    if (isCurrent()) state.set({ phase: 'downloading', model: engine, percent })
   }
-  state.set({ phase: 'downloading', model: engine, percent: 0 })
-  const onNews = (reply: { type: string; percent?: number }) => {
-    if (reply.type === 'progress' && isCurrent())
-      state.set({ phase: 'downloading', model: engine, percent: reply.percent ?? 0 })
+  let downloader = createDownloader(engine, showPercent)
+  let isCancelled = false
+  const own: Install = {
+    cancel() {
+      isCancelled = true
+      downloader.dispose()
+    },
   }
+  running.get(family)?.cancel()
+  running.set(family, own)
+  const isCurrent = () => running.get(family) === own
+  const assertWanted = () => {
+    if (isCancelled || !isCurrent()) throw new VoiceCancelledError()
+  }
+  showPercent(0)
 
   const gpu = await probeSpeechGpu()
-  const variant = engine === 'parakeet' ? null : gpu === 'q4f16' ? 'q4f16' : 'q4'
-  const copy = newestCopy(engine, variant)
+  let variant: QwenVariant | null = engine === 'parakeet' ? null : gpu === 'q4f16' ? 'q4f16' : 'q4'
   const before = await findInstalledCopy(engine)
   try {
     if (!canDownload(engine)) throw new Error('This speech model can’t be checked')
     await prepareSpeechDetector()
-    assertCurrent()
     // What is on the disk may be evicted by the browser, unless it agrees to keep it.
     await navigator.storage?.persist?.().catch(() => false)
-    if (engine === 'parakeet') {
-      const client = worker as ReturnType<typeof createWorkerClient<ParakeetRequest, ParakeetReply>>
-      await client.ask({ type: 'cache' }, 'cached', { onNews }).result
-    } else {
-      const client = worker as ReturnType<typeof createWorkerClient<QwenRequest, QwenReply>>
-      await client.ask({ type: 'cache', model: engine, variant: variant! }, 'cached', { onNews }).result
+    assertWanted()
+    try {
+      await downloader.download(variant)
+    } catch (err) {
+      if (variant !== 'q4f16' || !isVariantRefused(err)) throw err
+      assertWanted()
+      variant = 'q4'
+      downloader.dispose()
+      downloader = createDownloader(engine, showPercent)
+      showPercent(0)
+      await downloader.download(variant)
     }
-    assertCurrent()
+    assertWanted()
+    const copy = newestCopy(engine, variant)
     if ((await findInstalledCopy(engine))?.revision !== copy.revision) throw new VoiceCancelledError()
-    const outdated = listCopies(engine).filter((each) => each !== copy && each.revision !== copy.revision)
-    await deleteCopies(outdated).catch(() => {})
+    await deleteUnused(listCopies(engine).filter((each) => !isSameCopy(each, copy))).catch(() => {})
     state.set({ phase: 'idle' })
     return 'installed'
   } catch (err) {
     // The one that has taken its place may be downloading the same files.
     if (!isCurrent()) return 'cancelled'
-    if (before?.revision !== copy.revision) await deleteCopies([copy]).catch(() => {})
+    const copy = newestCopy(engine, variant)
+    if (!before || !isSameCopy(before, copy)) await deleteUnused([copy]).catch(() => {})
     if (err instanceof VoiceCancelledError) {
       state.set({ phase: 'idle' })
       return 'cancelled'
@@ -98,14 +125,26 @@ async function install(engine: ModelEngine): Promise<InstallOutcome> {
     state.set({ phase: 'error', model: engine, error: err as Error })
     return 'failed'
   } finally {
-    worker.dispose()
+    downloader.dispose()
     if (isCurrent()) running.delete(family)
     await refreshModel(engine)
   }
 }
 
+const isVariantRefused = (err: unknown) => err instanceof VoiceWorkerError && err.reason === 'unsupported-variant'
+
+/** Nobody may begin to load a model while its files go. */
+async function deleteUnused(copies: readonly ModelCopy[]): Promise<void> {
+  const resume = engineLeases.suspend()
+  try {
+    await deleteCopies(copies)
+  } finally {
+    resume()
+  }
+}
+
 /** Removes all that is there of an engine. */
 export async function removeModel(engine: ModelEngine): Promise<void> {
-  await deleteCopies(listCopies(engine))
+  await deleteUnused(listCopies(engine))
   await refreshModel(engine)
 }

@@ -34,6 +34,7 @@ const failureTexts: Record<DownloadFailure, PlainMessageKey> = {
   unreachable: 'chat.voice.setup.unreachable',
   'no-space': 'chat.voice.setup.noSpace',
   'wrong-content': 'chat.voice.setup.wrongContent',
+  'unsupported-variant': 'chat.voice.setup.failedBody',
 }
 
 /** Why a model could not be installed, and what to do about it. */

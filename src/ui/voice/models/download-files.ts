@@ -13,8 +13,8 @@ export interface DownloadProgress {
   percent: number
 }
 
-/** Whoever shows the failure says what to do about it. */
-export type DownloadFailure = 'unreachable' | 'no-space' | 'wrong-content'
+/** Whoever shows the failure says what to do about it. `unsupported-variant`: this machine needs another form of the model. */
+export type DownloadFailure = 'unreachable' | 'no-space' | 'wrong-content' | 'unsupported-variant'
 
 export class ModelDownloadError extends Error {
   override name = 'ModelDownloadError'

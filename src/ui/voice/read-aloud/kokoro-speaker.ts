@@ -52,7 +52,7 @@ function createKokoroSpeaker(): Speaker {
   }
 
   function playerFor(device: string | undefined): AudioPlayer {
-    if (player?.device === device) return player!.audio
+    if (player && player.device === device) return player.audio
     player?.audio.close()
     const audio = createAudioPlayer(async (context) => {
       const { setSinkId } = context as { setSinkId?: (id: string) => Promise<void> }

@@ -1,6 +1,7 @@
 import type { KokoroVoiceId } from '#contract/voice-models/kokoro.ts'
 import type { DeviceChoice } from '#contract/settings/voice-choices.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import type { SpeechSegment } from '#ui/session/read-aloud/speech-text.ts'
@@ -81,6 +82,7 @@ export function createSpeechEngine(
           break
         } catch (err) {
           if (signal.aborted) return
+          pageLog('voice', 'a voice failed', { err }, 'warn')
           speaker = await findSpeaker(options, speaker)
           if (!speaker) throw err
         }

@@ -1,5 +1,5 @@
 import { VoiceModelManifest } from '#contract/voice-models/qwen.ts'
-import { downloadFiles } from '#ui/voice/models/download-files.ts'
+import { downloadFiles, ModelDownloadError } from '#ui/voice/models/download-files.ts'
 import { locateFiles } from '#ui/voice/models/file-addresses.ts'
 import type { QwenReply, QwenRequest } from '../messages.ts'
 import { serveRequests } from '../request-queue.ts'
@@ -22,10 +22,18 @@ function useRecognizer(): QwenRecognizer {
   return recognizer
 }
 
+/** Some graphics processors promise it, and then give no device that has it. */
+async function assertHalfPrecision(): Promise<void> {
+  const { webgpu } = await probeHardware()
+  if (webgpu.shaderF16 && webgpu.deviceCreated) return
+  throw new ModelDownloadError('unsupported-variant', webgpu.error ?? 'The graphics processor has no half precision')
+}
+
 async function cacheFiles(
   { model, variant, requestId }: Extract<QwenRequest, { type: 'cache' }>,
   signal: AbortSignal,
 ): Promise<void> {
+  if (variant === 'q4f16') await assertHalfPrecision()
   const { dir, revisions } = VoiceModelManifest.models[model]
   const [{ id, shared, variants }] = revisions
   const place = { prefix: `${VoiceModelManifest.prefix}/${dir}`, revision: id }
