@@ -31,7 +31,8 @@ afterAll(async () => {
 async function listenToPage(page: Page) {
   await page.addInitScript(() => {
     const played: { seconds: number; peak: number }[] = []
-    window.AudioBufferSourceNode.prototype.start = new Proxy(window.AudioBufferSourceNode.prototype.start, {
+    const { prototype } = AudioBufferSourceNode
+    prototype.start = new Proxy(Reflect.get(prototype, 'start') as () => void, {
       apply(start, source: AudioBufferSourceNode, when) {
         const { duration: seconds } = source.buffer!
         const samples = source.buffer!.getChannelData(0)
@@ -142,8 +143,8 @@ test('Parakeet and Qwen are installed in the settings and hear speech, in the fo
   await dictate('read the manual')
   await picture(page, 'parakeet')
   await install('qwen3-asr-1.7b')
-  await engines.getByText('(q4)').waitFor()
   await dictate('Hello out there world')
+  expect(await engines.getByText('Dictation uses').textContent()).toContain('(q4)')
   await picture(page, 'qwen')
 
   await engines.locator('[data-row="qwen3-asr-1.7b"]').getByRole('button', { name: 'Remove' }).click()

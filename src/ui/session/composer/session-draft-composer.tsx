@@ -5,7 +5,7 @@ import { sessionDrafts } from './drafts/session-drafts.ts'
 import { PromptComposer, type PromptComposerProps } from './prompt-composer.tsx'
 import { useLatest } from './use-latest.ts'
 
-export interface DictationSurroundings {
+interface DictationSurroundings {
   /** Which dictation keys reach the composer and what stands in it; null for none. */
   hotkeyScope: string | null
   /** What the person calls the conversation that the words go into; null where none has begun. */
