@@ -2,14 +2,20 @@ import type { MessageCatalog } from '../catalog.ts'
 
 /** What is asked before tasks are archived or deleted. */
 export const taskCleanup = {
-  'taskCleanup.archive.body': 'Its agents are stopped. You can restore it with everything that was said.',
+  'taskCleanup.archive.body': {
+    one: 'Its agents are stopped. You can restore it with everything that was said.',
+    other: 'Their agents are stopped. You can restore them with everything that was said.',
+  },
   'taskCleanup.archive.confirm': 'Archive',
   'taskCleanup.archive.title': 'Archive “{name}”?',
   'taskCleanup.archive.titleMany': { one: 'Archive {count} task?', other: 'Archive {count} tasks?' },
   'taskCleanup.changed': 'There is new work in these worktrees. Look at them once more.',
   'taskCleanup.checkFailed': 'The worktrees could not be checked, so they all stay: {reason}',
   'taskCleanup.checking': 'Checking what its worktrees hold…',
-  'taskCleanup.delete.body': 'Its conversations, notes and saved files are deleted. This can’t be undone.',
+  'taskCleanup.delete.body': {
+    one: 'Its conversations, notes and saved files are deleted. This can’t be undone.',
+    other: 'Their conversations, notes and saved files are deleted. This can’t be undone.',
+  },
   'taskCleanup.delete.confirm': 'Delete',
   'taskCleanup.delete.title': 'Delete “{name}”?',
   'taskCleanup.delete.titleMany': { one: 'Delete {count} task?', other: 'Delete {count} tasks?' },

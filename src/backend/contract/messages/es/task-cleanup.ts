@@ -2,14 +2,20 @@ import type { TranslationOf } from '../catalog.ts'
 import type { taskCleanup as english } from '../en/task-cleanup.ts'
 
 export const taskCleanup: TranslationOf<typeof english> = {
-  'taskCleanup.archive.body': 'Sus agentes se detienen. Puedes restaurarla con todo lo que se dijo.',
+  'taskCleanup.archive.body': {
+    one: 'Sus agentes se detienen. Puedes restaurarla con todo lo que se dijo.',
+    other: 'Sus agentes se detienen. Puedes restaurarlas con todo lo que se dijo.',
+  },
   'taskCleanup.archive.confirm': 'Archivar',
   'taskCleanup.archive.title': '¿Archivar «{name}»?',
   'taskCleanup.archive.titleMany': { one: '¿Archivar {count} tarea?', other: '¿Archivar {count} tareas?' },
   'taskCleanup.changed': 'Hay trabajo nuevo en estos worktrees. Míralos otra vez.',
   'taskCleanup.checkFailed': 'No se pudieron comprobar los worktrees, así que se quedan todos: {reason}',
   'taskCleanup.checking': 'Comprobando qué contienen sus worktrees…',
-  'taskCleanup.delete.body': 'Se eliminan sus conversaciones, notas y archivos guardados. Esto no se puede deshacer.',
+  'taskCleanup.delete.body': {
+    one: 'Se eliminan sus conversaciones, notas y archivos guardados. Esto no se puede deshacer.',
+    other: 'Se eliminan sus conversaciones, notas y archivos guardados. Esto no se puede deshacer.',
+  },
   'taskCleanup.delete.confirm': 'Eliminar',
   'taskCleanup.delete.title': '¿Eliminar «{name}»?',
   'taskCleanup.delete.titleMany': { one: '¿Eliminar {count} tarea?', other: '¿Eliminar {count} tareas?' },

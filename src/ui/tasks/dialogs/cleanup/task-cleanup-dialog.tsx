@@ -100,7 +100,7 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
       <DialogContent>
         <DialogHeader>
           <DialogTitle>{title}</DialogTitle>
-          <DialogDescription>{t(`taskCleanup.${operation}.body`)}</DialogDescription>
+          <DialogDescription>{t(`taskCleanup.${operation}.body`, { count })}</DialogDescription>
         </DialogHeader>
         {!isReady && <DeletionCheckStatus label={t('taskCleanup.checking')} />}
         {inspection.isError && (
