@@ -73,7 +73,6 @@ export const waiting = [
   'src/backend/agents/sessions/manager/history/transcript-source.ts',
   'src/backend/foundation/files/trace-file.ts',
   'src/backend/server/agents/hook-targets.ts',
-  'src/backend/foundation/processes/run-program.ts',
   'src/common/records/{agent-auth-method,org-agent-policy}.ts',
   // For tasks, workspace tools and the service host.
   'src/backend/foundation/crash-privacy/crash-reporter.ts',
@@ -156,9 +155,6 @@ export const waiting = [
   'src/ui/session/data/{missing-place,quoted-block,roster}.ts',
   'src/ui/session/data/vitals/{fetch-and-validate,vitals-states}.ts',
   'src/ui/session/resume/card-section.tsx',
-  'src/ui/session/composer/dictation/{dictation-placeholder,engine-offers,plan-command}.ts',
-  'src/ui/session/composer/dictation/mic-status.tsx',
-  'src/ui/session/composer/session-draft-composer.tsx',
   'src/ui/session/composer/spelling/spelling.ts',
   'src/ui/session/transcript/requests/artifacts/artifact-rows.tsx',
   'src/ui/session/transcript/requests/origins/use-one-time-answer.ts',
@@ -168,12 +164,8 @@ export const waiting = [
   'src/ui/session/transcript/stream/reducer/reduce.ts',
   // For the panes of a task, which fold to a bar.
   'src/ui/session/status/collapsed-session-bar.tsx',
-  // For dictation into an agent's terminal.
-  'src/ui/session/status/dictation-strip.tsx',
-  'src/ui/session/terminal-mode/input/{dictation-focus,dictation-plan}.ts',
   // For the voice that reads replies aloud.
-  'src/ui/session/status/continuous-read-aloud-toggle.tsx',
-  'src/ui/session/read-aloud/{read-from-terminal,speech-text,use-read-aloud}.ts',
+  'src/ui/session/read-aloud/read-from-terminal.ts',
   // For the sheet in which a phone answers what agents ask.
   'src/ui/tasks/page/phone/answer-parts.tsx',
   // For the dashboard: its panels, worktree rows and item actions, and the callouts of new profiles.
@@ -195,7 +187,6 @@ export const waiting = [
   'src/common/themes/{files/token-sets,syntax/slot-owners}.ts',
   'src/ui/shell/theme/syntax/{editor-color-keys,highlight-themes}.ts',
   'src/ui/shell/theme/settings/theme-blocks.tsx',
-  'src/ui/shell/toasts/voice-suggestion-toast.tsx',
   // Of terminals: for the task page's own ones, and for agents in terminals.
   'src/ui/session/terminal/links/link-preview.ts',
   // Of the frame: for the dashboard's tabs and stages, the palette, pickers, onboarding and windows on other machines.
