@@ -69,7 +69,7 @@ test('"Review" on a pull request clones its repository and starts one task on it
   const textsOf = (name: string) => panel.getByRole('list', { name }).getByRole('listitem').allTextContents()
   await expect.poll(() => textsOf('Panels'), patience).toEqual(['task', title, 'gone'])
   await expect.poll(() => textsOf('Lost'), patience).toEqual(['hold-wheels: 0', 'bolt: 1'])
-  await panel.getByRole('note').getByText('Set up 1 of 2').waitFor()
+  await panel.getByRole('note').getByText('Set up 1 of 1').waitFor()
 
   const other = panel.getByRole('button', { name: 'Other worktrees' })
   await other.click()

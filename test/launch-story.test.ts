@@ -28,6 +28,8 @@ test('a pasted pull request whose repository is not here yet is cancelled, clone
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   const { app, provider } = pageClient(server.origin, token!)
   await provider.registerSelfHosted({ providerId: 'github', domain: github.origin, pat, expectedAccountId: 'local' })
+  // Somebody with pull requests and no task yet begins with those.
+  await page.goto(`${server.origin}/#/dashboard?seg=tasks`)
   await addAgent(page, { name: 'Scripted', ...agent })
 
   const cancelled = Promise.withResolvers<void>()
