@@ -85,6 +85,7 @@ describe.skipIf(noWindows)('the application menu', { timeout: 300_000 }, () => {
     await interfaceOf(window)
     await see(window, 'document.title').toBe('Tasks - Orvane')
 
+    await see(window, `document.activeElement?.getAttribute('role')`).toBe('textbox')
     // The page takes this one, though the browser would open a window.
     await press(window, 'n', 'KeyN', control)
     await see(window, `!!document.querySelector('[data-slot=launcher]')`).toBe(true)

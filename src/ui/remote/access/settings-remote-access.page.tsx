@@ -9,6 +9,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { SettingAnchor } from '#ui/settings/frame/setting-anchor.tsx'
 import { useSettingsSections } from '#ui/settings/frame/use-settings-sections.ts'
 import { SignedInDevices } from './devices.tsx'
 import { RemoteAccessFeatureList } from './feature-list.tsx'
@@ -24,8 +25,10 @@ export default function RemoteAccessSettingsPage() {
   const { data: tunnel, isPlaceholderData } = useTunnelState()
   return (
     <SettingsSection {...section('remote-access')}>
-      {tunnel && !tunnel.unavailable && !isPlaceholderData && <TunnelControls tunnel={tunnel} />}
-      <SignedInDevices />
+      <SettingAnchor settingId="remote.access">
+        {tunnel && !tunnel.unavailable && !isPlaceholderData && <TunnelControls tunnel={tunnel} />}
+        <SignedInDevices />
+      </SettingAnchor>
     </SettingsSection>
   )
 }
