@@ -7,6 +7,7 @@ import { expect, test } from 'vitest'
 import { acquireBackendDatabaseLock, BackendDatabaseOwnedError } from '#backend/storage/app-database.ts'
 import { temporaryFolder } from './kit/folders.ts'
 import { signInAt } from './kit/requests.ts'
+import { newcomersHome } from './kit/newcomers-home.ts'
 import { startServer } from './kit/server.ts'
 import { skipWithout } from './kit/system-programs.ts'
 
@@ -38,7 +39,9 @@ test('before sign-in, the server reads little, from its own pages only, and lets
 })
 
 test.skipIf(process.platform === 'win32')('the data folder and its logs are their owner’s alone', async () => {
-  await using server = await startServer()
+  // Of a newcomer: Orvane itself makes the folder.
+  using home = newcomersHome()
+  await using server = await startServer({ newcomersHome: home.path })
   const modes = ['.', 'logs', 'logs/server.log'].map((path) => statSync(join(server.dataDir, path)).mode & 0o777)
   expect(modes).toEqual([0o700, 0o700, 0o600])
 })
