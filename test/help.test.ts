@@ -17,7 +17,10 @@ test('a person learns which Orvane this is, and what is new in it', async () => 
 
   await page.keyboard.press('Control+Shift+P')
   await page.getByRole('dialog', { name: 'Go to' }).getByRole('combobox').fill('About Orvane')
-  await page.getByRole('option', { name: /^About Orvane/ }).first().click()
+  await page
+    .getByRole('option', { name: /^About Orvane/ })
+    .first()
+    .click()
   await expect.poll(() => page.getByRole('dialog', { name: 'About Orvane' }).textContent()).toContain('0.1.0')
   await page.screenshot({ path: '.cache/screenshots/help-about.png' })
 }, 200_000)
