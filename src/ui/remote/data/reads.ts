@@ -78,35 +78,35 @@ const tagSalt = crypto.randomUUID()
 const passwordParts = (password: string | undefined) =>
   password ? ['pw', contentHashKey(tagSalt + password).version] : ['no-pw', null]
 
-/** Whether the host's `authorized_keys` can be cleaned up. A new `nonce` asks the host again. */
-export const useAuthorizedKeysCleanupPreview = (
-  config: ConnectionConfig | undefined,
-  enabled: boolean,
-  password: string | undefined,
-  nonce = 0,
-) =>
-  useQuery({
-    queryKey: [...remoteQueryKeys.authKeysPreview(config?.id ?? ''), ...passwordParts(password), nonce],
-    queryFn: () => remoteMember('previewAuthorizedKeysCleanup')(config!, password),
-    enabled: enabled && config !== undefined && getRemoteBridge()?.previewAuthorizedKeysCleanup !== undefined,
-    staleTime: 0,
-    gcTime: 0,
-  })
+type HostQuestion = 'previewAuthorizedKeysCleanup' | 'probeDaemonUsage'
 
-/** What runs on the host's server, and who uses it. A new `nonce` asks the host again. */
-export const useDaemonUsageProbe = (
-  config: ConnectionConfig | undefined,
-  enabled: boolean,
-  password: string | undefined,
-  nonce = 0,
-) =>
-  useQuery({
-    queryKey: [...remoteQueryKeys.daemonUsage(config?.id ?? ''), ...passwordParts(password), nonce],
-    queryFn: () => remoteMember('probeDaemonUsage')(config!, password),
-    enabled: enabled && config !== undefined && getRemoteBridge()?.probeDaemonUsage !== undefined,
-    staleTime: 0,
-    gcTime: 0,
-  })
+/** Asks a host something that may need its password. The answer is never kept, and a new `nonce` asks again. */
+const createHostQuestion =
+  <Answer>(
+    member: HostQuestion,
+    keyOf: (connectionId: string) => readonly unknown[],
+    ask: (config: ConnectionConfig, password: string | undefined) => Promise<Answer>,
+  ) =>
+  (config: ConnectionConfig | undefined, enabled: boolean, password: string | undefined, nonce = 0) =>
+    useQuery({
+      queryKey: [...keyOf(config?.id ?? ''), ...passwordParts(password), nonce],
+      queryFn: () => ask(config!, password),
+      enabled: enabled && config !== undefined && getRemoteBridge()?.[member] !== undefined,
+      staleTime: 0,
+      gcTime: 0,
+    })
+
+/** Whether the host's `authorized_keys` can be cleaned up. */
+export const useAuthorizedKeysCleanupPreview = createHostQuestion(
+  'previewAuthorizedKeysCleanup',
+  remoteQueryKeys.authKeysPreview,
+  (...question) => remoteMember('previewAuthorizedKeysCleanup')(...question),
+)
+
+/** What runs on the host's server, and who uses it. */
+export const useDaemonUsageProbe = createHostQuestion('probeDaemonUsage', remoteQueryKeys.daemonUsage, (...question) =>
+  remoteMember('probeDaemonUsage')(...question),
+)
 
 /** Of a host that some window of this desktop is connected to; null for any other. */
 export const useHostLiveStatus = (connectionId: string | undefined, enabled: boolean) =>
