@@ -7,8 +7,7 @@ import type { Page } from './page.ts'
 import type { Updater } from './updater/updater.ts'
 
 /**
- * The desktop as the main process sees it. Two implementations: one whose windows are application windows of the
- * machine's browser (`chromium/`), and one without windows for a server (`headless/`).
+ * The desktop as the main process sees it. Its windows are application windows of the machine's browser (`chromium/`).
  *
  * A member that is `null` is not supported on this machine: callers hide what needs it.
  */
@@ -144,11 +143,6 @@ export interface ProgramStart {
   args: readonly string[]
   /** The file of its icon. */
   icon: string
-}
-
-/** Thrown where only a machine with a screen and a browser can do what was asked. */
-export class NotSupportedError extends Error {
-  override readonly name = 'NotSupportedError'
 }
 
 /** Local pages have this origin and no other page ever does: it is what makes a page trusted. */

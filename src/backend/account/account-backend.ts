@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import type { AccountUser, Organisation, Whoami } from '#common/account/account.ts'
 import { textOf } from '#common/json/read.ts'
+import { parseOrgAgentPolicy } from '#common/records/org-agent-policy.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AccountHttp } from './account-http.ts'
 import type { AccessToken, CredentialSource } from './credential.ts'
@@ -11,7 +12,9 @@ export interface AccountBackend {
   whoami(): Promise<Whoami | null>
 }
 
-const organisationList = z.array(z.object({ id: z.string(), name: z.string(), isDefault: z.boolean().optional() }))
+const organisationList = z.array(
+  z.object({ id: z.string(), name: z.string(), isDefault: z.boolean().optional(), agentPolicy: z.unknown() }),
+)
 const roleList = z.array(z.object({ organizationId: z.string(), role: z.string() }))
 
 export function createAccountBackend({
@@ -59,10 +62,11 @@ export function createAccountBackend({
         http.fetchJson('user/organizations', {}, token).then((answer) => organisationList.parse(answer)),
         readRoles(token),
       ])
-      const describe = ({ id, name }: Organisation): Organisation => ({
+      const describe = ({ id, name, agentPolicy }: (typeof listed)[number]): Organisation => ({
         id,
         name,
-        ...(roles.has(id) && { role: roles.get(id) }),
+        role: roles.get(id),
+        agentPolicy: parseOrgAgentPolicy(agentPolicy) ?? undefined,
       })
       const active = listed.find(({ isDefault }) => isDefault) ?? listed[0]
       return {

@@ -32,16 +32,7 @@ export const noAccountService = () =>
 
 const requestTimeoutMs = 20_000
 
-export function createAccountHttp({
-  apiUrl,
-  fetch,
-  onStatus,
-}: {
-  apiUrl: string
-  fetch: Fetch
-  /** Hears the status of every answer to a request that carried a token. */
-  onStatus: (status: number) => void
-}): AccountHttp {
+export function createAccountHttp({ apiUrl, fetch }: { apiUrl: string; fetch: Fetch }): AccountHttp {
   const http: AccountHttp = {
     async send(path, init, token) {
       if (!apiUrl) throw noAccountService()
@@ -50,13 +41,8 @@ export function createAccountHttp({
       if (typeof init.body === 'string' && !headers.has('content-type')) headers.set('content-type', 'application/json')
       if (token) headers.set('authorization', `Bearer ${token.reveal()}`)
       const signal = AbortSignal.any([AbortSignal.timeout(requestTimeoutMs), ...(init.signal ? [init.signal] : [])])
-      const response = await fetch(`${apiUrl}/${path.replace(/^\//, '')}`, {
-        ...init,
-        headers: Object.fromEntries(headers),
-        signal,
-      })
-      if (token) onStatus(response.status)
-      return response
+      const address = `${apiUrl}/${path.replace(/^\//, '')}`
+      return fetch(address, { ...init, headers: Object.fromEntries(headers), signal })
     },
     async fetchJson(path, init, token) {
       const response = await http.send(path, init, token)

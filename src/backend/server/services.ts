@@ -49,7 +49,6 @@ import { createProviderActions, createVisibilityServices } from './providers/pro
 import { createProviderData, type ProviderData } from './providers/provider-data.ts'
 import { createProviderServices } from './providers/provider-services.ts'
 import { followMessageLanguage } from './providers/message-language.ts'
-import { noOrgPolicy, noTelemetry } from './stand-ins.ts'
 import { createLinkRefreshers } from './refreshers/link-refreshers.ts'
 import { createAutomationServices } from './tasks/automation-services.ts'
 import { createContentServices } from './tasks/content-services.ts'
@@ -66,10 +65,13 @@ import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
 import { followReviewItemSends } from './watchers/review-item-sends.ts'
 import { sweepReviewItemAttachments } from './watchers/review-item-sweep.ts'
 
-/** Counts what people do, where they agreed to it. */
+/** Hears what people do, without what they wrote. */
 export interface Telemetry {
   track(event: UsageEventName, data: UsageEventData): void
 }
+
+/** No service collects usage, so nothing about it is kept or sent. */
+const uncollectedUsage: Telemetry = { track() {} }
 
 /** What a service gets from the root that builds it. */
 export interface ServiceContext extends ServerRuntimeOptions {
@@ -104,6 +106,7 @@ export function createServices(context: ServiceContext) {
 
   const httpClient = createHttpClient({ env: process.env })
   onRelease(() => httpClient[Symbol.asyncDispose]())
+  const accounts = createAccountServices(context, { events, fetch: httpClient.fetch })
   const builtIn = listBuiltInAgents(process.env)
   const launching = createAgentLaunching({
     dataDir,
@@ -114,7 +117,7 @@ export function createServices(context: ServiceContext) {
     builtIn,
     fetch: httpClient.fetch,
     version: context.telemetry.appInfo.version,
-    activeOrgPolicy: noOrgPolicy,
+    activeOrgPolicy: () => accounts.agentPolicy(),
     isFolderTrusted: createTrustTest(db).isPathTrusted,
     staged: context.agentRuntime.packaged ? { ...context.agentRuntime, logger } : undefined,
   })
@@ -123,8 +126,6 @@ export function createServices(context: ServiceContext) {
   // The person's shell takes its time; by the first look-up it has answered.
   void launching.programs.ready()
   onRelease(() => launching.installs.dispose())
-
-  const accounts = createAccountServices(context, { events, fetch: httpClient.fetch })
 
   const { lib, gitCost } = openGitLibrary(context, { events, launching })
   const quota = createRequestQuota()
@@ -170,7 +171,7 @@ export function createServices(context: ServiceContext) {
   const { sessionHooks, writeAttribution } = createSessionAttribution(context, lib)
   const { fileWatch, onFileWrite } = followFileChanges(context, { events, writeAttribution })
 
-  const telemetry = noTelemetry
+  const telemetry = uncollectedUsage
   const host = createHostServices(context, { events, settingsWriter, telemetry, lib, fetch: httpClient.fetch })
   const egress: { results: GroupResultHooks } = { results: {} }
 

@@ -1,3 +1,5 @@
+import type { OrgAgentPolicy } from '../records/org-agent-policy.ts'
+
 /** The signed-in person, as the account service describes them. */
 export interface AccountUser {
   name: string | null
@@ -11,6 +13,8 @@ export interface Organisation {
   id: string
   name: string
   role?: string
+  /** What it allows its members' agents; absent when it has no rules. */
+  agentPolicy?: OrgAgentPolicy
 }
 
 /** Who is signed in to the account service. */

@@ -99,11 +99,3 @@ export function* chunkByStringLength(
   }
   if (group.length > 0) yield group
 }
-
-/** What the mapper answers, without null and undefined. */
-export function* filterMap<T, R>(source: Iterable<T>, map: (item: T) => R | null | undefined): Generator<R, undefined> {
-  for (const item of source) {
-    const mapped = map(item)
-    if (mapped !== null && mapped !== undefined) yield mapped
-  }
-}

@@ -1,5 +1,5 @@
 import { createAccountBackend } from '#backend/account/account-backend.ts'
-import { createAccountHttp, type Fetch } from '#backend/account/account-http.ts'
+import { createAccountHttp } from '#backend/account/account-http.ts'
 import { createAccountService } from '#backend/account/account-service.ts'
 import { createAiCreditsBackend, createAiCreditsService } from '#backend/account/ai-credits.ts'
 import { createAuthService } from '#backend/account/auth-service.ts'
@@ -9,7 +9,10 @@ import { createStoredToken, ignoredStoredToken } from '#backend/account/stored-t
 import { AccountTokenHolders } from '#backend/account/token-holders.ts'
 import { accountUserData, createUserDataStore, profileUserData } from '#backend/account/user-data.ts'
 import { createAccessTokenProbe } from '#backend/account/verify-token.ts'
+import type { ActiveOrgPolicy } from '#backend/agents/launch/caps/org-policy.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { observeFetch } from '#backend/foundation/utilities/observe-fetch.ts'
+import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
 import type { ServiceContext } from '../services.ts'
 import { createActiveOrganizationService, parseWhoami, whoamiCacheKey } from './active-organisation.ts'
 import { createFeatureFlags } from './feature-flags.ts'
@@ -41,7 +44,15 @@ export function createAccountServices(
   })
   const accessTokenProbe = createAccessTokenProbe({ apiUrl, fetch, logger })
   const rejections = createCredentialRejectionReporter({ probe: accessTokenProbe, holders, logger })
-  const http = createAccountHttp({ apiUrl, fetch, onStatus: (status) => rejections.observe('account', status) })
+  const http = createAccountHttp({
+    apiUrl,
+    fetch: observeFetch(fetch, {
+      sent() {},
+      observe(_address, authorization, status) {
+        if (authorization) rejections.observe('account', status)
+      },
+    }),
+  })
 
   const loadWhoami = () => (serviceConfigured ? parseWhoami(db.getSettingParsed(whoamiCacheKey)) : null)
   const activeOrganization = createActiveOrganizationService({
@@ -73,6 +84,11 @@ export function createAccountServices(
     auth: createAuthService({ apiUrl, http, holders }),
     account,
     activeOrganization,
+    /** Null while no organisation sets rules for agents. */
+    agentPolicy(): ActiveOrgPolicy | null {
+      const { name: orgName, agentPolicy: policy } = activeOrganization.readPersisted() ?? {}
+      return orgName !== undefined && policy ? { orgName, policy } : null
+    },
     cloudAccount: serviceConfigured ? createCloudAccount({ holders, http, logger }) : localOwnerAccount,
     userData: createUserDataStore(serviceConfigured ? accountUserData({ holders, http }) : profileUserData(db)),
     aiCredits: createAiCreditsService({ backend: createAiCreditsBackend({ holders, http, logger }), holders }),

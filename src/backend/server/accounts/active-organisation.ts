@@ -1,5 +1,6 @@
 import type { Organisation, Whoami } from '#common/account/account.ts'
 import { isRecord, type JsonRecord } from '#common/json/read.ts'
+import { parseOrgAgentPolicy } from '#common/records/org-agent-policy.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
@@ -124,8 +125,9 @@ export function parseWhoami(value: unknown): Whoami | null {
 const isAbsent = (value: unknown) => value === null || value === undefined
 
 function parseOrganisation(value: unknown): Organisation | undefined {
-  const { id, name, role }: JsonRecord = isRecord(value) ? value : {}
+  const { id, name, role, ...rest }: JsonRecord = isRecord(value) ? value : {}
   if (typeof id !== 'string' || typeof name !== 'string') return undefined
-  if (role === undefined) return { id, name }
-  return typeof role === 'string' ? { id, name, role } : undefined
+  if (role !== undefined && typeof role !== 'string') return undefined
+  const agentPolicy = parseOrgAgentPolicy(rest.agentPolicy)
+  return { id, name, ...(role !== undefined && { role }), ...(agentPolicy && { agentPolicy }) }
 }

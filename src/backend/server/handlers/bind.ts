@@ -1,4 +1,3 @@
-import { CodedError } from '#common/server/coded-error.ts'
 import {
   argumentNames,
   requestMethods,
@@ -10,7 +9,7 @@ import { isOutOfSpace, outOfSpaceError } from '#backend/storage/storage-failures
 import { reportApiError } from '../reports/call-reports.ts'
 import type { BackendServices } from '../services.ts'
 import { applyArgumentSchemas } from './checked.ts'
-import { handlerSets, incompleteGroups, type HandlerSet } from './handler-sets.ts'
+import { handlerSets, type HandlerSet } from './handler-sets.ts'
 import { chainResultHooks, type ResultHooks } from './result-hooks.ts'
 
 type AnyHandler = (...args: unknown[]) => unknown
@@ -20,16 +19,12 @@ const requestEntries = new Map<string, RequestMethod['entry']>(requestMethods.ma
 /** Changes the answers of single methods on their way out. */
 export type GroupResultHooks = Partial<Record<RequestGroupName, ResultHooks>>
 
-export interface HandlerSets {
-  sets: { readonly [Group in RequestGroupName]: readonly ((services: BackendServices) => HandlerSet<Group>)[] }
-  incomplete: ReadonlySet<RequestGroupName>
+export type HandlerSets = {
+  readonly [Group in RequestGroupName]: readonly ((services: BackendServices) => HandlerSet<Group>)[]
 }
 
-/** One handler object per group of the contract, over these services. Throws when a group is not what it should be. */
-export function buildApiHandlers(
-  services: BackendServices,
-  { sets, incomplete }: HandlerSets = { sets: handlerSets, incomplete: incompleteGroups },
-): RequestHandlers {
+/** One handler object per group of the contract, over these services. Throws unless each request has exactly one. */
+export function buildApiHandlers(services: BackendServices, sets: HandlerSets = handlerSets): RequestHandlers {
   const found = new Map<string, AnyHandler>()
   for (const [group, factories] of Object.entries(sets)) {
     // Terminals answer many times a second, with nothing that a hook would change.
@@ -45,10 +40,10 @@ export function buildApiHandlers(
   const bound: Record<string, Record<string, AnyHandler>> = {}
   for (const method of requestMethods) {
     const handler = found.get(method.name)
-    if (!handler && !incomplete.has(method.group)) throw new Error(`Nothing handles ${method.name}`)
+    if (!handler) throw new Error(`Nothing handles ${method.name}`)
     found.delete(method.name)
     const group = (bound[method.group] ??= {})
-    group[method.method] = handler ? reportFailures(method, handler) : refuse(method)
+    group[method.method] = reportFailures(method, handler)
   }
   if (found.size > 0) throw new Error(`No request of the contract: ${[...found.keys()].join(', ')}`)
   return bound as unknown as RequestHandlers
@@ -72,11 +67,5 @@ function reportFailures(method: RequestMethod, handler: AnyHandler): AnyHandler 
       reportApiError(method, err, args)
       throw err
     }
-  }
-}
-
-function refuse({ name }: RequestMethod): AnyHandler {
-  return () => {
-    throw new CodedError('method_not_found', `This server does not offer ${name}.`, { kind: 'not-found' })
   }
 }

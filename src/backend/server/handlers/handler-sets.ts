@@ -179,9 +179,3 @@ export const handlerSets: HandlerSets['sets'] = {
   sync: [createBranchSyncHandlers, createBaseCandidateHandlers, createBatchUpdateHandlers],
   insights: [createInsightsHandlers],
 }
-
-/**
- * Groups of which some methods have no handler yet: those answer that they are not offered. Take a group off this list
- * once it is whole; from then on the back end doesn't start when one of its methods is missing.
- */
-export const incompleteGroups: ReadonlySet<RequestGroupName> = new Set()

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
-import { requestMethods, type RequestGroupName, type RequestName } from '#contract/requests/calls.ts'
+import { requestMethods, type RequestName } from '#contract/requests/calls.ts'
 import { initCrashReporter } from '#backend/foundation/crash-privacy/crash-reporter.ts'
 import { summarizeCallArguments } from '../reports/call-reports.ts'
 import { openTestBackend } from '../testing/test-backend.ts'
 import { buildApiHandlers, type HandlerSets } from './bind.ts'
-import { handlerSets, incompleteGroups } from './handler-sets.ts'
+import { handlerSets } from './handler-sets.ts'
 import { chainResultHooks } from './result-hooks.ts'
 import {
   validateDiscoveredConversation,
@@ -16,23 +16,21 @@ import {
 const methodOf = (name: RequestName) => requestMethods.find((method) => method.name === name)!
 
 /** The tunnel group with these methods in place of its own. */
-const withTunnel = (...sets: object[]): HandlerSets['sets'] => ({
+const withTunnel = (...sets: object[]): HandlerSets => ({
   ...handlerSets,
   tunnel: sets.map((set) => () => set),
 })
-
-const withoutWholeTunnel = new Set<RequestGroupName>([...incompleteGroups, 'tunnel'])
+const tunnelMethods = requestMethods.filter(({ group }) => group === 'tunnel')
+const silentTunnel = Object.fromEntries(tunnelMethods.map(({ method }) => [method, () => undefined]))
 
 test('a back end does not start with a request that nobody, or more than one, would answer', () => {
   const { root } = openTestBackend()
-  const build = (sets: HandlerSets['sets'], incomplete: ReadonlySet<RequestGroupName> = withoutWholeTunnel) =>
-    buildApiHandlers(root, { sets, incomplete })
-  const [enable, disable] = [{ enable: () => 1 }, { disable: () => 2 }]
+  const build = (...sets: object[]) => buildApiHandlers(root, withTunnel(...sets))
+  const enable = () => 1
 
-  expect(() => build(withTunnel(enable, { ...enable, ...disable }))).toThrow('Two handler sets offer tunnel.enable')
-  expect(() => build(withTunnel({ enabel: () => 1 }))).toThrow('No request of the contract: tunnel.enabel')
-  expect(() => build(withTunnel(enable), new Set())).toThrow(/^Nothing handles /)
-  expect(() => build(withTunnel(enable)).tunnel.disable()).toThrow('This server does not offer tunnel.disable.')
+  expect(() => build({ enable }, { ...silentTunnel, enable })).toThrow('Two handler sets offer tunnel.enable')
+  expect(() => build({ ...silentTunnel, enabel: enable })).toThrow('No request of the contract: tunnel.enabel')
+  expect(() => build({ enable })).toThrow(/^Nothing handles tunnel\./)
 })
 
 test('a failure is reported without what people wrote, and reaches the caller as it is', async () => {
@@ -44,15 +42,13 @@ test('a failure is reported without what people wrote, and reaches the caller as
   const timeout = Object.assign(new Error('git took too long'), { name: 'GitCommandError', timedOut: true })
   const handlers = buildApiHandlers(
     { ...root, egress: { results: { tunnel: { listDevices: (answer) => [answer, 'hooked'] } } } },
-    {
-      sets: withTunnel({
-        revokeDevice: () => Promise.reject(failure),
-        enable: () => Promise.reject(timeout),
-        disable: () => Promise.reject(new DOMException('gone', 'AbortError')),
-        listDevices: () => 'devices',
-      }),
-      incomplete: withoutWholeTunnel,
-    },
+    withTunnel({
+      ...silentTunnel,
+      revokeDevice: () => Promise.reject(failure),
+      enable: () => Promise.reject(timeout),
+      disable: () => Promise.reject(new DOMException('gone', 'AbortError')),
+      listDevices: () => 'devices',
+    }),
   )
   await expect(handlers.tunnel.revokeDevice('my own words')).rejects.toBe(failure)
   await expect(handlers.tunnel.enable()).rejects.toBe(timeout)

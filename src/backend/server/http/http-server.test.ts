@@ -71,7 +71,7 @@ test.each<{ name: string; send: (page: ServedPage) => Promise<Response>; expecte
   {
     name: 'a path of no method',
     send: (page) => page.request('/api/nothing'),
-    expected: [404, { error: 'This server does not offer /api/nothing.' }],
+    expected: [404, { code: 'method_not_found', error: 'This server does not offer /api/nothing.' }],
   },
   {
     name: 'a relative path of a file',

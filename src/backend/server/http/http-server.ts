@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { CodedError } from '#common/server/coded-error.ts'
 import { serverPaths, type ServerVersion } from '#common/server/http.ts'
 import { findHttpMethod, type RequestVerb } from '#contract/requests/http.ts'
 import type { BackendRoot } from '../backend-root.ts'
@@ -10,7 +11,7 @@ import { createContractRoute } from './contract-route.ts'
 import { proxyDevServer } from './dev-proxy.ts'
 import { createDesktopRoutes } from './desktop-routes.ts'
 import { createDeviceRoutes } from './device-routes.ts'
-import { runJsonRoute, sendJson } from './json-answers.ts'
+import { runJsonRoute } from './json-answers.ts'
 import { createSignInCodes } from './sign-in-codes.ts'
 import { serveStaticUi } from './static-ui.ts'
 
@@ -79,7 +80,7 @@ export async function startBackendServer(options: BackendServerOptions): Promise
     }
     // Whoever brings a token or a body wants an answer, not a page.
     if (request.headers.authorization || (verb !== 'GET' && verb !== 'HEAD') || pathname.startsWith('/api/')) {
-      return sendJson(response, { error: `This server does not offer ${pathname}.` }, request, 404)
+      return runJsonRoute(() => refusePath(pathname), { request, response, logger })
     }
     if (devServer) return proxyDevServer(devServer, request, response)
     return serveStaticUi(pagesFolder, pathname, request, response, { pageBuild: buildId })
@@ -116,4 +117,9 @@ export async function startBackendServer(options: BackendServerOptions): Promise
       return closed
     },
   }
+}
+
+/** Pages may be newer than the server, and do without what it lacks. */
+function refusePath(pathname: string): never {
+  throw new CodedError('method_not_found', `This server does not offer ${pathname}.`, { kind: 'not-found' })
 }

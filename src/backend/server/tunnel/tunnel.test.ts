@@ -59,7 +59,7 @@ async function openTunnel(more: Partial<RemoteAccessTunnelOptions> = {}) {
         logger,
         dialer,
         events: new BackendEventEmitter(),
-        api: createTunnelApi(createAccountHttp({ apiUrl: service.url, fetch, onStatus() {} })),
+        api: createTunnelApi(createAccountHttp({ apiUrl: service.url, fetch })),
         account: {
           getAccessToken: () => world.user?.token,
           getUserId: async () => world.user?.id ?? null,

@@ -1,4 +1,9 @@
 import { z } from 'zod'
+import {
+  normalizePresetOptions,
+  parseLaunchOverrides,
+  toSelectionOverrides,
+} from '#common/agents/selection/launch-options.ts'
 import type { LaunchOverrides, SessionPreset } from '#common/session/start-request.ts'
 import type { AccountMove, LimitOutcome, ResumeSource } from '#common/session/record.ts'
 import { sessionStates, type SessionState, type SessionStrategy } from '#common/session/state.ts'
@@ -211,15 +216,11 @@ export interface SessionMetadataStore {
 
 const strategy = oneOf<SessionStrategy>('acp', 'terminal')
 
-const overridesSchema = z.object({
-  modelId: z.string().optional(),
-  modeId: z.string().optional(),
-  configOverrides: z.record(z.string(), z.union([z.string(), z.boolean()])).optional(),
-  launchConfigOverrides: z.record(z.string(), z.union([z.string(), z.boolean()])).optional(),
-  mcpServers: z.record(z.string(), z.boolean()).optional(),
+const presetSchema = z.object({
+  id: z.string(),
+  applied: z.unknown().transform((applied) => toSelectionOverrides(normalizePresetOptions(applied)) ?? {}),
+  edited: z.boolean().optional(),
 })
-
-const presetSchema = z.object({ id: z.string(), applied: overridesSchema.catch({}), edited: z.boolean().optional() })
 const notifiedItemsSchema = z.record(z.string(), z.number())
 const processSchema = z.object({ pid: z.int(), startIdentity: z.string() })
 
@@ -259,7 +260,10 @@ const columns: Columns<SessionMetadata> = {
   unseen: flag,
   lastTerminalError: json(readSessionError),
   unconfirmedProcess: json((value) => processSchema.safeParse(value).data),
-  overrides: json((value) => overridesSchema.safeParse(value).data),
+  overrides: {
+    read: (stored) => (typeof stored === 'string' ? parseLaunchOverrides(stored) : undefined),
+    write: (overrides) => JSON.stringify(overrides),
+  },
   preset: json((value) => presetSchema.safeParse(value).data),
   origin: text,
   sourceSessionId: text,

@@ -3,6 +3,7 @@ import type { LaunchLink, PlaceError } from '#common/tasks/launch.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import type { TaskRelation } from '#common/tasks/task-summary.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import { taskRelationEdge } from '#backend/agents/sessions/context/task-relations.ts'
 import { isFolder } from '#backend/foundation/files/is-folder.ts'
 import { requireRepo } from '#backend/repos/catalog/registry.ts'
 import type { Provenance } from '#backend/storage/tables/task-worktrees.ts'
@@ -50,15 +51,6 @@ export interface CreatedTask {
   errors: (PlaceError | { path: string; error: string })[]
 }
 
-/** The kind of the stored link, and whether the new task is its first end. */
-const linkOfRelation: Record<TaskRelation['relation'], [kind: string, isFirstEnd: boolean]> = {
-  'parent-of': ['subtask', true],
-  'subtask-of': ['subtask', false],
-  'followed-up-by': ['follow-up', true],
-  'follow-up-of': ['follow-up', false],
-  'related-to': ['related', false],
-}
-
 /**
  * Creates a task for an agent, and starts no session. Its new worktrees are only planned: many such tasks are never
  * started. A caller without a task of its own gets no relation.
@@ -81,10 +73,11 @@ export async function createTaskForAgent(
   const { taskId, notes } = db.transaction(() => {
     const { id: taskId } = insertTask(parts, { name, prompt, projectId: creator?.projectId })
     if (creator) {
-      const [kind = null, isFirstEnd] = newTaskIs ? linkOfRelation[newTaskIs] : []
-      const [fromId, toId] = isFirstEnd ? [taskId, creator.id] : [creator.id, taskId]
+      const link = newTaskIs
+        ? taskRelationEdge(taskId, creator.id, newTaskIs, creator.id)
+        : { fromId: creator.id, toId: taskId, kind: null }
       const author = { creatorId: creator.id, addedBy: 'agent', sessionId: callerSessionId }
-      db.taskRelationships.insert({ fromId, toId, kind, reason, ...author })
+      db.taskRelationships.insert({ ...link, reason, ...author })
     } else db.recordChatCreatedTask(taskId, callerSessionId)
     for (const config of configs) {
       if (config.strategy !== 'new-branch') continue

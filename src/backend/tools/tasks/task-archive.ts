@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
+import { describeLostWork } from '#backend/agents/sessions/approvals/approval-summary.ts'
 import { recordAnswer, recordText } from '../server/answers.ts'
 import { approvalToolResult, defineExecutor } from '../server/gated.ts'
 import { unknownTask } from '../server/refusals.ts'
@@ -49,7 +50,11 @@ export function createTaskArchiveTool({ db, approvals, creation, family }: TaskT
           outsideFamily: !family.resolve(callerSessionId).taskIds.has(taskId),
         },
       })
-      return approvalToolResult(filed, { worktrees: cleanup ? shown : undefined })
+      const losing = shown.map(({ name, loss }) => {
+        const loses = describeLostWork(loss)
+        return { name, loses: loses.length > 0 ? loses : undefined }
+      })
+      return approvalToolResult(filed, { worktrees: cleanup ? losing : undefined })
     },
   })
 

@@ -79,7 +79,8 @@ export async function getSubagentHistory(
 /** Where the usual read gives only the end of a transcript. */
 export async function readWholeTranscript(room: HistoryRoom, id: string): Promise<SessionHistoryPage> {
   const usual = await getSessionHistory(room, id)
-  return (usual.transcriptTruncated && (await readTranscriptToItsBeginning(room, id))) || usual
+  if (!usual.transcriptTruncated) return usual
+  return (await readTranscriptToItsBeginning(room, id)) ?? getSessionHistory(room, id)
 }
 
 const validBudget = (bytes: number | undefined) =>

@@ -3,7 +3,6 @@ import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { TranscriptFiles, TranscriptRead } from '../ports/transcript-files.ts'
 import { openTestManager, scripted } from '../testing/test-manager.ts'
-import { captureSourceIdentity } from './transcript-source.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
 const read: TranscriptRead = {
@@ -76,11 +75,16 @@ test.each<{ name: string; files: Partial<TranscriptFiles>; lastSeq: number }>([
   expect(await manager.readWholeTranscript('s')).toMatchObject({ lastSeq })
 })
 
-test('whoever waits can tell whether the transcript is still the same', () => {
-  const { context, db } = openTranscript({ strategy: 'terminal' })
-  const isSame = captureSourceIdentity(context, 's')
-  db.updateSessionMetadata('s', { label: 'New name' })
-  expect(isSame()).toBe(true)
-  db.updateSessionMetadata('s', { accountId: 'other' })
-  expect(isSame()).toBe(false)
+test('a session that goes on to another conversation during the read shows that one', async () => {
+  const { db, manager, transcripts } = openTranscript(
+    { strategy: 'terminal' },
+    {
+      async readWhole() {
+        db.updateSessionMetadata('s', { resumeHandle: 'next' })
+        return whole
+      },
+    },
+  )
+  expect(await manager.readWholeTranscript('s')).toMatchObject({ lastSeq: 2 })
+  expect(transcripts.read).toHaveBeenLastCalledWith(expect.objectContaining({ platformSessionId: 'next' }))
 })

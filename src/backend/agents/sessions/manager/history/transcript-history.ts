@@ -6,9 +6,7 @@ import { proveAccount } from '../records/stored-conversation.ts'
 import { isUnconfirmedImport } from '../records/stored-record.ts'
 import { appendClosingEntry, closingEntryFor } from './closing-entry.ts'
 import type { HistoryRoom } from './history-room.ts'
-import { isPlatformSessionId, transcriptSourceOf } from './transcript-source.ts'
-
-/** Sessions whose history only the agent program itself has written. */
+import { captureSourceIdentity, isPlatformSessionId, transcriptSourceOf } from './transcript-source.ts'
 
 /** A conversation that runs outside of Orvane. */
 export async function readOutsideTranscript(room: HistoryRoom, id: string): Promise<SessionHistoryPage | undefined> {
@@ -56,7 +54,7 @@ export async function readStoredTranscript(room: HistoryRoom, id: string): Promi
   return toPage(room, id, read)
 }
 
-/** Undefined when no more can be read than the usual page holds. */
+/** Undefined when no more can be read than the usual page holds, or when the session went on to another conversation. */
 export async function readTranscriptToItsBeginning(
   room: HistoryRoom,
   id: string,
@@ -68,8 +66,10 @@ export async function readTranscriptToItsBeginning(
     : await proveStored(room, db.getSessionMetadata(id))
   const source = transcriptSourceOf(room, id)
   if (!source) return undefined
+  const isSameSource = captureSourceIdentity(room, id)
   try {
     const read = await readWhole(transcripts, source, assertCurrent)
+    if (!isSameSource()) return undefined
     if (read?.transcriptStatus === 'ok') return toPage(room, id, read)
     if (read) {
       const status = read.transcriptStatus
