@@ -64,7 +64,7 @@ test('worktrees that hold work survive a clean-up, until the person insists on t
   writeFileSync(join(place('dirty'), 'draft.txt'), 'not yet')
   await repository.git('-C', place('ahead'), 'commit', '--allow-empty', '-m', 'Work')
   await repository.git('worktree', 'lock', '--reason', 'on a stick', place('locked'))
-  await repository.git('branch', 'old')
+  for (const name of ['old', 'behind']) await repository.git('branch', name)
   await repository.git('commit', '--allow-empty', '-m', 'More')
 
   await using server = await startServer()
@@ -78,19 +78,20 @@ test('worktrees that hold work survive a clean-up, until the person insists on t
 
   await page.goto(`${server.origin}/#/settings/repositories`)
   await page.getByRole('button', { name: 'Clean up…' }).click()
-  await page.getByText(/^5 worktrees and 1 finished branch in 1 repository\. 1 can be deleted/).waitFor()
+  await page.getByText(/^5 worktrees and 2 finished branches in 1 repository\. 1 can be deleted/).waitFor()
   await screenshot('list')
 
   // Updates leave out what isn't clean.
   await page.getByRole('button', { name: 'Select all', exact: true }).click()
-  await page.getByRole('checkbox', { name: 'Select old' }).click()
+  await page.getByRole('checkbox', { name: 'Select behind' }).click()
   await page.getByRole('button', { name: 'Update…' }).click()
   await page.getByText('Left out: has uncommitted changes').waitFor()
   await screenshot('plan')
-  await page.getByRole('button', { name: 'Update 2' }).click()
-  await page.getByText('2 updated').waitFor()
+  await page.getByRole('button', { name: 'Update 3' }).click()
+  await page.getByText('3 updated').waitFor()
   await screenshot('updated')
 
+  await page.getByRole('checkbox', { name: 'Select old' }).click()
   await page.getByRole('region', { name: '4 selected' }).getByRole('button', { name: 'Delete' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
   await page.getByText('2 worktrees were kept').waitFor()

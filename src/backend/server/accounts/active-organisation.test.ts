@@ -37,6 +37,13 @@ test('the organisation that was chosen counts while the account belongs to it', 
   expect(announced).toHaveBeenCalledTimes(2)
 
   expect(parseWhoami({ ...whoami, user: { ...whoami.user, name: 1 } })?.user.name).toBe('')
+  const withRules = { ...own, agentPolicy: { maxPermissionLevel: 'edit', enforceAgents: 'yes' } }
+  expect(parseWhoami({ ...whoami, organization: withRules })?.organization?.agentPolicy).toEqual({
+    enforceAgents: false,
+    agents: {},
+    blockCustomAgents: false,
+    maxPermissionLevel: 'edit',
+  })
   for (const broken of [
     { ...whoami, otherOrganizations: [other, { id: 'o4' }] },
     { ...whoami, organization: 'o1' },

@@ -93,7 +93,7 @@ export type HandlerSet<Group extends RequestGroupName> = {
  *
  * No two sets of a group may offer the same method.
  */
-export const handlerSets: HandlerSets['sets'] = {
+export const handlerSets: HandlerSets = {
   app: [
     createSettingsHandlers,
     createSignInHandlers,

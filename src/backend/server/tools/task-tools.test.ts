@@ -218,6 +218,14 @@ test('an agent writes a theme from the guide, and is told how to mend a refused 
   await expect(me.text('theme_save', { text })).rejects.toThrow(
     /harbor.json already exists. Pass replace: true.*kept in .removed/,
   )
+  const dim = text.replace('#d5e3ea', '#22303a').replace('#7d97a5', '#333')
+  expect(await me.record('theme_save', { text: dim, replace: true })).toMatchObject({
+    hardToRead: [
+      expect.stringMatching(/^harbor-dark: terminal foreground on background has a contrast of 1\.\d, below 4\.5$/),
+      expect.stringMatching(/^harbor-dark: syntax #333 on code plates /),
+    ],
+    hint: expect.stringMatching(/^What hardToRead names/),
+  })
   await expect(me.text('theme_save', { text, file: '../a.json' })).rejects.toThrow('not a plain file name')
   await expect(me.text('theme_save', { text: '{' })).rejects.toThrow('theme_get without a file tells the format')
 }, 300_000)

@@ -26,6 +26,7 @@ import { promptCacheEventOf } from './transcripts/prompt-cache.ts'
 import {
   findExternalSession,
   listExternalSessions,
+  isOneShotSdkTranscript,
   listExternalSessionsShallow,
 } from './transcripts/stored-conversations.ts'
 import { ClaudeTitleFold, forgetTitles } from './transcripts/titles.ts'
@@ -139,6 +140,7 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
     },
     listExternalSessions,
     listExternalSessionsShallow,
+    isOneShotTranscript: isOneShotSdkTranscript,
     findExternalSession,
     forkAtMessage: (request) => forkAtMessage(host, request),
     disposeHistory: forgetTitles,

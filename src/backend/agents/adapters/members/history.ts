@@ -29,6 +29,8 @@ export interface HistoryMembers {
     stores: readonly ConversationStore[],
     limits: { sinceMs: number; cap: number },
   ) => Promise<RecentTranscript[]>
+  /** Whether the file of a recent conversation holds nothing but what a script asked once. */
+  isOneShotTranscript?: (filePath: string) => Promise<boolean>
   /** `explicit`: a copy of a conversation is resumed only when the user chose it. */
   resumeSourceCopies?: 'explicit' | (string & {})
   /** Listing starts the program, so folders are not scanned for this agent. */

@@ -130,7 +130,7 @@ export const settingsCleanUp = {
   'settings.worktrees.update.status.running': 'Is being updated',
   'settings.worktrees.update.status.skipped': 'Left as it was',
   'settings.worktrees.update.status.updated': 'Has everything from {base}.',
-  'settings.worktrees.update.title': { one: 'Update {count} worktree', other: 'Update {count} worktrees' },
+  'settings.worktrees.update.title': { one: 'Update {count} branch', other: 'Update {count} branches' },
   'settings.worktrees.update.upToDate': 'Up to date',
   'settings.worktrees.update.willUpdate': {
     one: 'Gets {count} commit of {base}.',

@@ -100,7 +100,7 @@ export const settingsCleanUp: TranslationOf<typeof english> = {
   'settings.worktrees.update.count.skipped': { one: '{count} sin cambios', other: '{count} sin cambios' },
   'settings.worktrees.update.count.updated': { one: '{count} actualizado', other: '{count} actualizados' },
   'settings.worktrees.update.description':
-    'Cada uno recibe los commits más nuevos de su base. Lo que entraría en conflicto se queda como está.',
+    'Cada una recibe los commits más nuevos de su base. Lo que entraría en conflicto se queda como está.',
   'settings.worktrees.update.dismiss': 'Descartar',
   'settings.worktrees.update.merge': 'Fusionar',
   'settings.worktrees.update.open': 'Poner al día…',
@@ -139,7 +139,7 @@ export const settingsCleanUp: TranslationOf<typeof english> = {
   'settings.worktrees.update.status.running': 'Actualizándose',
   'settings.worktrees.update.status.skipped': 'Sin cambios',
   'settings.worktrees.update.status.updated': 'Tiene todo lo de {base}.',
-  'settings.worktrees.update.title': { one: 'Actualizar {count} worktree', other: 'Actualizar {count} worktrees' },
+  'settings.worktrees.update.title': { one: 'Actualizar {count} rama', other: 'Actualizar {count} ramas' },
   'settings.worktrees.update.upToDate': 'Al día',
   'settings.worktrees.update.willUpdate': {
     one: 'Recibe {count} commit de {base}.',

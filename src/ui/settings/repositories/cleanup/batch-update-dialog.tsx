@@ -1,7 +1,6 @@
 import { useQueries } from '@tanstack/react-query'
 import { useId, useState } from 'react'
 import type { BatchOperation, BatchPlanItem } from '#common/git/batch-update.ts'
-import type { WorktreeInventoryEntry } from '#common/git/worktree-inventory.ts'
 import { baseName } from '#common/text/base-name.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
@@ -22,25 +21,32 @@ import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { batchPlanQuery } from './batch-runs.ts'
 import styles from './cleanup.module.css'
 
+export interface UpdateTarget {
+  repoId: string
+  /** Of a worktree, or the `branchItemId` of a branch that has none. */
+  itemId: string
+}
+
 interface BatchUpdateDialogProps {
   /** Of any number of repositories. */
-  entries: readonly WorktreeInventoryEntry[]
+  targets: readonly UpdateTarget[]
   onClose: () => void
 }
 
-/** Shows what an update of several worktrees would do, and starts it. */
-export function BatchUpdateDialog({ entries, onClose }: BatchUpdateDialogProps) {
+/** Shows what an update of several worktrees and branches would do, and starts it. */
+export function BatchUpdateDialog({ targets, onClose }: BatchUpdateDialogProps) {
   const t = useTranslation()
   const client = useBackendClient()
   const publishId = useId()
   const [operation, setOperation] = useState<BatchOperation>('rebase')
   const [publish, setPublish] = useState(false)
   const [isStarting, setStarting] = useState(false)
-  const byRepo = [...Map.groupBy(entries, ({ repoId }) => repoId)]
+  const byRepo = Array.from(
+    Map.groupBy(targets, ({ repoId }) => repoId),
+    ([repoId, own]) => [repoId, own.map(({ itemId }) => itemId)] as const,
+  )
   const plans = useQueries({
-    queries: byRepo.map(([repoId, own]) =>
-      batchPlanQuery(client, { repoId, worktreeIds: own.map(({ worktreeId }) => worktreeId), operation, publish }),
-    ),
+    queries: byRepo.map(([repoId, ids]) => batchPlanQuery(client, { repoId, worktreeIds: ids, operation, publish })),
   })
   const error = plans.find((plan) => plan.error)?.error
   const isPlanning = plans.some(({ isFetching }) => isFetching)
@@ -50,8 +56,7 @@ export function BatchUpdateDialog({ entries, onClose }: BatchUpdateDialogProps) 
   async function start(): Promise<void> {
     setStarting(true)
     try {
-      for (const [repoId, own] of byRepo) {
-        const ids = own.map(({ worktreeId }) => worktreeId)
+      for (const [repoId, ids] of byRepo) {
         const chosen = due.filter(({ worktreeId }) => ids.includes(worktreeId))
         if (chosen.length === 0) continue
         // Each goes where the person saw that it would.
@@ -75,7 +80,7 @@ export function BatchUpdateDialog({ entries, onClose }: BatchUpdateDialogProps) 
     <Dialog open onOpenChange={(next) => !next && onClose()}>
       <DialogContent>
         <DialogHeader>
-          <DialogTitle>{t('settings.worktrees.update.title', { count: entries.length })}</DialogTitle>
+          <DialogTitle>{t('settings.worktrees.update.title', { count: targets.length })}</DialogTitle>
           <DialogDescription>{t('settings.worktrees.update.description')}</DialogDescription>
         </DialogHeader>
         <div className={styles.options}>

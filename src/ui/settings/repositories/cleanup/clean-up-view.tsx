@@ -1,5 +1,6 @@
 import { RefreshCw, Trash2 } from 'lucide-react'
 import { useCallback, useId, useMemo, useState } from 'react'
+import { branchItemId } from '#common/git/batch-update.ts'
 import type { WorktreeInventoryEntry } from '#common/git/worktree-inventory.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
@@ -18,7 +19,7 @@ import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { useTasks } from '#ui/tasks/data/tasks.ts'
 import { Subpage } from '#ui/settings/frame/subpage.tsx'
-import { BatchUpdateDialog } from './batch-update-dialog.tsx'
+import { BatchUpdateDialog, type UpdateTarget } from './batch-update-dialog.tsx'
 import { BatchUpdateResults } from './batch-update-results.tsx'
 import { BranchRow } from './branch-row.tsx'
 import styles from './cleanup.module.css'
@@ -94,6 +95,10 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
   )
   const choosable = groups.flatMap((group) => group.entries).filter((entry) => !worktreeLockReason(t, entry))
   const count = chosen.length + deletions.length
+  const updatable: UpdateTarget[] = [
+    ...chosen.map(({ repoId, worktreeId }) => ({ repoId, itemId: worktreeId })),
+    ...deletions.flatMap(({ repoId, row }) => (row.local ? [{ repoId, itemId: branchItemId(row.name) }] : [])),
+  ]
 
   async function remove({ withBranches, withRemotes }: RemovalChoices): Promise<void> {
     ask(null)
@@ -195,13 +200,13 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
           setPickedBranches(nothing)
         }}
       >
-        {chosen.length > 0 && <Button onClick={() => ask('update')}>{t('settings.worktrees.update.open')}</Button>}
+        {updatable.length > 0 && <Button onClick={() => ask('update')}>{t('settings.worktrees.update.open')}</Button>}
         <Button variant="destructive" loading={isBusy} onClick={() => ask('delete')}>
           <Trash2 aria-hidden />
           {t('common.delete')}
         </Button>
       </BatchBar>
-      {asking === 'update' && <BatchUpdateDialog entries={chosen} onClose={() => ask(null)} />}
+      {asking === 'update' && <BatchUpdateDialog targets={updatable} onClose={() => ask(null)} />}
       {asking === 'delete' && (
         <RemovalDialog
           worktrees={chosen}

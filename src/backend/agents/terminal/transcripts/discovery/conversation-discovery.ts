@@ -163,6 +163,12 @@ export function createConversationDiscovery(options: DiscoveryOptions): Conversa
     return readAll([...getAdapterMap().values()].filter(scans), (adapter) => readFolder(adapter, folder))
   }
 
+  /** Scripts leave such conversations behind by the hundred, and nobody goes on with one. */
+  async function isOneShot({ adapterId, filePath }: DiscoveredConversation & { filePath?: unknown }) {
+    const test = getAdapterMap().get(adapterId)?.isOneShotTranscript
+    return test !== undefined && isText(filePath) && test(filePath)
+  }
+
   async function listCopies(sessionId: string): Promise<DiscoveredConversation[]> {
     const row = db.getSessionMetadata(sessionId)
     const adapter = row && getAdapterMap().get(row.adapterId)
@@ -194,7 +200,10 @@ export function createConversationDiscovery(options: DiscoveryOptions): Conversa
           return recent.map((entry) => (namesConversation(entry) ? entry : undefined))
         }),
       )
-      const { selected, truncated } = selectRecentFairly(all.filter(unownedTest()), limit)
+      const unowned = await collectFrom(all.filter(unownedTest()), async (entry) =>
+        (await isOneShot(entry)) ? undefined : entry,
+      )
+      const { selected, truncated } = selectRecentFairly(unowned, limit)
       const sessions = await collectFrom(selected, async (entry) => {
         if (entry.title) return entry
         const where = { folder: entry.cwd, accountId: entry.accountId }

@@ -97,6 +97,15 @@ test('a conversation that its program has not named goes by its first prompt', a
   expect((await discovery.listResumableSessions()).sessions).toEqual(expected)
 })
 
+test('what a script asked once is no conversation to go on with', async () => {
+  const { discovery, folder } = await open()
+  const script = { ...prompt('Sum it up'), cwd: '/work', entrypoint: 'sdk-cli' }
+  const id = '4'.repeat(8) + '-0000-4000-8000-000000000000'
+  writeFiles(folder, { [`projects/-work/${id}.jsonl`]: toLines(script, answer('Done')) })
+  expect(idsOf(await discovery.listDiscoveredSessions('/work'))).toContain(id)
+  expect(idsOf((await discovery.listResumableSessions()).sessions)).toEqual([newer, older])
+})
+
 test.each(['false', '1', 'TRUE'])('with the setting at %s nothing is found', async (value) => {
   const { discovery, db } = await open()
   db.setSetting('externalSessions.enabled', value)
