@@ -11,25 +11,7 @@ export const waiting = [
   'src/ui/voice/workers/kokoro/graph-rewrite.ts',
   // For the first build of Auggie that gets a row in the loader's table.
   'src/backend/agents/adapters/auggie/loader/{builds,confirm-package}.ts',
-  // Errors of remotes that nothing raises.
-  'src/backend/git/providers/remotes/remote-errors.ts',
-  // Readers of git's output that no request reaches.
-  'src/backend/git/parsers/blame.ts',
-  'src/backend/git/parsers/diff-stats.ts',
-  'src/backend/git/parsers/log-commits.ts',
-  'src/backend/git/parsers/log.ts',
-  'src/backend/git/parsers/progressive-blame.ts',
-  'src/backend/git/parsers/status.ts',
-  'src/backend/git/providers/commits/commit-details.ts',
-  'src/common/{git/format-counts,text/plural-block}.ts',
-  // For a view of the commit graph, and of a repository's health.
-  'src/backend/git/providers/graph/{object-statistics,rows,set-interner}.ts',
-  'src/backend/git/providers/maintenance/structure-probes.ts',
-  // For the clean-up view.
-  'src/common/git/batch-update.ts',
   // For automations, whose agent may be inherited.
-  'src/backend/agents/launch/selection/option-overrides.ts',
-  'src/common/agents/selection/launch-options.ts',
   'src/ui/session/data/capabilities/adapter-capabilities.ts',
   // For the guided set-up of agents.
   'src/ui/agents/settings/settings-parts.tsx',
@@ -42,60 +24,12 @@ export const waiting = [
   'src/ui/session/view/accounts/continue-as-request.tsx',
   'src/ui/session/view/actions/turns.ts',
   'src/ui/session/view/cards/discard-import.tsx',
-  // Of the providers, without a caller.
-  'src/backend/providers/integrations/credentials/path-divergence.ts',
-  'src/backend/foundation/utilities/observe-fetch.ts',
-  'src/backend/providers/clients/{github/provider/comments,gitlab/model/unified-diff}.ts',
-  // For the links of issues and pull requests to tasks.
-  'src/backend/providers/data/reads/read-batches.ts',
-  'src/common/providers/coverage/pull-request-snapshot.ts',
-  'src/common/providers/models/{entity-ids,pull-request-groups}.ts',
-  // Asana has no integration.
-  'src/backend/providers/clients/trackers/asana/task-record.ts',
-  // Of the git engine, without a caller.
-  'src/backend/git/{parsers/diff,process/error-patterns,process/errors,process/probe-repository-dirs}.ts',
-  'src/backend/repos/facade/{current-head,records}.ts',
-  'src/backend/git/{errors/working-tree-errors,providers/commits/contributor,providers/diff/file-diffs}.ts',
-  // For named agents, their accounts and agents in terminals.
-  'src/backend/agents/adapters/mcp/workspace-server-names.ts',
-  'src/backend/agents/adapters/shared/{application-root,qm-tool,watch-failures}.ts',
-  'src/backend/agents/adapters/claude-code/terminal/settings-link.ts',
-  'src/backend/agents/adapters/claude-code/transcripts/{skip-json,stored-conversations}.ts',
-  'src/backend/agents/adapters/claude-code/transcripts/tools/{exact-changes,skill-files}.ts',
-  'src/backend/agents/adapters/claude-code/usage/plan-usage.ts',
-  'src/backend/agents/sessions/approvals/approval-summary.ts',
-  'src/backend/agents/sessions/artifacts/artifact-manifest.ts',
-  'src/backend/agents/sessions/chat/agent/agent-calls.ts',
-  'src/backend/agents/sessions/content/recovered-attachments.ts',
-  'src/backend/agents/sessions/context/{task-context,task-relations}.ts',
-  'src/backend/agents/sessions/manager/records/stored-record.ts',
-  'src/backend/agents/sessions/tracking/{agent-replies,injected-blocks}.ts',
-  'src/backend/agents/sessions/manager/history/transcript-source.ts',
-  'src/backend/foundation/files/trace-file.ts',
-  'src/backend/server/agents/hook-targets.ts',
-  'src/common/records/{agent-auth-method,org-agent-policy}.ts',
-  // For tasks, workspace tools and the service host.
-  'src/backend/foundation/crash-privacy/crash-reporter.ts',
-  'src/backend/foundation/flags/collection-gate.ts',
-  'src/backend/foundation/logging/log-scope.ts',
-  'src/backend/foundation/utilities/ignore-patterns.ts',
-  'src/backend/server/accounts/usage-counts.ts',
-  'src/backend/server/sockets/link-holders.ts',
-  'src/common/records/{connection-target,workspace-target}.ts',
-  // For the desktop and its settings.
-  'src/platform/headless/headless-shell.ts',
   // Of other machines, without a caller.
   'src/backend/remote/{install/server-control,ssh/forward/tunnel}.ts',
   'src/backend/remote/install/posix/running-server.ts',
   'src/main/remote/attempts/update-lock-lease.ts',
   // For connections to other machines, and for voice input.
   'src/main/native/codex-import.ts',
-  'src/main/profiles/hosts/remove-several-servers.ts',
-  'src/main/resources/voice-files.ts',
-  // General helpers.
-  'src/common/collections/{iterators,object-tag,row-list}.ts',
-  'src/common/json/getters-in-json.ts',
-  'src/common/text/{natural-order,template-tokens}.ts',
   // For the clean-up view and other lists of worktrees.
   'src/ui/changes/data/{file-reads,git-writes,tracked-reads,undo-push,worktree-places,worktree-reads}.ts',
   // For the task pages and their panes.
@@ -183,8 +117,6 @@ export const waiting = [
   // For the first run.
   'src/ui/components/primitives/{icons/sparkle-mark,status/app-spinner}.tsx',
   'src/ui/shell/theme/apply/code-font.ts',
-  'src/common/themes/colors/contrast-checks.ts',
-  'src/common/themes/{files/token-sets,syntax/slot-owners}.ts',
   'src/ui/shell/theme/syntax/{editor-color-keys,highlight-themes}.ts',
   'src/ui/shell/theme/settings/theme-blocks.tsx',
   // Of terminals: for the task page's own ones, and for agents in terminals.
@@ -193,6 +125,58 @@ export const waiting = [
   'src/ui/shell/window/use-window-state.ts',
   'src/ui/shell/frame/chrome/{use-focus-within,wait-for-animations}.ts',
   'src/ui/shell/gate/sign-in-tour-link.tsx',
+]
+
+/**
+ * What the back end offers by a fixed name although nothing of Orvane calls it: readers of forms that only other builds
+ * write, and counts, reports and rules for services that nobody runs. All of it is whole and tested. It isn't a place for
+ * code that waits for its caller.
+ */
+export const uncalled = [
+  'src/backend/agents/adapters/claude-code/terminal/settings-link.ts',
+  'src/backend/agents/adapters/claude-code/transcripts/skip-json.ts',
+  'src/backend/agents/adapters/claude-code/transcripts/tools/{exact-changes,skill-files}.ts',
+  'src/backend/agents/adapters/claude-code/usage/plan-usage.ts',
+  'src/backend/agents/adapters/mcp/workspace-server-names.ts',
+  'src/backend/agents/adapters/shared/{application-root,qm-tool,watch-failures,write-if-changed}.ts',
+  'src/backend/agents/launch/selection/option-overrides.ts',
+  'src/backend/agents/sessions/artifacts/artifact-manifest.ts',
+  'src/backend/agents/sessions/chat/agent/agent-calls.ts',
+  'src/backend/agents/sessions/content/recovered-attachments.ts',
+  'src/backend/agents/sessions/context/task-context.ts',
+  'src/backend/agents/sessions/manager/records/stored-record.ts',
+  'src/backend/agents/sessions/tracking/{agent-replies,injected-blocks}.ts',
+  'src/backend/foundation/crash-privacy/crash-reporter.ts',
+  'src/backend/foundation/files/trace-file.ts',
+  'src/backend/foundation/flags/collection-gate.ts',
+  'src/backend/foundation/logging/log-scope.ts',
+  'src/backend/foundation/utilities/ignore-patterns.ts',
+  'src/backend/git/errors/working-tree-errors.ts',
+  'src/backend/git/parsers/{blame,diff,diff-stats,log,log-commits,progressive-blame,status}.ts',
+  'src/backend/git/process/{error-patterns,errors,probe-repository-dirs}.ts',
+  'src/backend/git/providers/commits/{commit-details,contributor}.ts',
+  'src/backend/git/providers/diff/file-diffs.ts',
+  'src/backend/git/providers/graph/{object-statistics,rows,set-interner}.ts',
+  'src/backend/git/providers/maintenance/structure-probes.ts',
+  'src/backend/git/providers/remotes/remote-errors.ts',
+  'src/backend/git/records/status.ts',
+  'src/backend/providers/clients/github/provider/comments.ts',
+  'src/backend/providers/clients/gitlab/model/unified-diff.ts',
+  'src/backend/providers/clients/trackers/asana/task-record.ts',
+  'src/backend/providers/data/reads/read-batches.ts',
+  'src/backend/providers/integrations/credentials/path-divergence.ts',
+  'src/backend/repos/facade/{current-head,records}.ts',
+  'src/backend/server/accounts/usage-counts.ts',
+  'src/backend/server/agents/hook-targets.ts',
+  'src/backend/server/sockets/link-holders.ts',
+  'src/common/collections/{iterators,object-tag,row-list}.ts',
+  'src/common/git/format-counts.ts',
+  'src/common/json/getters-in-json.ts',
+  'src/common/providers/models/{entity-ids,pull-request-groups}.ts',
+  'src/common/records/agent-auth-method.ts',
+  'src/common/text/{natural-order,plural-block,template-tokens}.ts',
+  'src/main/profiles/hosts/remove-several-servers.ts',
+  'src/main/resources/voice-files.ts',
 ]
 
 const programs = [
@@ -209,7 +193,7 @@ const programs = [
 ]
 
 /** `npm run check` also looks without the list, which shows the entries that wait no more. */
-const listed = process.env.ORVANE_CHECK_WAITING ? [] : waiting
+const listed = process.env.ORVANE_CHECK_WAITING ? [] : [...waiting, ...uncalled]
 
 /** `npm run check` runs it on the product alone, marked by `!`: a test is no user. */
 export default {

@@ -37,8 +37,7 @@ export function parseConnectionTarget(text: string): ConnectionTarget {
 
 /** `user@host:port`, or a host record in hexadecimal for names that this form can't hold. */
 function parseSshTarget(text: string): SshTarget | null {
-  const record = readHexRecord(text)
-  if (record) return targetOfRecord(record)
+  if (readHexRecord(text)) return decodeHex(text)
   const { user, host, address, port } =
     /^(?:(?<user>[^@]*)@)?(?:\[(?<address>[^\]]+)\]|(?<host>[^@:]+))(?::(?<port>\d+))?$/.exec(text)?.groups ?? {}
   return sshTarget({ host: address ?? host, user, port: port === undefined ? undefined : Number(port) })

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { workspaceTargetSchema } from './workspace-target.ts'
+import { isWorkspaceTarget, type WorkspaceTarget } from './workspace-target.ts'
 
 /** What a session is to the session that started it. */
 export const startRoles = ['delegate', 'reviewer', 'handoff'] as const
@@ -36,7 +36,7 @@ const sessionOriginSchema = z.discriminatedUnion('kind', [
     phase: z.enum(['first', 'follow_up']),
     sourceKind: z.enum(['issue', 'pr', 'schedule']),
     item: nonEmpty.max(2048),
-    workspace: workspaceTargetSchema.optional(),
+    workspace: z.custom<WorkspaceTarget>(isWorkspaceTarget).optional(),
   }),
 ])
 

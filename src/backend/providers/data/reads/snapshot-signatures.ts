@@ -1,6 +1,9 @@
 import { pullRequestIdentityKey } from '#common/providers/addresses/link-keys.ts'
 import { providerWarningKey } from '#common/providers/coverage/provider-warnings.ts'
-import { describePullRequestSnapshot } from '#common/providers/coverage/pull-request-snapshot.ts'
+import {
+  describePullRequestSnapshot,
+  readCoverageFingerprint,
+} from '#common/providers/coverage/pull-request-snapshot.ts'
 import { isUnattributedFailure, namedProvidersOf } from '#common/providers/coverage/read-coverage.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import { rowsOf, type PullRequestSnapshot } from '../backend/pull-request-snapshot.ts'
@@ -17,17 +20,20 @@ export interface SnapshotSignatures {
   identitiesByProvider: Map<ProviderId, Set<string>>
 }
 
-/** A capture's time and id differ in every read. A quote inside a text is escaped, so no title can look like them. */
-const captureMembers = /"capturedAt":\d+,(?:"captureId":"[^"]*",)?/g
+/**
+ * A capture's time and id differ in every read. The rows are JSON within JSON, where a quote inside a title has more
+ * backslashes, so that no title can look like them.
+ */
+const captureMembers = /\\"capturedAt\\":\d+,(?:\\"captureId\\":\\"[^"\\]*\\",)?/g
 
 export function signSnapshot(
   snapshot: PullRequestSnapshot,
   previous: SnapshotSignatures | undefined,
 ): SnapshotSignatures {
   const rows = rowsOf(snapshot)
-  const coverage = describePullRequestSnapshot({ ...snapshot, pullRequests: [] })
   const connections = snapshot.targets.map(({ connectionId }) => connectionId).join(' ')
-  const displaySignature = `${coverage}${connections}\n${JSON.stringify(rows).replace(captureMembers, '')}`
+  const fingerprint = readCoverageFingerprint({ ...snapshot, pullRequests: rows })
+  const displaySignature = `${connections}\n${fingerprint.replace(captureMembers, '')}`
   const warningsSignature = snapshot.warnings.map(providerWarningKey).sort().join('\n')
   // Most sweeps find nothing new, and everything below follows from the rows and the coverage.
   if (displaySignature === previous?.displaySignature) return { ...previous, warningsSignature }
