@@ -1,29 +1,13 @@
-import {
-  ArrowLeft,
-  ArrowRight,
-  ChevronsUpDown,
-  Columns3,
-  Layers,
-  LayoutGrid,
-  Maximize2,
-  Minimize2,
-  Pin,
-  PinOff,
-} from 'lucide-react'
+import { ArrowLeft, ArrowRight, Columns3, Layers, LayoutGrid, Maximize2, Minimize2, Pin, PinOff } from 'lucide-react'
 import { useCallback, useEffect, useMemo } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { previewAutoOpenModes } from '#contract/settings/choices.ts'
+import { useAgentBrowserHost } from '#ui/agents/browser/browser-host.ts'
+import { SessionBrowser } from '#ui/agents/browser/session-browser.tsx'
 import { HiddenScope, useIsHidden } from '#ui/components/panes/hidden-scope.tsx'
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuRadioGroup,
-  DropdownMenuRadioItem,
-  DropdownMenuTrigger,
-} from '#ui/components/menus/dropdown-menu.tsx'
-import { IconButton, IconToggleButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { DropdownMenuItem } from '#ui/components/menus/dropdown-menu.tsx'
+import { IconToggleButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
@@ -41,11 +25,16 @@ import { useElementWidth } from '#ui/shell/hooks/use-element-width.ts'
 import { SessionWorkspace } from '#ui/tasks/page/content/session-workspace.tsx'
 import { usePageCommand } from '#ui/tasks/page/commands/use-workspace-commands.ts'
 import { StagePicker } from '#ui/tasks/page/header/stage-picker.tsx'
-import { SessionStatusDot } from '#ui/tasks/page/rail/session-status-dot.tsx'
 import { PreviewBackButton } from '#ui/tasks/panes/pane-controls.tsx'
 import { PreviewActionsMenu } from '#ui/tasks/panes/preview-actions.tsx'
 import { PreviewHeaderControls } from '#ui/tasks/panes/preview-header-controls.tsx'
-import { closePreviewPane, openPreviewTarget, useItemPreview } from '#ui/tasks/panes/preview-panes.ts'
+import { previewPaneTitle } from '#ui/tasks/panes/preview-pane-title.ts'
+import {
+  closePreviewPane,
+  openPreviewTarget,
+  useItemPreview,
+  type PreviewTarget,
+} from '#ui/tasks/panes/preview-panes.ts'
 import { TaskPreview } from '#ui/tasks/panes/task-preview.tsx'
 import { TaskActionItems } from '../menus/task-action-items.tsx'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
@@ -54,6 +43,10 @@ import type { OpenPanels } from '../page/use-open-panels.ts'
 import { panelFormation } from './panel-formation.ts'
 import { usePreviewSessionChoice } from './preview-session.ts'
 import { PreviewRunControl } from './run-control.tsx'
+import { liveTabId } from './session-tabs/session-target.ts'
+import { useSessionPreviewTabs } from './session-tabs/use-session-previews.ts'
+import { TaskSessions } from './session-tabs/task-sessions.tsx'
+import { useBrowserPaneFollow } from './use-browser-pane-follow.ts'
 import styles from './preview.module.css'
 
 const viewKey = 'dashboard'
@@ -92,6 +85,21 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
   const opensItself = useOpensPreview(taskId) && isWide && !pane.dismissed
   const target = pane.target ?? (!shown || opensItself ? resources : null)
   const closePane = () => closePreviewPane(place, { restoreFocus: true })
+  const tabs = useSessionPreviewTabs(taskId)
+  const hasSessions = shown !== undefined || tabs.anyOpen
+  const shownSession = all?.find(({ id }) => liveTabId(id) === tabs.state.activeId) ?? shown
+  const openPane = (next: PreviewTarget) => openPreviewTarget(place, next, previewPaneTitle(next, t, []))
+  useBrowserPaneFollow({
+    enabled: useAgentBrowserHost() !== undefined,
+    itemId: taskId,
+    // Until the column was measured, nobody knows whether there is room for two.
+    sessionId: width === null ? undefined : shownSession?.id,
+    target: pane.target,
+    narrow: !isWide,
+    open: openPane,
+    switchTo: openPane,
+    close: (options) => closePreviewPane(place, options),
+  })
   const togglePane = () =>
     target ? closePreviewPane(place, { restoreFocus: false }) : openPreviewTarget(place, resources)
   usePageCommand('toggle-resources-pane', togglePane, isActive && shown !== undefined)
@@ -151,32 +159,44 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
       </PaneToolbar>
       <div ref={measure} className={styles.body}>
         {!all && <LoadingStatus label={t('common.loading')} />}
-        {shown && (
+        {hasSessions && (
           <div hidden={isCovered} className={styles.part}>
             <HiddenScope hidden={isCovered} reason="out-of-view">
-              <SessionWorkspace
-                key={shown.id}
-                isNamed
-                session={shown}
-                taskId={taskId}
+              <TaskSessions
+                task={task}
+                sessions={sessions}
+                own={shown}
+                tabs={tabs}
                 active={isActive && !isCovered}
-                pane={noOffers}
-                controls={
-                  sessions.length > 1 && <SessionPicker taskId={taskId} sessions={sessions} shownId={shown.id} />
-                }
-                onOpenSession={openSession}
-                onAdopted={onAdopted}
+                renderSession={(session, drawn) => (
+                  <SessionWorkspace
+                    key={session.id}
+                    {...drawn}
+                    browserElsewhere
+                    session={session}
+                    taskId={taskId}
+                    pane={noOffers}
+                    onOpenSession={openSession}
+                    onAdopted={onAdopted}
+                  />
+                )}
               />
             </HiddenScope>
           </div>
         )}
-        {all && target && (
+        {target?.kind === 'browser' && shownSession && (
+          <div className={styles.part}>
+            <SessionBrowser session={shownSession} />
+          </div>
+        )}
+        {all && target && target.kind !== 'browser' && (
           <div className={styles.part}>
             <TaskPreview
               pane={{ ...pane, target }}
-              onClose={shown ? closePane : close}
-              onOpenSession={({ id }) => {
-                choosePanelSession(taskId, id)
+              onClose={hasSessions ? closePane : close}
+              onOpenSession={({ id, label }) => {
+                if (id === shown?.id) tabs.activate(taskId, undefined)
+                else tabs.open(taskId, liveTabId(id), { kind: 'live', title: label })
                 if (!isWide) closePane()
               }}
             />
@@ -195,36 +215,6 @@ function useOpensPreview(taskId: string): boolean {
   const row = useDashboardRows()?.find(({ id }) => id === taskId)
   const hasWork = row != null && row.stageEvidence !== null && row.stageEvidence !== 'exploration'
   return mode === 'always' || (mode === 'changes' && hasWork)
-}
-
-interface SessionPickerProps {
-  taskId: string
-  sessions: readonly SessionRecord[]
-  shownId: string
-}
-
-function SessionPicker({ taskId, sessions, shownId }: SessionPickerProps) {
-  const t = useTranslation()
-  const index = sessions.findIndex(({ id }) => id === shownId) + 1
-  return (
-    <DropdownMenu>
-      <DropdownMenuTrigger asChild>
-        <IconButton size="xs" label={t('dashboard.panels.sessions', { index, count: sessions.length })}>
-          <ChevronsUpDown aria-hidden />
-        </IconButton>
-      </DropdownMenuTrigger>
-      <DropdownMenuContent align="end">
-        <DropdownMenuRadioGroup value={shownId} onValueChange={(id) => choosePanelSession(taskId, id)}>
-          {sessions.map((session) => (
-            <DropdownMenuRadioItem key={session.id} value={session.id}>
-              <SessionStatusDot session={session} />
-              {session.label}
-            </DropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
-      </DropdownMenuContent>
-    </DropdownMenu>
-  )
 }
 
 /** What can be done with a column as a whole. */

@@ -13,6 +13,8 @@ export type PreviewTarget =
   | { kind: 'links'; linkKey?: string }
   | { kind: 'link'; linkKey: string }
   | { kind: 'changes'; worktreeId: string }
+  /** The pages that a session's agent and the person look at. */
+  | { kind: 'browser'; sessionId: string }
 
 export interface PreviewPaneRecord {
   /** The list that the pane belongs to. */
@@ -48,9 +50,10 @@ const lastShown = createStoredValue('previewPanes', (value) => (isRecord(value) 
 
 function parseTarget(value: unknown): PreviewTarget | undefined {
   if (!isRecord(value)) return undefined
-  const [resourceId, linkKey] = [value.resourceId, value.linkKey].map(textOf)
+  const [resourceId, linkKey, sessionId] = [value.resourceId, value.linkKey, value.sessionId].map(textOf)
   if (value.kind === 'resources') return { kind: 'resources' }
   if (value.kind === 'links') return { kind: 'links' }
+  if (value.kind === 'browser' && sessionId) return { kind: 'browser', sessionId }
   if (value.kind === 'resource' && resourceId) return { kind: 'resource', resourceId }
   return value.kind === 'link' && linkKey ? { kind: 'link', linkKey } : undefined
 }
@@ -77,6 +80,8 @@ const identityOf = (target: PreviewTarget): string => {
       return `link:${target.linkKey}`
     case 'changes':
       return `changes:${target.worktreeId}`
+    case 'browser':
+      return `browser:${target.sessionId}`
     default:
       return target.kind
   }

@@ -9,7 +9,6 @@ import { useTaskSessions } from '#ui/session/data/roster.ts'
 import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
 import { useTask } from '#ui/tasks/data/tasks.ts'
 import { TaskAddResourceDialog, useAddResourceDialog } from '#ui/tasks/dialogs/add/task-add-resource-dialog.tsx'
-import { resourceLabel } from '#ui/tasks/menus/rows/resource-label.ts'
 import type { OpenChanges } from '#ui/tasks/resources/changes-views.ts'
 import { DetailEmptyState } from '#ui/tasks/resources/detail/detail-frame.tsx'
 import { LinksPane } from './bodies/links-pane.tsx'
@@ -19,12 +18,16 @@ import { TaskSummaryLine } from './chips/task-summary-line.tsx'
 import { focusIntoPane } from './focus-into-pane.ts'
 import { PreviewPaneRegion, PreviewCloseButton, type PaneControl } from './pane-controls.tsx'
 import styles from './panes.module.css'
+import { findShownResource, previewPaneTitle } from './preview-pane-title.ts'
 import { openPreviewTarget, type PreviewPaneRecord, type PreviewTarget } from './preview-panes.ts'
 import { TaskPromptBlock } from './task-prompt-block.tsx'
 import { TaskSessionList } from './task-session-list.tsx'
 
+/** What a task holds. The pages of its browser are no part of that. */
+export type TaskPreviewTarget = Exclude<PreviewTarget, { kind: 'browser' }>
+
 interface TaskPreviewProps {
-  pane: PreviewPaneRecord & { target: PreviewTarget }
+  pane: PreviewPaneRecord & { target: TaskPreviewTarget }
   /** The person leaves the list of all that the task holds. */
   onClose: () => void
   onOpenSession: (session: SessionRecord) => void
@@ -43,16 +46,16 @@ export function TaskPreview({ pane, onClose, onOpenSession }: TaskPreviewProps) 
 
   // A pane that the last page had open takes the focus from nobody.
   useEffect(() => (openStamp > 0 ? focusIntoPane({ elementId: id, preferPrimary: false }) : undefined), [id, openStamp])
+  const openTarget = (next: PreviewTarget) => openPreviewTarget(pane, next, previewPaneTitle(next, t, resources ?? []))
   const isList = target.kind === 'resources'
   const close = () => {
     // What was opened from the list of resources leads back there.
     if (isList) onClose()
-    else openPreviewTarget(pane, { kind: 'resources' }, t('taskPreview.resources'))
+    else openTarget({ kind: 'resources' })
   }
   const control: PaneControl = { narrow: !isList, shortcutShown: true, onClose: close }
   const shared = { taskId, id, titleId, control }
-  const open = (resource: TaskResourceRecord) =>
-    openPreviewTarget(pane, { kind: 'resource', resourceId: resource.id }, resourceLabel(t, resource))
+  const open = ({ id: resourceId }: TaskResourceRecord) => openTarget({ kind: 'resource', resourceId })
 
   const openChanges: OpenChanges = (origin) => {
     showTask({ taskId, taskPageOnly: true })
@@ -71,17 +74,14 @@ export function TaskPreview({ pane, onClose, onOpenSession }: TaskPreviewProps) 
             onOpen={open}
           >
             {task?.prompt && <TaskPromptBlock prompt={task.prompt} />}
-            <TaskSummaryLine
-              resources={resources}
-              onOpenLinks={() => openPreviewTarget(pane, { kind: 'links' }, t('taskPreview.links'))}
-            />
+            <TaskSummaryLine resources={resources} onOpenLinks={() => openTarget({ kind: 'links' })} />
             <TaskSessionList sessions={sessions} resources={resources} onOpen={onOpenSession} />
           </ResourcesListPane>
         )
       case 'links':
         return <LinksPane {...shared} resources={resources} focusId={target.linkKey} revealRequest={reveal} />
       default: {
-        const resource = resources.find((each) => isShownBy(each, target))
+        const resource = findShownResource(target, resources)
         return (
           resource && (
             <ResourcePane {...shared} resource={resource} taskResources={resources} onOpenChanges={openChanges} />
@@ -108,17 +108,4 @@ export function TaskPreview({ pane, onClose, onOpenSession }: TaskPreviewProps) 
       <TaskAddResourceDialog taskId={taskId} dialog={adding} />
     </div>
   )
-}
-
-function isShownBy(resource: TaskResourceRecord, target: PreviewTarget): boolean {
-  switch (target.kind) {
-    case 'resource':
-      return resource.id === target.resourceId
-    case 'link':
-      return resource.id === target.linkKey
-    case 'changes':
-      return resource.kind === 'worktree' && resource.worktreeId === target.worktreeId
-    default:
-      return false
-  }
 }

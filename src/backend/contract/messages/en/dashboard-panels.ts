@@ -6,6 +6,7 @@ export const dashboardPanels = {
   'dashboard.panels.label': 'Open tasks',
   'dashboard.panels.moveLeft': 'Move left',
   'dashboard.panels.moveRight': 'Move right',
+  'dashboard.panels.otherPrograms': 'Conversations of other programs',
   'dashboard.panels.pin': 'Pin',
   'dashboard.panels.sessions': 'Session {index} of {count}',
   'dashboard.panels.strip': 'Arrange side by side',

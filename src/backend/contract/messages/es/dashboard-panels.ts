@@ -6,6 +6,7 @@ export const dashboardPanels: TranslationOf<typeof english> = {
   'dashboard.panels.label': 'Tareas abiertas',
   'dashboard.panels.moveLeft': 'Mover a la izquierda',
   'dashboard.panels.moveRight': 'Mover a la derecha',
+  'dashboard.panels.otherPrograms': 'Conversaciones de otros programas',
   'dashboard.panels.pin': 'Fijar',
   'dashboard.panels.sessions': 'Sesión {index} de {count}',
   'dashboard.panels.strip': 'Colocar en fila',

@@ -12,8 +12,12 @@ import { SessionWorkspace } from './session-workspace.tsx'
 import type { TabContentProps } from './tab-content.tsx'
 import styles from './content.module.css'
 
+interface ConversationPlacesOptions extends Pick<TaskPage, 'task'> {
+  contents: Pick<TaskPage['contents'], 'resources'>
+}
+
 /** Where the task's conversations can be held. */
-export function useConversationPlaces({ task, contents }: Pick<TaskPage, 'task' | 'contents'>) {
+export function useConversationPlaces({ task, contents }: ConversationPlacesOptions) {
   const { id: taskId, folderPath: taskFolderPath } = task
   const { resources } = contents
   return useMemo<Omit<ContinueInTaskOptions, 'onConverted'>>(

@@ -19,11 +19,13 @@ export interface SessionWorkspaceProps extends PaneHeaderParts {
   onOpenSession: (session: SessionRecord) => void
   /** Another session of the task has the conversation now. */
   onAdopted: (sessionId: string) => void
+  /** Who shows the session also shows its browser, in a place of its own. */
+  browserElsewhere?: boolean
 }
 
 /** One session of a task with all that stands around its conversation. */
 export function SessionWorkspace(props: SessionWorkspaceProps) {
-  const { session, taskId, active, pane, onOpenSession, onAdopted, ...header } = props
+  const { session, taskId, active, pane, onOpenSession, onAdopted, browserElsewhere, ...header } = props
   const { id, repoId, worktreeId } = session
   const openAttempt = useOpenAttemptDialog()
   const signIn = openAttempt && ((shown: SessionRecord) => openAttempt(signInAttemptOf(shown), document.activeElement))
@@ -46,7 +48,7 @@ export function SessionWorkspace(props: SessionWorkspaceProps) {
         <SessionSides
           sides={{
             graph: showsGraph && <AgentGraphPane sessionId={id} onHide={() => setShowsGraph(false)} />,
-            browser: browser?.isShown && <SessionBrowser session={session} />,
+            browser: !browserElsewhere && browser?.isShown && <SessionBrowser session={session} />,
           }}
         >
           {session.archived && session.strategy === 'terminal' ? (
