@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { readNoticeStates } from './notice-states.ts'
 import { resolveNotificationPreferences } from './notification-preferences.ts'
 import {
   readWelcomeState,
@@ -81,4 +82,21 @@ test('values that are no welcome state are passed over', () => {
     { key: seenGuidesKey, value: '[1]' },
   ]
   expect(readWelcomeState(odd)).toEqual({ guideSuppressions: {} })
+})
+
+test('of notices that were shown, only sound records count', () => {
+  const facts = { at: 5, revision: 2 }
+  expect(
+    readNoticeStates({
+      told: { ...facts, status: 'shown', appVersion: '1.0', count: 3 },
+      closed: { ...facts, status: 'dismissed', count: 0, unanswered: 4 },
+      old: { status: 'seen', at: 5 },
+      unknown: { ...facts, status: 'x' },
+      other: 'kept',
+    }),
+  ).toEqual({
+    told: { ...facts, status: 'shown', appVersion: '1.0', count: 3, unanswered: 1 },
+    closed: { ...facts, status: 'dismissed', appVersion: '', count: 1 },
+  })
+  expect(readNoticeStates('x')).toEqual({})
 })

@@ -1,5 +1,7 @@
 import { useNavigate } from '@tanstack/react-router'
 import { useMemo, useState } from 'react'
+import { focusListRow, focusPanel } from '../panels/panel-focus.ts'
+import { useFocusNeighbourAfterRemoval } from '../panels/use-focus-neighbour.ts'
 import type { DashboardSearch } from './dashboard-search.ts'
 import { openGroup, pressOpenItem, showOpenItem, type OpenItemsState } from './open-items.ts'
 import { openItemsState, panelSearch } from './tab-panels.ts'
@@ -25,6 +27,9 @@ export function useOpenPanels(search: DashboardSearch): OpenPanels {
   const state = useMemo(() => openItemsState(search), [search])
   const [solo, setSolo] = useState<string | null>(null)
   const { open, pinned } = state
+  const focusNeighbour = useFocusNeighbourAfterRemoval(open, (neighbour, closed) =>
+    neighbour === null ? focusListRow(closed) : focusPanel(neighbour),
+  )
   function change(next: OpenItemsState): void {
     const { item: _item, items: _items, pinned: _pinned, ...others } = search
     void navigate({ to: '/dashboard', search: { ...others, ...panelSearch(next) }, replace: true })
@@ -34,6 +39,7 @@ export function useOpenPanels(search: DashboardSearch): OpenPanels {
     soloId: solo !== null && open.includes(solo) ? solo : null,
     toggle(id) {
       setSolo(null)
+      if (open.includes(id)) focusNeighbour.mark(id)
       change(pressOpenItem(state, id, 'toggle', open))
     },
     openAll(ids) {

@@ -1,3 +1,5 @@
+import { rowFocusAttribute } from '../lists/navigation/keyboard-lease.ts'
+
 /** Names a column beside the list by its item. */
 export const panelIdAttribute = 'data-preview-column-id'
 
@@ -11,6 +13,13 @@ export function focusPanel(id: string): void {
   const panel = findPanel(id)
   const field = panel?.querySelector<HTMLElement>('textarea, [contenteditable="true"]')
   ;(field?.checkVisibility() ? field : panel)?.focus()
+}
+
+/** To the row of an item in the list, which need not draw it now. */
+export function focusListRow(itemId: string): void {
+  const row = document.querySelector<HTMLElement>(`[data-stage-card="${CSS.escape(itemId)}"] [${rowFocusAttribute}]`)
+  const list = document.querySelector<HTMLElement>(`[${focusRegionAttribute}="list"]`)
+  ;(row ?? list)?.focus({ preventScroll: true })
 }
 
 export const listFocusRegions = (): HTMLElement[] =>

@@ -100,8 +100,9 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
     switchTo: openPane,
     close: (options) => closePreviewPane(place, options),
   })
+  const showsResources = target !== null && target.kind !== 'browser'
   const togglePane = () =>
-    target ? closePreviewPane(place, { restoreFocus: false }) : openPreviewTarget(place, resources)
+    showsResources ? closePreviewPane(place, { restoreFocus: false }) : openPreviewTarget(place, resources)
   usePageCommand('toggle-resources-pane', togglePane, isActive && shown !== undefined)
 
   const openSession = useCallback(
@@ -134,7 +135,7 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
           }}
         />
         {shown && (
-          <IconToggleButton label={t('taskPreview.resources')} pressed={target !== null} onClick={togglePane}>
+          <IconToggleButton label={t('taskPreview.resources')} pressed={showsResources} onClick={togglePane}>
             <Layers aria-hidden />
           </IconToggleButton>
         )}

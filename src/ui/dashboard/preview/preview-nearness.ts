@@ -1,32 +1,28 @@
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
+import { DwellPresence } from './dwell-presence.ts'
 
-/** Whoever scrolls past a column comes back to it as it was. */
-const hideAfterMs = 2000
-
-/** Which columns of a strip the person sees, or will in a moment. Until it hears of a column, it counts as seen. */
+/**
+ * Which columns of a strip the person sees, or will in a moment. Until it hears of a column, it counts as seen. A column
+ * that only passes by isn't woken for it, and whoever scrolls past one comes back to it as it was.
+ */
 export class PreviewNearnessTracker {
   readonly #far = new Set<string>()
-  readonly #hidden = new Set<string>()
-  readonly #timers = new Map<string, ReturnType<typeof setTimeout>>()
+  readonly #presences = new Map<string, DwellPresence>()
   readonly #changed = new ListenerSet<string>()
 
   report(id: string, visible: boolean): void {
+    const presence = this.#presences.get(id) ?? this.#watch(id)
+    presence.report(visible)
     if (visible !== this.#far.has(id)) return
-    clearTimeout(this.#timers.get(id))
-    this.#timers.delete(id)
-    if (visible) {
-      this.#far.delete(id)
-      this.#hidden.delete(id)
-    } else {
-      this.#far.add(id)
-      const timer = setTimeout(() => {
-        this.#timers.delete(id)
-        this.#hidden.add(id)
-        this.#changed.call(id)
-      }, hideAfterMs)
-      this.#timers.set(id, timer)
-    }
+    if (visible) this.#far.delete(id)
+    else this.#far.add(id)
     this.#changed.call(id)
+  }
+
+  #watch(id: string): DwellPresence {
+    const presence = new DwellPresence({ value: true, onChange: () => this.#changed.call(id) })
+    this.#presences.set(id, presence)
+    return presence
   }
 
   isNear(id: string): boolean {
@@ -35,7 +31,7 @@ export class PreviewNearnessTracker {
 
   /** A pinned column stays at work. */
   isHidden(id: string, pinned: boolean): boolean {
-    return !pinned && this.#hidden.has(id)
+    return !pinned && this.#presences.get(id)?.value === false
   }
 
   subscribe(id: string, listener: () => void): () => void {
@@ -43,7 +39,6 @@ export class PreviewNearnessTracker {
   }
 
   cancelTimers(): void {
-    for (const timer of this.#timers.values()) clearTimeout(timer)
-    this.#timers.clear()
+    for (const presence of this.#presences.values()) presence.cancelTimers()
   }
 }

@@ -42,7 +42,7 @@ export function TabMenu({ tab, tabs, actions, onRename, onDelete }: TabMenuProps
         {t('dashboard.tabs.rename')}
       </ContextMenuItem>
       <ViewIconSubmenu tab={tab} onChange={(icon) => actions.setIcon(tab, icon)} />
-      <ContextMenuItem onSelect={() => void actions.duplicate(tab)}>{t('dashboard.tabs.duplicate')}</ContextMenuItem>
+      <ContextMenuItem onSelect={() => actions.duplicate(tab)}>{t('dashboard.tabs.duplicate')}</ContextMenuItem>
       {index > 0 && (
         <ContextMenuItem onSelect={() => actions.move(tab, -1)}>{t('dashboard.tabs.moveLeft')}</ContextMenuItem>
       )}

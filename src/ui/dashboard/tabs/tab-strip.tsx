@@ -135,10 +135,8 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
             </IconButton>
           </DropdownMenuTrigger>
           <DropdownMenuContent>
-            <DropdownMenuItem onSelect={() => void actions.add('tasks')}>
-              {t('dashboard.tabs.addTasks')}
-            </DropdownMenuItem>
-            <DropdownMenuItem onSelect={() => void actions.add('todo')}>{t('dashboard.tabs.addTodo')}</DropdownMenuItem>
+            <DropdownMenuItem onSelect={() => actions.add('tasks')}>{t('dashboard.tabs.addTasks')}</DropdownMenuItem>
+            <DropdownMenuItem onSelect={() => actions.add('todo')}>{t('dashboard.tabs.addTodo')}</DropdownMenuItem>
           </DropdownMenuContent>
         </DropdownMenu>
       </div>

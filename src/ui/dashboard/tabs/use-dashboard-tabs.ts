@@ -1,14 +1,16 @@
 import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
-import { useNavigate } from '@tanstack/react-router'
-import { useEffect, useMemo } from 'react'
+import { useNavigate, useRouter, type AnyRouter } from '@tanstack/react-router'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import type { DashboardView } from '#common/tasks/organising.ts'
 import { translateToEnglish, type Translator } from '#contract/messages/translator.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { readTabPanels } from '../page/tab-panels.ts'
+import { createAddPanelRequest } from '../panels/add-panel-request.ts'
 import { createTabEdits, type TabEdits } from './tab-edits.ts'
 import { dashboardSearchFromTab, type TabType } from './tab-state.ts'
 
@@ -65,20 +67,26 @@ export function useDashboardTabs(): readonly DashboardView[] | undefined {
 }
 
 export interface TabActions {
-  add: (type?: TabType) => Promise<void>
+  add: (type?: TabType) => void
   rename: (tab: DashboardView, name: string) => void
   /** Null for the one that follows from how the tab shows its tasks. */
   setIcon: (tab: DashboardView, icon: string | null) => void
-  duplicate: (tab: DashboardView) => Promise<void>
+  duplicate: (tab: DashboardView) => void
   move: (tab: DashboardView, direction: -1 | 1) => void
   remove: (tab: DashboardView) => void
   select: (id: string) => void
 }
 
+type NewView = Parameters<BackendClient['app']['createDashboardView']>[0]
+
+/** Which page and tab the person sees. */
+const placeOf = ({ latestLocation: { pathname, search } }: AnyRouter) => `${pathname} ${search.tab}`
+
 export function useTabActions(tabs: readonly DashboardView[]): TabActions {
   const t = useTranslation()
   const { app } = useBackendClient()
   const queryClient = useQueryClient()
+  const router = useRouter()
   const navigate = useNavigate()
   const store = useTabEdits()
   const { queryKey } = dashboardViewsQuery({ app })
@@ -90,21 +98,33 @@ export function useTabActions(tabs: readonly DashboardView[]): TabActions {
       void queryClient.invalidateQueries({ queryKey })
     })
   function select(id: string): void {
-    const tab = tabs.find((each) => each.id === id)
+    // A new one is in the cache before it is drawn.
+    const tab = [...tabs, ...(queryClient.getQueryData(queryKey) ?? [])].find((each) => each.id === id)
     store.flush()
     void navigate({
       to: '/dashboard',
       search: tab ? { ...dashboardSearchFromTab(tab), ...readTabPanels(id) } : { tab: id },
     })
   }
-  async function create(input: Parameters<typeof app.createDashboardView>[0]): Promise<void> {
+  const input = useRef<NewView>(undefined)
+  const latest = useLatest({ select, change })
+  const [adding] = useState(() =>
+    createAddPanelRequest({
+      position: () => placeOf(router),
+      canSelect: () => true,
+      isListed: (id) => queryClient.getQueryData(queryKey)?.some((view) => view.id === id) ?? false,
+      select: (id) => latest.current.select(id),
+      create: () => app.createDashboardView(input.current!),
+      onCreated: (view) =>
+        latest.current.change((views) => (views.some(({ id }) => id === view.id) ? views : [...views, view])),
+      onFailed: (err) => reportTaskFailure('dashboard.tabs.saveFailed', err),
+    }),
+  )
+  useEffect(() => void adding.settle(), [adding, tabs])
+  function create(view: NewView): void {
     store.flush()
-    const view = await app.createDashboardView(input).catch((err: Error) => {
-      reportTaskFailure('dashboard.tabs.saveFailed', err)
-    })
-    if (!view) return
-    change((views) => (views.some(({ id }) => id === view.id) ? views : [...views, view]))
-    void navigate({ to: '/dashboard', search: dashboardSearchFromTab(view) })
+    input.current = view
+    adding.request()
   }
   return {
     select,

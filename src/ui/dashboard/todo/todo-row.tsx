@@ -27,6 +27,7 @@ import { rowFocusAttribute } from '../lists/navigation/keyboard-lease.ts'
 import { RowMeta, RowTime, RowTitle, type TitleWeight } from '../lists/rows/row-parts.tsx'
 import rowStyles from '../lists/rows/rows.module.css'
 import { StageGlyph } from '../stages/stage-glyph.tsx'
+import { ReviewerAvatarStack } from './reviewer-stack.tsx'
 import styles from './todo.module.css'
 
 interface TodoRowFactsProps {
@@ -129,7 +130,7 @@ export const TodoRow = memo(function TodoRow(props: TodoRowProps) {
                     {item.ref}
                   </span>
                 }
-                people={item.avatar && <PersonAvatar person={item.avatar} className={styles.avatar} />}
+                people={<ItemPeople item={item} />}
                 live={task && <TaskState row={task} />}
                 status={itemStatusText(t, item.statusToken)}
                 repo={item.repo}
@@ -211,6 +212,13 @@ function menuOf(t: Translator, { item, task, actions, isStarting, handlers }: To
     },
     ...(url ? linkActionSections(t, target, { onOpenUrl: openExternalAddress }, true) : []),
   ]
+}
+
+/** Of the person's own pull request, those who review it; else who has made the item, or works on it. */
+function ItemPeople({ item }: { item: DashboardItem }) {
+  const { authoredByMe, reviewers = [] } = item.kind === 'pr' ? item.pr.pullRequest : {}
+  if (authoredByMe && reviewers.length > 0) return <ReviewerAvatarStack entries={reviewers} />
+  return item.avatar && <PersonAvatar person={item.avatar} className={styles.avatar} />
 }
 
 /** What the reviewers say; without them, how the item concerns the person. */

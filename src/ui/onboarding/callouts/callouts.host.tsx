@@ -1,6 +1,7 @@
 import { useRouterState } from '@tanstack/react-router'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { parseJson, recordOf } from '#common/json/read.ts'
+import { readNoticeStates, type NoticeState } from '#common/settings/notice-states.ts'
 import { seenGuidesKey } from '#common/settings/welcome-state.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { windowKindOfHash } from '#ui/foundation/routes/window-kind.ts'
@@ -24,8 +25,10 @@ function Callouts() {
   const track = useGuidedOnboardingTrack({ decided: true, mode: 'callouts' })
   const [hasAnswered, setAnswered] = useState(false)
   const [anchorsGivenUp, setGivenUp] = useState<ReadonlySet<string>>(new Set())
-  const seen = recordOf(parseJson(stored?.get(seenGuidesKey) ?? '')) ?? {}
-  const choice = chooseCallout(callouts, (callout) => !(callout.id in seen) && isEligible(callout, signals), {
+  const record = recordOf(parseJson(stored?.get(seenGuidesKey) ?? '')) ?? {}
+  const states = readNoticeStates(record)
+  const isSettled = ({ id }: { id: string }) => states[id] !== undefined && states[id].status !== 'shown'
+  const choice = chooseCallout(callouts, (callout) => !isSettled(callout) && isEligible(callout, signals), {
     ready: ready && stored !== undefined,
     view,
     forced: null,
@@ -55,8 +58,9 @@ function Callouts() {
       callout={shown}
       onDismiss={() => {
         setAnswered(true)
-        const entry = { status: 'dismissed', at: Date.now(), appVersion: '', revision: 1, count: 1 }
-        mutate({ key: seenGuidesKey, value: JSON.stringify({ ...seen, [shown.id]: entry }) })
+        const count = (states[shown.id]?.count ?? 0) + 1
+        const state: NoticeState = { status: 'dismissed', at: Date.now(), appVersion: '', revision: 1, count }
+        mutate({ key: seenGuidesKey, value: JSON.stringify({ ...record, [shown.id]: state }) })
       }}
     />
   )

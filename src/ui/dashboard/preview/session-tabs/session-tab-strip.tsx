@@ -1,5 +1,5 @@
 import { Archive, MessagesSquare } from 'lucide-react'
-import { useEffect, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { useEffect, useMemo, useState, type KeyboardEvent, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
@@ -9,6 +9,7 @@ import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { TabCloseButton } from '#ui/session/workspace/strips/strip-tab.tsx'
 import { SessionStatusDot } from '#ui/tasks/page/rail/session-status-dot.tsx'
+import { useFocusNeighbourAfterRemoval } from '#ui/dashboard/panels/use-focus-neighbour.ts'
 import { liveTabId } from './session-target.ts'
 import type { SessionPreviewTab } from './session-tabs.ts'
 import styles from './session-tabs.module.css'
@@ -36,6 +37,14 @@ export function SessionTabStrip(props: SessionTabStripProps) {
     strip?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }, [strip, activeId])
 
+  const keys = useMemo(() => ['', ...tabs.map(({ id }) => id)], [tabs])
+  const focusNeighbour = useFocusNeighbourAfterRemoval(keys, (neighbour) =>
+    strip?.querySelector<HTMLElement>(`[${tabAttribute}="${CSS.escape(neighbour ?? '')}"]`)?.focus(),
+  )
+  function closeTab(id: string) {
+    focusNeighbour.mark(id)
+    onClose(id)
+  }
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     const all = [...event.currentTarget.querySelectorAll<HTMLElement>(`[${tabAttribute}]`)]
     const place = all.findIndex((tab) => tab === event.target)
@@ -48,8 +57,7 @@ export function SessionTabStrip(props: SessionTabStripProps) {
       tab.focus()
       onActivate(tab.getAttribute(tabAttribute) || undefined)
     } else if (event.key === 'Delete' && id) {
-      onClose(id)
-      all[place - 1]?.focus()
+      closeTab(id)
     } else return
     event.preventDefault()
   }
@@ -72,7 +80,7 @@ export function SessionTabStrip(props: SessionTabStripProps) {
             <span>{title}</span>
           </button>
         </TruncationTooltip>
-        {id && <TabCloseButton onClose={() => onClose(id)} />}
+        {id && <TabCloseButton onClose={() => closeTab(id)} />}
       </span>
     )
   }

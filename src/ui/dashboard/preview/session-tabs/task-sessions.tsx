@@ -56,7 +56,9 @@ export function TaskSessions({ task, sessions, own, tabs, active, renderSession 
     const isOpen = (tabId: string) => state.tabs.some(({ id }) => id === tabId)
     const restored = sessions.find(({ archived, id }) => !archived && isOpen(archivedTabId(id)))
     if (restored) replaceTab(archivedTabId(restored.id), () => openSession(restored))
-    const putAway = hosts.archived.find(({ sessionId }) => isOpen(liveTabId(sessionId)))
+    // For a moment after it was restored, a session is in both lists.
+    const isLive = (sessionId: string) => sessions.some(({ archived, id }) => !archived && id === sessionId)
+    const putAway = hosts.archived.find(({ sessionId }) => isOpen(liveTabId(sessionId)) && !isLive(sessionId))
     if (putAway) replaceTab(liveTabId(putAway.sessionId), () => openArchived(putAway))
   })
   useEffect(() => followSessions(), [sessions, hosts.archived])

@@ -17,7 +17,7 @@ interface ReviewerLook {
 }
 
 const waiting: ReviewerLook = { icon: Clock, tone: styles.waiting, label: 'dashboard.preview.reviewer.pending' }
-const looks: Record<ReviewerState, ReviewerLook> = {
+export const reviewerLooks: Record<ReviewerState, ReviewerLook> = {
   approved: { icon: Check, tone: styles.approved, label: 'dashboard.preview.reviewer.approved' },
   changes_requested: {
     icon: TriangleAlert,
@@ -30,7 +30,7 @@ const looks: Record<ReviewerState, ReviewerLook> = {
   requested: waiting,
 }
 
-type Reviewer = Pick<PullRequestReview, 'username' | 'avatarUrl'> & { state?: ReviewerState }
+export type Reviewer = Pick<PullRequestReview, 'username' | 'avatarUrl'> & { state?: ReviewerState }
 
 export function ReviewerAvatars({ reviewers }: { reviewers: readonly Reviewer[] }) {
   const t = useTranslation()
@@ -48,7 +48,7 @@ export function ReviewerAvatars({ reviewers }: { reviewers: readonly Reviewer[] 
 function ReviewerEntry({ reviewer }: { reviewer: Reviewer }) {
   const t = useTranslation()
   const { state = 'pending', username } = reviewer
-  const { tone, label } = looks[state]
+  const { tone, label } = reviewerLooks[state]
   const description = `${username} — ${t(label)}`
   return (
     <Tooltip>
@@ -67,7 +67,7 @@ function ReviewerEntry({ reviewer }: { reviewer: Reviewer }) {
 }
 
 function ReviewerStateBadge({ state }: { state: ReviewerState }) {
-  const { icon: Icon, tone } = looks[state]
+  const { icon: Icon, tone } = reviewerLooks[state]
   return (
     <span aria-hidden className={mergeClassNames(styles.reviewState, tone)}>
       <Icon />
