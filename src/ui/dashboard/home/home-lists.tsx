@@ -174,9 +174,10 @@ function Tasks(props: TasksProps) {
   if (!tasks || !known) return <LoadingRow label={t('common.loading')} />
 
   const title = t(showsArchived ? 'home.archivedTasks' : 'home.tasks')
+  const hasHeaders = !showsArchived && (sections.length > 1 || groupBy !== 'inbox')
   return (
     <section aria-label={title} className={mergeClassNames(styles.section, isBoard && styles.wide)}>
-      <div data-drop-bar-place="" className={styles.heading}>
+      <div data-drop-bar-place="" className={mergeClassNames(styles.heading, !hasHeaders && styles.apart)}>
         <h2>{title}</h2>
         {rows.length > 0 && toolbar}
         {(archivedCount > 0 || showsArchived) && (
@@ -210,7 +211,7 @@ function Tasks(props: TasksProps) {
           layout={isBoard ? 'board' : 'list'}
           scroller={scroller}
           folds={folds}
-          hasHeaders={!showsArchived && (sections.length > 1 || groupBy !== 'inbox')}
+          hasHeaders={hasHeaders}
           openIds={openSet}
           activeId={activeId}
           onStep={onStep}

@@ -11,6 +11,7 @@ import {
 } from '#ui/components/menus/dropdown-menu.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import fades from '#ui/components/primitives/scroll-fade.module.css'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
@@ -28,7 +29,7 @@ import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { useQueryNames } from '../model/search/use-query-names.ts'
 import { useSearchAnswers } from '../model/search/use-search-answers.ts'
 import { TabMenu } from './tab-menu.tsx'
-import { TabStatusBadge } from './tab-status-badge.tsx'
+import { TabStatusBadge, TabStatusGlyph } from './tab-status-badge.tsx'
 import styles from './tabs.module.css'
 import { dashboardTabStatuses, tabSearchRequests } from './tab-statuses.ts'
 import { useDashboardTabs, useTabActions, type TabActions } from './use-dashboard-tabs.ts'
@@ -67,7 +68,7 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
     () => dashboardTabStatuses(tabs, rows, { showCounts: showsCounts !== false, context, asyncAnswers }),
     [tabs, rows, showsCounts, context, asyncAnswers],
   )
-  const { overflow } = useStripOverflow(strip, orientation, statuses)
+  const { overflow, hidden } = useStripOverflow(strip, orientation, statuses)
   const { shownId } = selection
   useEffect(() => {
     if (shownId === undefined) return
@@ -95,7 +96,7 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
         aria-orientation={orientation}
         data-overflow-start={overflow.start || undefined}
         data-overflow-end={overflow.end || undefined}
-        className={mergeClassNames(styles.strip, styles[orientation], rail && styles.icons)}
+        className={mergeClassNames(styles.strip, fades.fade, styles[orientation], rail && styles.icons)}
         onKeyDown={(event) => handleStripKeyDown(event, { orientation, onRename: setRenamedId, onOpenMenu: openMenu })}
       >
         {tabs.map((tab) =>
@@ -140,6 +141,15 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
           </DropdownMenuContent>
         </DropdownMenu>
       </div>
+      {orientation === 'horizontal' &&
+        (['start', 'end'] as const).map(
+          (end) =>
+            hidden[end] && (
+              <span key={end} aria-hidden data-end={end} className={styles.beyond}>
+                <TabStatusGlyph status={hidden[end]} />
+              </span>
+            ),
+        )}
       <ConfirmDialog
         open={deleted !== null}
         destructive

@@ -1,6 +1,6 @@
 import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useNavigate, useRouter, type AnyRouter } from '@tanstack/react-router'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef } from 'react'
 import type { DashboardView } from '#common/tasks/organising.ts'
 import { translateToEnglish, type Translator } from '#contract/messages/translator.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -10,7 +10,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { readTabPanels } from '../page/tab-panels.ts'
-import { createAddPanelRequest } from '../panels/add-panel-request.ts'
+import { createAddPanelRequest, type AddPanelRequest } from '../panels/add-panel-request.ts'
 import { createTabEdits, type TabEdits } from './tab-edits.ts'
 import { dashboardSearchFromTab, type TabType } from './tab-state.ts'
 
@@ -106,25 +106,24 @@ export function useTabActions(tabs: readonly DashboardView[]): TabActions {
       search: tab ? { ...dashboardSearchFromTab(tab), ...readTabPanels(id) } : { tab: id },
     })
   }
-  const input = useRef<NewView>(undefined)
   const latest = useLatest({ select, change })
-  const [adding] = useState(() =>
-    createAddPanelRequest({
-      position: () => placeOf(router),
-      canSelect: () => true,
-      isListed: (id) => queryClient.getQueryData(queryKey)?.some((view) => view.id === id) ?? false,
-      select: (id) => latest.current.select(id),
-      create: () => app.createDashboardView(input.current!),
-      onCreated: (view) =>
-        latest.current.change((views) => (views.some(({ id }) => id === view.id) ? views : [...views, view])),
-      onFailed: (err) => reportTaskFailure('dashboard.tabs.saveFailed', err),
-    }),
-  )
-  useEffect(() => void adding.settle(), [adding, tabs])
+  const input = useRef<NewView>(undefined)
+  const adding = useRef<AddPanelRequest>(undefined)
+  useEffect(() => void adding.current?.settle(), [tabs])
   function create(view: NewView): void {
     store.flush()
     input.current = view
-    adding.request()
+    adding.current ??= createAddPanelRequest({
+      position: () => placeOf(router),
+      canSelect: () => true,
+      isListed: (id) => queryClient.getQueryData(queryKey)?.some((each) => each.id === id) ?? false,
+      select: (id) => latest.current.select(id),
+      create: () => app.createDashboardView(input.current!),
+      onCreated: (created) =>
+        latest.current.change((views) => (views.some(({ id }) => id === created.id) ? views : [...views, created])),
+      onFailed: (err) => reportTaskFailure('dashboard.tabs.saveFailed', err),
+    })
+    adding.current.request()
   }
   return {
     select,
