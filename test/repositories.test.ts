@@ -93,7 +93,11 @@ test('worktrees that hold work survive a clean-up, until the person insists on t
 
   await page.getByRole('checkbox', { name: 'Select old' }).click()
   await page.getByRole('region', { name: '4 selected' }).getByRole('button', { name: 'Delete' }).click()
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
+  const question = page.getByRole('alertdialog')
+  await question.getByRole('listitem').filter({ hasText: 'dirty' }).getByText('1 uncommitted').waitFor()
+  await question.getByText(/^1 of 3 /).waitFor()
+  await screenshot('question')
+  await question.getByRole('button', { name: 'Delete' }).click()
   await page.getByText('2 worktrees were kept').waitFor()
   await screenshot('kept')
   const kept = () => ['done', 'dirty', 'locked', 'ahead'].filter((name) => existsSync(place(name)))

@@ -15,6 +15,8 @@ export interface ConfirmDialogProps {
   open: boolean
   title: string
   description?: ReactNode
+  /** What the person decides along with it. */
+  children?: ReactNode
   /** What is lost. */
   warning?: ReactNode
   confirmLabel: string
@@ -33,6 +35,7 @@ export function ConfirmDialog({
   open,
   title,
   description,
+  children,
   warning,
   confirmLabel,
   cancelLabel,
@@ -53,6 +56,7 @@ export function ConfirmDialog({
           <DialogTitle>{title}</DialogTitle>
           {description && <DialogDescription>{description}</DialogDescription>}
         </DialogHeader>
+        {children}
         {warning && <DialogWarning>{warning}</DialogWarning>}
         <DialogFooter>
           <Button onClick={onClose}>{cancelLabel ?? t('common.cancel')}</Button>

@@ -6,6 +6,7 @@ import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { baseName } from '#common/text/base-name.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -14,6 +15,9 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { BatchBar } from '#ui/components/primitives/toolbar/batch-bar.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { losesWork } from '#ui/changes/worktrees/deletion-plan.ts'
+import { DeletionSummary } from '#ui/changes/worktrees/deletion-summary.tsx'
+import { FateTags } from '#ui/changes/worktrees/deletion-views.tsx'
 import { useWorktreeIdleDays } from '#ui/changes/data/worktree-inventory.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
@@ -31,6 +35,7 @@ import {
   groupCleanupRows,
   isSafe,
   matchesFilter,
+  removalPlan,
   worktreeFilters,
   worktreeLockReason,
   type WorktreeFilter,
@@ -265,39 +270,14 @@ function RemovalDialog({ worktrees, deletions, onConfirm, onClose }: RemovalDial
   const remotes = deletions.flatMap(({ row, remotes: copies }) =>
     copies.map(({ name, merged }) => ({ name, merged, isOnlyThere: row.local === null })),
   )
+  const plan = removalPlan(worktrees, withBranches)
   const going = remotes.filter(({ isOnlyThere }) => withRemotes || isOnlyThere)
   return (
     <ConfirmDialog
       open
       destructive
       title={t('settings.worktrees.deleteQuestion', { count: worktrees.length + deletions.length })}
-      description={
-        <span className={styles.choices}>
-          {t('settings.worktrees.deleteNote')}
-          {worktrees.some(({ branch }) => branch !== null) && (
-            <label htmlFor={branchesId}>
-              <Checkbox
-                id={branchesId}
-                size="sm"
-                checked={withBranches}
-                onCheckedChange={(checked) => setWithBranches(checked === true)}
-              />
-              {t('settings.worktrees.deleteBranches')}
-            </label>
-          )}
-          {remotes.some(({ isOnlyThere }) => !isOnlyThere) && (
-            <label htmlFor={remotesId}>
-              <Checkbox
-                id={remotesId}
-                size="sm"
-                checked={withRemotes}
-                onCheckedChange={(checked) => setWithRemotes(checked === true)}
-              />
-              {t('settings.worktrees.deleteRemotes')}
-            </label>
-          )}
-        </span>
-      }
+      description={t('settings.worktrees.deleteNote')}
       warning={
         going.length > 0 && (
           <>
@@ -313,6 +293,42 @@ function RemovalDialog({ worktrees, deletions, onConfirm, onClose }: RemovalDial
       confirmLabel={t('common.delete')}
       onConfirm={() => onConfirm({ withBranches, withRemotes })}
       onClose={onClose}
-    />
+    >
+      <div className={styles.choices}>
+        {plan && plan.atRisk.length > 0 && (
+          <ul className={styles.staying}>
+            {plan.atRisk.map(({ guard, fates }) => (
+              <li key={guard.worktreeId}>
+                <span>{guard.branch ?? baseName(guard.worktreePath)}</span>
+                <FateTags fates={fates.filter(losesWork)} />
+              </li>
+            ))}
+          </ul>
+        )}
+        {plan && <DeletionSummary plan={plan} deletesUnsafe={false} />}
+        {worktrees.some(({ branch }) => branch !== null) && (
+          <label htmlFor={branchesId}>
+            <Checkbox
+              id={branchesId}
+              size="sm"
+              checked={withBranches}
+              onCheckedChange={(checked) => setWithBranches(checked === true)}
+            />
+            {t('settings.worktrees.deleteBranches')}
+          </label>
+        )}
+        {remotes.some(({ isOnlyThere }) => !isOnlyThere) && (
+          <label htmlFor={remotesId}>
+            <Checkbox
+              id={remotesId}
+              size="sm"
+              checked={withRemotes}
+              onCheckedChange={(checked) => setWithRemotes(checked === true)}
+            />
+            {t('settings.worktrees.deleteRemotes')}
+          </label>
+        )}
+      </div>
+    </ConfirmDialog>
   )
 }

@@ -1,6 +1,11 @@
-import { listLosses } from '#common/git/deletion-guard.ts'
+import { listLosses, type WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import type { WorktreeActivity, WorktreeInventoryEntry } from '#common/git/worktree-inventory.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import {
+  worktreeDeletionPlan,
+  type WorktreeDeletionPlan,
+  type WorktreeDeletionRow,
+} from '#ui/changes/worktrees/deletion-plan.ts'
 import { branchRank, type BranchRow } from './branches.ts'
 
 export const worktreeFilters = ['safe', 'needsUpdate', 'conflicts', 'idle', 'all'] as const
@@ -22,6 +27,26 @@ const nameOf = ({ branch, path }: WorktreeInventoryEntry) => branch ?? path
 export function isSafe({ activity, liveSessions, guard, inspectedAt }: WorktreeInventoryEntry): boolean {
   if (inspectedAt === null || guard.lock !== null || liveSessions > 0) return false
   return (activity === 'finished' || activity === 'unclaimed') && listLosses(guard, { deleteBranch: true }).length === 0
+}
+
+/**
+ * What becomes of the chosen worktrees. Those that hold work or agents stay, like those that a task has locked. Nothing
+ * while one of them wasn't looked at.
+ */
+export function removalPlan(
+  entries: readonly WorktreeInventoryEntry[],
+  deleteBranches: boolean,
+): WorktreeDeletionPlan | undefined {
+  if (entries.some(({ inspectedAt }) => inspectedAt === null)) return undefined
+  const isHeld = ({ lock }: WorktreeDeletionGuard) => lock !== null && lock.kind !== 'staleTask'
+  const busy = new Set(entries.flatMap(({ worktreeId, liveSessions }) => (liveSessions > 0 ? [worktreeId] : [])))
+  const { rows } = worktreeDeletionPlan(
+    // A task has its worktree made again, so it keeps none.
+    entries.map(({ guard }) => ({ ...guard, otherTasks: [] })),
+    { deleteBranches, branchesKept: !deleteBranches },
+  )
+  const stays = ({ guard, atRisk }: WorktreeDeletionRow) => atRisk || isHeld(guard) || busy.has(guard.worktreeId)
+  return { rows, kept: [], atRisk: rows.filter(stays) }
 }
 
 /** Why a worktree can't be chosen; undefined when it can. */
