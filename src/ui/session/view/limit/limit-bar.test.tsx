@@ -31,13 +31,13 @@ const outcome = (kind: 'ask' | 'failed' | 'no-room' | 'deferred' | 'moved', more
 const moved = { fromAccountId: null, toAccountId: 'home', trigger: 'automatic', at: limitAt }
 
 const steps: { name: string; session: Partial<SessionRecord>; says: string; offers: string }[] = [
-  { name: 'ask', session: outcome('ask'), says: 'It resets at 1:00 PM', offers: 'Continue on home@example.com' },
+  { name: 'ask', session: outcome('ask'), says: 'It resets at 1:00 PM', offers: 'Continue on home' },
   { name: 'no-room', session: outcome('no-room'), says: 'Your other accounts', offers: 'Wait' },
   {
     name: 'failed',
     session: outcome('failed', { toAccountId: 'home' }),
-    says: "couldn't switch to home@example.com",
-    offers: 'Continue on home@example.com',
+    says: "couldn't switch to home",
+    offers: 'Continue on home',
   },
   {
     name: 'waiting',
@@ -49,13 +49,13 @@ const steps: { name: string; session: Partial<SessionRecord>; says: string; offe
   {
     name: 'deferred',
     session: outcome('deferred', { toAccountId: 'home' }),
-    says: 'Switching to home@example.com soon',
+    says: 'Switching to home soon',
     offers: 'Switch now',
   },
   {
     name: 'switched',
     session: { ...outcome('moved', { toAccountId: 'home' }), accountId: 'home', lastAccountMove: moved },
-    says: 'Switched to home@example.com',
+    says: 'Switched to home',
     offers: 'Limit settings',
   },
 ]
@@ -118,7 +118,7 @@ test('moves the conversation only after a word with whoever would lose running w
   continueSessionAs.mockResolvedValue({ sessionId: '', releasedHeldPrompts: 2, resumedWork: true })
   const work = { ...outcome('ask'), backgroundTasks: [{ taskId: 't', description: 'Tests' }] }
   await drawBar({ session: work, agent: { continueSessionAs } })
-  await userEvent.click(page.getByRole('button', { name: 'Continue on home@example.com' }))
+  await userEvent.click(page.getByRole('button', { name: 'Continue on home' }))
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent('background work stops')
   expect(continueSessionAs).not.toHaveBeenCalled()
   await userEvent.click(page.getByRole('button', { name: 'Stop and continue' }))
@@ -140,7 +140,7 @@ test('every other way on does what it says', async () => {
   await userEvent.click(page.getByRole('button', { name: 'More ways to go on' }))
   await page.screenshot({ path: '../../../../../.cache/screenshots/limit-menu.png' })
   const items = page.getByRole('menuitem')
-  await expect.element(items.first()).toHaveTextContent('own@example.com keeps its own history')
+  await expect.element(items.first()).toHaveTextContent('own keeps its own history')
   await userEvent.click(page.getByRole('menuitem', { name: 'New session with Agent Two' }))
   expect(onNewSessionFromSource).toHaveBeenCalledWith(expect.anything(), {
     adapterId: 'custom:two',
