@@ -62,8 +62,8 @@ const lastTabs = createStoredValue('dashboardLastTabs', (stored): LastTabs => {
 })
 
 /** Null where another page, or the settings, are what the person sees. */
-const dashboardHref = (location: ParsedLocation): string | null =>
-  location.pathname !== '/dashboard' || findSettingsPlace(location) ? null : location.href
+const dashboardHref = (location: ParsedLocation | undefined): string | null =>
+  location?.pathname !== '/dashboard' || findSettingsPlace(location) ? null : location.href
 
 /** The tab that the address means, and how the person changes what it shows. Address and tab follow each other. */
 export function useDashboardPage(search: DashboardSearch) {
@@ -79,7 +79,8 @@ export function useDashboardPage(search: DashboardSearch) {
 
   const key = tab && !isSettled ? JSON.stringify(shownSearch) : null
   const router = useRouter()
-  const shownHref = useRouterState({ select: ({ location }) => dashboardHref(location) })
+  // `search` follows an address only once that has loaded.
+  const shownHref = useRouterState({ select: ({ resolvedLocation }) => dashboardHref(resolvedLocation) })
   useEffect(() => {
     // Whoever is on the way to somewhere else, or in the settings above this page, isn't called back.
     if (!resolved || key === null || shownHref === null || dashboardHref(router.latestLocation) !== shownHref) return
