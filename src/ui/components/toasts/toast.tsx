@@ -16,6 +16,13 @@ let lastKey = 0
 /** Whose end is none of the person's doing. */
 const dismissedByCode = new Set<string>()
 
+/** Under which id the store has a toast. One that is on its way out would take the next one of its id along. */
+const storeIds = new Map<string, string>()
+const storeIdOf = (id: string) => storeIds.get(id) ?? id
+const leave = (id: string, storeId: string) => {
+  if (storeIdOf(id) === storeId) storeIds.set(id, `${id}-${(lastKey += 1)}`)
+}
+
 type CauseFormatter = (options: ToastOptions) => ToastOptions
 let formatCause: CauseFormatter | undefined
 
@@ -32,7 +39,11 @@ export function showToast(variant: ToastVariant, given: ToastOptions): string {
   const options = given.cause !== undefined && formatCause ? formatCause(given) : given
   const defaults = variantDefaults[variant]
   const id = options.id ?? `toast-${(lastKey += 1)}`
-  dismissedByCode.delete(id)
+  const storeId = storeIdOf(id)
+  dismissedByCode.delete(storeId)
+  const leaving = () => {
+    if (options.id !== undefined) leave(id, storeId)
+  }
   store.custom(
     () => (
       <ToastView
@@ -40,16 +51,23 @@ export function showToast(variant: ToastVariant, given: ToastOptions): string {
         variant={variant}
         copyPayload={options.copyPayload ?? describeToast(options)}
         showCopy={options.showCopy ?? defaults.showCopy}
-        dismiss={() => void store.dismiss(id)}
+        dismiss={() => {
+          leaving()
+          store.dismiss(storeId)
+        }}
       />
     ),
     {
-      id,
+      id: storeId,
       duration: options.duration ?? defaults.duration,
-      onAutoClose: () => options.onDismiss?.(),
-      onDismiss() {
+      onAutoClose() {
+        leaving()
         options.onDismiss?.()
-        if (!dismissedByCode.delete(id)) options.onUserDismiss?.()
+      },
+      onDismiss() {
+        leaving()
+        options.onDismiss?.()
+        if (!dismissedByCode.delete(storeId)) options.onUserDismiss?.()
       },
     },
   )
@@ -64,10 +82,13 @@ export const toast = {
   error: (options: ToastOptions) => showToast('error', options),
   dismiss(id: string): void {
     if (!toast.get(id)) return
-    dismissedByCode.add(id)
-    store.dismiss(id)
+    const storeId = storeIdOf(id)
+    dismissedByCode.add(storeId)
+    leave(id, storeId)
+    store.dismiss(storeId)
   },
-  get: (id: string): ToastT | undefined => store.getToasts().find((shown): shown is ToastT => shown.id === id),
+  get: (id: string): ToastT | undefined =>
+    store.getToasts().find((shown): shown is ToastT => shown.id === storeIdOf(id)),
 }
 
 const describeToast = ({ title, context, items, message, quote, command }: ToastOptions): string =>

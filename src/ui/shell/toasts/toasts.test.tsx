@@ -98,6 +98,18 @@ test('three toasts can be dismissed at once; the same id takes the place of the 
   expect(onUserDismiss).toHaveBeenCalledOnce()
 })
 
+test('what is told while the toast before it is on its way out is still told', async () => {
+  await showHost()
+  const retry = () => void setTimeout(() => toast.error({ id: 'one', title: 'Failed again' }), 100)
+  toast.error({ id: 'one', title: 'Failed', actions: [{ label: 'Retry', onClick: retry }] })
+  await userEvent.click(button('Retry'))
+  await expect.element(page.getByText('Failed again')).toBeVisible()
+  await expect.element(page.getByText('Failed', { exact: true })).not.toBeInTheDocument()
+  await expect.element(page.getByText('Failed again')).toBeVisible()
+  toast.dismiss('one')
+  await expect.element(page.getByText('Failed again')).not.toBeInTheDocument()
+})
+
 test("on a phone's width a toast leaves the top bar free", async () => {
   await page.viewport(420, 700)
   await showHost()
