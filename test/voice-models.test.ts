@@ -1,12 +1,20 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startBrowser } from './kit/browser.ts'
+import { createRepository } from './kit/repositories.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
+import { addAgent, startTask } from './kit/start-screen.ts'
+import { skipWithout } from './kit/system-programs.ts'
+import { fakeMicrophone } from './kit/voice/microphone.ts'
 import { startModelHub, type ModelHub } from './kit/voice/model-hub.ts'
 import { servePinnedPages } from './kit/voice/pinned-pages.ts'
 import { softwareGpu } from './kit/voice/voice-page.ts'
 
 const picture = (page: Page, name: string) => page.screenshot({ path: `.cache/screenshots/voice-${name}.png` })
+
+/** A sentence takes that long to say, with the silence around it. */
+const sentenceMs = 4500
 
 let hub: ModelHub
 let pages: Awaited<ReturnType<typeof servePinnedPages>>
@@ -19,12 +27,39 @@ afterAll(async () => {
   await hub?.stop()
 })
 
-test('Kokoro is installed in the settings, says why that failed, and is removed again', async () => {
+/** What a page has played so far: the seconds of each sound, and how loud it was. */
+async function listenToPage(page: Page) {
+  await page.addInitScript(() => {
+    const played: { seconds: number; peak: number }[] = []
+    const { prototype } = AudioBufferSourceNode
+    prototype.start = new Proxy(Reflect.get(prototype, 'start') as () => void, {
+      apply(start, source: AudioBufferSourceNode, when) {
+        const { duration: seconds } = source.buffer!
+        const samples = source.buffer!.getChannelData(0)
+        played.push({ seconds, peak: samples.reduce((peak, each) => Math.max(peak, each), 0) })
+        Reflect.apply(start, source, when)
+      },
+    })
+    Object.assign(window, { played })
+  })
+  await page.reload()
+  return () => page.evaluate(() => (window as never as { played: { seconds: number; peak: number }[] }).played)
+}
+
+test('Kokoro is installed in the settings, reads replies aloud, each new one if that is wanted, and goes again', async () => {
+  using repository = await createRepository({ 'README.md': '# Shop\n' })
+  using agent = scriptedAgent({ prompts: { look: [{ do: 'say', text: 'I have read it. It was long.' }] } })
   await using server = await startServer({ env: pages.env })
   await using browser = await startBrowser({ args: softwareGpu })
   const page = await browser.signIn(server)
   if (process.env.SHOW_CONSOLE) page.on('console', (message) => console.log(message.text()))
   page.setDefaultTimeout(30_000)
+  const played = await listenToPage(page)
+  await addAgent(page, { name: 'Scripted', ...agent })
+  await startTask(page, { folder: repository.path, prompt: 'look around', inPlace: true })
+  const conversation = page.getByRole('region', { name: 'Conversation' })
+  await conversation.getByText('I have read it.').waitFor()
+  const place = page.url()
 
   await page.goto(`${server.origin}/#/settings/voice`)
   const voices = page.getByRole('region', { name: 'Reading aloud' })
@@ -50,7 +85,70 @@ test('Kokoro is installed in the settings, says why that failed, and is removed 
   await limit()
   await page.getByRole('button', { name: 'Retry' }).click()
   await voices.getByRole('button', { name: 'Remove' }).waitFor()
+  await voices.getByRole('button', { name: 'Listen to Heart' }).first().click()
+  await expect.poll(async () => (await played()).length).toBe(1)
   await picture(page, 'kokoro')
+
+  await page.goto(place)
+  await conversation.getByRole('button', { name: 'Read aloud from here' }).last().click()
+  await expect.poll(async () => (await played()).length).toBe(3)
+  expect(Math.min(...(await played()).map(({ peak }) => peak))).toBeGreaterThan(0)
+  await page.getByRole('button', { name: 'Stop reading aloud' }).waitFor({ state: 'detached' })
+
+  await page.getByRole('button', { name: 'Read replies aloud' }).click()
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  await prompt.fill('look again')
+  await prompt.press('Enter')
+  await expect.poll(async () => (await played()).length).toBe(5)
+  await picture(page, 'continuous')
+
+  await page.goto(`${server.origin}/#/settings/voice`)
   await voices.getByRole('button', { name: 'Remove' }).click()
-  await expect.poll(() => install.isVisible()).toBe(true)
+  await install.waitFor()
+}, 400_000)
+
+test('Parakeet and Qwen are installed in the settings and hear speech, in the form that the graphics processor can run', async ({
+  skip,
+}) => {
+  skipWithout('espeak-ng', skip)
+  await using server = await startServer({ env: pages.env })
+  using microphone = fakeMicrophone({ silence: 1 }, { say: 'Hello out there' }, { silence: 1 })
+  await using browser = await startBrowser({ args: [...softwareGpu, ...microphone.args] })
+  const page = await browser.signIn(server)
+  if (process.env.SHOW_CONSOLE) page.on('console', (message) => console.log(message.text()))
+  page.setDefaultTimeout(60_000)
+  // Pages are promised half precision, as by some graphics processors; the workers find out that there is none.
+  await page.addInitScript(() => {
+    const features = (globalThis as never as { GPUSupportedFeatures: { prototype: Set<string> } }).GPUSupportedFeatures
+    features.prototype.has = () => true
+  })
+  await page.goto(`${server.origin}/#/settings/voice`)
+  await page.reload()
+
+  const engines = page.getByRole('radiogroup', { name: 'Speech recognition' })
+  const check = page.getByRole('group', { name: 'Try it' })
+  const install = async (engine: string) => {
+    await engines.locator(`[data-row="${engine}"]`).getByRole('button', { name: 'Install' }).click()
+    await page.getByText('Dictation is ready').waitFor()
+    await engines.locator(`[data-row="${engine}"]`).getByText('Installed').waitFor()
+  }
+  const dictate = async (expected: string) => {
+    await check.getByRole('button', { name: /^Try/ }).click()
+    await check.getByText('Listening').waitFor()
+    await page.waitForTimeout(sentenceMs)
+    await check.getByRole('button', { name: 'Stop', exact: true }).click()
+    await check.getByText(expected).waitFor()
+  }
+  await install('parakeet')
+  await dictate('read the manual')
+  await picture(page, 'parakeet')
+  await install('qwen3-asr-1.7b')
+  await dictate('Hello out there world')
+  expect(await engines.getByText('Dictation uses').textContent()).toContain('(q4)')
+  await picture(page, 'qwen')
+
+  await engines.locator('[data-row="qwen3-asr-1.7b"]').getByRole('button', { name: 'Remove' }).click()
+  // The other one takes its place.
+  await engines.getByText('Dictation uses Parakeet').waitFor()
+  await dictate('read the manual')
 }, 400_000)

@@ -89,6 +89,8 @@ test('a person installs a speech model at the microphone, dictates without the h
   // Each sentence is written as soon as it was said.
   microphone.hear(...sentence, { silence: 4 }, { say: 'Send' }, { silence: 20 })
   await composer.getByRole('button', { name: 'Dictate', exact: true }).click()
+  // The title bar says which conversation is spoken to.
+  await page.getByRole('button', { name: /^Stop dictation in ./ }).waitFor()
   await expect.poll(() => prompt.textContent(), { timeout: 60_000 }).toContain('read the fine manual')
   await picture(page, 'hands-free')
   await expect.poll(() => conversation.getByText('I have read it.').count(), { timeout: 60_000 }).toBe(4)
@@ -157,6 +159,17 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
   expect(await task.textContent()).toBe('First,')
 
   microphone.hear(...sentence)
+  await dictate.click()
+  await stop.waitFor()
+  await page.waitForTimeout(sentenceMs)
+  // As a browser tells that the microphone was unplugged.
+  await page.evaluate(() =>
+    (window as never as { tracks: MediaStreamTrack[] }).tracks.at(-1)!.dispatchEvent(new Event('ended')),
+  )
+  await page.getByText('The microphone was disconnected').waitFor()
+  await picture(page, 'unplugged')
+  expect(await task.textContent()).toBe('First, read the fine manual')
+
   await speak()
   await task.fill('Second,')
   await page.getByRole('button', { name: 'Agent graph' }).or(page.getByText('Agent graph')).first().click()
@@ -166,7 +179,7 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
   const states = await page.evaluate(() =>
     (window as never as { tracks: MediaStreamTrack[] }).tracks.map(({ readyState }) => readyState),
   )
-  expect(states).toEqual(['ended', 'ended'])
+  expect(states).toEqual(['ended', 'ended', 'ended'])
 }, 400_000)
 
 test('what is said is typed into the terminal of an agent, and Escape ends only the dictation', async ({ skip }) => {
