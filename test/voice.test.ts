@@ -39,6 +39,21 @@ test('a person installs a speech model at the microphone, dictates without the h
   if (process.env.SHOW_CONSOLE) page.on('console', (message) => console.log(message.text()))
   page.setDefaultTimeout(30_000)
   const voice = await giveSystemVoice(page)
+  await page.addInitScript(() => {
+    const { Worker: Real } = window
+    window.Worker = class extends Real {
+      constructor(...given: ConstructorParameters<typeof Worker>) {
+        super(...given)
+        // As a recognizer says that it is slower than the speaker.
+        const pause = { type: 'stream-backpressure', paused: true, queuedMs: 31_000 }
+        this.addEventListener('message', ({ data: { type, streamId } }) => {
+          if (type === 'stream-started') {
+            this.dispatchEvent(new MessageEvent('message', { data: { ...pause, streamId } }))
+          }
+        })
+      }
+    }
+  })
   const composer = page.locator('[data-slot="prompt-composer"]')
   const speak = async () => {
     await composer.getByRole('button', { name: 'Dictate', exact: true }).click()
@@ -124,6 +139,14 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
       tracks.push(...stream.getTracks())
       return stream
     }
+    const { Worker: Real } = window
+    window.Worker = class extends Real {
+      override postMessage(message: { type: string }) {
+        const isDying = message.type === 'transcribe' && 'dies' in window
+        if (isDying) this.dispatchEvent(new ErrorEvent('error', { message: 'out of memory' }))
+        else super.postMessage(message)
+      }
+    }
     Object.assign(window, { tracks })
   })
   await page.reload()
@@ -170,6 +193,18 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
   await picture(page, 'unplugged')
   expect(await task.textContent()).toBe('First, read the fine manual')
 
+  await task.fill('First,')
+  await page.evaluate(() => Object.assign(window, { dies: true }))
+  await dictate.click()
+  await page.getByRole('button', { name: 'Stop dictation in New task' }).waitFor()
+  await page.waitForTimeout(sentenceMs)
+  await stop.click()
+  await page.getByText('What you said is kept').waitFor()
+  await picture(page, 'kept')
+  await page.evaluate(() => Reflect.deleteProperty(window, 'dies'))
+  await page.getByRole('button', { name: 'Retry' }).click()
+  await expect.poll(() => task.textContent(), { timeout: 30_000 }).toBe('First, read the fine manual')
+
   await speak()
   await task.fill('Second,')
   await page.getByRole('button', { name: 'Agent graph' }).or(page.getByText('Agent graph')).first().click()
@@ -179,7 +214,7 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
   const states = await page.evaluate(() =>
     (window as never as { tracks: MediaStreamTrack[] }).tracks.map(({ readyState }) => readyState),
   )
-  expect(states).toEqual(['ended', 'ended', 'ended'])
+  expect(states).toEqual(['ended', 'ended', 'ended', 'ended'])
 }, 400_000)
 
 test('what is said is typed into the terminal of an agent, and Escape ends only the dictation', async ({ skip }) => {

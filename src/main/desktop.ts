@@ -16,6 +16,7 @@ import { createFileSaves } from './native/file-saves.ts'
 import { followLanguage } from './native/followed-language.ts'
 import { followSettings } from './native/followed-settings.ts'
 import { createLogChannels } from './native/logs.ts'
+import { createMicrophoneChannels } from './native/microphone.ts'
 import { createStoredTextChannels } from './native/stored-texts.ts'
 import { installThemes } from './native/themes.ts'
 import { installNotifications } from './notifications/install-notifications.ts'
@@ -84,6 +85,7 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
   offer(createFileSaves(shell))
   offer(createStoredTextChannels(root))
   offer(createLogChannels({ shell, logger }))
+  offer(createMicrophoneChannels(shell))
   await initDefaultSession(
     {
       defaultSession: shell.session,

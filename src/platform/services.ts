@@ -54,6 +54,16 @@ export interface Clipboard {
   buffer(format: string): Promise<Uint8Array | null>
 }
 
+/** `restricted`: whoever manages the computer has decided it. */
+export type MicrophoneStatus = 'not-determined' | 'denied' | 'restricted' | 'granted'
+
+/** What the operating system lets programs hear. */
+export interface Microphone {
+  /** Null where only the browser can tell. */
+  status: (() => Promise<MicrophoneStatus>) | null
+  openSettings(): Promise<void>
+}
+
 export interface GpuStatus {
   vulkan: string
   gpu_compositing: string

@@ -1,7 +1,7 @@
 import type { ShellDialogs } from './dialogs.ts'
 import type { GuestBrowser } from './guest-browser.ts'
 import type { Picture } from './picture.ts'
-import type { App, Clipboard, Gpu, Opener, Secrets } from './services.ts'
+import type { App, Clipboard, Gpu, Microphone, Opener, Secrets } from './services.ts'
 import type { Display, ShellWindow, WindowOptions } from './window.ts'
 import type { Page } from './page.ts'
 import type { Updater } from './updater/updater.ts'
@@ -39,6 +39,8 @@ export interface Shell {
   theme: { dark(): boolean; onUpdated(listener: () => void): () => void }
   dialog: ShellDialogs
   clipboard: Clipboard | null
+  /** Null where the system keeps the microphone from no program. */
+  microphone: Microphone | null
   /** Answers null for one that could not be shown. */
   notify: ((notification: NotificationOptions) => Promise<ShownNotification | null>) | null
   gpu: Gpu | null

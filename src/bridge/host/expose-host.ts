@@ -176,6 +176,10 @@ export function exposeHost(bridge: BridgeSide): void {
       onActiveModelChanged: hear(windowEvents.voiceModelChanged, 'native:voice-runtime:get-active-model'),
       onGpuProfileChanged: hear(windowEvents.voiceGpuProfileChanged, 'native:voice-runtime:get-gpu-profile'),
     },
+    microphone: {
+      getStatus: call('native:microphone:status'),
+      openSettings: call('native:microphone:open-settings'),
+    },
     agentBrowser:
       location.origin === localOrigin && channels.has('native:agent-browser:open-page')
         ? {

@@ -2,6 +2,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { createApp } from '../app.ts'
 import { createClipboard } from '../desktop/clipboard.ts'
 import { createLinuxDialogs } from '../desktop/linux-dialogs.ts'
+import { createMicrophone } from '../desktop/microphone.ts'
 import { createOpener } from '../desktop/opener.ts'
 import { claimScheme } from '../desktop/scheme.ts'
 import { createScriptDialogs } from '../desktop/script-dialogs.ts'
@@ -276,6 +277,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     theme: { dark: () => screens.isDark, onUpdated: (listener) => screens.events.on('theme', listener) },
     dialog,
     clipboard: createClipboard(),
+    microphone: createMicrophone(),
     notify: async (notification) => (await services?.notify?.(notification)) ?? showNotification(pages(), notification),
     gpu: createGpu(async () => (await (running ?? firstStart.promise)).browser.session),
     guests,

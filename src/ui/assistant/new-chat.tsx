@@ -140,6 +140,7 @@ export function NewChat({ location, focusRequest, onStarted, onAuthRequired }: N
         disabled={isBusy}
         working={isBusy}
         label={t('askOrvane.prompt')}
+        dictationTarget={t('askOrvane.newChat')}
         placeholder={t('askOrvane.placeholder')}
         suggestions={noSuggestions}
         addPastedText={usePastedTaskLinks(undefined, prompt)}

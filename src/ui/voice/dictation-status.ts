@@ -1,4 +1,5 @@
 import type { PlainMessageKey } from '#contract/messages/english.ts'
+import type { Samples } from '#ui/voice/workers/messages.ts'
 
 export type VoiceErrorKind =
   | 'permission-denied'
@@ -21,7 +22,8 @@ export type VoiceStatus =
   /** The page was not loaded over a safe connection, so the browser keeps the microphone from it. */
   | { state: 'insecure-context' }
   | { state: 'unsupported' }
-  | { state: 'error'; error: string; errorKind?: VoiceErrorKind }
+  /** `unwritten` is what was said, at 16 kHz, and can still be written. */
+  | { state: 'error'; error: string; errorKind?: VoiceErrorKind; unwritten?: Samples | undefined }
 
 /** Why no engine can dictate now. */
 export type UnavailableReason = 'setup' | 'downloading' | 'checking'

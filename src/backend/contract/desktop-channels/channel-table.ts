@@ -130,6 +130,9 @@ const nativeChannels = {
   'native:updater:check': { access: 'open' },
   'native:updater:install': { access: 'open' },
 
+  'native:microphone:status': { access: 'open' },
+  'native:microphone:open-settings': { access: 'open' },
+
   'native:voice-runtime:ensure-vad': { access: 'open' },
   'native:voice-runtime:get-active-model': { access: 'open' },
   'native:voice-runtime:set-active-model': { access: 'open' },

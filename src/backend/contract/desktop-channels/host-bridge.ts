@@ -49,6 +49,7 @@ export interface HostBridge extends InstanceFlags {
   }
   updater?: HostUpdater
   voiceRuntime?: HostVoiceRuntime
+  microphone?: HostMicrophone
   /** Whole, or missing. Never there for the page of another machine. */
   agentBrowser?: HostAgentBrowser
 }
@@ -261,6 +262,14 @@ export interface HostThemes {
   hostOwned?(): Promise<unknown>
   adoptForHost?(theme: unknown): Promise<unknown>
   onChanged?: Subscribe
+}
+
+/** What the operating system lets pages hear. Missing where it keeps the microphone from no program. */
+export interface HostMicrophone {
+  /** `not-determined`, `denied`, `restricted` or `granted`. Missing where only the browser can tell. */
+  getStatus?(): Promise<unknown>
+  /** Shows the system's settings for the microphone. */
+  openSettings?(): Promise<unknown>
 }
 
 /** Speech models that run on this computer. */

@@ -55,6 +55,8 @@ export interface PromptComposerProps {
   onQuoteClick?: (index: number) => void
   /** What somebody has dictated is gone from the text. */
   onTextReplaced?: () => void
+  /** What the person calls the conversation or form, for the title bar; null while it has no name. */
+  dictationTarget: string | null
   /** Words were spoken into the text. */
   onDictated?: (outcome: DictationOutcome) => void
   /** Hears of pasted text; answers whether that is attached instead of written. */
@@ -88,6 +90,7 @@ export function PromptComposer({
   suggestions: sources = noSources,
   onQuoteClick,
   onTextReplaced,
+  dictationTarget,
   onDictated,
   addPastedText,
   header,
@@ -176,6 +179,7 @@ export function PromptComposer({
                   draft={draft}
                   editor={editor}
                   root={root}
+                  target={dictationTarget}
                   disabled={disabled}
                   onSend={onSend}
                   onDictated={onDictated}

@@ -1,23 +1,17 @@
-import { createContext, use, useLayoutEffect, useMemo, type ReactNode } from 'react'
+import { createContext, use, useLayoutEffect, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { useSessionFacts } from '#ui/session/transcript/requests/session-record.ts'
 import { sessionDrafts } from './drafts/session-drafts.ts'
 import { PromptComposer, type PromptComposerProps } from './prompt-composer.tsx'
 import { useLatest } from './use-latest.ts'
 
-interface DictationSurroundings {
-  /** Which dictation keys reach the composer and what stands in it; null for none. */
-  hotkeyScope: string | null
-  /** What the person calls the conversation that the words go into; null where none has begun. */
-  target: string | null
-}
-
-const DictationContext = createContext<DictationSurroundings>({ hotkeyScope: null, target: null })
-export const useDictationSurroundings = (): DictationSurroundings => use(DictationContext)
+/** Which dictation keys reach the composer and what stands in it; null for none. */
+const DictationHotkeyScope = createContext<string | null>(null)
+export const useDictationHotkeyScope = (): string | null => use(DictationHotkeyScope)
 
 const labelOf = ({ label }: SessionRecord) => label
 
-export interface SessionDraftComposerProps extends Omit<PromptComposerProps, 'draft'> {
+export interface SessionDraftComposerProps extends Omit<PromptComposerProps, 'draft' | 'dictationTarget'> {
   sessionId: string
   /** Hears of the draft's text at first and after each change, before it is painted. */
   onTextCommitted?: (text: string) => void
@@ -34,16 +28,15 @@ export function SessionDraftComposer({
   const draft = sessionDrafts.draftOf(sessionId)
   const committed = useLatest(onTextCommitted)
   const target = useSessionFacts(sessionId, labelOf) ?? null
-  const dictation = useMemo(() => ({ hotkeyScope: dictationHotkeyScope, target }), [dictationHotkeyScope, target])
   useLayoutEffect(() => {
     const tell = () => committed.current?.(draft.read().text)
     tell()
     return draft.subscribe(tell)
   }, [draft, committed])
   return (
-    <DictationContext value={dictation}>
-      <PromptComposer {...composer} draft={draft} />
-    </DictationContext>
+    <DictationHotkeyScope value={dictationHotkeyScope}>
+      <PromptComposer {...composer} draft={draft} dictationTarget={target} />
+    </DictationHotkeyScope>
   )
 }
 

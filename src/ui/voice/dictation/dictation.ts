@@ -1,12 +1,14 @@
 import type { Samples } from '#ui/voice/workers/messages.ts'
 import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
 import { createLiveSpeechDetector } from '#ui/voice/capture/live-detector.ts'
+import { createMicrophoneGate, requestMicrophonePermission } from '#ui/voice/capture/microphone-permission.ts'
 import { openMicrophone, type MicrophoneOptions } from '#ui/voice/capture/open-microphone.ts'
 import { createPartialWindow } from '#ui/voice/capture/partial-window.ts'
 import { recordSpeech } from '#ui/voice/capture/record-speech.ts'
 import {
   gateRecordedSpeech,
   hasSpeechEnergy,
+  joinSegments,
   recordedSpeechGate,
   speechSampleRate,
   type SpeechGate,
@@ -39,7 +41,8 @@ export interface DictationPlace {
   target: string | null
   readDraft: () => string
   isOnScreen: () => boolean
-  onHeard: (heard: Heard) => void
+  /** Whoever cancels hears no more. */
+  onHeard: (heard: Heard, dictation: Pick<Dictation, 'cancel'>) => void
   /** All was silence, noise or clicks. */
   onNothingHeard: () => void
 }
@@ -67,17 +70,22 @@ const maxPartialMs = 800
 
 class MicrophoneLostError extends Error {}
 
-/** Listens until it is stopped, and hands over what was said. The microphone is closed in any case. */
-export function startDictation(options: DictationOptions, place: DictationPlace): Dictation {
-  const status = createPageValue<VoiceStatus>({ state: 'streaming-starting' })
+/**
+ * Listens until it is stopped, and hands over what was said. The microphone is closed in any case. What an earlier one could
+ * not write takes the place of the microphone.
+ */
+export function startDictation(options: DictationOptions, place: DictationPlace, unwritten?: Samples): Dictation {
+  const status = createPageValue<VoiceStatus>({ state: unwritten ? 'transcribing' : 'streaming-starting' })
   const partial = createPageValue('')
   const { promise: stopped, resolve: stop } = Promise.withResolvers<void>()
-  let keepsDraft = false
+  // Whoever tries again may have changed the prompt since.
+  let keepsDraft = unwritten !== undefined
   let wasLost = false
   let stream: MediaStream | undefined
+  let heard: Samples | undefined
 
   const handle = registerDictation({
-    phase: 'recording',
+    phase: unwritten ? 'transcribing' : 'recording',
     target: place.target,
     isOnScreen: place.isOnScreen,
     stop(reason) {
@@ -93,12 +101,20 @@ export function startDictation(options: DictationOptions, place: DictationPlace)
   const closeMicrophone = () => {
     for (const track of stream?.getTracks() ?? []) track.stop()
   }
+  const cancel = () => {
+    run.release()
+    closeMicrophone()
+    stop()
+  }
   const hand = (text: string, streaming: boolean) => {
     if (text === '') return
-    place.onHeard({ text, command: readSpokenCommand(text), streaming, keepDraft: keepsDraft })
+    place.onHeard({ text, command: readSpokenCommand(text), streaming, keepDraft: keepsDraft }, { cancel })
   }
 
   async function open(): Promise<MediaStream> {
+    const permission = await requestMicrophonePermission(createMicrophoneGate(() => !run.active))
+    if (permission === 'denied') throw new DOMException('The system refuses the microphone', 'NotAllowedError')
+    run.assertActive()
     const opened = await openMicrophone(options.microphone)
     stream = opened
     if (!run.active) closeMicrophone()
@@ -123,28 +139,29 @@ export function startDictation(options: DictationOptions, place: DictationPlace)
     failed.catch(() => {})
     const gate = gateRecordedSpeech(prepared.then((vadBaseUrl) => ({ ...recordedSpeechGate, vadBaseUrl })))
     try {
-      await transcribe(gate, prepared, failed)
+      heard = unwritten ?? (await record(gate, failed))
+      await prepared
+      await transcribe(await run.wait(gate.finish(heard)))
     } finally {
       gate.close()
     }
   }
 
-  async function transcribe(gate: SpeechGate, prepared: Promise<unknown>, failed: Promise<unknown>): Promise<void> {
+  /** Until the person stops, or `failed` says that nobody listens. */
+  async function record(gate: SpeechGate, failed: Promise<unknown>): Promise<Samples> {
     const recorder = await recordSpeech(await open(), gate.push)
     status.set({ state: 'recording' })
     const limit = setTimeout(stop, maxRecordingMs)
-    let recording: Samples
-    try {
-      await Promise.race([stopped, failed])
-    } finally {
-      clearTimeout(limit)
-      handle.setPhase('transcribing')
-      status.set({ state: 'transcribing' })
-      recording = await recorder.stop()
-      closeMicrophone()
-    }
-    await prepared
-    const speech = await run.wait(gate.finish(recording))
+    await Promise.race([stopped, failed]).catch(() => {})
+    clearTimeout(limit)
+    handle.setPhase('transcribing')
+    status.set({ state: 'transcribing' })
+    const recording = await recorder.stop()
+    closeMicrophone()
+    return recording
+  }
+
+  async function transcribe(speech: Samples | undefined): Promise<void> {
     if (!speech) return place.onNothingHeard()
     const request = run.client.transcribe(speech, { language: options.language, draft: place.readDraft() })
     const { text } = await run.wait(request.result)
@@ -156,7 +173,9 @@ export function startDictation(options: DictationOptions, place: DictationPlace)
     const vadBaseUrl = await run.prepare()
     const { client } = run
     const frames = createPartialWindow(recordedSpeechGate.preSpeechPadMs, speechSampleRate)
-    let segments = 0
+    /** By their number, until they are written. */
+    const segments = new Map<number, Samples>()
+    let lastSegment = 0
     let snapshot: VoiceRequest<SpokenText> | undefined
     let hasTimeForPartials = true
     let failure: Error | undefined
@@ -183,7 +202,8 @@ export function startDictation(options: DictationOptions, place: DictationPlace)
       language: options.language,
       draft: place.readDraft(),
       onPartial: (_index, text) => showPartial(text),
-      onSegment(_index, { text }) {
+      onSegment(index, { text }) {
+        segments.delete(index)
         showPartial('')
         if (run.active) hand(text, true)
       },
@@ -212,10 +232,10 @@ export function startDictation(options: DictationOptions, place: DictationPlace)
         },
         onSpeechEnd(audio) {
           forgetSnapshot()
-          const isPaused = status.read().state === 'streaming-paused-backpressure'
-          if (!isPaused && run.active && hasSpeechEnergy(audio as Samples, speechSampleRate, recordedSpeechGate)) {
-            speech.enqueue(segments++, audio as Samples)
-          }
+          if (!run.active || !hasSpeechEnergy(audio as Samples, speechSampleRate, recordedSpeechGate)) return
+          segments.set(++lastSegment, audio as Samples)
+          // A recognizer that is slower than the speaker has them wait. One that failed answers no more.
+          if (!failure) speech.enqueue(lastSegment, audio as Samples)
         },
       })
       try {
@@ -233,16 +253,24 @@ export function startDictation(options: DictationOptions, place: DictationPlace)
       await run.wait(speech.finish())
       if (failure) throw failure
     } catch (err) {
+      heard = joinSegments([...segments.values()], speechSampleRate / 2)
       speech.cancel()
       throw err
     }
   }
 
-  const work = options.mode === 'streaming' ? listen() : transcribeRecording()
+  /** Words that are still here can be written after all. */
+  function describeEnd(err: Error): VoiceStatus {
+    const isKept = run.active && heard && hasSpeechEnergy(heard, speechSampleRate, recordedSpeechGate)
+    if (isKept) return { ...describeError(err), unwritten: heard }
+    return isQuiet(err, run) ? { state: 'idle' } : describeError(err)
+  }
+
+  const work = options.mode === 'streaming' && !unwritten ? listen() : transcribeRecording()
   void work
     .then(
       () => status.set(wasLost ? describeError(new MicrophoneLostError('The microphone was lost')) : { state: 'idle' }),
-      (err: unknown) => status.set(isQuiet(err, run) ? { state: 'idle' } : describeError(err as Error)),
+      (err: unknown) => status.set(describeEnd(err as Error)),
     )
     .finally(() => {
       closeMicrophone()
@@ -257,11 +285,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace)
       keepsDraft ||= reason === 'keep-draft'
       stop()
     },
-    cancel() {
-      run.release()
-      closeMicrophone()
-      stop()
-    },
+    cancel,
   }
 }
 
@@ -271,7 +295,7 @@ const isListening = ({ state }: VoiceStatus) =>
 const isQuiet = (err: unknown, run: DictationRun) =>
   err instanceof RunEndedError || err instanceof VoiceCancelledError || !run.active
 
-function describeError(err: Error): VoiceStatus {
+function describeError(err: Error): Extract<VoiceStatus, { state: 'error' }> {
   const errorKind = kindOf(err)
   return { state: 'error', error: err.message || err.name, ...(errorKind && { errorKind }) }
 }

@@ -1,7 +1,9 @@
 import { useRouter } from '@tanstack/react-router'
-import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
+import { useEffect, useRef, useState, type RefObject } from 'react'
 import { isDeviceChoice } from '#contract/settings/voice-choices.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { toPlace } from '#ui/foundation/routes/to-place.ts'
@@ -12,7 +14,8 @@ import { voiceErrorNotice, type VoiceStatus } from '#ui/voice/dictation-status.t
 import type { VoiceEngineState } from '#ui/voice/engine/use-voice-engine.ts'
 import { microphoneKey, useDictationLanguage } from '#ui/voice/engine/voice-settings.ts'
 import { nowReading } from '#ui/voice/read-aloud/now-reading.ts'
-import { startDictation, type Dictation, type DictationPlace, type Heard } from './dictation.ts'
+import type { Samples } from '#ui/voice/workers/messages.ts'
+import { startDictation, type Dictation, type DictationOptions, type DictationPlace } from './dictation.ts'
 import type { DictationRunConfig } from './run.ts'
 import { useOnScreen } from './use-on-screen.ts'
 
@@ -35,11 +38,12 @@ export interface DictationField {
 }
 
 /** Where this dictation's words go, whatever the page shows by then. */
-export interface DictationSink {
-  target: string | null
-  readDraft: () => string
-  onHeard: (heard: Heard, dictation: Pick<Dictation, 'cancel'>) => void
-}
+export type DictationSink = Pick<DictationPlace, 'target' | 'readDraft' | 'onHeard'>
+
+type EngineOptions = Pick<DictationOptions, 'engine' | 'model' | 'webgpuDtype'>
+
+/** What dictates now, for words that an earlier choice could not write. */
+let newest: EngineOptions | undefined
 
 /** The dictations of one place to write in, one after the other. */
 export function useDictation({ root, engine, mode, learnedTerms }: DictationField) {
@@ -57,14 +61,48 @@ export function useDictation({ root, engine, mode, learnedTerms }: DictationFiel
   // Whoever leaves while they speak finds what they said in the draft.
   useEffect(() => () => latest.current?.stop('keep-draft'), [])
 
-  const tell = useEffectEvent((now: VoiceStatus) => {
-    const notice = voiceErrorNotice(now, t, undefined, settings('voice-engine'))
-    if (notice) toast.error({ id: 'dictation', ...notice })
-  })
-  useEffect(() => tell(status), [status])
-
   const { whisperModel: model, dictating } = engine
   const obstacle = findObstacle()
+  const using: EngineOptions | undefined =
+    dictating && (dictating !== 'whisper' || model)
+      ? { engine: dictating, model: model ?? undefined, webgpuDtype: model?.dtype ?? undefined }
+      : undefined
+  useEffect(() => {
+    newest = using ?? newest
+  })
+
+  function begin(given: DictationOptions, place: DictationPlace, unwritten?: Samples): void {
+    toast.dismiss('dictation')
+    // The microphone would hear it.
+    nowReading.read()?.stop()
+    const started = startDictation(given, place, unwritten)
+    latest.current = started
+    setDictation(started)
+    // The person may have left the page by then, and loses no words all the same.
+    started.status.subscribe(() => {
+      const now = started.status.read()
+      const notice = voiceErrorNotice(now, t, openMicrophoneSettings(), settings('voice-engine'))
+      if (!notice) return
+      const speech = now.state === 'error' ? now.unwritten : undefined
+      if (!speech) return void toast.error({ id: 'dictation', ...notice })
+      // By then, the person may have installed or chosen another model, on whichever page.
+      const retry = () => begin({ ...given, ...newest }, place, speech)
+      const others = notice.actions.map((action) => ({
+        ...action,
+        // The notice holds the words, so it stays.
+        onClick() {
+          action.onClick()
+          return false
+        },
+      }))
+      toast.error({
+        ...notice,
+        message: `${notice.message} ${t('chat.voice.unwritten')}`,
+        actions: [{ label: t('agent.retry'), effect: 'in-place', onClick: retry }, ...others],
+        duration: Infinity,
+      })
+    })
+  }
   return {
     status: obstacle ?? status,
     partial,
@@ -72,43 +110,38 @@ export function useDictation({ root, engine, mode, learnedTerms }: DictationFiel
     canRecord: obstacle === undefined,
     isUnderWay: isUnderWay(status),
     stop: () => dictation?.stop('follow-setting'),
-    start({ target, readDraft, onHeard }: DictationSink): void {
-      if (obstacle || isUnderWay(status) || !dictating || (dictating === 'whisper' && !model)) return
-      toast.dismiss('dictation')
-      // The microphone would hear it.
-      nowReading.read()?.stop()
-      const place: DictationPlace = {
-        target,
-        readDraft,
-        isOnScreen: () => isOnScreen.current,
-        onHeard: (heard) => onHeard(heard, started),
-        onNothingHeard: () => toast.info({ id: 'dictation', title: t('chat.voice.nothingHeard') }),
-      }
-      const started = startDictation(
-        {
-          engine: dictating,
-          mode,
-          learnedTerms,
-          forceLanguage: language !== undefined && language !== 'auto',
-          language: language === 'auto' ? undefined : language,
-          ...(model && { model, webgpuDtype: model.dtype ?? undefined }),
-          microphone: {
-            readChoice: () => (isDeviceChoice(microphone) ? microphone : null),
-            saveChoice: (choice) => saveSetting({ key: microphoneKey, value: JSON.stringify(choice) }),
-            notice: (_kind, device) =>
-              toast.info({
-                id: 'microphone',
-                title: t('chat.voice.otherMicrophone'),
-                message: t('chat.voice.otherMicrophoneBody', { device }),
-              }),
-          },
+    start(sink: DictationSink): void {
+      if (obstacle || isUnderWay(status) || !using) return
+      const options: DictationOptions = {
+        ...using,
+        mode,
+        learnedTerms,
+        forceLanguage: language !== undefined && language !== 'auto',
+        language: language === 'auto' ? undefined : language,
+        microphone: {
+          readChoice: () => (isDeviceChoice(microphone) ? microphone : null),
+          saveChoice: (choice) => saveSetting({ key: microphoneKey, value: JSON.stringify(choice) }),
+          notice: (_kind, device) =>
+            toast.info({
+              id: 'microphone',
+              title: t('chat.voice.otherMicrophone'),
+              message: t('chat.voice.otherMicrophoneBody', { device }),
+            }),
         },
-        place,
-      )
-      latest.current = started
-      setDictation(started)
+      }
+      begin(options, {
+        ...sink,
+        isOnScreen: () => isOnScreen.current,
+        onNothingHeard: () => toast.info({ id: 'dictation', title: t('chat.voice.nothingHeard') }),
+      })
     },
   }
+}
+
+/** Nothing where the system keeps the microphone from no program. */
+function openMicrophoneSettings(): (() => void) | undefined {
+  const open = getHostBridge()?.microphone?.openSettings
+  return open && (() => logFailure('opening the settings of the microphone', open()))
 }
 
 const atRest = new Set<VoiceStatus['state']>(['idle', 'error', 'missing-model', 'insecure-context', 'unsupported'])

@@ -72,9 +72,6 @@ export function waitForServiceWorkerControl(timeoutMs = 1000): Promise<boolean> 
   })
 }
 
-/** Of what the runtime comes with, the detector never asks for the rest. */
-const neededFiles = detectorFiles.filter((file) => !file.includes('.jsep.'))
-
 /**
  * Sees to it that the speech detector can start, and answers where its files are. A service worker keeps them for pages that
  * come over a network; without one, the browser's own cache has to do.
@@ -91,10 +88,10 @@ export async function prepareSpeechDetector(onPercent?: (percent: number) => voi
   const cache = await caches.open(voiceRuntimeCache.name)
   const percents = new Map<string, number>()
   await Promise.all(
-    neededFiles.map((file) =>
+    detectorFiles.map((file) =>
       downloadVadAsset(cache, file, ({ percent }) => {
         percents.set(file, percent)
-        onPercent?.([...percents.values()].reduce((sum, each) => sum + each, 0) / neededFiles.length)
+        onPercent?.([...percents.values()].reduce((sum, each) => sum + each, 0) / detectorFiles.length)
       }),
     ),
   )

@@ -45,8 +45,15 @@ export function createWhisperClient({ model, forceLanguage, learnedTerms }: Whis
       const open = new Set<number>()
       const { promise: allAnswered, resolve: answeredAll } = Promise.withResolvers<void>()
       let isFinishing = false
+      let longest = 0
+      let timer: ReturnType<typeof setTimeout> | undefined
+      const wait = () => {
+        clearTimeout(timer)
+        if (open.size > 0) timer = setTimeout(whisperWorker.giveUp, patienceFor(longest))
+      }
       const settle = (segmentIndex: number) => {
         open.delete(segmentIndex)
+        wait()
         if (isFinishing && open.size === 0) answeredAll()
       }
       const failAll = (error: Error) => {
@@ -58,6 +65,7 @@ export function createWhisperClient({ model, forceLanguage, learnedTerms }: Whis
       const stopHearing = [
         whisperWorker.subscribe((reply) => {
           if (!('streamId' in reply) || reply.streamId !== streamId) return
+          wait()
           switch (reply.type) {
             case 'segment-transcription-partial':
               return onPartial(reply.segmentIndex, reply.text)
@@ -80,6 +88,7 @@ export function createWhisperClient({ model, forceLanguage, learnedTerms }: Whis
       )
       started.result.catch(failAll)
       const end = () => {
+        clearTimeout(timer)
         for (const stop of stopHearing) stop()
         if (whisperWorker.isRunning()) whisperWorker.send({ type: 'stop-stream', streamId })
       }
@@ -87,6 +96,8 @@ export function createWhisperClient({ model, forceLanguage, learnedTerms }: Whis
         started: started.result.then(() => {}),
         enqueue(segmentIndex, audio) {
           open.add(segmentIndex)
+          longest = Math.max(longest, audio.length)
+          wait()
           whisperWorker.send({
             type: 'enqueue-stream-segment',
             streamId,

@@ -123,5 +123,7 @@ export function createWorkerClient<Request extends Message, Reply extends Messag
     onEnd: died.add,
     isRunning: () => worker !== undefined,
     dispose: () => end(new VoiceCancelledError()),
+    /** Ends a worker that says nothing any more. The next request starts another. */
+    giveUp: () => end(new VoiceTimeoutError()),
   }
 }

@@ -6,8 +6,13 @@ import { voiceRuntimeCache } from '#common/remote-access/service-worker.ts'
  */
 export const runtimeVersion = 'vad-0.0.31-ort-1.31.1'
 
-/** What hears whether somebody speaks, and what it runs on. */
-export const detectorFiles = voiceRuntimeCache.files
+/** What hears whether somebody speaks, and what it runs on. The runtime's larger form is for graphics processors. */
+export const detectorFiles = [
+  'vad.worklet.bundle.min.js',
+  'silero_vad_legacy.onnx',
+  'ort-wasm-simd-threaded.wasm',
+  'ort-wasm-simd-threaded.mjs',
+] as const satisfies readonly (typeof voiceRuntimeCache.files)[number][]
 export type DetectorFile = (typeof detectorFiles)[number]
 
 /** What the workers run speech models on. */

@@ -3,7 +3,7 @@ import type { Heard } from '#ui/voice/dictation/dictation.ts'
 import { useStopBehavior } from '#ui/voice/engine/voice-settings.ts'
 import type { PromptDraft } from '../drafts/session-drafts.ts'
 import type { ComposerEditorHandle } from '../editor/prompt-composer-editor.tsx'
-import { useDictationSurroundings } from '../session-draft-composer.tsx'
+import { useDictationHotkeyScope } from '../session-draft-composer.tsx'
 import { useLatest } from '../use-latest.ts'
 import type { DictationOutcome } from './dictation-ledger.ts'
 import { MicButton } from './mic-button.tsx'
@@ -15,6 +15,8 @@ export interface DictationButtonProps {
   draft: PromptDraft
   editor: RefObject<ComposerEditorHandle | null>
   root: RefObject<HTMLElement | null>
+  /** What the person calls what the words go into. */
+  target: string | null
   /** Nothing can be written. */
   disabled: boolean
   onSend: () => void
@@ -22,10 +24,10 @@ export interface DictationButtonProps {
 }
 
 /** Lets a person speak into a prompt. */
-export function DictationButton({ draft, editor, root, disabled, onSend, onDictated }: DictationButtonProps) {
+export function DictationButton({ draft, editor, root, target, disabled, onSend, onDictated }: DictationButtonProps) {
   const learnWhenSent = useLearningWhenSent(draft)
   const stopBehavior = useStopBehavior()
-  const { hotkeyScope, target } = useDictationSurroundings()
+  const hotkeyScope = useDictationHotkeyScope()
   const latest = useLatest({ draft, disabled, onSend, onDictated: onDictated ?? learnWhenSent, stopBehavior })
 
   function write({ text, command, streaming, keepDraft }: Heard, stopListening: () => void): void {

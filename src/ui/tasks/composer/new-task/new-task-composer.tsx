@@ -181,6 +181,7 @@ function LoadedComposer(props: LoadedComposerProps) {
         draft={draft}
         access={access}
         label={t('taskComposer.prompt')}
+        dictationTarget={t('sessions.action.newTask')}
         placeholder={t('taskComposer.promptPlaceholder')}
         suggestions={suggestions}
         addPastedText={(pasted) => {

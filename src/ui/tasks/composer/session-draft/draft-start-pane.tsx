@@ -156,6 +156,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
           disabled={isBusy}
           working={isBusy}
           label={t('taskComposer.sessionPrompt')}
+          dictationTarget={t('taskDetail.session.new')}
           placeholder={t('taskComposer.sessionPlaceholder')}
           suggestions={suggestions}
           addPastedText={usePastedTaskLinks(taskId, prompt)}
