@@ -61,7 +61,7 @@ export type MicrophoneStatus = 'not-determined' | 'denied' | 'restricted' | 'gra
 export interface Microphone {
   /** Null where only the browser can tell. */
   status: (() => Promise<MicrophoneStatus>) | null
-  openSettings(): Promise<void>
+  openSettings: () => Promise<void>
 }
 
 export interface GpuStatus {

@@ -7,10 +7,10 @@ const consents = String.raw`Software\Microsoft\Windows\CurrentVersion\Capability
 
 /** Linux keeps the microphone from no program, and macOS asks by itself when the browser opens it. */
 export function createMicrophone(platform: NodeJS.Platform = process.platform): Microphone | null {
-  const { external } = createOpener()
+  const opener = createOpener()
   if (platform === 'darwin') {
     const settings = 'x-apple.systempreferences:com.apple.preference.security?Privacy_Microphone'
-    return { status: null, openSettings: () => external(settings) }
+    return { status: null, openSettings: () => opener.external(settings) }
   }
   if (platform !== 'win32') return null
   return {
@@ -18,12 +18,12 @@ export function createMicrophone(platform: NodeJS.Platform = process.platform): 
       const [ofMachine, ofPerson] = await Promise.all([readConsents('HKLM'), readConsents('HKCU')])
       return parseMicrophoneConsents(ofMachine, ofPerson)
     },
-    openSettings: () => external('ms-settings:privacy-microphone'),
+    openSettings: () => opener.external('ms-settings:privacy-microphone'),
   }
 }
 
 async function readConsents(root: 'HKLM' | 'HKCU'): Promise<string> {
-  const args = ['query', String.raw`${root}\${consents}`, '/s', '/v', 'Value']
+  const args = ['query', `${root}\\${consents}`, '/s', '/v', 'Value']
   const outcome = await spawnCapture(windowsSystemProgram('reg.exe'), args)
   return outcome.kind === 'result' ? outcome.result.stdout : ''
 }

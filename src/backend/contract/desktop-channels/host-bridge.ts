@@ -267,9 +267,9 @@ export interface HostThemes {
 /** What the operating system lets pages hear. Missing where it keeps the microphone from no program. */
 export interface HostMicrophone {
   /** `not-determined`, `denied`, `restricted` or `granted`. Missing where only the browser can tell. */
-  getStatus?(): Promise<unknown>
+  getStatus?: () => Promise<unknown>
   /** Shows the system's settings for the microphone. */
-  openSettings?(): Promise<unknown>
+  openSettings?: () => Promise<unknown>
 }
 
 /** Speech models that run on this computer. */

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { DeviceChoice } from '#contract/settings/voice-choices.ts'
+import { requestMicrophonePermission } from './microphone-permission.ts'
 import { openMicrophone } from './open-microphone.ts'
 import { createPartialWindow } from './partial-window.ts'
 import { hasSpeechEnergy, recordedSpeechGate } from './speech-gate.ts'
@@ -42,6 +43,22 @@ test('without the chosen microphone the default one is used, and told once', asy
   await openMicrophone(options)
   await openMicrophone(options)
   expect([mediaDevices.opened, told]).toEqual([['default', 'default'], ['Desk']])
+})
+
+test.each([
+  ['granted', true, 'proceed', false],
+  ['denied', true, 'denied', false],
+  ['restricted', true, 'denied', false],
+  ['not-determined', true, 'proceed', true],
+  ['not-determined', false, 'denied', true],
+])('a system that says %s, and %o when asked: %s', async (status, answer, expected, isAsked) => {
+  const requestAccess = vi.fn<() => Promise<boolean>>(async () => answer)
+  const gate = { isAborted: () => false, isSupported: () => true, getStatus: async () => status, requestAccess }
+  expect(await requestMicrophonePermission(gate)).toBe(expected)
+  expect(requestAccess.mock.calls.length > 0).toBe(isAsked)
+  expect(await requestMicrophonePermission({ ...gate, isSupported: () => false })).toBe('proceed')
+  const answers = [false, true]
+  expect(await requestMicrophonePermission({ ...gate, isAborted: () => answers.shift()! })).toBe('aborted')
 })
 
 test('live text begins with what came just before the speech, and ends with the window', () => {

@@ -21,7 +21,7 @@ export const voice = {
   'chat.voice.modelFailed': 'The speech model could not be started. Install it again, or choose another.',
   'chat.voice.engineBusy': 'Another window is dictating. Stop it there first.',
   'chat.voice.timedOut': 'The speech model did not answer in time. Try again, or choose a smaller one.',
-  'chat.voice.unwritten': 'What you said is kept here until it is written.',
+  'chat.voice.unwritten': 'What you said is kept in this notice.',
   'chat.voice.otherMicrophone': 'Another microphone is used',
   'chat.voice.otherMicrophoneBody': '{device} is not connected.',
   'chat.voice.nothingHeard': 'No speech was heard',

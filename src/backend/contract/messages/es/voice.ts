@@ -22,7 +22,7 @@ export const voice: TranslationOf<typeof english> = {
   'chat.voice.modelFailed': 'No se ha podido iniciar el modelo de voz. Vuelve a instalarlo o elige otro.',
   'chat.voice.engineBusy': 'Otra ventana está dictando. Detén antes ese dictado.',
   'chat.voice.timedOut': 'El modelo de voz no ha respondido a tiempo. Inténtalo de nuevo o elige uno más pequeño.',
-  'chat.voice.unwritten': 'Lo que dijiste se guarda aquí hasta que se escriba.',
+  'chat.voice.unwritten': 'Lo que dijiste se guarda en este aviso.',
   'chat.voice.otherMicrophone': 'Se usa otro micrófono',
   'chat.voice.otherMicrophoneBody': '{device} no está conectado.',
   'chat.voice.nothingHeard': 'No se ha oído ninguna voz',
