@@ -73,6 +73,12 @@ test('a word in history that is not loaded is shown where it was said, and the l
   await expect.poll(distanceToEnd).toBeLessThanOrEqual(2)
 })
 
+test('a conversation whose file is gone says so', async () => {
+  const getSessionHistory = async () => ({ epoch: null, lastSeq: 0, updates: [], transcriptStatus: 'not-found' })
+  await openConversation([], { session: { lastReceivedAt: '2026-01-01T00:00:00Z' }, agent: { getSessionHistory } })
+  await expect.element(page.getByText('Conversation unavailable')).toBeVisible()
+})
+
 test('without an index, the search loads what came before', async () => {
   await openConversation([prompt('Where is the zebra?'), say('By the tree.'), end(), ...turns(200)], { pageRows: 300 })
   await find('zebra')

@@ -13,6 +13,7 @@ import { TranscriptSearch } from './find/transcript-search.tsx'
 import { useFind } from './find/use-find.ts'
 import { useStoredScrollPosition, useStoredToolCallExpansion } from './jumps/stored-view.ts'
 import { AnchoredViewBanner, TranscriptTruncatedBanner } from './pages/banners.tsx'
+import { UnavailableTranscript } from './pages/unavailable-transcript.tsx'
 import { FileWindowEarlierControl, FileWindowLaterControl } from './pages/page-controls.tsx'
 import type { OnQuote } from './quotes/quote-locations.ts'
 import { QuoteSelection } from './quotes/quote-selection.tsx'
@@ -23,6 +24,7 @@ import { useScrollControls } from './rows/scroll-controls.ts'
 import { Transcript, type TranscriptProps } from './rows/transcript.tsx'
 import type { OpenTranscriptFile } from './stream/file-window.ts'
 import { dropAnchoredView, type HistoryTarget } from './stream/history/anchored-view.ts'
+import type { TranscriptViewModel } from './stream/stream-state.ts'
 
 export interface ConversationHandle {
   /** By its number in the prompt. */
@@ -125,6 +127,7 @@ export function Conversation({
       <div className={styles.transcript}>
         <Transcript
           {...transcriptProps}
+          {...(isUnavailable(transcript, session) && { emptyState: <UnavailableTranscript /> })}
           sessionId={sessionId}
           onStartApplied={onStartApplied}
           onQuote={takeQuote}
@@ -159,3 +162,7 @@ export function Conversation({
     </div>
   )
 }
+
+/** An agent that hasn't answered yet may have written no file yet. */
+const isUnavailable = ({ transcriptStatus }: TranscriptViewModel, { lastReceivedAt }: SessionRecord) =>
+  transcriptStatus === 'unreadable' || (transcriptStatus === 'not-found' && lastReceivedAt !== undefined)

@@ -177,6 +177,8 @@ export interface TranscriptViewModel {
   epoch: string | null
   /** The agent's own record of the conversation was too large to be read whole. */
   transcriptTruncated: boolean
+  /** How reading the agent's own record went; absent where nobody read it. */
+  transcriptStatus?: string | undefined
 }
 
 export const emptyTranscript: TranscriptViewModel = {

@@ -59,5 +59,6 @@ export function useSessionTranscript(sessionId: string, options?: SessionStreamO
     anchorSeq: anchored?.anchorSeq ?? pendingAnchor,
     epoch: state.epoch,
     transcriptTruncated: live.transcriptTruncated ?? false,
+    transcriptStatus: live.transcriptStatus,
   }
 }

@@ -1,0 +1,15 @@
+import { FileQuestion } from 'lucide-react'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ConversationEmptyState } from '../rows/elements/message.tsx'
+
+/** In place of a conversation that only its agent has written down, where that can't be read. */
+export function UnavailableTranscript() {
+  const t = useTranslation()
+  return (
+    <ConversationEmptyState
+      icon={<FileQuestion aria-hidden />}
+      title={t('chat.transcript.unavailable.title')}
+      description={t('chat.transcript.unavailable.description')}
+    />
+  )
+}
