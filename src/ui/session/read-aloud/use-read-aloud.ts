@@ -1,4 +1,6 @@
 import { useEffect, useMemo, useRef, type RefObject } from 'react'
+import { useCommandBus } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
+import { useZoneCommand } from '#ui/components/primitives/hotkeys/use-zone-command.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -46,6 +48,14 @@ export function useReadAloudControls(sessionId: string): ReadAloudControls | nul
       },
     }
   }, [engine, agent, sessionId, t])
+}
+
+/** Lets the person hear the last reply of the session that they work in, by its shortcut. */
+export function useReadLastReplyCommand(sessionId: string, active: boolean): void {
+  const controls = useReadAloudControls(sessionId)
+  useZoneCommand(useCommandBus(), 'read-last-reply', () => controls?.readLast(), {
+    enabled: active && controls !== null,
+  })
 }
 
 /** Lets the voice show in the transcript which words it is at. */

@@ -3,6 +3,7 @@ import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { KeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useReadLastReplyCommand } from '#ui/session/read-aloud/use-read-aloud.ts'
 import { TerminalModeSessionView } from '#ui/session/terminal-mode/terminal-mode-session-view.tsx'
 import { ChatSessionView, type ChatSessionViewProps } from './chat/chat-session-view.tsx'
 import { ExternalSessionView } from './external/external-session-view.tsx'
@@ -26,6 +27,7 @@ export function SessionViewHost({ taskScope, ...props }: SessionViewHostProps) {
   const { session, active = false, collapsed = false, onAdopted } = props
   const { id } = session
   const mode = sessionViewModeOf(session)
+  useReadLastReplyCommand(id, active && !collapsed)
   const [shown, setShown] = useState<Shown>({ id, mode, announcement: null })
   /** The session that the person has just moved here. */
   const [continuedHere, setContinuedHere] = useState<string | null>(null)

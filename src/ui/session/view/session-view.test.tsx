@@ -227,6 +227,18 @@ test('a later prompt can be written anew where the agent can go back', async () 
   await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toBeVisible()
 })
 
+test('a shortcut reads the last reply aloud', async () => {
+  const overrides = { key: 'hotkeys.overrides', value: JSON.stringify({ 'read-last-reply': ['Mod+Alt+R'] }) }
+  await renderView({ session: sessionOf(), app: { getSettings: async () => [overrides], track: async () => {} }, draw })
+  // Each press before the settings are there goes unheard.
+  await expect
+    .poll(async () => {
+      await userEvent.keyboard('{Control>}{Alt>}r{/Alt}{/Control}')
+      return document.body.textContent
+    })
+    .toContain('There is no reply to read aloud yet.')
+})
+
 test('whoever stops a turn with the keyboard can write at once', async () => {
   const cancel = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
   await renderView({ session: sessionOf({ state: 'running' }), log: talk, agent: { cancel }, draw })

@@ -87,13 +87,31 @@ export interface ShortcutRow extends Pick<HotkeyDefinition, 'id' | 'label' | 'gr
   desktopOnly: boolean
 }
 
+/** Nothing answers them, so nobody is offered a key for one. `npm run check` tells when that changes. */
+export const unansweredCommands: ReadonlySet<string> = new Set([
+  'move-panel-up',
+  'move-panel-down',
+  'maximize-terminals',
+  'toggle-changes-pane',
+  'toggle-dashboard-list',
+  'terminal-transcript-toggle',
+])
+
 /** The commands of the shortcut settings, in the catalogue's order. */
 export function listShortcutRows({ isMac, isDesktop, isDevelopment }: ShortcutContext): ShortcutRow[] {
   const { rowsByCommand } = indexHotkeyDefinitions(HotkeyCatalog, isMac)
   return HotkeyCatalog.flatMap(({ aliasOf, unlisted, desktopOnly, devOnly, ...definition }): ShortcutRow[] => {
     const { id, label, group, fixed, layer, global } = definition
     const rows = rowsByCommand.get(id)
-    if (aliasOf || unlisted || !rows || (desktopOnly && !isDesktop) || (devOnly && !isDevelopment)) return []
+    if (
+      aliasOf ||
+      unlisted ||
+      unansweredCommands.has(id) ||
+      !rows ||
+      (desktopOnly && !isDesktop) ||
+      (devOnly && !isDevelopment)
+    )
+      return []
     // The catalogue may name an alias before its command.
     const ordered = [...rows.filter((row) => row.id === id), ...rows.filter((row) => row.id !== id)]
     return [
