@@ -5,7 +5,8 @@ import type { Callout } from '#ui/tasks/guidance/choose-callout.ts'
 export interface OnboardingSignals {
   hasIntegrations: boolean
   taskCount: number
-  /** The first answer is still to come, and has all the attention. */
+  /** A task begins, or its first answer is still to come: that has all the attention. */
+  launchOpening: boolean
   firstTurnRunning: boolean
   guidedEndedRecently: boolean
 }
@@ -40,6 +41,7 @@ export const callouts: readonly CatalogueEntry[] = [
 
 /** Whoever has just begun is left alone with it. */
 export const isEligible = (callout: Callout, signals: OnboardingSignals): boolean =>
+  !signals.launchOpening &&
   !signals.firstTurnRunning &&
   !signals.guidedEndedRecently &&
   callouts.some(({ id, isEligible: fits }) => id === callout.id && fits(signals))

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { Check, Plus, RefreshCw } from 'lucide-react'
+import { Check, Laptop, Plus, RefreshCw } from 'lucide-react'
 import { useState } from 'react'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { AddAgentDialog } from '#ui/agents/install/add-agent-dialog.tsx'
@@ -11,6 +11,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { getRemoteBridge } from '#ui/remote/data/remote-member.ts'
 import { adapterAuthStatusQuery } from '#ui/session/data/adapter-queries.ts'
 import { AgentMark } from '#ui/shell/marks/agent-mark.tsx'
 import { useGuidedOnboarding } from '../guide/guided-onboarding.ts'
@@ -28,6 +29,7 @@ export function AgentsStep({ onNext, onBack }: StepProps) {
   const [isInstalling, setInstalling] = useState(false)
   const [isAdding, setAdding] = useState(false)
   const pulse = usePulseMascot()
+  const canConnect = getRemoteBridge()?.openTargetHere !== undefined
   const returning = useGuidedOnboarding()?.isReturningUser === true
   useFollowProgramOutput()
   const isEmpty = !scanning && found.length === 0
@@ -41,10 +43,13 @@ export function AgentsStep({ onNext, onBack }: StepProps) {
         found: found.map(({ name }) => name),
         returning,
         rescannedEmpty,
+        machinesBelow: onBack !== undefined,
+        machinesTip: canConnect,
       })}
       next={{
         label: t(isEmpty ? 'onboarding.guided.agents.continueWithout' : 'onboarding.guided.continue'),
         onSelect: onNext,
+        isSecondary: isEmpty,
       }}
       onBack={onBack}
       below={
@@ -59,6 +64,12 @@ export function AgentsStep({ onNext, onBack }: StepProps) {
               <Plus aria-hidden />
               {t('onboarding.guided.agents.addOwn')}
             </Button>
+            {isEmpty && onBack && (
+              <Button size="sm" onClick={onBack}>
+                <Laptop aria-hidden />
+                {t('onboarding.guided.agents.otherMachine')}
+              </Button>
+            )}
             <Button size="sm" loading={isLooking} onClick={rescan}>
               <RefreshCw aria-hidden />
               {t('onboarding.guided.agents.rescan')}

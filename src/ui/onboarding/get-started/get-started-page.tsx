@@ -6,6 +6,7 @@ import { OnboardingNarrationProvider } from '../narration/mascot-hints.tsx'
 import { OnboardingStrip } from '../strip/onboarding-strip.tsx'
 import { AgentsStep } from './agents-step.tsx'
 import { ImportStep } from './import-step.tsx'
+import { MachinesStep } from './machines-step.tsx'
 import { ReposStep } from './repos-step.tsx'
 import { offeredSteps, type GetStartedStep } from './steps.ts'
 import { ThemeStep } from './theme-step.tsx'
@@ -21,26 +22,29 @@ export interface StepProps {
   track: (action: string, properties?: Record<string, unknown>) => void
 }
 
-const bodies = { agents: AgentsStep, repos: ReposStep, import: ImportStep, theme: ThemeStep }
+const bodies = { machines: MachinesStep, agents: AgentsStep, repos: ReposStep, import: ImportStep, theme: ThemeStep }
 
 interface GetStartedPageProps {
   guide: GuidedOnboarding
+  /** There is more than one computer to work on. */
+  hasMachines: boolean
   onLeaving: () => void
 }
 
 /** Leads a newcomer from an empty profile to their first task. */
-export function GetStartedPage({ guide, onLeaving }: GetStartedPageProps) {
+export function GetStartedPage({ guide, hasMachines, onLeaving }: GetStartedPageProps) {
   const navigate = useNavigate()
   const { step: asked }: { step?: GetStartedStep } = useSearch({ strict: false })
   const offer = useImportOffer()
-  const steps = offeredSteps(offer === true)
-  const wanted = asked ?? guide.record?.step ?? 'agents'
+  const wanted = asked ?? guide.record?.step
   // Whoever comes back to the import finds it, as long as it isn't known that there is nothing.
-  const step = wanted === 'import' && offer === false ? 'theme' : wanted
+  const steps = offeredSteps({ machines: hasMachines, import: offer ?? wanted === 'import' })
+  const step = steps.find((each) => each === wanted) ?? (wanted === 'import' ? 'theme' : steps[0]!)
   const track = useStepReports(step, guide)
 
   const keep = useEffectEvent(() => {
-    if (guide.record?.step !== step) guide.save({ step })
+    // Which computer it is, every window knows by itself.
+    if (step !== 'machines' && guide.record?.step !== step) guide.save({ step })
   })
   useEffect(() => keep(), [step])
 
@@ -57,7 +61,7 @@ export function GetStartedPage({ guide, onLeaving }: GetStartedPageProps) {
     <OnboardingNarrationProvider orv>
       <div className={styles.page}>
         <SkyBackdrop className={styles.sky} />
-        <OnboardingStrip onSkip={() => finish('skipped')} />
+        <OnboardingStrip step={step} steps={steps} onSkip={() => finish('skipped')} />
         <Body
           key={step}
           track={track}

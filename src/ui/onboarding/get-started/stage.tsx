@@ -18,7 +18,13 @@ interface StageProps {
   children: ReactNode
   /** Stays in sight, however long the rest is. */
   below?: ReactNode
-  next: { label: string; onSelect: () => void; isBusy?: boolean }
+  next: {
+    label: string
+    onSelect: () => void
+    isBusy?: boolean
+    /** Something else on the step is what most people need. */
+    isSecondary?: boolean
+  }
   /** Goes on without doing what `next` would do. */
   onSkip?: (() => void) | undefined
   onBack: (() => void) | undefined
@@ -49,7 +55,12 @@ export function Stage({ title, line, children, below, next, onSkip, onBack }: St
             {t('onboarding.guided.skip')}
           </Button>
         )}
-        <Button ref={forward} variant="primary" loading={next.isBusy ?? false} onClick={next.onSelect}>
+        <Button
+          ref={forward}
+          variant={next.isSecondary ? 'secondary' : 'primary'}
+          loading={next.isBusy ?? false}
+          onClick={next.onSelect}
+        >
           {next.label}
         </Button>
       </footer>

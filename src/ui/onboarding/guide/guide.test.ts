@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { GuidedOnboardingRecord } from '#common/onboarding/guided-onboarding.ts'
 import { createMascotMoods } from '../narration/mascot-hints.tsx'
 import { resolveOnboardingLine, type NarrationInput } from '../narration/onboarding-lines.ts'
+import { onboardingLaunchPhase } from '../callouts/launch-phase.ts'
 import { arrowPath, placeGuidanceArrow } from '../empty-state/guidance-arrow.ts'
 import { decideGuidedOnboarding } from './guided-verdict.ts'
 
@@ -82,4 +83,23 @@ test('an arrow goes around the composer, where there is room for it', () => {
   expect(arrowPath(route!)).toMatch(/^M708 270C.* 758 25M764 21L758 25L764 29$/)
   expect(placeGuidanceArrow({ ...places, card: box(48, 104, 790, 340) })).toBeNull()
   expect(placeGuidanceArrow({ ...places, row: undefined })).toBeNull()
+})
+
+const now = 1_000_000
+const minutesAgo = (minutes: number) => now - minutes * 60_000
+const prompted = { prompted: true }
+
+test.each<[string, Parameters<typeof onboardingLaunchPhase>[1], object | null, string]>([
+  ['its agent starts', prompted, { state: 'spawning', lastStateChangeAt: minutesAgo(9) }, 'opening'],
+  ['the prompt is still to come', prompted, { state: 'idle' }, 'opening'],
+  ['nobody sent a prompt', {}, { state: 'initialized' }, 'settled'],
+  ['the prompt never came', prompted, { state: 'idle', lastStateChangeAt: minutesAgo(1) }, 'settled'],
+  ['the first answer is awaited', prompted, { state: 'running', lastStateChangeAt: minutesAgo(5) + 1 }, 'firstTurn'],
+  ['the first answer takes five minutes', prompted, { state: 'running', lastStateChangeAt: minutesAgo(5) }, 'settled'],
+  ['the agent has answered', prompted, { state: 'running', lastReceivedAt: 'then' }, 'settled'],
+  ['its session is still to come', prompted, null, 'opening'],
+  ['its session is gone', { launchSessionId: 'other' }, null, 'settled'],
+])('a task that was started here, %s', (_name, launch, facts, phase) => {
+  const sessions = facts ? [{ id: 's', taskId: 't', createdAt: '1', state: 'idle' as const, ...facts }] : []
+  expect(onboardingLaunchPhase('t', launch, { sessions, tasksAwaitingSession: new Set(['t']), now })).toBe(phase)
 })

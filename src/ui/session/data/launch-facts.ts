@@ -32,4 +32,6 @@ export function rememberPendingLaunchInfo(key: string, facts: PendingLaunchInfo)
 }
 
 export const readPendingLaunchInfo = (key: string): PendingLaunchInfo | undefined => launches.read().get(key)
+/** By task. */
+export const usePendingLaunchInfos = (): ReadonlyMap<string, PendingLaunchInfo> => usePageValue(launches)
 export const usePendingLaunchInfo = (key: string): PendingLaunchInfo | undefined => usePageValue(launches).get(key)

@@ -9,12 +9,17 @@ import { checkForUpdates, restartToUpdate, useAppUpdates, useFollowedUpdates } f
 import { SkyMessageScreen } from '../sky/sky-message-screen.tsx'
 import { mismatchHeading, mismatchOffer } from './mismatch-offer.ts'
 
+/** The version without what tells its builds apart. */
+const releaseOf = (version: string): string => version.split(/[-+]/, 1)[0]!
+
 /** The page and its server are of two versions, also after the page was loaded anew. */
 export function BuildMismatchScreen({ server, app, isRetrying, onRetry }: BuildMismatch) {
   const t = useTranslation()
   const { remote, updater } = getHostBridge() ?? {}
   const canCheck = updater?.check !== undefined
   const newerServer = compareVersions(server, app) > 0
+  // Of two builds that lead to the same release, a person sees only that they differ.
+  const serverNewer = compareVersions(releaseOf(server), releaseOf(app)) > 0
   const { status, check, row } = useAppUpdates()
   useFollowedUpdates()
   useEffect(() => {
@@ -37,7 +42,7 @@ export function BuildMismatchScreen({ server, app, isRetrying, onRetry }: BuildM
     check,
     updateInProgress: status.downloaded || status.download !== null || row === 'restarting' || row === 'waiting',
   })
-  const { title, subtitle } = mismatchHeading(newerServer, offer)
+  const { title, subtitle } = mismatchHeading(serverNewer, offer)
   const detail = [
     subtitle && t(subtitle),
     t('auth.gate.error.buildMismatchDetail', { server, app }),

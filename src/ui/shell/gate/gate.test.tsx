@@ -3,6 +3,7 @@ import { page } from 'vitest/browser'
 import type { AuthState } from '#common/account/auth-state.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { openTestWindow, withoutAccounts } from '#ui/shell/testing/test-window.tsx'
+import { BuildMismatchScreen } from './build-mismatch-screen.tsx'
 import { mismatchOffer } from './mismatch-offer.ts'
 
 const signedOut = { ...withoutAccounts, serviceConfigured: true }
@@ -98,4 +99,13 @@ test('a window older than its server says so, and loads again on request', async
   await expect.element(page.getByText(/The server runs Orvane 99.0.0/)).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Load again' })).toBeVisible()
   expect(page.getByRole('button').elements()).toHaveLength(1)
+})
+
+test('of two builds that lead to the same release none is called newer, and the older one is still updated', async () => {
+  const check = vi.fn<() => Promise<never>>(() => new Promise(() => {}))
+  const Page = () => <BuildMismatchScreen server="2.0.0" app="2.0.0-beta.3" isRetrying={false} onRetry={vi.fn()} />
+  await openTestWindow({ pages: { dashboard: Page }, native: { updater: { check } } })
+  await expect.element(page.getByRole('heading', { name: 'are of different versions' })).toBeVisible()
+  await expect.element(page.getByText(/^Update Orvane here to go on\./)).toBeVisible()
+  expect(check).toHaveBeenCalledOnce()
 })

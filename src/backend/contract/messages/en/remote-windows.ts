@@ -67,6 +67,7 @@ export const remoteWindows = {
   'remote.connect.stage.uploading': 'Copying the server…',
   'remote.connect.stage.waiting-lock': 'Waiting for another window or computer that updates this host…',
 
+  'remote.overlay.switchToLocal': 'Work on this computer',
   'remote.popover.action.restart': 'Restarting the server on {host}…',
   'remote.popover.action.stop': 'Stopping the server on {host}…',
   'remote.popover.action.update': 'Updating the server on {host}…',

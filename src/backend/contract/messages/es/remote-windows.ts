@@ -67,6 +67,7 @@ export const remoteWindows: TranslationOf<typeof english> = {
   'remote.connect.stage.uploading': 'Copiando el servidor…',
   'remote.connect.stage.waiting-lock': 'Esperando a otra ventana u otro equipo que lo está actualizando…',
 
+  'remote.overlay.switchToLocal': 'Trabajar en este equipo',
   'remote.popover.action.restart': 'Reiniciando el servidor de {host}…',
   'remote.popover.action.stop': 'Deteniendo el servidor de {host}…',
   'remote.popover.action.update': 'Actualizando el servidor de {host}…',

@@ -7,7 +7,8 @@ import { isTurnActive } from '../status/session-facts.ts'
 export type LaunchPhase = 'none' | 'starting' | 'still-waiting' | 'gave-up'
 
 const stillWaitingMs = 8_000
-const gaveUpMs = 45_000
+/** Nobody waits longer for a new session. */
+export const gaveUpMs = 45_000
 
 export interface LaunchFacts {
   /** Milliseconds. */
