@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { probeLogFile } from '#backend/foundation/logging/log-file.ts'
 import { configureLogFile } from '#backend/foundation/logging/log.ts'
+import { keepsAgents } from '#backend/server/lifecycle/keeps-agents.ts'
 import { isStartRefusal, openBackendRoot } from '#backend/server/backend-root.ts'
 import { withoutDesktop } from '#backend/server/host/host-ports.ts'
 import { startBackendServer, type BackendServer } from '#backend/server/http/http-server.ts'
@@ -70,7 +71,7 @@ async function serve(): Promise<void> {
   if (hostFiles) process.on('exit', () => hostFiles.withdraw())
   const stop = async () => {
     await server?.close()
-    await root.shutdown({ endSessions: hostFiles?.endsSessions() ?? false })
+    await root.shutdown({ endSessions: hostFiles ? hostFiles.endsSessions() : !keepsAgents(root.db) })
     await logger.flush()
   }
   const stopAndExit = () => void stop().finally(() => process.exit())

@@ -1,4 +1,5 @@
 import { listEndingTerminals } from '#backend/server/host/ending-work.ts'
+import { keepsAgents } from '#backend/server/lifecycle/keeps-agents.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import { confirmQuit } from './ask-in-page.ts'
 import { createCloseGuard } from './close-guard.ts'
@@ -23,6 +24,7 @@ export function createDesktopQuitting(
     }),
     ask: (texts) => confirmQuit(texts, windows.main(), { shell }),
     agentsOutliveUs,
+    keepsAgents: () => keepsAgents(root.db),
     hasWindows: () => shell.windows().length > 0,
     reopenWindow: windows.reopenLastWindow,
     translate,

@@ -93,7 +93,7 @@ test('a window with unsaved work goes only when its page agrees, or is beyond he
   await vi.waitFor(() => expect(mute.destroyed).toBe(true))
 })
 
-function startQuitting(counts: QuitCounts) {
+function startQuitting(counts: QuitCounts, keepsAgents = true) {
   const steps: string[] = []
   const answers: ((isConfirmed: boolean) => void)[] = []
   const quitting = createQuitting({
@@ -104,6 +104,7 @@ function startQuitting(counts: QuitCounts) {
       return new Promise((resolve) => answers.push(resolve))
     },
     agentsOutliveUs: () => true,
+    keepsAgents: () => keepsAgents,
     hasWindows: () => false,
     reopenWindow: () => void steps.push('reopen'),
     translate: () => t,
@@ -137,4 +138,13 @@ test('without windows the instance ends when nothing keeps it, and a no brings a
   busy.quitting.keepAliveChanged()
   await busy.answer(false)
   await vi.waitFor(() => expect(busy.steps).toEqual(['Quit Orvane', 'reopen']))
+})
+
+test.each([
+  ['self', true],
+  ['update', false],
+] as const)('where agents are not to go on, a quit for %s ends them: %s', async (mode, ends) => {
+  const { quitting } = startQuitting(idle, false)
+  await quitting.quit({ mode })
+  expect([quitting.endsSessions(), quitting.offersEndSessions()]).toEqual([ends, false])
 })

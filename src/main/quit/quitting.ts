@@ -47,6 +47,8 @@ export interface QuittingOptions {
   count: (request: QuitRequest) => Promise<QuitCounts>
   ask: (texts: QuitTexts) => Promise<boolean>
   agentsOutliveUs: () => boolean
+  /** Otherwise the person wants agents to end with Orvane, though not while it starts anew. */
+  keepsAgents: () => boolean
   hasWindows: () => boolean
   /** For a person who wants to go on after the last window has closed. */
   reopenWindow: () => void
@@ -55,7 +57,7 @@ export interface QuittingOptions {
 }
 
 export function createQuitting(options: QuittingOptions): Quitting {
-  const { app, count, ask, agentsOutliveUs, hasWindows, translate, logger } = options
+  const { app, count, ask, agentsOutliveUs, keepsAgents, hasWindows, translate, logger } = options
   const participants = new Set<QuitParticipant>()
   const keepers = new Set<() => boolean>()
   let isAsking = false
@@ -65,7 +67,7 @@ export function createQuitting(options: QuittingOptions): Quitting {
 
   const complete = ({ mode = 'self', endSessions = false }: Partial<QuitRequest> = {}): QuitRequest => ({
     mode,
-    endSessions: endSessions || mode === 'delete',
+    endSessions: endSessions || mode === 'delete' || (mode === 'self' && !keepsAgents()),
   })
 
   const askIfNeeded = async (request: QuitRequest) => {
@@ -111,7 +113,7 @@ export function createQuitting(options: QuittingOptions): Quitting {
     isQuitting: () => isAsking || isTearingDown,
     isTearingDown: () => isTearingDown,
     endsSessions: () => endsSessions,
-    offersEndSessions: agentsOutliveUs,
+    offersEndSessions: () => agentsOutliveUs() && keepsAgents(),
     join(participant) {
       participants.add(participant)
       return () => void participants.delete(participant)

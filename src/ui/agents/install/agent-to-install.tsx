@@ -3,6 +3,7 @@ import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { AgentMark } from '#ui/shell/marks/agent-mark.tsx'
+import { NodeRequiredNote } from './node-required-note.tsx'
 import { useProgramOutput } from './program-output.ts'
 import { useAgentInstall } from './use-agent-install.ts'
 import styles from './install.module.css'
@@ -22,11 +23,8 @@ export function AgentToInstall({ agent, onInstalled }: AgentToInstallProps) {
       <AgentMark adapterId={id} />
       <div>
         <p>{name}</p>
-        {command ? (
-          <code>{command}</code>
-        ) : (
-          <small>{needsNode ? t('agentInstall.needsNode', { name }) : t('agentInstall.manual')}</small>
-        )}
+        {command && <code>{command}</code>}
+        {!command && (needsNode ? <NodeRequiredNote name={name} /> : <small>{t('agentInstall.manual')}</small>)}
         <InstallerOutput adapterId={id} />
         {problem && (
           <p role="alert" className={styles.problem}>

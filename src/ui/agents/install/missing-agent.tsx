@@ -4,6 +4,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { CopyButton } from '#ui/components/surfaces/copy-button.tsx'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { NodeRequiredNote } from './node-required-note.tsx'
 import { useAgentInstall, useLookForAgents } from './use-agent-install.ts'
 import styles from './install.module.css'
 
@@ -49,7 +50,7 @@ export function MissingAgent({ agent, onInstalled }: MissingAgentProps) {
           </>
         }
       >
-        {command ? (
+        {command && (
           <div className={styles.command}>
             <code>{command}</code>
             <CopyButton
@@ -60,9 +61,8 @@ export function MissingAgent({ agent, onInstalled }: MissingAgentProps) {
               announcement={t('agentInstall.copied')}
             />
           </div>
-        ) : (
-          <p>{needsNode ? t('agentInstall.needsNode', { name }) : t('agentInstall.manual')}</p>
         )}
+        {!command && (needsNode ? <NodeRequiredNote name={name} /> : <p>{t('agentInstall.manual')}</p>)}
         {problem && <p>{problem}</p>}
         {isStillMissing && !isInstalling && <p>{t('agentInstall.still')}</p>}
         {look.error && <p>{look.error.message}</p>}

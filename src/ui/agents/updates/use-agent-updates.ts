@@ -3,6 +3,8 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { useRestartNotice } from './restart-notice.ts'
 
 /** What is known of the versions of all agents' programs. */
 export const agentUpdatesQuery = ({ agent }: Pick<BackendClient, 'agent'>) =>
@@ -18,6 +20,7 @@ const runnerKey = ['update-agents']
 export function useAgentUpdateRunner(): { run: (adapterIds: readonly string[]) => void; running: readonly string[] } {
   const t = useTranslation()
   const { agent } = useBackendClient()
+  const tellOldSessions = useRestartNotice()
   const { mutate: run } = useMutation({
     mutationKey: runnerKey,
     async mutationFn(adapterIds: readonly string[]) {
@@ -25,6 +28,7 @@ export function useAgentUpdateRunner(): { run: (adapterIds: readonly string[]) =
       for (const adapterId of adapterIds) {
         const result = await agent.upgradeAdapter(adapterId).catch((err: unknown) => void failures.push(err))
         if (result?.stopped === 'cancelled') break
+        if (result?.exitCode === 0) logFailure('looking for sessions of an old agent', tellOldSessions(adapterId))
       }
       if (failures.length > 0) throw failures[0]
     },

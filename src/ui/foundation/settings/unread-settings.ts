@@ -3,9 +3,6 @@
  * Who builds the reader takes its setting off this list.
  */
 export const unreadSettings: ReadonlySet<string> = new Set([
-  // Sessions that end with the application.
-  'general.keep-agents-running',
-  'agents.updates-restart-notice',
   // The maker's `qm` tool, which doesn't exist.
   'agents.quillmere-mcp',
 ])

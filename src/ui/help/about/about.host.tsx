@@ -5,36 +5,33 @@ import { CopyButton } from '#ui/components/surfaces/copy-button.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { Dialog, DialogContent, DialogFooter, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
 import { contextOf } from '#ui/foundation/routes/page-context.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { useAppCommand } from '#ui/shell/commands/app-command.ts'
 import { SkyBackdrop, SkyHeroOrbit } from '#ui/shell/sky/sky-backdrop.tsx'
 import { shownNotes } from '../whats-new/shown-notes.ts'
+import { isAboutShown } from './about-shown.ts'
 import { buildAboutDetails, type AboutDetails } from './about-details.ts'
 import styles from './about.module.css'
 
 function AboutDialogHost() {
-  const { appVersion } = contextOf(useRouter())
-  const [facts, setFacts] = useState<AboutDetails | null>(null)
-  useAppCommand('show-about', () => {
-    const { bindingKind = 'local', fromCheckout, devInstance, system } = getHostBridge() ?? {}
-    const about = {
-      version: appVersion,
-      channel: 'production',
-      fromCheckout,
-      devInstance,
-      system,
-      binding: bindingKind,
-    }
-    setFacts(buildAboutDetails({ ...about, now: new Date() }))
-  })
-  return facts && <AboutDialog facts={facts} onClose={() => setFacts(null)} />
+  useAppCommand('show-about', () => isAboutShown.set(true))
+  return usePageValue(isAboutShown) && <AboutDialog onClose={() => isAboutShown.set(false)} />
+}
+
+function gatherFacts(version: string): AboutDetails {
+  const { bindingKind: binding = 'local', fromCheckout, devInstance, system } = getHostBridge() ?? {}
+  const now = new Date()
+  return buildAboutDetails({ version, channel: 'production', fromCheckout, devInstance, system, binding, now })
 }
 
 /** Which Orvane this is, also as text for a report. */
-function AboutDialog({ facts, onClose }: { facts: AboutDetails; onClose: () => void }) {
+function AboutDialog({ onClose }: { onClose: () => void }) {
   const t = useTranslation()
+  const { appVersion } = contextOf(useRouter())
+  const [facts] = useState(() => gatherFacts(appVersion))
   const { version, channel, devLine, details, year } = facts
   const [, ...lines] = details.split('\n')
   return (
@@ -79,4 +76,4 @@ function AboutDialog({ facts, onClose }: { facts: AboutDetails; onClose: () => v
   )
 }
 
-export default { windows: ['main'], gates: 'inside', Component: AboutDialogHost } satisfies HostSlot
+export default { windows: ['main', 'overlay'], gates: 'inside', Component: AboutDialogHost } satisfies HostSlot

@@ -2,6 +2,7 @@ import { useRouter } from '@tanstack/react-router'
 import { Suspense, useEffect, useState } from 'react'
 import { textOf } from '#common/json/read.ts'
 import { compareVersions } from '#common/text/version-order.ts'
+import { useFrameKind } from '#ui/foundation/routes/use-frame-kind.ts'
 import { contextOf } from '#ui/foundation/routes/page-context.ts'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
@@ -20,13 +21,15 @@ function WhatsNew() {
   const { appVersion } = contextOf(useRouter())
   const shown = usePageValue(shownNotes)
   const [since] = useState(() => seenVersion.read())
+  // Windows for one purpose keep to it, unless somebody asks.
+  const isMain = useFrameKind() === 'main'
   useAppCommand('show-release-notes', () => shownNotes.set({ version: appVersion }))
   useEffect(() => {
-    if (since === appVersion) return
+    if (!isMain || since === appVersion) return
     seenVersion.update(() => appVersion)
     // A first start has no news.
     if (since !== null && compareVersions(appVersion, since) > 0) shownNotes.set({ version: appVersion })
-  }, [since, appVersion])
+  }, [isMain, since, appVersion])
   if (!shown) return null
   return (
     <Suspense>
@@ -41,4 +44,4 @@ function WhatsNew() {
   )
 }
 
-export default { windows: ['main'], gates: 'inside', Component: WhatsNew } satisfies HostSlot
+export default { windows: ['main', 'overlay'], gates: 'inside', Component: WhatsNew } satisfies HostSlot

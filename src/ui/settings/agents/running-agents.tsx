@@ -8,11 +8,13 @@ import { useLimitMode } from '#ui/session/view/limit/use-limit-model.ts'
 import { SettingAnchor } from '../frame/setting-anchor.tsx'
 import { SettingChoice, SettingSwitch } from '../frame/setting-controls.tsx'
 import { KeepMachineAwakeControl } from '../general/agent-controls.tsx'
+import { quitsHere } from './quits-here.ts'
 
 /** What keeps agents at work. */
 export function KeepRunning() {
   return (
     <>
+      {quitsHere() && <SettingSwitch settingId="general.keep-agents-running" />}
       <KeepMachineAwakeControl />
       <SettingSwitch settingId="agents.overload-retry" />
       <LimitModeControl />

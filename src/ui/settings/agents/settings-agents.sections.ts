@@ -1,4 +1,5 @@
 import type { SettingsPageEntry } from '#ui/foundation/settings/settings-registry.ts'
+import { quitsHere } from './quits-here.ts'
 
 export default {
   sections: [
@@ -16,7 +17,11 @@ export default {
       titleKey: 'settings.agentPresets.title',
       descriptionKey: 'settings.agentPresets.description',
     },
-    { id: 'keep-running', titleKey: 'settings.section.keepRunning' },
+    {
+      id: 'keep-running',
+      titleKey: 'settings.section.keepRunning',
+      draws: (settingId) => settingId !== 'general.keep-agents-running' || quitsHere(),
+    },
     { id: 'idle-agents', titleKey: 'settings.section.idleAgents' },
     { id: 'agent-options', titleKey: 'settings.section.agentOptions' },
   ],

@@ -1,4 +1,5 @@
 import { useMutation } from '@tanstack/react-query'
+import { useNavigate, useRouter } from '@tanstack/react-router'
 import { useEffect, useState } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
@@ -8,7 +9,11 @@ import { useBackendClient, type BackendClient } from '#ui/foundation/client/back
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { saveBlob } from '#ui/foundation/host/save-blob.ts'
+import { contextOf } from '#ui/foundation/routes/page-context.ts'
+import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { isAboutShown } from '#ui/help/about/about-shown.ts'
+import { shownNotes } from '#ui/help/whats-new/shown-notes.ts'
 import { SettingAnchor } from '../frame/setting-anchor.tsx'
 import { useSettingsSections } from '../frame/use-settings-sections.ts'
 import styles from './help.module.css'
@@ -18,11 +23,34 @@ export default function HelpSettingsPage() {
   const { app } = useBackendClient()
   useEffect(() => logFailure('reporting a visit', app.track('helpOpened', { source: 'settings-nav' })), [app])
   return (
-    <SettingsSection {...section('logs')}>
-      <SettingAnchor settingId="help.logs">
-        <LogActions />
-      </SettingAnchor>
-    </SettingsSection>
+    <>
+      <SettingsSection {...section('onboarding-help')}>
+        <HelpLinks />
+      </SettingsSection>
+      <SettingsSection {...section('logs')}>
+        <SettingAnchor settingId="help.logs">
+          <LogActions />
+        </SettingAnchor>
+      </SettingsSection>
+    </>
+  )
+}
+
+function HelpLinks() {
+  const t = useTranslation()
+  const { appVersion } = contextOf(useRouter())
+  const navigate = useNavigate()
+  const hasShortcuts = usePages().has('settings-keyboard-shortcuts')
+  return (
+    <div className={styles.actions}>
+      <Button onClick={() => shownNotes.set({ version: appVersion })}>{t('about.releaseNotes')}</Button>
+      {hasShortcuts && (
+        <Button onClick={() => void navigate({ to: '/settings/keyboard-shortcuts' })}>
+          {t('settings.page.keyboard-shortcuts')}
+        </Button>
+      )}
+      <Button onClick={() => isAboutShown.set(true)}>{t('about.title')}</Button>
+    </div>
   )
 }
 

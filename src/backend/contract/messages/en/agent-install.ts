@@ -25,9 +25,10 @@ export const agentInstall = {
   'agentInstall.installing': 'Installing {name}…',
   'agentInstall.manual': 'Install it as its maker describes, then check again.',
   'agentInstall.missing': '{name} is not installed',
-  'agentInstall.needsNode': 'Install Node.js first, then {name}.',
   'agentInstall.none': 'Every agent that Orvane knows is installed.',
   'agentInstall.notInstalled': 'Not installed',
   'agentInstall.still': 'It is still not found.',
   'agentInstall.title': 'Install another agent',
+  'settings.agents.setup.getNode': 'Get Node.js',
+  'settings.agents.setup.nodeRequired': 'Install Node.js first, then {name}.',
 } as const satisfies MessageCatalog

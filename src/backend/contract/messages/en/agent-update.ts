@@ -24,4 +24,10 @@ export const agentUpdate = {
   'agentUpdate.chip.pending': 'Updates for {names}',
   'agentUpdate.chip.updating': 'Updating agents…',
   'agentUpdate.failed': 'Unable to update the agent',
+  'agentUpdate.old.atWork': 'Those at work are left alone. Restart them when they are done.',
+  'agentUpdate.old.restart': { one: 'Restart it', other: 'Restart {count}' },
+  'agentUpdate.old.title': {
+    one: 'One session still runs the old version of {name}',
+    other: '{count} sessions still run the old version of {name}',
+  },
 } as const satisfies MessageCatalog

@@ -75,6 +75,8 @@ export const settingsWork = {
   'settings.actions.restoreAll': 'Bring all defaults back',
   'settings.actions.restoreAllTitle': 'Bring all defaults back?',
   'settings.actions.restoreAllBody': 'Your changes to the built-in actions are lost. Your own actions stay.',
+  'settings.help.links': 'Get to know Orvane',
+  'settings.help.linksHelp': 'Read what it can do, and learn its keys.',
   'settings.logs.show': 'Show the log',
   'settings.logs.save': 'Save the logs',
   'settings.logs.saved': 'The logs are saved',

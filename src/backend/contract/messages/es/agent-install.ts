@@ -26,9 +26,10 @@ export const agentInstall: TranslationOf<typeof english> = {
   'agentInstall.installing': 'Instalando {name}…',
   'agentInstall.manual': 'Instálalo como indica su fabricante y comprueba de nuevo.',
   'agentInstall.missing': '{name} no está instalado',
-  'agentInstall.needsNode': 'Instala primero Node.js y después {name}.',
   'agentInstall.none': 'Todos los agentes que Orvane conoce están instalados.',
   'agentInstall.notInstalled': 'No instalado',
   'agentInstall.still': 'Sigue sin encontrarse.',
   'agentInstall.title': 'Instalar otro agente',
+  'settings.agents.setup.getNode': 'Conseguir Node.js',
+  'settings.agents.setup.nodeRequired': 'Instala primero Node.js y después {name}.',
 }

@@ -24,4 +24,10 @@ export const agentUpdate: TranslationOf<typeof english> = {
   'agentUpdate.chip.pending': 'Actualizaciones para {names}',
   'agentUpdate.chip.updating': 'Actualizando agentes…',
   'agentUpdate.failed': 'No se pudo actualizar el agente',
+  'agentUpdate.old.atWork': 'Las que están trabajando siguen como están. Reinícialas cuando acaben.',
+  'agentUpdate.old.restart': { one: 'Reiniciarla', other: 'Reiniciar {count}' },
+  'agentUpdate.old.title': {
+    one: 'Una sesión sigue con la versión anterior de {name}',
+    other: '{count} sesiones siguen con la versión anterior de {name}',
+  },
 }

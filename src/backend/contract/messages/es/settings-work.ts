@@ -75,6 +75,8 @@ export const settingsWork: TranslationOf<typeof english> = {
   'settings.actions.restoreAll': 'Volver a todas las originales',
   'settings.actions.restoreAllTitle': '¿Volver a todas las originales?',
   'settings.actions.restoreAllBody': 'Se pierden tus cambios en las acciones incluidas. Las tuyas se quedan.',
+  'settings.help.links': 'Conocer Orvane',
+  'settings.help.linksHelp': 'Lee lo que sabe hacer y aprende sus atajos.',
   'settings.logs.show': 'Mostrar el registro',
   'settings.logs.save': 'Guardar los registros',
   'settings.logs.saved': 'Los registros se han guardado',

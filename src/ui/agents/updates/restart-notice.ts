@@ -1,0 +1,47 @@
+import { useQueryClient } from '@tanstack/react-query'
+import type { SessionRecord } from '#common/session/record.ts'
+import { settings } from '#contract/settings/values.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
+import { agentSessionsQuery } from '#ui/foundation/cache/roster-query.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+
+const resting: readonly SessionRecord['state'][] = ['initialized', 'idle', 'unread']
+const running: readonly SessionRecord['state'][] = [...resting, 'running', 'waiting']
+
+/** For after an agent's update: tells which sessions still run its program as it was before, and offers to restart them. */
+export function useRestartNotice(): (adapterId: string) => Promise<void> {
+  const t = useTranslation()
+  const client = useBackendClient()
+  const queryClient = useQueryClient()
+  const isWanted = useSettingWithLocal(settings['agents.updates-restart-notice'].key).value !== false
+
+  return async (adapterId) => {
+    if (!isWanted) return
+    const [agents, sessions] = await Promise.all([
+      queryClient.fetchQuery(agentsQuery(client)),
+      queryClient.fetchQuery(agentSessionsQuery(client)),
+    ])
+    const old = sessions.filter(({ adapterId: id, state, sleptAt }) => id === adapterId && !sleptAt && running.includes(state))
+    if (old.length === 0) return
+    const atRest = old.filter(({ state }) => resting.includes(state))
+    const restart = () =>
+      Promise.all(atRest.map(({ id }) => client.agent.restartSession(id))).catch((cause: Error) =>
+        toast.error({ title: t('session.restartFailed'), message: cause.message, cause }),
+      )
+    toast.info({
+      id: `old-agent:${adapterId}`,
+      title: t('agentUpdate.old.title', {
+        count: old.length,
+        name: agents.find(({ id }) => id === adapterId)?.name ?? adapterId,
+      }),
+      message: atRest.length < old.length ? t('agentUpdate.old.atWork') : undefined,
+      duration: Infinity,
+      ...(atRest.length > 0 && {
+        actions: [{ label: t('agentUpdate.old.restart', { count: atRest.length }), onClick: restart }],
+      }),
+    })
+  }
+}
