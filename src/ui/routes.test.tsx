@@ -78,7 +78,7 @@ test.each([
   ['/', '/dashboard'],
   ['/nowhere', '/dashboard'],
   ['/get-started', '/dashboard'],
-  ['/settings/account', '/dashboard'],
+  ['/settings/account', '/settings/voice'],
   ['/settings', '/settings/voice'],
   ['/session/abc', '/dashboard?session=abc'],
 ])('%s leads to %s', async (address, expected) => {

@@ -18,7 +18,7 @@ import { buildSettingsPageRoutes } from './shell/routes/settings-routes.tsx'
 
 /**
  * Every route of the interface; its address follows the `#`. No page is imported here: `pages.ts` finds them by their
- * file names, and the address of a page that this build lacks leads to the dashboard.
+ * file names, and the address of a page that this build lacks leads to the dashboard, or to the other settings.
  */
 export function createPageRouter(context: PageContext, history: RouterHistory = createHashHistory()) {
   const { pages } = context

@@ -24,7 +24,9 @@ export function useRestartNotice(): (adapterId: string) => Promise<void> {
       queryClient.fetchQuery(agentsQuery(client)),
       queryClient.fetchQuery(agentSessionsQuery(client)),
     ])
-    const old = sessions.filter(({ adapterId: id, state, sleptAt }) => id === adapterId && !sleptAt && running.includes(state))
+    const old = sessions.filter(
+      ({ adapterId: id, state, sleptAt }) => id === adapterId && !sleptAt && running.includes(state),
+    )
     if (old.length === 0) return
     const atRest = old.filter(({ state }) => resting.includes(state))
     const restart = () =>

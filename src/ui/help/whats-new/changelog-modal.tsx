@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { ChevronLeft, ChevronRight } from 'lucide-react'
+import { ArrowDown, ChevronLeft, ChevronRight } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState, type ComponentProps } from 'react'
 import { Markdown, type MarkdownComponents } from '#ui/components/markdown/markdown.tsx'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
@@ -11,6 +11,8 @@ import { compareVersions } from '#common/text/version-order.ts'
 import { loadNote, notedVersions } from './notes.ts'
 import { parseChangelogPillars, readNoteHead, type ChangelogPillar } from './parse-changelog.ts'
 import { Mascot } from '#ui/components/mascot/mascot.tsx'
+import { MascotSpeechBubble } from '#ui/components/mascot/speech-bubble.tsx'
+import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import type { MascotMood } from '#ui/components/mascot/moods.ts'
 import { useFoundOnce } from '#ui/shell/hooks/use-found-once.ts'
 import styles from './whats-new.module.css'
@@ -51,18 +53,19 @@ export function ChangelogModal({ open, onClose, currentVersion, initialVersion, 
           isNew={sinceVersion !== undefined && version !== undefined && compareVersions(version, sinceVersion) > 0}
         />
         <PillarJumpBar pillars={parsed?.pillars ?? []} loading={isPending} onJump={jump} />
-        {parsed && parsed.highlights.length > 0 && (
-          <ul className={styles.highlights}>
-            {parsed.highlights.map(({ text, pillarId }) => (
-              <li key={pillarId}>
-                <button type="button" onClick={() => jump(pillarId)}>
-                  {text}
-                </button>
-              </li>
-            ))}
-          </ul>
-        )}
         <div ref={body} className={styles.body}>
+          {parsed && parsed.highlights.length > 0 && (
+            <ul className={styles.highlights}>
+              {parsed.highlights.map(({ text, pillarId }) => (
+                <li key={pillarId}>
+                  <button type="button" onClick={() => jump(pillarId)}>
+                    {text}
+                    <ArrowDown aria-hidden />
+                  </button>
+                </li>
+              ))}
+            </ul>
+          )}
           {parsed && <Markdown source={parsed.body} components={components} />}
         </div>
         {notedVersions.length > 1 && (
@@ -89,12 +92,6 @@ interface ChangelogHeaderProps {
 
 function ChangelogHeader({ version, date, isCurrent, isNew }: ChangelogHeaderProps) {
   const t = useTranslation()
-  const [hasFound, setFound] = useState(false)
-  useEffect(() => {
-    const timer = setTimeout(() => setFound(true), 900)
-    return () => clearTimeout(timer)
-  }, [])
-  const mood = useFoundOnce<MascotMood>(hasFound ? 'found' : 'idle', true)
   // A day without a time: in any zone it is the day that was written.
   const day = date && new Date(`${date}T12:00:00`).toLocaleDateString(t.locale, { dateStyle: 'long' })
   return (
@@ -104,8 +101,35 @@ function ChangelogHeader({ version, date, isCurrent, isNew }: ChangelogHeaderPro
         {(isCurrent || isNew) && <Badge variant="brand">{t(isCurrent ? 'changelog.current' : 'changelog.new')}</Badge>}
       </div>
       <p>{day ?? '\u00a0'}</p>
-      <Mascot mood={mood} size={88} followPointer className={styles.mascot} />
+      <ChangelogMascot quiet={!isNew} />
     </header>
+  )
+}
+
+const lines = ['changelog.orv.look', 'changelog.orv.read', 'changelog.orv.missed'] as const
+
+/** It has something to say when there is news, and keeps quiet for who looks a note up. */
+function ChangelogMascot({ quiet }: { quiet: boolean }) {
+  const t = useTranslation()
+  const [line] = useState(() => lines[Math.floor(Math.random() * lines.length)]!)
+  const [hasFound, setFound] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setFound(true), 900)
+    return () => clearTimeout(timer)
+  }, [])
+  const mood = useFoundOnce<MascotMood>(hasFound ? 'found' : 'idle', true)
+  return (
+    <>
+      <div className={styles.mascot}>
+        {!quiet && <MascotSpeechBubble line={t(line)} tail="right" />}
+        <Mascot mood={mood} size={88} followPointer />
+      </div>
+      {!quiet && (
+        <VisuallyHidden asChild>
+          <p role="status">{t(line)}</p>
+        </VisuallyHidden>
+      )}
+    </>
   )
 }
 

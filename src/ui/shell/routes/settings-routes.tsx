@@ -1,4 +1,4 @@
-import { createRoute, notFound, redirect, type AnyRoute } from '@tanstack/react-router'
+import { createRoute, Navigate, notFound, redirect, type AnyRoute } from '@tanstack/react-router'
 import type { JsonRecord } from '#common/json/read.ts'
 import { isCompactLayout } from '#ui/foundation/compact-layout.ts'
 import type { PageDirectory } from '#ui/foundation/routes/page-directory.ts'
@@ -9,10 +9,13 @@ import { SettingsPagePending } from './settings-page-pending.tsx'
 /** `/settings` and its pages, for any router that draws them: a window's own, or one inside an overlay. */
 export function buildSettingsPageRoutes<Parent extends AnyRoute>(parent: Parent, pages: PageDirectory) {
   const layout = pages.find('settings')
+  const hasPages = () => settingsPageIds.some((id) => pages.has(`settings-${id}`))
   const settings = createRoute({
     getParentRoute: () => parent,
     path: '/settings',
     ...(layout && { component: layout }),
+    // A page that this window lacks: the others are there.
+    notFoundComponent: () => <Navigate to={hasPages() ? '/settings' : '/dashboard'} replace />,
   })
   const getParentRoute = () => settings
 
