@@ -6,6 +6,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { WindowChromeBar } from '#ui/shell/frame/chrome/window-chrome-bar.tsx'
 import { ShedStage, useMeasuredShedStage } from '#ui/shell/frame/top-bar/shed.tsx'
 import type { GetStartedStep } from '../get-started/steps.ts'
+import { LanguageOffer } from './language-offer.tsx'
 import { RemoteNameChip } from './remote-name-chip.tsx'
 import { StepNumberLabel } from './step-number-label.tsx'
 import styles from './strip.module.css'
@@ -34,9 +35,12 @@ export function OnboardingStrip({ step: current, steps, onSkip }: OnboardingStri
           </li>
         ))}
       </ol>
-      <Button variant="ghost" size="sm" onClick={onSkip}>
-        {t('onboarding.guided.skipAll')}
-      </Button>
+      <div className={styles.end}>
+        <LanguageOffer />
+        <Button variant="ghost" size="sm" onClick={onSkip}>
+          {t('onboarding.guided.skipAll')}
+        </Button>
+      </div>
     </ShedStage>
   )
   return isDesktopPage() ? (
