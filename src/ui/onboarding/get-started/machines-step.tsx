@@ -1,6 +1,5 @@
 import { Check } from 'lucide-react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
-import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ConnectionTypeIcon } from '#ui/remote/chip/host-chip.tsx'
 import { useWindowConnectState } from '#ui/remote/data/connect-state.ts'

@@ -103,7 +103,7 @@ test('a window older than its server says so, and loads again on request', async
 
 test('of two builds that lead to the same release none is called newer, and the older one is still updated', async () => {
   const check = vi.fn<() => Promise<never>>(() => new Promise(() => {}))
-  const Page = () => <BuildMismatchScreen server="2.0.0" app="2.0.0-beta.3" isRetrying={false} onRetry={vi.fn()} />
+  const Page = () => <BuildMismatchScreen server="2.0.0" app="2.0.0-beta.3" isRetrying={false} onRetry={() => {}} />
   await openTestWindow({ pages: { dashboard: Page }, native: { updater: { check } } })
   await expect.element(page.getByRole('heading', { name: 'are of different versions' })).toBeVisible()
   await expect.element(page.getByText(/^Update Orvane here to go on\./)).toBeVisible()
