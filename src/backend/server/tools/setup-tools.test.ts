@@ -27,6 +27,8 @@ test('an agent changes settings, actions, repositories, views and automations as
   })
   for (const [id, sentence] of [
     ['nothing', 'No setting has the id nothing.'],
+    // Nothing would follow it.
+    ['agents.quillmere-mcp', 'No setting has the id agents.quillmere-mcp.'],
     ['actions.list', 'can be opened but not set here'],
     ['appearance.mode', 'Allowed: one of: system, light, dark.'],
   ]) {

@@ -1,10 +1,10 @@
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { findSetting, listSettings, type NamedAdapter } from '#contract/settings/catalog.ts'
 import type { SettingsCatalogEntry } from '#contract/settings/definitions.ts'
+import { isUnreadSetting } from '#contract/settings/unread-settings.ts'
 import type { PageDirectory } from '../routes/page-directory.ts'
 import type { PlaceNavigation } from '../routes/to-place.ts'
 import { findSettingsSection, type SettingsSectionPlace } from './settings-registry.ts'
-import { unreadSettings } from './unread-settings.ts'
 
 type SettingsPages = Pick<PageDirectory, 'settings'>
 
@@ -20,7 +20,7 @@ export const settingsEntriesForChannel = (agents: readonly SettingsAgent[]): Set
   const hidden = new Set(known.flatMap(listHiddenAgentSettings))
   if (!agents.some(hasSeveralModes)) hidden.add('agents.default-mode')
   return listSettings({ adapterIds: known.map(({ id }) => id), production: true }).filter(
-    ({ id }) => !unreadSettings.has(id) && !hidden.has(id),
+    ({ id }) => !isUnreadSetting(id) && !hidden.has(id),
   )
 }
 
@@ -28,12 +28,8 @@ export const settingsEntriesForChannel = (agents: readonly SettingsAgent[]): Set
 export const hasSeveralModes = ({ terminal }: Pick<SettingsAgent, 'terminal'>): boolean =>
   terminal !== undefined && terminal.strategies.length > 1
 
-/** Nothing publishes artifacts yet. */
-const unreadAgentSettings = ['artifacts-by-default', 'artifact-comment-turns']
-
 const listHiddenAgentSettings = (agent: SettingsAgent): string[] =>
   [
-    ...unreadAgentSettings,
     ...(hasSeveralModes(agent) ? [] : ['mode']),
     ...(agent.hasMovableHome ? [] : ['home-path']),
     ...(agent.supportsMultiAccount ? [] : ['limit-fallback-accounts']),

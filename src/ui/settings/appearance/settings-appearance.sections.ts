@@ -1,5 +1,5 @@
 import type { SettingsPageEntry } from '#ui/foundation/settings/settings-registry.ts'
-import { unreadSettings } from '#ui/foundation/settings/unread-settings.ts'
+import { unreadSettings } from '#contract/settings/unread-settings.ts'
 
 export default {
   sections: [

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { settingsTextStyles } from '#ui/components/settings/setting-field.tsx'
 import { settingAnchorId } from '#ui/foundation/settings/settings-entries.ts'
-import { unreadSettings } from '#ui/foundation/settings/unread-settings.ts'
+import { unreadSettings } from '#contract/settings/unread-settings.ts'
 import styles from './frame.module.css'
 
 interface SettingAnchorProps {

@@ -7,6 +7,7 @@ import { translateToEnglish } from '#contract/messages/translator.ts'
 import { findSetting, listSettings, settingLabel, settingScope, type NamedAdapter } from '#contract/settings/catalog.ts'
 import type { SettingDefinition, SettingPlace, SettingsCatalogEntry } from '#contract/settings/definitions.ts'
 import { isPlainTextSetting } from '#contract/settings/plain-text.ts'
+import { isUnreadSetting } from '#contract/settings/unread-settings.ts'
 import { validateSettingValue } from '#contract/settings/validate.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { SettingsWriter } from '#backend/storage/settings-writer.ts'
@@ -75,7 +76,10 @@ export function settingValueText(value: unknown): string {
 
 export function createSettingsToolsPort(parts: SettingsPortParts): SettingsToolsPort {
   const { db, settingsWriter, listAdapters, production, windowOf } = parts
-  const entries = () => listSettings({ adapterIds: listAdapters().map(({ id }) => id), production })
+  const entries = () =>
+    listSettings({ adapterIds: listAdapters().map(({ id }) => id), production }).filter(
+      ({ id }) => !isUnreadSetting(id),
+    )
 
   /** Null when whoever reads the setting brings its default. */
   function valueInForce({ key, type, defaultValue, followUp }: SettingDefinition): unknown {
