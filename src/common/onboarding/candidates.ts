@@ -53,6 +53,9 @@ export interface ImportOnboardingResult {
   addedRepoIds: readonly string[]
 }
 
+/** Of the settings that remember them. */
+export const trackerProjectPrefix = 'trackerProject.repos.'
+
 /** The repositories that were chosen for the items of one tracker project. */
 export interface KeyedRepoMerge {
   /** Of the setting that remembers them. */

@@ -1,5 +1,5 @@
 import { finiteNumberOf, parseJson, recordOf, textOf } from '#common/json/read.ts'
-import type { KeyedRepoMerge } from '#common/onboarding/candidates.ts'
+import { trackerProjectPrefix, type KeyedRepoMerge } from '#common/onboarding/candidates.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 
 /** A repository that was chosen for the items of one tracker project, and how often. */
@@ -10,13 +10,12 @@ export interface KeyedRepoUse {
   lastUsedAt: string
 }
 
-const keyPrefix = 'trackerProject.repos.'
 const mostKeys = 200
 const mostRepositories = 8
 const clockToleranceMs = 60_000
 
 export const isKeyedRepoUseKey = (key: string): boolean =>
-  key.startsWith(keyPrefix) && key.length > keyPrefix.length && key.length <= 300
+  key.startsWith(trackerProjectPrefix) && key.length > trackerProjectPrefix.length && key.length <= 300
 
 export function parseKeyedRepoUse(value: unknown, now: number): KeyedRepoUse | undefined {
   const stored = recordOf(value)

@@ -2,10 +2,12 @@ import { expect, test } from 'vitest'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderIssue, ProviderPullRequest } from '#common/providers/rows.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { trackerProjectKey } from '#ui/tasks/launch/links/tracker-project.ts'
 import { dashboardItemFromIssue, dashboardItemFromPullRequest, type DashboardItem } from '../model/items.ts'
 import { compileItemFilter } from './item-filter.ts'
 import { groupDashboardItems, type ItemGroupBy } from './item-sections.ts'
 import { mergeRepositoryLinks } from './merge-lists.ts'
+import { newTaskSeedFromItem } from './new-task-seed.ts'
 import { dashboardItemsFromProviders, linkedTasksByAddress } from './provider-items.ts'
 
 const now = Date.parse('2026-03-10T00:00:00Z')
@@ -115,3 +117,29 @@ test('an issue that a tracker keeps in step stands for both, with the tasks of b
   // What is open beside the list keeps its row.
   expect(read([bug.id])).toHaveLength(2)
 })
+
+test.each([
+  ['acme', 'ENG-6', 'shop'],
+  ['acme', 'OPS-6', undefined],
+  ['other', 'ENG-6', undefined],
+])(
+  'in the workspace %s, a task for %s begins in %s, where that project was worked on last',
+  (workspace, identifier, expected) => {
+    const url = (of: string, id: string) => `https://linear.app/${of}/issue/${id}/a-title`
+    const settings = [
+      {
+        key: trackerProjectKey({ url: url('acme', 'ENG-1'), identifier: 'ENG-1', providerId: 'linear' })!,
+        value: JSON.stringify([{ repoId: 'gone' }, { repoId: 'shop' }]),
+      },
+    ]
+    const place = { repoOwner: undefined, repoName: undefined }
+    const row = issueRow(6, { identifier, url: url(workspace, identifier), ...place } as object, 'linear')
+    const state = {
+      repos: [{ id: 'shop', path: '/shop', remotes: [] }],
+      reposLoading: false,
+      hasCodeHostingProvider: true,
+    }
+    const { repos } = newTaskSeedFromItem(dashboardItemFromIssue(row, []), state, settings)
+    expect(repos?.[0]?.repoId).toBe(expected)
+  },
+)

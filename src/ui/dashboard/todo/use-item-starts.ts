@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { useEffect, useRef } from 'react'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { settingsQuery } from '#ui/foundation/settings/app-settings.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import type { ItemAction } from '#ui/tasks/actions/item-action.ts'
 import { useItemActionRunner } from '#ui/tasks/actions/use-item-action-runner.tsx'
@@ -23,7 +24,11 @@ export function useItemStarts() {
   }, [])
 
   async function compose(item: DashboardItem, action?: ItemAction): Promise<void> {
-    const seed = newTaskSeedFromItem(item, await readLaunchRepoState({ ...client, queryClient }))
+    const [repos, settings] = await Promise.all([
+      readLaunchRepoState({ ...client, queryClient }),
+      queryClient.ensureQueryData(settingsQuery(client)),
+    ])
+    const seed = newTaskSeedFromItem(item, repos, settings)
     openLauncher('scratch', { ...seed, ...(action && { prompt: action.content }) })
   }
   return {

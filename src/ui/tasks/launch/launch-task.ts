@@ -16,6 +16,7 @@ import {
 } from '#ui/session/data/launch-facts.ts'
 import { putCachedTask } from '../data/tasks.ts'
 import type { LaunchDeps } from './launch-deps.ts'
+import { rememberTrackerProjects } from './links/tracker-project.ts'
 import { lookForTask } from './look-for-task.ts'
 
 type AppClient = BackendClient['app']
@@ -103,6 +104,7 @@ export async function launchTaskTimed(
     rememberPendingLaunchInfo(task.id, { ...agentFacts(queryClient, input), itemRef })
   }
   putCachedTask(queryClient, task)
+  rememberTrackerProjects(app, input)
   return result
 }
 
