@@ -8,6 +8,7 @@ import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { contextOf } from '#ui/foundation/routes/page-context.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { OnboardingNarrationProvider, useHintedMood, useMascotHint } from '#ui/onboarding/narration/mascot-hints.tsx'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { useAppCommand } from '#ui/shell/commands/app-command.ts'
 import { SkyBackdrop, SkyHeroOrbit } from '#ui/shell/sky/sky-backdrop.tsx'
@@ -18,7 +19,13 @@ import styles from './about.module.css'
 
 function AboutDialogHost() {
   useAppCommand('show-about', () => isAboutShown.set(true))
-  return usePageValue(isAboutShown) && <AboutDialog onClose={() => isAboutShown.set(false)} />
+  return (
+    usePageValue(isAboutShown) && (
+      <OnboardingNarrationProvider orv>
+        <AboutDialog onClose={() => isAboutShown.set(false)} />
+      </OnboardingNarrationProvider>
+    )
+  )
 }
 
 function gatherFacts(version: string): AboutDetails {
@@ -34,13 +41,15 @@ function AboutDialog({ onClose }: { onClose: () => void }) {
   const [facts] = useState(() => gatherFacts(appVersion))
   const { version, channel, devLine, details, year } = facts
   const [, ...lines] = details.split('\n')
+  const { mood } = useHintedMood('idle')
+  const [copying, reading] = [useMascotHint('listening'), useMascotHint('found')]
   return (
     <Dialog open onOpenChange={(next) => !next && onClose()}>
       <DialogContent aria-describedby={undefined}>
         <div className={styles.about}>
           <SkyBackdrop orbit="none" outerOrbit={false} className={styles.sky}>
             <SkyHeroOrbit />
-            <Mascot mood="idle" size={144} followPointer />
+            <Mascot mood={mood} size={144} followPointer />
           </SkyBackdrop>
           <DialogTitle>{t('about.title')}</DialogTitle>
           <p>
@@ -56,13 +65,16 @@ function AboutDialog({ onClose }: { onClose: () => void }) {
           <small>{t('about.notice', { year })}</small>
         </div>
         <DialogFooter>
-          <CopyButton
-            text={details}
-            label={t('about.copy')}
-            copiedLabel={t('about.copied')}
-            announcement={t('about.copied')}
-          />
+          <span {...copying}>
+            <CopyButton
+              text={details}
+              label={t('about.copy')}
+              copiedLabel={t('about.copied')}
+              announcement={t('about.copied')}
+            />
+          </span>
           <Button
+            {...reading}
             onClick={() => {
               onClose()
               shownNotes.set({ version })

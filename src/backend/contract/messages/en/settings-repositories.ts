@@ -108,6 +108,7 @@ export const settingsRepositories = {
   'settings.repositories.selectRow': 'Select {name}',
   'settings.repositoriesRoot.found': { one: '{count} repository was added', other: '{count} repositories were added' },
   'settings.repositoriesRoot.missing': 'The folder {folder} doesn’t exist',
+  'settings.repositoriesRoot.notYet': 'This folder doesn’t exist yet. The first clone makes it.',
   'settings.repositoriesRoot.scanFailed': 'Unable to look for repositories',
   'settings.section.repositoriesRoot': 'Folders and branches',
   'settings.worktreeRoot.example': 'A worktree of {path} would lie in {target}.',

@@ -113,6 +113,7 @@ export const settingsRepositories: TranslationOf<typeof english> = {
     other: 'Se añadieron {count} repositorios',
   },
   'settings.repositoriesRoot.missing': 'La carpeta {folder} no existe',
+  'settings.repositoriesRoot.notYet': 'Esta carpeta aún no existe. La creará el primer clon.',
   'settings.repositoriesRoot.scanFailed': 'No se pudieron buscar repositorios',
   'settings.section.repositoriesRoot': 'Carpetas y ramas',
   'settings.worktreeRoot.example': 'Un worktree de {path} estaría en {target}.',
