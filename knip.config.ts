@@ -114,11 +114,10 @@ export const waiting = [
   'src/ui/tasks/resources/actions/resource-address.ts',
   // For the palette that searches all conversations, and for links that name what to look for in one.
   'src/ui/shell/hooks/use-autocomplete-dismiss.ts',
-  // For the first run.
+  // For whatever else takes a whole page, or is laid out and coloured by hand.
   'src/ui/components/primitives/{icons/sparkle-mark,status/app-spinner}.tsx',
   'src/ui/shell/theme/apply/code-font.ts',
   'src/ui/shell/theme/syntax/{editor-color-keys,highlight-themes}.ts',
-  'src/ui/shell/theme/settings/theme-blocks.tsx',
   // Of terminals: for the task page's own ones, and for agents in terminals.
   'src/ui/session/terminal/links/link-preview.ts',
   // Of the frame: for the dashboard's tabs and stages, the palette, pickers, onboarding and windows on other machines.

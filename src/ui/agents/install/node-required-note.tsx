@@ -1,7 +1,5 @@
-import { ExternalLink } from 'lucide-react'
-import { Button } from '#ui/components/primitives/button/button.tsx'
-import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ExternalLinkButton } from '#ui/components/primitives/button/external-link-button.tsx'
 import styles from './install.module.css'
 
 const nodePage = 'https://nodejs.org/en/download'
@@ -12,10 +10,7 @@ export function NodeRequiredNote({ name }: { name: string }) {
   return (
     <div role="note" className={styles.node}>
       {t('settings.agents.setup.nodeRequired', { name })}
-      <Button size="xs" onClick={() => openExternalAddress(nodePage)}>
-        {t('settings.agents.setup.getNode')}
-        <ExternalLink aria-hidden />
-      </Button>
+      <ExternalLinkButton address={nodePage}>{t('settings.agents.setup.getNode')}</ExternalLinkButton>
     </div>
   )
 }

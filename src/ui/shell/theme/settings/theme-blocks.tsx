@@ -1,4 +1,4 @@
-import { ArrowUp, Check, Copy, ExternalLink, Folder, FolderOpen, Moon, Sun, type LucideIcon } from 'lucide-react'
+import { ArrowUp, Check, Copy, Folder, FolderOpen, Moon, Sun, type LucideIcon } from 'lucide-react'
 import type { ReactNode, Ref } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
@@ -99,12 +99,4 @@ export const ThemeMessagePanel = (props: { title: string; alert?: boolean; child
     <h3>{props.title}</h3>
     {props.children}
   </div>
-)
-
-/** A desktop window hands new windows to the system's browser. */
-export const ExternalLinkButton = ({ address, children }: { address: string; children: ReactNode }) => (
-  <Button variant="plain" size="sm" onClick={() => void window.open(address, '_blank', 'noopener,noreferrer')}>
-    {children}
-    <ExternalLink aria-hidden />
-  </Button>
 )

@@ -117,9 +117,5 @@ async function readBaseSyntax(name: string): Promise<SyntaxLayer | undefined> {
   }
 }
 
-/** What `loadBaseSyntax` has answered so far; undefined while it has not. */
-export const peekBaseSyntax = (name: string): { layer: SyntaxLayer | undefined } | undefined =>
-  loaded.has(name) ? { layer: loaded.get(name) } : undefined
-
 /** Called after every completed load, so that themes which wait for their base can be built again. */
 export const onBaseSyntaxLoaded = baseLoaded.add
