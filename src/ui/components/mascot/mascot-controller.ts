@@ -1,4 +1,5 @@
 import type { MascotMood } from './moods.ts'
+import { burstLoops } from './playback-rates.ts'
 import { Tickler, type MascotReaction, type Tickle } from './tickler.ts'
 
 type Steps = Keyframe[]
@@ -33,6 +34,13 @@ const moves: Record<Exclude<MascotReaction, 'ignore'> | 'wobble' | Tickle, Move>
 }
 
 const smallestForQuib = 88
+const settleMs = 1600
+/** Where the Zs of a startled sleeper go, in units of the drawing. */
+const scatter = [
+  [-14, -4],
+  [-6, -14],
+  [6, -12],
+] as const
 
 /** Answers a press on a mascot. One for each that is shown. */
 export class MascotController {
@@ -43,6 +51,7 @@ export class MascotController {
   /** What was asked of it in the middle of a roll. */
   #landing: MascotReaction | undefined
   #isRolling = false
+  #settling: ReturnType<typeof setTimeout> | undefined
   #mood: MascotMood = 'idle'
   #live = true
   #figure: HTMLElement | null = null
@@ -98,16 +107,58 @@ export class MascotController {
           this.#onOverride(null)
         }
         if (!isGentle && this.#kit && this.#roomForQuib()) this.#toss(this.#kit, done)
-        else this.#play(isGentle ? 'wobble' : 'dizzy', { done })
+        else {
+          this.#play(isGentle ? 'wobble' : 'dizzy', { done })
+          if (!isGentle) this.#burst(24, 2350)
+        }
         return
       }
       case 'startle':
-        this.#onOverride('idle')
-        this.#play('startle', { done: () => this.#onOverride(null) })
+        this.#startle()
         return
       default:
         this.#play(reaction)
     }
+  }
+
+  /** The Zs of a sleeper fly off from where they are. It takes its time to fall asleep again. */
+  #startle(): void {
+    const figure = this.#figure
+    if (!figure) return
+    clearTimeout(this.#settling)
+    delete figure.dataset.settle
+    const sleeping = this.#live && this.#mood === 'asleep' ? [...figure.querySelectorAll<SVGElement>('.orv-zz')] : []
+    const places = sleeping.map((letter) => {
+      const { opacity, transform } = getComputedStyle(letter)
+      Object.assign(letter.style, { opacity, transform, animation: 'none' })
+      return new DOMMatrix(transform === 'none' ? undefined : transform)
+    })
+    this.#onOverride('idle')
+    this.#play('startle', {
+      done: () => {
+        for (const { style } of sleeping) {
+          for (const name of ['animation', 'opacity', 'transform', 'transition']) style.removeProperty(name)
+        }
+        figure.dataset.settle = 'slow'
+        this.#onOverride(null)
+        this.#settling = setTimeout(() => delete figure.dataset.settle, settleMs)
+      },
+    })
+    // What follows is to begin from where they were held.
+    figure.getBoundingClientRect()
+    for (const [index, letter] of sleeping.entries()) {
+      const [x, y] = scatter[index] ?? [0, 0]
+      const { e, f } = places[index]!
+      letter.style.transition = 'opacity 160ms ease-out, transform 320ms var(--ease-out)'
+      letter.style.opacity = '0'
+      letter.style.transform = `translate(${e + x}px, ${f + y}px)`
+    }
+    this.#burst(3, 200)
+  }
+
+  #burst(strength: number, holdMs: number): void {
+    const root = this.#figure?.closest('.orv')
+    if (root && this.#live) burstLoops(root, strength, holdMs)
   }
 
   /** What a tap comes to. */
@@ -126,6 +177,7 @@ export class MascotController {
   }
 
   stop(): void {
+    clearTimeout(this.#settling)
     this.#running?.cancel()
     this.#endToss?.()
   }

@@ -5,6 +5,7 @@ import { MascotController } from './mascot-controller.ts'
 import { MascotFigure } from './mascot-figure.tsx'
 import './mascot.css'
 import type { MascotMood } from './moods.ts'
+import { useMoodPlaybackRates } from './playback-rates.ts'
 import { usePointerFollow } from './pointer-follow.ts'
 import { useMascotOutfit, type SnowScene } from './season/outfit.ts'
 import { useDelayedMood } from './use-delayed-mood.ts'
@@ -42,6 +43,7 @@ export function Mascot(props: MascotProps) {
   const kit = size >= smallestDressed ? worn.kit : null
   const [pokes, setPokes] = useState(0)
   const follow = usePointerFollow(root, followPointer && !still)
+  useMoodPlaybackRates(root, shown, !still)
   useLayoutEffect(() => {
     controller.show(poked.current, mood, !still)
   }, [controller, mood, still])

@@ -25,6 +25,23 @@ test('a planet that is poked four times loses its moon, and has it on its ring a
   expect(timeline.phase()).toBeCloseTo(1, 1)
 })
 
+test('the moon of a sleeper slows down where it is, and whoever wakes it scatters its Zs', async () => {
+  const { container, rerender } = await render(<Mascot mood="idle" size={64} />)
+  const root = container.querySelector('.orv')!
+  const rate = () => root.querySelector('.orv-moon-x')!.getAnimations()[0]!.playbackRate
+  await expect.poll(rate).toBe(1)
+  await rerender(<Mascot mood="asleep" size={64} />)
+  await expect.poll(rate).toBeLessThan(1)
+  await expect.poll(rate).toBe(0.5)
+
+  poke(container.querySelector('.orv-hit')!)
+  const letter = container.querySelector<SVGElement>('.orv-zz')!
+  expect(letter.style.opacity).toBe('0')
+  await expect.poll(rate).toBeGreaterThan(2)
+  await expect.poll(() => letter.style.opacity).toBe('')
+  await expect.poll(rate).toBe(0.5)
+})
+
 test('a still mascot has nothing that moves, and nobody to catch its moon', async () => {
   const { container } = await render(<Mascot mood="idle" size={216} reducedMotion />)
   const root = container.querySelector('.orv')!
