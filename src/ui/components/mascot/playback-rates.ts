@@ -102,6 +102,13 @@ export function burstLoops(element: Element, strength: number, holdMs: number): 
   run(element, state)
 }
 
+function followMood(element: Element, mood: MascotMood): void {
+  const state = states.get(element)
+  if (!state) return
+  Object.assign(state, { mood, loops: null })
+  run(element, state)
+}
+
 /** Keeps the speed of a figure's loops in line with its mood. */
 export function useMoodPlaybackRates(figure: RefObject<Element | null>, mood: MascotMood, enabled: boolean): void {
   useLayoutEffect(() => {
@@ -120,11 +127,6 @@ export function useMoodPlaybackRates(figure: RefObject<Element | null>, mood: Ma
   }, [figure, enabled])
 
   useLayoutEffect(() => {
-    const element = figure.current
-    const state = element && states.get(element)
-    if (!state) return
-    state.mood = mood
-    state.loops = null
-    run(element, state)
+    if (figure.current) followMood(figure.current, mood)
   }, [figure, mood, enabled])
 }
