@@ -43,6 +43,8 @@ export default defineConfig({
     emptyOutDir: true,
     chunkSizeWarningLimit: 2_000,
     rolldownOptions: {
+      // A page that loads on demand may share a module with another one.
+      checks: { ineffectiveDynamicImport: false },
       output: {
         // Modules that are put together must still run in the order of their imports.
         strictExecutionOrder: true,
