@@ -50,7 +50,9 @@ export function RunRow({ row, automationName, now, isSelected, onSelect }: RunRo
         {isPinned(entry) && <Pin role="img" aria-label={t('automations.run.pinned')} className={iconClass('sm')} />}
         {count > 1 && <Badge size="compact">{t('automations.run.count', { count })}</Badge>}
         <span className={styles.runDetail}>{[automationName, label].filter(Boolean).join(' · ')}</span>
-        <time className={styles.runTime}>{formatRelativeTime(runTime(entry), true, now, t.locale)}</time>
+        <time className={styles.runTime}>
+          {formatRelativeTime(runTime(entry), true, Math.max(now, runTime(entry)), t.locale)}
+        </time>
       </button>
       <DropdownMenu>
         <DropdownMenuTrigger asChild>

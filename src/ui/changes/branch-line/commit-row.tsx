@@ -42,7 +42,8 @@ const plainRow = (content: ReactNode) => <div className={styles.control}>{conten
 /** A commit in a list. The rest of what it says stands on a card beside it. */
 export function CommitRow({ commit, unpushed = false, links, mark = 'none', renderRow = plainRow }: CommitRowProps) {
   const t = useTranslation()
-  const now = useNow()
+  // The page's clock may be behind a commit that was made just now.
+  const now = Math.max(useNow(), Date.parse(commit.committedAt))
   const row = useRef<HTMLLIElement>(null)
   return (
     <li ref={row} className={styles.row}>

@@ -18,6 +18,7 @@ export const codeViewStyles = `
   :host, [data-diffs-header], [data-diff], [data-file] { --diffs-bg: oklch(var(--surface-canvas)); }
   :host([${unreadAttribute}]) :is([data-column-number], [data-separator]) { visibility: hidden; }
   :host([${endedAttribute}]) [data-separator-last] { visibility: hidden; }
+  [data-utility-button] { background: oklch(var(--brand-fill)); color: oklch(var(--content-on-brand)); }
   ::highlight(${codeHighlights.selection}) { background: color-mix(in oklab, oklch(var(--brand)) 30%, transparent); }
   ::highlight(${codeHighlights.match}) { background: var(--syntax-editor-match); }
   ::highlight(${codeHighlights.currentMatch}) {

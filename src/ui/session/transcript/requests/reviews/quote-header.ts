@@ -27,5 +27,9 @@ export function quoteHeaderLine(item: QuotedItem, root: string | undefined, isCu
   return isComment || note ? `${line} [${kind}:${id}]` : line
 }
 
+/** A prompt as its person reads it: the ids are for agents, who answer a comment by its own. */
+export const withoutItemIds = (prompt: string): string =>
+  prompt.replace(/^((?:Comment on|Context from) .*) \[(?:comment|context):[^\]\s]+\]$/gm, '$1')
+
 const lineRange = ({ startLine, endLine }: Pick<ReviewItem, 'startLine' | 'endLine'>) =>
   startLine === endLine ? String(startLine) : `${startLine}-${endLine}`

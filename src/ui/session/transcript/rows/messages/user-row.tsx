@@ -1,6 +1,7 @@
 import { use } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { PromptOriginChip } from '#ui/session/transcript/requests/origins/prompt-origin-chip.tsx'
+import { withoutItemIds } from '#ui/session/transcript/requests/reviews/quote-header.ts'
 import { SessionPaneContext } from '#ui/session/view/session-pane.ts'
 import { MessageAttachments } from '../content/message-attachments.tsx'
 import { MessageMarkdown } from '../content/message-markdown.tsx'
@@ -28,7 +29,7 @@ export function UserRow({ entry, nested }: RowProps<'user'>) {
           {attachments.length > 0 && <MessageAttachments messageId={entry.id} attachments={attachments} />}
           {content && (
             <MessageContent data-chat-search-segment={entry.id} className={styles.bubble}>
-              <MessageMarkdown source={content} className={styles.words} />
+              <MessageMarkdown source={withoutItemIds(content)} className={styles.words} />
             </MessageContent>
           )}
           {isInterrupted && <small className={styles.interrupted}>{t('chat.promptInterrupted')}</small>}
