@@ -49,7 +49,6 @@ export const agentSettings = {
   'composer.settings.preset.saved': 'Preset saved',
   'composer.settings.search': 'Search',
   'composer.settings.title': 'Agent settings',
-  'composer.settings.unavailable': 'The agent is being started.',
   'onboarding.guided.agents.setupBodyRescanned': 'Use {icon} to install it or to sign in.',
   'onboarding.guided.agents.setupButton': 'the set-up button',
 } as const satisfies MessageCatalog

@@ -7,7 +7,6 @@ export const chatTools = {
   'chat.backgroundWork.stop': 'Stop this work',
   'chat.backgroundWork.stopFailed': 'Unable to stop the background work',
   'chat.backgroundWork.untitledTask': 'Background work',
-  'chat.diff.deletedFile': 'Deleted',
   'chat.diff.moreLines': { one: 'Show {count} more line', other: 'Show {countText} more lines' },
   'chat.diff.newFile': 'New',
   'chat.diff.noChange': 'Nothing changes in this file.',

@@ -36,7 +36,6 @@ export const dashboardList = {
   'dashboard.tabs.withStatus.working': '{name}, working',
   'dashboard.toolbar.groupBy': 'Group by',
   'dashboard.toolbar.nothingFound': 'No task has these words.',
-  'dashboard.toolbar.search': 'Find a task',
   'dashboard.toolbar.sort': 'Sort',
   'dashboard.tabs.icon': 'Icon',
   'dashboard.tabs.iconDefault': 'As the tab shows its tasks',

@@ -7,7 +7,6 @@ export const fileViewer = {
   'fileViewer.draftKept': 'An edit of this file was not saved',
   'fileViewer.draftDiscard': 'Discard edit',
   'fileViewer.draftRestore': 'Go on editing',
-  'fileViewer.emptyFile': 'This file is empty',
   'fileViewer.loadRest': 'Load the rest',
   'fileViewer.loading': 'Loading file',
   'fileViewer.loadingRest': 'Loading the rest…',

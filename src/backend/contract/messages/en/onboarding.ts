@@ -20,7 +20,6 @@ export const onboarding = {
   'onboarding.guided.agents.loading': 'Looking for agents',
   'onboarding.guided.agents.loadingDetail': 'This takes a moment.',
   'onboarding.guided.agents.more': 'Install another',
-  'onboarding.guided.agents.off': 'Switched off in the settings',
   'onboarding.guided.agents.otherMachine': 'Choose another computer',
   'onboarding.guided.agents.ready': 'Ready',
   'onboarding.guided.agents.rescan': 'Look again',
@@ -56,7 +55,6 @@ export const onboarding = {
   'onboarding.guided.repos.hint': 'Show me where your code is',
   'onboarding.guided.repos.label': 'Your repositories',
   'onboarding.guided.repos.listFailed': 'Unable to look for repositories',
-  'onboarding.guided.repos.lookedIn': 'Found in {folder}',
   'onboarding.guided.repos.plainFolder': 'folder without git',
   'onboarding.guided.repos.saveFolder': 'Put new repositories in {folder}, too',
   'onboarding.guided.repos.skipped': {

@@ -60,8 +60,6 @@ export const settingsCatalog = {
   'settings.catalog.general.language.description': 'The language of Orvane’s menus, pages and notifications.',
   'settings.composerSendKey.label': 'Key that sends a prompt',
   'settings.composerSendKey.hint': 'Choose what sends your prompt and what starts a new line.',
-  'settings.composerSendKey.enter': 'Enter',
-  'settings.composerSendKey.mod-enter': 'Ctrl+Enter or Cmd+Enter',
   'settings.general.restoreWindowsLabel': 'Reopen windows at launch',
   'settings.general.restoreWindowsHelp': 'Orvane opens with the windows you had when you quit.',
   'settings.general.customFolderPickerLabel': 'Use Orvane’s own folder picker',

@@ -45,8 +45,4 @@ export const taskList = {
   'dashboard.selection.markRead': 'Mark as read',
   'dashboard.selection.pick': 'Pick {name}',
   'dashboard.selection.restore': 'Restore',
-  'dashboard.toolbar.board': 'Board',
-  'dashboard.toolbar.layout': 'Show tasks as',
-  'dashboard.toolbar.list': 'List',
-  'dashboard.toolbar.together': 'In your groups',
 } as const satisfies MessageCatalog

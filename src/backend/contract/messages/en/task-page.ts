@@ -15,7 +15,6 @@ export const taskPage = {
   'taskDetail.action.newSessionFrom': 'New session from this',
   'taskDetail.action.renameSession': 'Rename session',
   'taskDetail.action.stopSession': 'Stop session',
-  'taskDetail.archivedSession.restored': 'The session is back in the task',
   'taskDetail.archivedTask.delete': 'Delete',
   'taskDetail.archivedTask.deleteTip': 'Delete the task and its conversations for good',
   'taskDetail.archivedTask.restore': 'Restore',
@@ -80,6 +79,4 @@ export const taskPage = {
   'taskDetail.tab.pin': 'Pin tab',
   'taskDetail.tab.unpin': 'Unpin tab',
   'taskDetail.tab.split': 'Open beside',
-  'taskDetail.workspace.empty': 'Nothing is open',
-  'taskDetail.workspace.emptyLine': 'Choose something from the side panel.',
 } as const satisfies MessageCatalog

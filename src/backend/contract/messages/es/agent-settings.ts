@@ -49,7 +49,6 @@ export const agentSettings: TranslationOf<typeof english> = {
   'composer.settings.preset.saved': 'Preajuste guardado',
   'composer.settings.search': 'Buscar',
   'composer.settings.title': 'Ajustes del agente',
-  'composer.settings.unavailable': 'El agente se está iniciando.',
   'onboarding.guided.agents.setupBodyRescanned': 'Usa {icon} para instalarlo o iniciar sesión.',
   'onboarding.guided.agents.setupButton': 'el botón de configuración',
 }

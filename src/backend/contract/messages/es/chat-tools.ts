@@ -7,7 +7,6 @@ export const chatTools: TranslationOf<typeof english> = {
   'chat.backgroundWork.stop': 'Detener este trabajo',
   'chat.backgroundWork.stopFailed': 'No se ha podido detener el trabajo en segundo plano',
   'chat.backgroundWork.untitledTask': 'Trabajo en segundo plano',
-  'chat.diff.deletedFile': 'Eliminado',
   'chat.diff.moreLines': { one: 'Mostrar {count} línea más', other: 'Mostrar {countText} líneas más' },
   'chat.diff.newFile': 'Nuevo',
   'chat.diff.noChange': 'En este archivo no cambia nada.',

@@ -37,7 +37,6 @@ export const dashboardList: TranslationOf<typeof english> = {
   'dashboard.tabs.withStatus.working': '{name}, trabajando',
   'dashboard.toolbar.groupBy': 'Agrupar por',
   'dashboard.toolbar.nothingFound': 'Ninguna tarea tiene estas palabras.',
-  'dashboard.toolbar.search': 'Buscar una tarea',
   'dashboard.toolbar.sort': 'Ordenar',
   'dashboard.tabs.icon': 'Icono',
   'dashboard.tabs.iconDefault': 'Según cómo muestra sus tareas',

@@ -8,7 +8,6 @@ export const fileViewer: TranslationOf<typeof english> = {
   'fileViewer.draftKept': 'Una edición de este archivo quedó sin guardar',
   'fileViewer.draftDiscard': 'Descartar edición',
   'fileViewer.draftRestore': 'Seguir editando',
-  'fileViewer.emptyFile': 'Este archivo está vacío',
   'fileViewer.loadRest': 'Cargar el resto',
   'fileViewer.loading': 'Cargando el archivo',
   'fileViewer.loadingRest': 'Cargando el resto…',

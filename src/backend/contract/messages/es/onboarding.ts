@@ -21,7 +21,6 @@ export const onboarding: TranslationOf<typeof english> = {
   'onboarding.guided.agents.loading': 'Buscando agentes',
   'onboarding.guided.agents.loadingDetail': 'Es solo un momento.',
   'onboarding.guided.agents.more': 'Instalar otro',
-  'onboarding.guided.agents.off': 'Desactivado en los ajustes',
   'onboarding.guided.agents.otherMachine': 'Elegir otro equipo',
   'onboarding.guided.agents.ready': 'Listo',
   'onboarding.guided.agents.rescan': 'Buscar de nuevo',
@@ -54,7 +53,6 @@ export const onboarding: TranslationOf<typeof english> = {
   'onboarding.guided.repos.hint': 'Enséñame dónde está tu código',
   'onboarding.guided.repos.label': 'Tus repositorios',
   'onboarding.guided.repos.listFailed': 'No se han podido buscar repositorios',
-  'onboarding.guided.repos.lookedIn': 'Encontrados en {folder}',
   'onboarding.guided.repos.plainFolder': 'carpeta sin git',
   'onboarding.guided.repos.saveFolder': 'Guardar también los repositorios nuevos en {folder}',
   'onboarding.guided.repos.skipped': {

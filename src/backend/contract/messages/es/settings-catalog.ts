@@ -67,8 +67,6 @@ export const settingsCatalog: TranslationOf<typeof english> = {
     'El idioma de los menús, las páginas y las notificaciones de Orvane.',
   'settings.composerSendKey.label': 'Tecla que envía un prompt',
   'settings.composerSendKey.hint': 'Elige qué envía tu prompt y qué empieza una línea nueva.',
-  'settings.composerSendKey.enter': 'Intro',
-  'settings.composerSendKey.mod-enter': 'Ctrl+Intro o Cmd+Intro',
   'settings.general.restoreWindowsLabel': 'Volver a abrir las ventanas al iniciar',
   'settings.general.restoreWindowsHelp': 'Orvane se abre con las ventanas que tenías al salir.',
   'settings.general.customFolderPickerLabel': 'Usar el selector de carpetas de Orvane',

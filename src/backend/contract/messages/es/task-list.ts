@@ -45,8 +45,4 @@ export const taskList: TranslationOf<typeof english> = {
   'dashboard.selection.markRead': 'Marcar como leídas',
   'dashboard.selection.pick': 'Elegir {name}',
   'dashboard.selection.restore': 'Restaurar',
-  'dashboard.toolbar.board': 'Tablero',
-  'dashboard.toolbar.layout': 'Mostrar las tareas como',
-  'dashboard.toolbar.list': 'Lista',
-  'dashboard.toolbar.together': 'En tus grupos',
 }

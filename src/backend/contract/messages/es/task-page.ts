@@ -15,7 +15,6 @@ export const taskPage: TranslationOf<typeof english> = {
   'taskDetail.action.newSessionFrom': 'Sesión nueva a partir de esta',
   'taskDetail.action.renameSession': 'Cambiar el nombre de la sesión',
   'taskDetail.action.stopSession': 'Detener la sesión',
-  'taskDetail.archivedSession.restored': 'La sesión vuelve a estar en la tarea',
   'taskDetail.archivedTask.delete': 'Eliminar',
   'taskDetail.archivedTask.deleteTip': 'Eliminar para siempre la tarea y sus conversaciones',
   'taskDetail.archivedTask.restore': 'Restaurar',
@@ -80,6 +79,4 @@ export const taskPage: TranslationOf<typeof english> = {
   'taskDetail.tab.pin': 'Fijar la pestaña',
   'taskDetail.tab.unpin': 'Soltar la pestaña',
   'taskDetail.tab.split': 'Abrir al lado',
-  'taskDetail.workspace.empty': 'No hay nada abierto',
-  'taskDetail.workspace.emptyLine': 'Elige algo del panel lateral.',
 }
