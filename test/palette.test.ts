@@ -117,6 +117,18 @@ test('one key leads to tasks, files, chats and commands, and answers what waits'
   await page.getByRole('dialog').getByRole('textbox').first().waitFor()
   await page.keyboard.press('Escape')
 
+  const scheme = () => page.evaluate(() => getComputedStyle(document.documentElement).colorScheme)
+  for (const mode of ['dark', 'light']) {
+    await page.keyboard.press('F1')
+    await page.keyboard.type(`use ${mode} appearance`)
+    await palette.getByRole('option', { name: `Use ${mode} appearance` }).click()
+    await expect.poll(scheme).toBe(mode)
+  }
+  await page.keyboard.press('F1')
+  await page.keyboard.type('clean up worktrees')
+  await palette.getByRole('option', { name: 'Clean up worktrees' }).first().click()
+  await page.getByRole('heading', { name: 'Clean up worktrees' }).waitFor()
+
   await page.keyboard.press('F1')
   await page.keyboard.type('#12')
   await palette.getByRole('option', { name: 'Find #12 in to-dos' }).click()

@@ -20,7 +20,7 @@ function AppCommands() {
   const goTo = (href: string) => () => void openSettingsPlace(router, { href })
   useEffect(() => followPlaceBeforeSettings(router), [router])
   useAppCommand('open-settings', settings.toggle, { enabled: settings.isAvailable })
-  useAppCommand('clean-up-worktrees', goTo('/settings/repositories?view=worktrees'), {
+  useAppCommand('clean-up-worktrees', goTo('/settings/repositories?view=clean-up'), {
     enabled: pages.has('settings-repositories'),
   })
   useAppCommand('open-profiles-settings', goTo('/settings/profiles'), { enabled: pages.has('settings-profiles') })
