@@ -121,12 +121,14 @@ test('one key leads to tasks, files, chats and commands, and answers what waits'
   for (const mode of ['dark', 'light']) {
     await page.keyboard.press('F1')
     await page.keyboard.type(`use ${mode} appearance`)
-    await palette.getByRole('option', { name: `Use ${mode} appearance` }).click()
+    await expect.poll(() => highlighted.textContent()).toContain(`Use ${mode} appearance`)
+    await page.keyboard.press('Enter')
     await expect.poll(scheme).toBe(mode)
   }
   await page.keyboard.press('F1')
   await page.keyboard.type('clean up worktrees')
-  await palette.getByRole('option', { name: 'Clean up worktrees' }).first().click()
+  await expect.poll(() => highlighted.textContent()).toContain('Clean up worktrees')
+  await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: 'Clean up worktrees' }).waitFor()
 
   await page.keyboard.press('F1')

@@ -1,4 +1,6 @@
 import { normalize } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import { checkNames } from './names.ts'
 import { findMissingPath, runTool, type ToolResult } from './tool.ts'
 import { checkWaiting } from './waiting.ts'
 
@@ -16,6 +18,8 @@ export default async function check(paths: string[]): Promise<number> {
     // What nothing uses shows only in the whole project.
     paths.length === 0 ? runTool('knip', ['--production', '--no-progress']) : { ok: true, output: '' },
     paths.length === 0 ? checkWaiting() : { ok: true, output: '' },
+    // It keeps this thread busy, so the programs above start first.
+    paths.length === 0 ? setImmediate().then(checkNames) : { ok: true, output: '' },
   ])
   const failed = [
     'Types',
@@ -23,6 +27,7 @@ export default async function check(paths: string[]): Promise<number> {
     'Format (mend with `npx oxfmt PATHS`)',
     'Unused (delete it, or see knip.config.ts)',
     'No longer waiting (take it off the list in knip.config.ts)',
+    'Names of the contract that one side lacks (see scripts/commands/unused-names.ts)',
   ].filter((title, index) => {
     const result = results[index]
     if (result?.ok) return false

@@ -1,6 +1,6 @@
 import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { parseSync, Visitor, type Node } from 'oxc-parser'
+import { parseSync, Visitor } from 'vite'
 import { EventCatalog, type EventName } from '#contract/events.ts'
 import { HotkeyCatalog } from '#contract/hotkeys/catalog.ts'
 import { english } from '#contract/messages/english.ts'
@@ -43,7 +43,9 @@ export function checkNames(): ToolResult {
     }),
     ...differences('The shortcut', 'runs nothing', 'runs something by now', {
       // The menu's own items answer those of developers.
-      found: HotkeyCatalog.filter(({ id, aliasOf, devOnly }) => !aliasOf && !devOnly && !isNamed(id)).map(({ id }) => id),
+      found: HotkeyCatalog.filter(({ id, aliasOf, devOnly }) => !aliasOf && !devOnly && !isNamed(id)).map(
+        ({ id }) => id,
+      ),
       known: unansweredCommands,
     }),
   ]
@@ -58,8 +60,14 @@ function differences(
 ): string[] {
   const names = new Set(found)
   return [
-    ...names.difference(known).values().map((name) => `${what} ${name} ${isMissing}.`),
-    ...known.difference(names).values().map((name) => `${what} ${name} ${isThere}: take it off its list.`),
+    ...names
+      .difference(known)
+      .values()
+      .map((name) => `${what} ${name} ${isMissing}.`),
+    ...known
+      .difference(names)
+      .values()
+      .map((name) => `${what} ${name} ${isThere}: take it off its list.`),
   ]
 }
 
@@ -77,7 +85,9 @@ const isHotkeyTable = (file: string) => /\/contract\/hotkeys\/|\/hotkeys\/bindin
 function readNames(files: readonly string[]): Names {
   const names: Names = { texts: new Set(), composed: [], identifiers: new Set() }
   const visitor = new Visitor({
-    Literal: ({ value }) => void (typeof value === 'string' && names.texts.add(value)),
+    Literal({ value }) {
+      if (typeof value === 'string') names.texts.add(value)
+    },
     Identifier: ({ name }) => void names.identifiers.add(name),
     TemplateLiteral({ quasis }) {
       const parts = quasis.map(({ value }) => value.cooked ?? '')
