@@ -1,8 +1,12 @@
 import { useQuery } from '@tanstack/react-query'
 import { AppWindow, SquareTerminal } from 'lucide-react'
+import { settings } from '#contract/settings/values.ts'
+import { PinnableItem } from '#ui/components/menus/pinnable-item.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { getLocalShell, useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useOpenInEditor, useOpenInTerminal } from '#ui/shell/hosts/host-operations.ts'
 import { RevealInFileManagerMenuItem } from '../drawing/host-items.tsx'
@@ -23,10 +27,12 @@ export function OpenInEntries({ path, parts: { Item, Separator } }: { path: stri
   return (
     <>
       {editors.map(({ id: editorId, name }) => (
-        <Item key={editorId} onSelect={() => openInEditor.mutate({ editorId, path })}>
-          <AppWindow aria-hidden className={iconClass()} />
-          {name}
-        </Item>
+        <EditorItem
+          key={editorId}
+          Item={Item}
+          editor={{ id: editorId, name }}
+          onSelect={() => openInEditor.mutate({ editorId, path })}
+        />
       ))}
       {editors.length > 0 && (hasTerminal || canReveal) && <Separator />}
       {hasTerminal && (
@@ -37,5 +43,43 @@ export function OpenInEntries({ path, parts: { Item, Separator } }: { path: stri
       )}
       <RevealInFileManagerMenuItem Item={Item} path={path} />
     </>
+  )
+}
+
+interface EditorItemProps {
+  Item: MenuParts['Item']
+  editor: { id: string; name: string }
+  onSelect: () => void
+}
+
+/** Its pin makes the editor the one in which files open by themselves. */
+function EditorItem({ Item, editor: { id, name }, onSelect }: EditorItemProps) {
+  const t = useTranslation()
+  const { key } = settings['general.default-editor']
+  const isPinned = useSettingWithLocal(key).value === id
+  const { mutate: store } = useSetSetting()
+  // The files of another machine open elsewhere.
+  if (getHostBridge()?.bindingKind !== 'local') {
+    return (
+      <Item onSelect={onSelect}>
+        <AppWindow aria-hidden className={iconClass()} />
+        {name}
+      </Item>
+    )
+  }
+  return (
+    <PinnableItem
+      Item={Item}
+      icon={AppWindow}
+      onSelect={onSelect}
+      isPinned={isPinned}
+      pinnedDescription={t('openIn.isDefault')}
+      pinLabel={t('openIn.setDefault', { name })}
+      unpinLabel={t('openIn.unsetDefault', { name })}
+      onPin={() => store({ key, value: JSON.stringify(id) })}
+      onUnpin={() => store({ key, value: 'null' })}
+    >
+      {name}
+    </PinnableItem>
   )
 }
