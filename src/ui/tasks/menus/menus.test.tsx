@@ -1,3 +1,4 @@
+import { AppWindow } from 'lucide-react'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { ListedAgentAccount } from '#common/agents/accounts.ts'
@@ -204,6 +205,24 @@ test('a command runs in its worktree, and is made the default by the key beside 
   expect(onRun).not.toHaveBeenCalled()
   await item('Test').click()
   expect(onRun).toHaveBeenCalledWith({ repoId: 'shop', commandId: 'Test', worktreePath: '/shop' })
+})
+
+test('an editor is made the default one where a folder is opened in it', async () => {
+  const setSetting = vi.fn<(key: string, value: string) => Promise<void>>(async () => {})
+  const content = { kind: 'open-in' as const, path: '/shop' }
+  const openIn: MenuEntry = { id: 'open-in', type: 'submenu', label: 'Open in', icon: AppWindow, content }
+  await openTestWindow({
+    pages: {
+      dashboard: () => <SectionedDropdownMenu sections={[section('a', openIn)]} trigger={<Button>Menu</Button>} />,
+    },
+    native: { bindingKind: 'local' },
+    client: { app: { setSetting, getInstalledEditors: async () => [{ id: 'zed', name: 'Zed' }] } as never },
+  })
+  await page.getByRole('button', { name: 'Menu' }).click()
+  await item('Open in').click()
+  await item('Zed').hover()
+  await page.getByRole('button', { name: 'Always open files in Zed' }).click()
+  await expect.poll(() => setSetting.mock.calls).toEqual([['editor.default', '"zed"']])
 })
 
 test('a refresh runs once, keeps its menu open meanwhile, and tells why it failed', async () => {
