@@ -4,6 +4,7 @@ import { parseSync, Visitor } from 'vite'
 import { EventCatalog, type EventName } from '#contract/events.ts'
 import { HotkeyCatalog } from '#contract/hotkeys/catalog.ts'
 import { english } from '#contract/messages/english.ts'
+import { appearanceSettings, generalSettings, workSettings } from '#contract/settings/values.ts'
 import { unansweredCommands } from '#ui/components/primitives/hotkeys/bindings.ts'
 import { root } from '../setup/packages.js'
 import type { ToolResult } from './tool.ts'
@@ -17,39 +18,54 @@ interface Names {
 }
 
 /**
- * Finds texts, events and shortcuts of the contract that one side lacks. Each name stands in the sources as it is, or
- * composed from a fixed beginning.
+ * Finds texts, events, shortcuts and settings of the contract that one side lacks. Each name stands in the sources as it
+ * is, or composed from a fixed beginning.
  */
 export function checkNames(): ToolResult {
   const files = globSync('src/**/*.{ts,tsx}', { cwd: root })
     .map((file) => file.replaceAll('\\', '/'))
     .filter((file) => !/\.test\.|\/testing\/|\/contract\/(?:messages\/|events\.ts)/.test(file))
-  const hotkeyTables = readNames(files.filter(isHotkeyTable))
-  const pages = readNames(files.filter((file) => file.startsWith('src/ui/') && !isHotkeyTable(file)))
-  const others = readNames(files.filter((file) => !file.startsWith('src/ui/') && !isHotkeyTable(file)))
-  const isNamed = (name: string, ...more: Names[]) =>
-    [pages, others, ...more].some(({ texts, composed }) => texts.has(name) || composed.some((each) => each.test(name)))
+  const groups = Map.groupBy(files, groupOf)
+  const names = (group: ReturnType<typeof groupOf>) => readNames(groups.get(group) ?? [])
+  const [hotkeyTables, settingsTables] = [names('hotkey tables'), names('settings tables')]
+  const [settingsPages, pages, others] = [names('settings pages'), names('pages'), names('others')]
 
   const problems = [
     ...differences('The text', 'is shown nowhere', 'is shown by now', {
-      found: Object.keys(english).filter((key) => !isNamed(key, hotkeyTables)),
+      found: Object.keys(english).filter(
+        (key) => !isNamed(key, [pages, others, settingsPages, hotkeyTables, settingsTables]),
+      ),
       known: unshownTexts,
     }),
     ...differences('The event', 'lacks its emitter or its reader', 'has both by now', {
       found: (Object.keys(EventCatalog) as EventName[]).filter(
-        (name) => !others.texts.has(name) || !isHeard(name, pages, others),
+        (name) => !isNamed(name, [others]) || !isHeard(name, [pages, settingsPages]),
       ),
       known: silentEvents,
     }),
     ...differences('The shortcut', 'runs nothing', 'runs something by now', {
       // The menu's own items answer those of developers.
-      found: HotkeyCatalog.filter(({ id, aliasOf, devOnly }) => !aliasOf && !devOnly && !isNamed(id)).map(
-        ({ id }) => id,
-      ),
+      found: HotkeyCatalog.filter(({ aliasOf, devOnly }) => !aliasOf && !devOnly)
+        .map(({ id }) => id)
+        .filter((id) => !isNamed(id, [pages, others, settingsPages])),
       known: unansweredCommands,
+    }),
+    // Its own page shows a setting, and follows none.
+    ...differences('The setting', 'changes nothing', 'changes something by now', {
+      found: Object.entries({ ...appearanceSettings, ...generalSettings, ...workSettings })
+        .filter(([id, { key }]) => !isNamed(id, [pages, others]) && !isNamed(key, [pages, others]))
+        .map(([id]) => id),
+      known: new Set(),
     }),
   ]
   return { ok: problems.length === 0, output: problems.join('\n') }
+}
+
+function groupOf(file: string) {
+  if (/\/contract\/hotkeys\/|\/hotkeys\/bindings\.ts$/.test(file)) return 'hotkey tables'
+  if (file.includes('/contract/settings/')) return 'settings tables'
+  if (file.startsWith('src/ui/settings/')) return 'settings pages'
+  return file.startsWith('src/ui/') ? 'pages' : 'others'
 }
 
 function differences(
@@ -72,15 +88,15 @@ function differences(
 }
 
 /** A page reads again what a state event concerns, without naming the event. */
-function isHeard(name: EventName, pages: Names, { identifiers }: Names): boolean {
+function isHeard(name: EventName, readers: readonly Names[]): boolean {
   const spec = EventCatalog[name]
-  const isRead = 'droppable' in spec && spec.droppable !== false && spec.droppable.recovery.length > 0
+  if ('droppable' in spec && spec.droppable !== false && spec.droppable.recovery.length > 0) return true
   const subscription = `on${name.replace(/(?:^|-)(\w)/g, (_, letter: string) => letter.toUpperCase())}`
-  return isRead || pages.texts.has(name) || pages.identifiers.has(subscription) || identifiers.has(subscription)
+  return isNamed(name, readers) || readers.some(({ identifiers }) => identifiers.has(subscription))
 }
 
-/** They name every shortcut, also one that runs nothing. */
-const isHotkeyTable = (file: string) => /\/contract\/hotkeys\/|\/hotkeys\/bindings\.ts$/.test(file)
+const isNamed = (name: string, places: readonly Names[]) =>
+  places.some(({ texts, composed }) => texts.has(name) || composed.some((pattern) => pattern.test(name)))
 
 function readNames(files: readonly string[]): Names {
   const names: Names = { texts: new Set(), composed: [], identifiers: new Set() }
