@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
+import { rangeOfPeriod } from '#ui/insights/data/period.ts'
 import { startBrowser } from './kit/browser.ts'
 import { GitHubStandIn } from './kit/hosts/github/github.ts'
 import { startHosts } from './kit/hosts/hosts.ts'
@@ -33,7 +34,7 @@ test('"Review" on a pull request clones its repository and starts one task on it
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
-  const { app, provider } = pageClient(server.origin, token!)
+  const { app, insights, provider } = pageClient(server.origin, token!)
   await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'A', ...scripted, env: {}, kind: 'acp' }]))
   const pat = { providerId: 'github', domain: github.origin, pat: 'token-of-ada', expectedAccountId: 'local' } as const
   await provider.registerSelfHosted(pat)
@@ -59,6 +60,9 @@ test('"Review" on a pull request clones its repository and starts one task on it
   expect(task!.name).toHaveLength(80)
   expect(task!.worktreeEntries).toMatchObject([{ branch: 'hold-wheels' }])
   expect(task!.prLinks).toMatchObject([{ identifier: String(pull.number) }])
+  const range = rangeOfPeriod('7d', Date.now())
+  const countFired = () => insights.metric({ id: 'actions_fired', range, filters: { action: 'default-review' } })
+  await expect.poll(countFired).toMatchObject({ value: 1 })
 
   // A panel beside a list tells of the task, of what is still to be read, and of what is gone.
   const [{ id: repoId, path: repoPath }] = (await app.getRepos()) as [RepoRecord]

@@ -1,5 +1,6 @@
 import { isBuiltInActionId } from '#contract/prompts/actions.ts'
 import type { PromptPreset } from '#contract/prompts/presets.ts'
+import type { ActionFired } from '#common/insights/insights.ts'
 import type { LaunchOverrides, SessionPreset } from '#common/session/start-request.ts'
 import { isPresetSelection, parseAgentSelection } from '#common/agents/selection/agent-selection.ts'
 import { defaultPresetId } from '#common/agents/selection/launch-options.ts'
@@ -45,35 +46,21 @@ export function pinsAgent({ agentConfig }: Pick<ItemAction, 'agentConfig'>): boo
   return Object.keys(selection).length > 0
 }
 
-export interface ItemActionFiredEvent {
-  taskId: string
-  itemKind: 'task' | 'issue' | 'pr'
-  /** `custom` for actions that the person wrote. */
-  action: string
-  surface: string
-  agentOrigin: 'explicit-pick' | 'action-pinned' | 'inherited'
-  adapterId: string | undefined
-  modelId: string | undefined
-  modeId: string | undefined
-  configOptions: NonNullable<LaunchOverrides['configOverrides']>
-  launchConfigOptions: NonNullable<LaunchOverrides['launchConfigOverrides']>
-}
-
 export function itemActionFiredEvent(
   { request: { action, surface } }: Pick<ItemActionRun, 'request'>,
   pick: Pick<ItemAgentPick, 'adapterId' | 'overrides'> | undefined,
   isPicked: boolean,
   taskId: string,
-  itemKind: ItemActionFiredEvent['itemKind'],
-): ItemActionFiredEvent {
-  const { modelId, modeId, configOverrides = {}, launchConfigOverrides = {} } = pick?.overrides ?? {}
+  itemKind: ActionFired['itemKind'],
+): ActionFired {
+  const { modelId = null, modeId = null, configOverrides = {}, launchConfigOverrides = {} } = pick?.overrides ?? {}
   return {
     taskId,
     itemKind,
     action: isBuiltInActionId(action.id) ? action.id : 'custom',
     surface,
     agentOrigin: isPicked ? 'explicit-pick' : pinsAgent(action) ? 'action-pinned' : 'inherited',
-    adapterId: pick?.adapterId,
+    adapterId: pick?.adapterId ?? null,
     modelId,
     modeId,
     configOptions: configOverrides,

@@ -78,7 +78,7 @@ export function useItemActionRunner(): ItemActionRunner {
   const [signIn, setSignIn] = useState<SignIn | null>(null)
   /** Of the last session that was asked for: once the agent is signed in, it is started again. */
   const lastStart = useRef<{ originItemId: string; again: () => void }>(undefined)
-  const { agent, app, git } = client
+  const { agent, app, git, insights } = client
 
   const endStarting = (itemId: string) => setStarting((current) => (current === itemId ? null : current))
 
@@ -134,7 +134,10 @@ export function useItemActionRunner(): ItemActionRunner {
       const result = isThere ? undefined : await launchTaskWithRetry({ app, queryClient }, input)
       void maybeShowNotificationIntro(client, queryClient)
       const { pick, isPicked } = agentPick
-      trackQuietly(app, 'actionFired', itemActionFiredEvent(run, pick, isPicked, taskId, item.kind))
+      const fired = itemActionFiredEvent(run, pick, isPicked, taskId, item.kind)
+      trackQuietly(app, 'actionFired', fired)
+      // The insights count it. A count that fails is no failure of the launch.
+      void insights.recordActionFired(fired).catch(() => {})
       if (result && result.errors.length > 0) {
         toast.warning({
           title: translate('taskComposer.partialLaunchTitle'),
