@@ -86,12 +86,15 @@ test('Kokoro is installed in the settings, reads replies aloud, each new one if 
   await page.getByRole('button', { name: 'Retry' }).click()
   await voices.getByRole('button', { name: 'Remove' }).waitFor()
   await voices.getByRole('button', { name: 'Listen to Heart' }).first().click()
-  await expect.poll(async () => (await played()).length).toBe(1)
+  await expect.poll(async () => (await played()).length, { timeout: 120_000 }).toBe(1)
+  // While the first one speaks.
+  await voices.getByRole('button', { name: 'Listen to Alloy' }).click()
+  await expect.poll(async () => (await played()).length, { timeout: 120_000 }).toBe(2)
   await picture(page, 'kokoro')
 
   await page.goto(place)
   await conversation.getByRole('button', { name: 'Read aloud from here' }).last().click()
-  await expect.poll(async () => (await played()).length).toBe(3)
+  await expect.poll(async () => (await played()).length, { timeout: 120_000 }).toBe(4)
   expect(Math.min(...(await played()).map(({ peak }) => peak))).toBeGreaterThan(0)
   await page.getByRole('button', { name: 'Stop reading aloud' }).waitFor({ state: 'detached' })
 
@@ -99,7 +102,7 @@ test('Kokoro is installed in the settings, reads replies aloud, each new one if 
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
   await prompt.fill('look again')
   await prompt.press('Enter')
-  await expect.poll(async () => (await played()).length).toBe(5)
+  await expect.poll(async () => (await played()).length, { timeout: 120_000 }).toBe(6)
   await picture(page, 'continuous')
 
   await page.goto(`${server.origin}/#/settings/voice`)

@@ -69,13 +69,17 @@ test('a person installs a speech model at the microphone, dictates without the h
   await page.getByRole('button', { name: 'Install Whisper' }).click()
   await page.getByText('Dictation is ready').waitFor()
   await hub.stop()
+  await server.restart()
   await page.reload()
+  const asked = new Set<string>()
+  page.on('request', (request) => void asked.add(new URL(request.url()).origin))
 
   const task = page.getByRole('textbox', { name: 'What is to be done' })
   await task.fill('First,')
   await speak()
   await picture(page, 'transcribing')
   await expect.poll(() => task.textContent(), { timeout: 30_000 }).toBe('First, read the fine manual')
+  expect([...asked].filter((origin) => origin !== server.origin && origin !== 'null')).toEqual([])
 
   await addAgent(page, { name: 'Scripted', ...agent })
   await startTask(page, { folder: repository.path, prompt: 'read the fine print', inPlace: true })

@@ -35,8 +35,19 @@ export function shareTestScreen(): void {
   afterAll(() => close())
 }
 
-/** The real windows and pages on a back end of this process. What waits for the first paint starts only when asked for. */
-export async function startTestDesktop(root: BackendRoot, folder: string, { isPainted = false } = {}) {
+interface TestDesktopOptions {
+  /** What waits for the first paint starts too. */
+  isPainted?: boolean
+  /** Further ones of the browser. */
+  switches?: readonly string[]
+}
+
+/** The real windows and pages on a back end of this process. */
+export async function startTestDesktop(
+  root: BackendRoot,
+  folder: string,
+  { isPainted = false, switches = [] }: TestDesktopOptions = {},
+) {
   for (const [key, value] of Object.entries(welcomedSettings)) root.db.setSetting(key, value)
   const { logger, lines } = createRecordingLogger()
   const shell = createChromiumShell({
@@ -45,6 +56,7 @@ export async function startTestDesktop(root: BackendRoot, folder: string, { isPa
     argv: ['node', 'main.js', `--user-data-dir=${join(folder, 'desktop')}`],
     servePage: (path, response) => serveStaticUi(pagesFolder, path, { headers: {} }, response, { compress: false }),
   })
+  for (const each of switches) shell.app.appendSwitch(each.replace(/^--/, ''))
   onTestFinished(async ({ task }) => {
     if (task.result?.state === 'fail') printPageReports(task.name, await reportWindows(shell, lines))
     await shell.stop()

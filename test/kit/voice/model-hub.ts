@@ -54,8 +54,9 @@ export async function startModelHub({ phrases, isFileHost = false }: ModelHubOpt
   publishPinned('kokoro', VoiceModelCatalog, VoiceModelCatalog.revision, buildKokoroModel())
   publishPinned('parakeet', parakeetCatalog, parakeetCatalog.revisions[0].id, buildParakeetModel())
   if (isFileHost) {
-    const qwen = buildQwenModel()
     for (const engine of qwenEngines) {
+      // Content that both had would stay for the other one when one is removed.
+      const qwen = { ...buildQwenModel(), 'config.json': JSON.stringify({ engine }) }
       const { dir, revisions } = VoiceModelManifest.models[engine]
       publish(`${VoiceModelManifest.prefix}/${dir}/${revisions[0].id}`, qwen)
       pin(engine, qwen)

@@ -12,25 +12,24 @@ interface VoiceChoice {
   kokoroVoiceId?: KokoroVoiceId
 }
 
+const sessionId = 'voice-settings'
+
 /** Speaks a sentence, so that a person hears what a voice is like. */
 export function useVoiceSample(messageId: 'preview' | 'check') {
   const t = useTranslation()
   const options = useVoiceOptions()
   const [playing, setPlaying] = useState<{ text: string; voice: string | undefined } | null>(null)
+  const isPlaying = playing !== null
 
-  async function stopPlaying(): Promise<void> {
-    const { createSpeechSynthesisEngine } = await import('#ui/voice/read-aloud/speech-engine.ts')
-    createSpeechSynthesisEngine().store.stop()
-  }
   useEffect(() => {
-    if (!playing) return
-    const stopWhenHidden = () => document.hidden && void stopPlaying()
+    if (!isPlaying) return
+    const stopWhenHidden = () => document.hidden && stopSample(messageId)
     document.addEventListener('visibilitychange', stopWhenHidden)
     return () => {
       document.removeEventListener('visibilitychange', stopWhenHidden)
-      void stopPlaying()
+      stopSample(messageId)
     }
-  }, [playing])
+  }, [isPlaying, messageId])
 
   async function play(voice: VoiceChoice): Promise<void> {
     const [{ createSpeechSynthesisEngine }, { tellFailure }] = await Promise.all([
@@ -40,13 +39,12 @@ export function useVoiceSample(messageId: 'preview' | 'check') {
     const { store } = createSpeechSynthesisEngine()
     const engine = voice.kokoroVoiceId ? 'kokoro' : voice.systemVoiceId ? 'system' : options.engine
     const text = engine === 'kokoro' ? kokoroSample : t('settings.voice.readAloud.previewText')
-    const owner = { sessionId: 'voice-settings', messageId }
+    const owner = { sessionId, messageId }
     const sample = { text, voice: voice.kokoroVoiceId ?? voice.systemVoiceId }
     store.start(owner, [{ text, kind: 'prose', ordinal: 0, messageId }], { ...options, ...voice, engine }, tellFailure)
     setPlaying(sample)
     const unsubscribe = store.reading.subscribe(() => {
-      const reading = store.reading.read()
-      if (reading?.owner.sessionId === owner.sessionId && reading.segment.text === text) return
+      if (store.reading.read()?.owner === owner) return
       unsubscribe()
       setPlaying((now) => (now === sample ? null : now))
     })
@@ -58,4 +56,15 @@ export function useVoiceSample(messageId: 'preview' | 'check') {
     play: (voice: VoiceChoice = {}) => logFailure('speaking a sample', play(voice)),
     stop: () => setPlaying(null),
   }
+}
+
+/** Another sample, or a reply, may have taken its place. */
+function stopSample(messageId: string): void {
+  const stop = async () => {
+    const { createSpeechSynthesisEngine } = await import('#ui/voice/read-aloud/speech-engine.ts')
+    const { store } = createSpeechSynthesisEngine()
+    const owner = store.reading.read()?.owner
+    if (owner?.sessionId === sessionId && owner.messageId === messageId) store.stop()
+  }
+  logFailure('ending a sample', stop())
 }
