@@ -40,7 +40,14 @@ async function listenToPage(page: Page) {
         Reflect.apply(start, source, when)
       },
     })
-    Object.assign(window, { played })
+    const synthesized: unknown[] = []
+    Worker.prototype.postMessage = new Proxy(Reflect.get(Worker.prototype, 'postMessage') as () => void, {
+      apply(post, worker: Worker, given: { type: string }[]) {
+        if (given[0]!.type === 'synthesize') synthesized.push(given[0])
+        Reflect.apply(post, worker, given)
+      },
+    })
+    Object.assign(window, { played, synthesized })
   })
   await page.reload()
   return () => page.evaluate(() => (window as never as { played: { seconds: number; peak: number }[] }).played)
@@ -103,6 +110,8 @@ test('Kokoro is installed in the settings, reads replies aloud, each new one if 
   await prompt.fill('look again')
   await prompt.press('Enter')
   await expect.poll(async () => (await played()).length, { timeout: 120_000 }).toBe(6)
+  // The second sentence was prepared while the first one was said.
+  expect(await page.evaluate(() => (window as never as { synthesized: unknown[] }).synthesized.length)).toBe(6)
   await picture(page, 'continuous')
 
   await page.goto(`${server.origin}/#/settings/voice`)
@@ -151,6 +160,7 @@ test('Parakeet and Qwen are installed in the settings and hear speech, in the fo
   await picture(page, 'qwen')
 
   await engines.locator('[data-row="qwen3-asr-1.7b"]').getByRole('button', { name: 'Remove' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click()
   // The other one takes its place.
   await engines.getByText('Dictation uses Parakeet').waitFor()
   await dictate('read the manual')

@@ -63,6 +63,12 @@ test('a person installs a speech model at the microphone, dictates without the h
     await stop.click()
   }
 
+  // Whoever only types waits for nothing that voice needs.
+  const loaded = await page.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => name))
+  expect(
+    loaded.filter((name) => /voice-runtime|(?:whisper|qwen|parakeet|kokoro)-worker|vad|\.wasm/.test(name)),
+  ).toEqual([])
+
   await page.getByRole('button', { name: 'Set up dictation' }).click()
   await page.getByRole('button', { name: 'Install Whisper' }).hover()
   await picture(page, 'setup')
@@ -146,6 +152,7 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
     const { Worker: Real } = window
     window.Worker = class extends Real {
       override postMessage(message: { type: string }) {
+        if (message.type === 'transcribe') Object.assign(window, { isAsked: true })
         const isDying = message.type === 'transcribe' && 'dies' in window
         if (isDying) this.dispatchEvent(new ErrorEvent('error', { message: 'out of memory' }))
         else super.postMessage(message)
@@ -183,6 +190,7 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
   }
   await speak()
   await page.getByText('No speech was heard').waitFor()
+  expect(await page.evaluate(() => 'isAsked' in window)).toBe(false)
   expect(await task.textContent()).toBe('First,')
 
   microphone.hear(...sentence)

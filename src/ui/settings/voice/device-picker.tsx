@@ -44,7 +44,7 @@ export function DevicePicker({ kind }: { kind: 'audioinput' | 'audiooutput' }) {
     else if (next === systemChoice) clear(key)
   }
   /** Browsers tell the names to whoever may listen. */
-  async function showDevices(): Promise<void> {
+  async function onShowDevices(): Promise<void> {
     const stream = await navigator.mediaDevices.getUserMedia({ audio: true }).catch(() => null)
     for (const track of stream?.getTracks() ?? []) track.stop()
     await refresh()
@@ -54,7 +54,7 @@ export function DevicePicker({ kind }: { kind: 'audioinput' | 'audiooutput' }) {
     <SettingAnchor settingId={settingId}>
       <SettingField label={t(label)} help={t(help)} htmlFor={id} settingKey={key}>
         {labelsHidden && (
-          <Button size="sm" onClick={() => void showDevices()}>
+          <Button size="sm" onClick={() => void onShowDevices()}>
             {t('settings.voice.showDevices')}
           </Button>
         )}

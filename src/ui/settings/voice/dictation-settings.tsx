@@ -8,6 +8,7 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useSetSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { warmLiveSpeechDetector } from '#ui/voice/capture/live-detector.ts'
+import { warmRecordedSpeechDetector } from '#ui/voice/capture/speech-gate.ts'
 import { prepareSpeechDetector } from '#ui/voice/engine/runtime-assets.ts'
 import { stopBehaviorKey, useDictationLanguage, useStopBehavior } from '#ui/voice/engine/voice-settings.ts'
 import { SettingAnchor } from '../frame/setting-anchor.tsx'
@@ -71,9 +72,8 @@ export function StopBehavior() {
               onChange={() => {
                 mutate({ key: stopBehaviorKey, value: JSON.stringify(behavior) })
                 // The first words would have to wait for it.
-                if (behavior === 'hands-free') {
-                  logFailure('warming the speech detector', prepareSpeechDetector().then(warmLiveSpeechDetector))
-                }
+                const warm = behavior === 'hands-free' ? warmLiveSpeechDetector : warmRecordedSpeechDetector
+                logFailure('warming the speech detector', prepareSpeechDetector().then(warm))
               }}
             />
           ))}

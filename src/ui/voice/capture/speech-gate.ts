@@ -120,6 +120,11 @@ export function gateRecordedSpeech(options: Promise<SpeechGateOptions>): SpeechG
   }
 }
 
+/** Lets the first recording find the detector loaded: it hears half a second of silence. */
+export async function warmRecordedSpeechDetector(vadBaseUrl: string): Promise<void> {
+  await gateRecordedSpeech(Promise.resolve({ ...recordedSpeechGate, vadBaseUrl })).finish(new Float32Array(8000))
+}
+
 /** What speech models take. */
 export const speechSampleRate = 16_000
 const toSample = (ms: number) => Math.round((ms * speechSampleRate) / 1000)

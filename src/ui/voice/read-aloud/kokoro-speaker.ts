@@ -11,7 +11,7 @@ const synthesisPatienceMs = 90_000
 let speaker: Speaker | undefined
 
 /** The neural voice of this page. */
-export const getKokoroSpeaker = (): Speaker => (speaker ??= createKokoroSpeaker())
+export const getKokoroSpeechEngine = (): Speaker => (speaker ??= createKokoroSpeaker())
 
 function createKokoroSpeaker(): Speaker {
   const worker = createWorkerClient<KokoroRequest, KokoroReply>('kokoro')
@@ -33,8 +33,11 @@ function createKokoroSpeaker(): Speaker {
     return loading
   }
 
-  function synthesize(text: string, { kokoroVoiceId: voiceId, rate: speed }: VoiceOptions): Promise<Samples> {
-    const key = JSON.stringify([text, voiceId, speed])
+  const keyOf = (text: string, { kokoroVoiceId, rate }: VoiceOptions) => JSON.stringify([text, kokoroVoiceId, rate])
+
+  function synthesize(text: string, options: VoiceOptions): Promise<Samples> {
+    const { kokoroVoiceId: voiceId, rate: speed } = options
+    const key = keyOf(text, options)
     const known = waveforms.get(key)
     if (known) return known
     const waveform = load()
@@ -62,25 +65,34 @@ function createKokoroSpeaker(): Speaker {
     return audio
   }
 
+  async function play(text: string, options: VoiceOptions, signal: AbortSignal): Promise<void> {
+    const audio = playerFor(options.outputDevice?.id)
+    const samples = await synthesize(text, options)
+    // The next one may be there already.
+    waveforms.delete(keyOf(text, options))
+    if (signal.aborted) return
+    if (audio.suspended) await audio.resume()
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const stop = audio.play(samples, resolve)
+    const abort = () => {
+      stop()
+      resolve()
+    }
+    signal.addEventListener('abort', abort)
+    await promise
+    signal.removeEventListener('abort', abort)
+  }
+
   return {
     prepare: (text, options) => void synthesize(text, options),
     async speak(text, options, signal) {
       clearTimeout(idle)
-      const audio = playerFor(options.outputDevice?.id)
-      const samples = await synthesize(text, options)
-      waveforms.clear()
-      if (signal.aborted) return
-      if (audio.suspended) await audio.resume()
-      const { promise, resolve } = Promise.withResolvers<void>()
-      const stop = audio.play(samples, resolve)
-      const abort = () => {
-        stop()
-        resolve()
+      try {
+        await play(text, options, signal)
+      } finally {
+        clearTimeout(idle)
+        idle = setTimeout(worker.dispose, idleMs)
       }
-      signal.addEventListener('abort', abort)
-      await promise
-      signal.removeEventListener('abort', abort)
-      idle = setTimeout(() => worker.dispose(), idleMs)
     },
   }
 }

@@ -134,11 +134,11 @@ export function createSpeechSynthesisEngine(): { system: SpeechEngine; store: Sp
       return systemSpeaker
     }
     if (engine !== 'kokoro') return systemSpeaker
-    const [{ getKokoroSpeaker }, { isKokoroModelCached }] = await Promise.all([
+    const [{ getKokoroSpeechEngine }, { isKokoroModelCached }] = await Promise.all([
       import('./kokoro-speaker.ts'),
       import('#ui/voice/models/kokoro/kokoro-files.ts'),
     ])
-    return (await isKokoroModelCached('fp32')) ? getKokoroSpeaker() : systemSpeaker
+    return (await isKokoroModelCached('fp32')) ? getKokoroSpeechEngine() : systemSpeaker
   })
   window.addEventListener('pagehide', () => store.stop())
   engines = { system, store }
