@@ -58,6 +58,9 @@ test('a person and an agent go on after a reload and a killed back end, in two w
 
   const conversation = page.getByRole('region', { name: 'Conversation' })
   await conversation.getByText('First I read the file.', { exact: true }).waitFor()
+  await write(page, 'And our phone')
+  await page.getByRole('list', { name: 'Waiting prompts' }).getByRole('button', { name: 'Edit' }).click()
+  await page.getByRole('textbox', { name: 'Prompt' }).getByText('And our phone').waitFor()
   writeFileSync(wordsAreSeen, '')
   const change = conversation.getByText('Open on Sundays.')
   await change.last().waitFor()
@@ -74,6 +77,7 @@ test('a person and an agent go on after a reload and a killed back end, in two w
   await conversation.getByText('Nothing else.').waitFor()
   const said = await readTranscript(page)
   expect(said.join('\n')).toContain('Edit README.md')
+  expect(said.join('\n')).not.toContain('phone')
   await expectSame(other, said)
   await page.reload()
   await expectSame(page, said)

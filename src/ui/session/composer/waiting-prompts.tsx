@@ -12,7 +12,10 @@ import type { ChatSending } from './sending/use-chat-sending.ts'
 
 interface WaitingPromptsProps {
   sessionId: string
-  sending: Pick<ChatSending, 'restorePrompt' | 'discardPrompt' | 'restoreHeldPromptsToDraft' | 'isRestoring'>
+  sending: Pick<
+    ChatSending,
+    'restorePrompt' | 'discardPrompt' | 'takeBackQueuedPrompt' | 'restoreHeldPromptsToDraft' | 'isRestoring'
+  >
   /** The id of a queued prompt that the transcript shows already. */
   shownPromptId?: string | undefined
 }
@@ -43,6 +46,11 @@ export function WaitingPrompts({ sessionId, sending, shownPromptId }: WaitingPro
               loading={sending.isRestoring}
               onClick={() => void sending.restoreHeldPromptsToDraft()}
             >
+              {t('composer.waiting.takeBack')}
+            </Button>
+          )}
+          {!prompt.held && !prompt.turnRetry && (
+            <Button variant="ghost" size="xs" onClick={() => void sending.takeBackQueuedPrompt(prompt)}>
               {t('composer.waiting.takeBack')}
             </Button>
           )}

@@ -5,7 +5,7 @@ import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { holdWorkUnderWay } from '#ui/foundation/unsaved-work.ts'
-import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
+import type { QueuedPrompt, SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
 import {
   composerAttachmentOf,
   countAttachments,
@@ -16,7 +16,7 @@ import { linkAttacherOf } from '../attachments/pasted-task-links.ts'
 import type { AttachmentUploader } from '../attachments/uploader.ts'
 import { uploadPromptAttachments, type UploadedAttachments } from '../attachments/upload-attachments.ts'
 import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
-import { mergeAttachments } from '../drafts/merge-drafts.ts'
+import { mergeAttachments, mergeIntoDraft } from '../drafts/merge-drafts.ts'
 import type { DraftContent, PromptDraft } from '../drafts/session-drafts.ts'
 import { toast, type ToastContext } from '#ui/components/toasts/toast.tsx'
 import { classifyFailedSend, keepWrittenSince, mayInterruptWith, retryOnce, withoutSent } from './send-rules.ts'
@@ -111,6 +111,8 @@ export class ChatSender {
   readonly #context: ChatSenderContext
   readonly #changed = new ListenerSet<void>()
   readonly #learnings = new Map<string, DictationLearning>()
+  /** By prompt id: what comes back into the composer once the stream shows that the agent won't get it. */
+  readonly #takenBack = new Map<string, DraftContent>()
   #composer: SendingComposer | undefined
   #isSending = false
   #isRestoring = false
@@ -265,6 +267,7 @@ export class ChatSender {
   /** Forgets what the transcript shows by now. */
   followStream(sessionId: string, stream: SessionStreamState): void {
     const { draft, sent } = this.#context
+    this.#followTakenBack(stream)
     if (!sent.list().some((prompt) => prompt.sessionId === sessionId)) return
     for (const prompt of sent.takeConfirmed(sessionId, stream)) {
       this.#learnings.get(prompt.promptId)?.accept()
@@ -362,6 +365,27 @@ export class ChatSender {
     if (sent.find(promptId) && !left.isRestored) this.#restoreIfFree(promptId, left)
   }
 
+  /** Takes a prompt that waits for its turn into the composer, unless the agent gets it first. */
+  async takeBackQueuedPrompt({ promptId, text = '', attachments = [] }: QueuedPrompt): Promise<void> {
+    const { client, view } = this.#context
+    this.#takenBack.set(promptId, { text, attachments: attachments.map(composerAttachmentOf) })
+    try {
+      await retryOnce(() => client.agent.removeQueuedPrompt(view().session.id, promptId))
+    } catch (err) {
+      this.#takenBack.delete(promptId)
+      tellTakingBackFailed(err)
+    }
+  }
+
+  #followTakenBack({ queuedPrompts, droppedPromptIds }: SessionStreamState): void {
+    const { draft } = this.#context
+    for (const [promptId, content] of this.#takenBack) {
+      if (queuedPrompts.some((prompt) => prompt.promptId === promptId)) continue
+      this.#takenBack.delete(promptId)
+      if (droppedPromptIds.get(promptId) === 'removed') draft.write(mergeIntoDraft(draft.read(), content))
+    }
+  }
+
   /** Takes the prompts that are held back into the composer. */
   async restoreHeldPromptsToDraft(): Promise<void> {
     const { accepting } = this.#context.view()
@@ -370,8 +394,7 @@ export class ChatSender {
     try {
       await this.#restoreHeld()
     } catch (err) {
-      pageLog('composer', 'taking prompts back failed', { err }, 'warn')
-      toast.error({ title: translate('chat.sendFailed.title'), message: translate('chat.queueRestoreFailed') })
+      tellTakingBackFailed(err)
     } finally {
       this.#setRestoring(false)
     }
@@ -407,6 +430,11 @@ export class ChatSender {
     this.#isRestoring = isRestoring
     this.#changed.call()
   }
+}
+
+function tellTakingBackFailed(err: unknown): void {
+  pageLog('composer', 'taking prompts back failed', { err }, 'warn')
+  toast.error({ title: translate('chat.sendFailed.title'), message: translate('chat.queueRestoreFailed') })
 }
 
 const isSameDraft = ({ text, attachments }: DraftContent, other: PromptContent) =>

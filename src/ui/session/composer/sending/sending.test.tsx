@@ -188,6 +188,22 @@ test('held prompts come back beside what is written, also during the way', async
 })
 
 test.each([
+  { name: 'comes back in front of what is written', reason: 'removed', text: 'Queued\n\nMine' },
+  { name: 'stays with the agent that had it first', reason: 'delivered', text: 'Mine' },
+])('a queued prompt $name', async ({ reason, text }) => {
+  const removeQueuedPrompt = vi.fn<BackendClient['agent']['removeQueuedPrompt']>().mockResolvedValue()
+  const queued = { type: 'prompt_queued', promptId: 'q', text: 'Queued', waitsForTurnEnd: true } as const
+  const chat = await renderChat({ agent: { removeQueuedPrompt }, log: [queued] })
+  draftOf(chat).setText('Mine')
+  await button('Edit').click()
+  expect(removeQueuedPrompt).toHaveBeenCalledWith(chat.sessionId, 'q')
+  expect(textOf(chat)).toBe('Mine')
+  chat.push({ type: 'prompt_dropped', promptId: 'q', reason })
+  await expect.element(button('Edit')).not.toBeInTheDocument()
+  expect(textOf(chat)).toBe(text)
+})
+
+test.each([
   { name: 'it comes back into an empty composer', log: [], text: 'Sent at the end' },
   { name: 'it is forgotten when it arrived', log: [prompt('Sent at the end', { promptId: 'p' })], text: '' },
 ])('a page ended while it was sending: $name', async ({ log, text }) => {

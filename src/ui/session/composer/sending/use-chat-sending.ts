@@ -18,6 +18,7 @@ export interface ChatSending extends Pick<
   | 'sendChatPrompt'
   | 'interruptAndSendPrompt'
   | 'restoreHeldPromptsToDraft'
+  | 'takeBackQueuedPrompt'
   | 'restorePrompt'
   | 'discardPrompt'
   | 'bindComposer'
@@ -82,6 +83,7 @@ export function useChatSending(options: ChatSendingOptions): ChatSending {
       sendChatPrompt: (...prompt) => sender.sendChatPrompt(...prompt),
       interruptAndSendPrompt: () => sender.interruptAndSendPrompt(),
       restoreHeldPromptsToDraft: () => sender.restoreHeldPromptsToDraft(),
+      takeBackQueuedPrompt: (prompt) => sender.takeBackQueuedPrompt(prompt),
       restorePrompt: (promptId) => sender.restorePrompt(promptId),
       discardPrompt: (promptId) => sender.discardPrompt(promptId),
       bindComposer: (composer) => sender.bindComposer(composer),
