@@ -58,6 +58,26 @@ test('an agent, a model and an action that are set up in the settings do their w
   await standard.getByRole('button', { name: 'Agent settings: Quick' }).waitFor()
   await page.keyboard.press('Escape')
 
+  // A preset begins with what its agent was last used with.
+  await page.getByRole('button', { name: 'Add a preset' }).click()
+  await field('Name').fill('Swift')
+  await page.getByRole('button', { name: /^Agent: |^Choose an agent/ }).click()
+  await page.getByRole('option', { name: 'Robot' }).click()
+  const options = page.getByRole('button', { name: /^Agent settings: / })
+  const setModel = async (name: string) => {
+    await options.click()
+    await page.getByRole('button', { name: /^Model: / }).click()
+    await page.getByRole('option', { name }).click()
+    await page.keyboard.press('Escape')
+  }
+  await setModel('Quick')
+  await page.getByRole('button', { name: 'Agent settings: Quick' }).waitFor()
+  await page.getByRole('button', { name: 'Reset Agent settings' }).click()
+  await page.getByRole('button', { name: 'Agent settings: Quick' }).waitFor({ state: 'detached' })
+  await setModel('Quick')
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  await page.getByRole('button', { name: /^Swift/ }).waitFor()
+
   await open('Agent tools')
   await page.getByLabel('API key').fill('secret')
   await page.keyboard.press('Enter')

@@ -114,6 +114,8 @@ export const settingsAgents = {
   'settings.agentPresets.none': 'You can also save one beside any prompt, in the agent’s settings.',
   'settings.agentPresets.nameMissing': 'Give the preset a name.',
   'settings.agentPresets.agentMissing': 'Choose the agent that it starts.',
+  'settings.agentPresets.resetField': 'Reset',
+  'settings.agentPresets.resetFieldNamed': 'Reset {field}',
   'settings.agentPresets.saveFailed': 'Unable to save the preset',
   'settings.agentPresets.inUseTitle': 'Save “{name}”?',
   'settings.agentPresets.inUseBody': 'From now on, these start their agents the new way: {names}.',

@@ -115,6 +115,8 @@ export const settingsAgents: TranslationOf<typeof english> = {
   'settings.agentPresets.none': 'También puedes guardar uno junto a cualquier prompt, en los ajustes del agente.',
   'settings.agentPresets.nameMissing': 'Dale un nombre al preajuste.',
   'settings.agentPresets.agentMissing': 'Elige el agente que inicia.',
+  'settings.agentPresets.resetField': 'Restablecer',
+  'settings.agentPresets.resetFieldNamed': 'Restablecer {field}',
   'settings.agentPresets.saveFailed': 'No se ha podido guardar el preajuste',
   'settings.agentPresets.inUseTitle': '¿Guardar «{name}»?',
   'settings.agentPresets.inUseBody': 'A partir de ahora, estos inician sus agentes de la nueva manera: {names}.',

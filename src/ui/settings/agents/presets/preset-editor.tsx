@@ -4,6 +4,7 @@ import {
   agentPresetsKey,
   normalizePresetOptions,
   parseAgentPresets,
+  toSelectionOverrides,
   type AgentPreset,
 } from '#common/agents/selection/launch-options.ts'
 import { actionsSettingKey } from '#contract/prompts/actions.ts'
@@ -63,6 +64,10 @@ function LoadedEditor({ presets, before, onClose }: LoadedEditorProps) {
   const store = (next: readonly AgentPreset[]) => mutateAsync({ key: agentPresetsKey, value: JSON.stringify(next) })
 
   const adapterId = agent.adapterIdOverride
+  const change = (next: SessionLaunchOverrides) => {
+    setEdited(true)
+    setAgent(next)
+  }
   const nameError = name.trim() ? undefined : t('settings.agentPresets.nameMissing')
   const agentError = adapterId === null ? t('settings.agentPresets.agentMissing') : undefined
 
@@ -130,6 +135,19 @@ function LoadedEditor({ presets, before, onClose }: LoadedEditorProps) {
           label={t('composer.settings.agent')}
           htmlFor={`${id}-agent`}
           message={isTried && agentError ? { tone: 'error', text: agentError } : null}
+          aside={
+            // What nobody has picked follows the agent's own defaults.
+            toSelectionOverrides(agent) && (
+              <Button
+                variant="ghost"
+                size="sm"
+                aria-label={t('settings.agentPresets.resetFieldNamed', { field: t('composer.settings.title') })}
+                onClick={() => change({ ...noLaunchOverrides, adapterIdOverride: adapterId })}
+              >
+                {t('settings.agentPresets.resetField')}
+              </Button>
+            )
+          }
         >
           <div id={`${id}-agent`} role="group" aria-label={t('composer.settings.agent')} className={styles.choices}>
             <LaunchAgentSettings
@@ -138,10 +156,7 @@ function LoadedEditor({ presets, before, onClose }: LoadedEditorProps) {
               strategy={undefined}
               onStrategyChange={null}
               worktreePath={undefined}
-              onChange={(next) => {
-                setEdited(true)
-                setAgent(next)
-              }}
+              onChange={change}
               onCorrect={setAgent}
             />
           </div>
