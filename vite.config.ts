@@ -43,8 +43,9 @@ export default defineConfig({
     emptyOutDir: true,
     chunkSizeWarningLimit: 2_000,
     rolldownOptions: {
-      // A page that loads on demand may share a module with another one.
-      checks: { ineffectiveDynamicImport: false },
+      // Builds run when somebody starts Orvane, who can do nothing about such advice. A page that loads on demand may also share
+      // a module with another one.
+      checks: { bundlerTimings: false, ineffectiveDynamicImport: false },
       output: {
         // Modules that are put together must still run in the order of their imports.
         strictExecutionOrder: true,

@@ -14,6 +14,7 @@ export default defineConfig({
     target: 'esnext',
     minify: false,
     rolldownOptions: {
+      checks: { bundlerTimings: false },
       input: Object.fromEntries(Object.entries(entries).map(([name, file]) => [name, `src/${file}`])),
       // Shared chunks lie beside the entries: `entryFile` looks for its neighbours next to the code that runs.
       output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },

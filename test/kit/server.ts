@@ -49,7 +49,7 @@ export async function startServer({
       env: { HOME: home, USERPROFILE: home, ...env },
     })
     try {
-      const [address] = await program.waitForOutput(/https?:\/\/\S+(?=\s)/, startTimeoutMs)
+      const [address] = await program.waitForOutput(/http:\/\/\S+bootstrap=\S+(?=\s)/, startTimeoutMs)
       return { program, address: new URL(address) }
     } catch (err) {
       await program.kill()
