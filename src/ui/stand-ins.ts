@@ -7,8 +7,5 @@ import type { ConnectSite } from './foundation/client/connect-site.ts'
 /** There is no relay, and so no site that signs browsers in for it. */
 export const noConnectSite: ConnectSite | undefined = undefined
 
-/** Nothing that is started depends on how its window is connected. */
-export const noRemoteBinding = async (): Promise<undefined> => undefined
-
 /** Nothing holds a send back. */
 export const noSendGate = () => null

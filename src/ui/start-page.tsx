@@ -4,7 +4,7 @@ import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { pages } from './pages.ts'
 import { dashboardPlaces } from './dashboard/page/dashboard-places.ts'
-import { noConnectSite, noRemoteBinding } from './stand-ins.ts'
+import { noConnectSite } from './stand-ins.ts'
 import { createPageQueryClient } from './foundation/cache/query-client.ts'
 import type { BackendClient } from './foundation/client/backend-client.ts'
 import { redirectToConnectSite } from './foundation/client/connect-site.ts'
@@ -48,7 +48,7 @@ export async function startPage({ element, appVersion }: StartPageOptions): Prom
   await exchangeUrlAuthParams()
   if (await redirectToConnectSite(noConnectSite)) return
 
-  const client = stampStartCalls(selectBackendTransport(), noRemoteBinding)
+  const client = stampStartCalls(selectBackendTransport())
   const queryClient = createPageQueryClient()
   sendErrorRecordsTo(client)
   installQueryLog(queryClient)

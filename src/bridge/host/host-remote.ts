@@ -1,4 +1,5 @@
 import { recordOf, textOf } from '#common/json/read.ts'
+import { isConnectionType } from '#common/remote/connection-kinds.ts'
 import { windowEvents, windowPresets, type HostBridge } from '#contract/desktop-channels/host-bridge.ts'
 import type { BridgeSide } from '../page-channels.ts'
 
@@ -64,7 +65,7 @@ export function createHostRemote(bridge: BridgeSide, call: MakeCall, hear: MakeH
 }
 
 function readConnection(value: unknown): HostRemote['connection'] {
-  const { configId, name } = recordOf(value) ?? {}
+  const { configId, type, name } = recordOf(value) ?? {}
   if (typeof configId !== 'string') return undefined
-  return { configId, ...(textOf(name) && { name: String(name) }) }
+  return { configId, ...(isConnectionType(type) && { type }), ...(textOf(name) && { name: String(name) }) }
 }

@@ -1,8 +1,17 @@
 import type { AppLinkKind } from '#common/prompts/app-links.ts'
 import { appLinkScheme, parseAppUrl, routeFromLink, type LinkRoute } from './link-route.ts'
 
-export const entityLink = (kind: AppLinkKind, id: string): string =>
-  `${appLinkScheme}://${kind}/${encodeURIComponent(id)}`
+const machineParam = 'host'
+
+/** The setting in which a back end keeps how the person's desktop names its machine. */
+export const linkMachineKey = 'links.desktopHost'
+
+/** With a machine, in the form of `parseConnectionTarget`, the link leads there from any window of the desktop. */
+export const entityLink = (kind: AppLinkKind, id: string, machine?: string): string =>
+  `${appLinkScheme}://${kind}/${encodeURIComponent(id)}${machine ? `?${new URLSearchParams({ [machineParam]: machine })}` : ''}`
+
+export const linkMachineOf = (text: string): string | undefined =>
+  parseAppUrl(text)?.searchParams.get(machineParam) ?? undefined
 
 export const looksLikeLink = (text: string): boolean => /^[a-z][a-z\d+.-]*:\/\//i.test(text)
 

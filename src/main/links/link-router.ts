@@ -1,32 +1,44 @@
+import { linkMachineOf } from '#common/links/entity-link.ts'
 import { parseAppUrl } from '#common/links/link-route.ts'
 import { parseDeepLink } from '#common/links/parse-deep-link.ts'
+import { parseConnectionTarget } from '#common/records/connection-target.ts'
+import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { windowEvents } from '#contract/desktop-channels/host-bridge.ts'
+import type { Page } from '#platform/page.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import type { NativeChannels } from '../native/channels.ts'
+import { findSavedConnection } from '../remote/hosts/find-saved-connection.ts'
 import { showsRemotePage } from '../windows/outside-addresses.ts'
 import { readRouteTarget } from '../windows/shown-target.ts'
 import type { RevealTarget } from '../windows/target-reveal.ts'
 
 /** Brings each `orvane:` link to the page that suits it, which follows it. */
 export interface LinkRouter {
-  /** `from`: the window whose page holds the link; without one it came from outside. */
-  open(address: string, from?: ShellWindow): void
+  /** `holder`: the page that shows the link; without one it came from outside. */
+  open(address: string, holder?: Page): void
   channels: NativeChannels
+}
+
+interface HeldLink {
+  address: string
+  isForHost: boolean
 }
 
 /** More than this is no person's doing. */
 const maxHeldLinks = 20
 const maxAddressLength = 100_000
+const isLink = (address: string) => address.length <= maxAddressLength && parseAppUrl(address) !== undefined
 
 export function createLinkRouter({
   root,
+  state,
   windows,
   tracker,
   logger,
-}: Pick<DesktopContext, 'root' | 'windows' | 'tracker' | 'logger'>): LinkRouter {
+}: Pick<DesktopContext, 'root' | 'state' | 'windows' | 'tracker' | 'logger'>): LinkRouter {
   /** By window: the links that its page has yet to take. */
-  const held = tracker.byWindowId<string[]>()
+  const held = tracker.byWindowId<HeldLink[]>()
   /** Windows whose page has taken what was held, and hears what follows. */
   const ready = tracker.windowIds()
   windows.onOpened(({ window }) =>
@@ -35,17 +47,39 @@ export function createLinkRouter({
     }),
   )
 
-  function deliver(window: ShellWindow, address: string): void {
+  function deliver(window: ShellWindow, address: string, isForHost = false): void {
     windows.bringToFront(window)
-    if (ready.has(window.id)) return window.page.send(windowEvents.openLink, address)
+    if (ready.has(window.id) && (!isForHost || showsRemotePage(window)))
+      return window.page.send(windowEvents.openLink, address)
     const links = held.get(window.id) ?? []
-    if (links.length < maxHeldLinks) held.set(window.id, [...links, address])
+    if (links.length < maxHeldLinks) held.set(window.id, [...links, { address, isForHost }])
   }
 
-  function open(address: string, from?: ShellWindow): void {
+  /** To a window on the machine that the link names, which may have to be connected first. */
+  async function deliverToHost(config: ConnectionConfig, address: string, holder: Page | undefined) {
+    const from = holder?.window
+    const isThere = from && windows.kindOf(from) === 'main' && windows.machineOf(from) === config.id
+    const open = isThere ? from : windows.targets.pick(findTarget(root, address) ?? {}, config.id)
+    const window = open ?? (await state.openHostWindowForDeepLink?.(config, holder))
+    if (window) deliver(window, address, true)
+  }
+
+  function findHost(address: string): ConnectionConfig | undefined {
+    const machine = linkMachineOf(address)
+    const saved = state.savedConnectionsForDeepLinks?.() ?? []
+    return machine === undefined ? undefined : findSavedConnection(parseConnectionTarget(machine), saved)
+  }
+
+  function open(address: string, holder?: Page): void {
+    const host = isLink(address) && findHost(address)
+    if (host) void deliverToHost(host, address, holder)
+    else openHere(address, holder?.window)
+  }
+
+  /** In a window of this computer, unless the link stands in one of a host. */
+  function openHere(address: string, from?: ShellWindow): void {
     // A link may hold a prompt, which is nobody's business.
-    const link = address.length <= maxAddressLength ? parseAppUrl(address) : undefined
-    if (!link) return logger.warn('what was to be opened is no link', { length: address.length })
+    if (!isLink(address)) return logger.warn('what was to be opened is no link', { length: address.length })
     const isMain = from && windows.kindOf(from) === 'main'
     if (isMain && (showsRemotePage(from) || !findTarget(root, address))) return deliver(from, address)
     const window = windows.targets.pick(findTarget(root, address) ?? {}, 'local') ?? windows.reopenLastWindow()
@@ -64,21 +98,23 @@ export function createLinkRouter({
     return true
   }
 
-  const openGiven = (address: unknown, from?: ShellWindow) => {
+  function textOfLink(address: unknown): string {
     if (typeof address !== 'string') throw new Error('Invalid link')
-    open(address, from)
+    return address
   }
   return {
     open,
     channels: {
       'protocol:declare-deep-links': ({ window }) => {
         ready.add(window.id)
-        const missed = held.get(window.id) ?? []
-        held.delete(window.id)
-        return missed
+        const links = held.get(window.id) ?? []
+        // A page of this computer stands in until the host is there, and knows nothing of what the link names.
+        const isEarly = ({ isForHost }: HeldLink) => isForHost && !showsRemotePage(window)
+        held.set(window.id, links.filter(isEarly))
+        return links.filter((link) => !isEarly(link)).map(({ address }) => address)
       },
-      'protocol:open-link': ({ window }, address) => openGiven(address, window),
-      'protocol:open-on-this-computer': (_page, address) => openGiven(address),
+      'protocol:open-link': (page, address) => open(textOfLink(address), page),
+      'protocol:open-on-this-computer': (_page, address) => openHere(textOfLink(address)),
       'protocol:open-in-window-showing-task': ({ window }, link, route) => openInWindowShowingTask(link, route, window),
     },
   }

@@ -35,6 +35,7 @@ import { daemonOf } from './windows/connection-record.ts'
 import { createServerAccountDecider } from './sync/account-decider.ts'
 import { createServerSignIn } from './sync/server-sign-in.ts'
 import { createWelcomeSync } from './sync/welcome-state.ts'
+import { createConnectSavedGate } from './windows/connect-saved-gate.ts'
 import { createFollowCoordinator } from './windows/follow-coordinator.ts'
 import { createHealthProbe } from './windows/health-probe.ts'
 import { createRemoteChannels } from './windows/remote-channels.ts'
@@ -285,7 +286,10 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
   offer(
     createLocalShellChannels({ apps, home, dataDir, configOf: ({ window }) => manager.getBinding(window.id)?.config }),
   )
-  offer(createRemoteChannels({ manager, remoteWindows, restored, actions, progress, hosts, pages, log }))
+  const connectSavedGate = createConnectSavedGate({ manager, pages, log })
+  offer(
+    createRemoteChannels({ manager, remoteWindows, restored, actions, progress, hosts, connectSavedGate, pages, log }),
+  )
   async function reconnectIfDegraded(configId: string, reason: string) {
     await coordinator.probeAfterResume(configId, reason)
     if (manager.records.isDegraded(configId)) await coordinator.runReconnect(configId)
@@ -293,7 +297,22 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
   state.connectionManager = manager
   state.remoteReconnector = { reconnectIfDegraded }
   state.openWindowOnCallersRemote = remoteWindows.openWindowLike
-  state.reopenOnRemote = (configId, route) => restored.openRecord(remoteWindows.newRecord(configId, route))
+  const reopenOnRemote = (configId: string, route?: string) =>
+    restored.openRecord(remoteWindows.newRecord(configId, route))
+  state.reopenOnRemote = reopenOnRemote
+  state.savedConnectionsForDeepLinks = () => hosts.saved.getSaved()
+  state.openHostWindowForDeepLink = async (config, holder) => {
+    const asking = holder?.window ?? windows.main()
+    try {
+      if (holder) await connectSavedGate(holder, config.id)
+      if (!asking) return reopenOnRemote(config.id) ?? null
+      windows.bringToFront(asking)
+      return await remoteWindows.openWindow(config, { progressWindow: asking, recoverInNewWindow: true })
+    } catch (err) {
+      log.warn('deep link host window failed to open', { configId: config.id, err })
+      return null
+    }
+  }
   tracker.onClosed(({ windowId }) => coordinator.forgetWindow(windowId))
 
   return {

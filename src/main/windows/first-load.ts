@@ -18,7 +18,11 @@ export interface RemoteBinding {
 
 /** What a page of another machine is told of the connection that it belongs to. */
 export const connectionOfPage = (binding: RemoteBinding | undefined) =>
-  binding && { configId: binding.config.id, ...(binding.config.name && { name: binding.config.name }) }
+  binding && {
+    configId: binding.config.id,
+    type: binding.config.type,
+    ...(binding.config.name && { name: binding.config.name }),
+  }
 
 export interface WindowCreationOptions {
   restoreFrom?: WindowRecord

@@ -2,6 +2,8 @@ import type { SystemNotification } from '#contract/requests/host.ts'
 import { translateToEnglish, type Translator } from '#contract/messages/translator.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import type { BackendServer } from '#backend/server/http/http-server.ts'
+import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import type { Page } from '#platform/page.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import type { ConnectionManager } from '../remote/manager/connection-manager.ts'
 import type { MainHotkeys } from '../menu/main-hotkeys.ts'
@@ -31,6 +33,10 @@ export interface DesktopShellState {
   landFailedPageLoad: ((window: ShellWindow) => void) | null
   /** A further window on the machine that this one shows. False for one that shows this computer. */
   openWindowOnCallersRemote: ((window: ShellWindow, route?: string) => boolean) | null
+  /** The machines that a link may name. */
+  savedConnectionsForDeepLinks: (() => readonly ConnectionConfig[]) | null
+  /** A further window on a machine, for a link that leads there; null when it did not come about. `holder` shows the link. */
+  openHostWindowForDeepLink: ((config: ConnectionConfig, holder: Page | undefined) => Promise<ShellWindow | null>) | null
   /** The last window showed another machine. Nothing when that is not saved any more. */
   reopenOnRemote: ((configId: string, route: string | undefined) => ShellWindow | undefined) | null
   /** Answers whether it counts as shown. */
@@ -52,6 +58,8 @@ export const createShellState = (): DesktopShellState => ({
   appMenuTranslation: translateToEnglish,
   landFailedPageLoad: null,
   openWindowOnCallersRemote: null,
+  savedConnectionsForDeepLinks: null,
+  openHostWindowForDeepLink: null,
   reopenOnRemote: null,
   showNotification: null,
 })

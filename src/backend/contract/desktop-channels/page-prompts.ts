@@ -1,3 +1,4 @@
+import type { ConnectionType } from '#common/remote/connection-kinds.ts'
 import type { RemoteBridge } from '#common/remote/remote-bridge.ts'
 
 type Subscribe<Value> = (listener: (value: Value) => void) => () => void
@@ -56,7 +57,7 @@ export interface FileWindowTarget {
 /** Connections to other machines. A machine may lack them, and a desktop may be older than its page. */
 export interface HostRemote extends Partial<RemoteBridge> {
   /** The saved connection whose page this document is. */
-  connection?: { configId: string; name?: string }
+  connection?: { configId: string; type?: ConnectionType; name?: string }
   /** True when there was an attempt to cancel. */
   cancelConnect?: () => Promise<boolean>
   openTaskWindow?(target: TaskWindowTarget): Promise<unknown>

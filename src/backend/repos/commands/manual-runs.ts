@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { CommandRunRequest, StartedCommandRun } from '#common/repositories/commands.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
-import { defaultShellPath } from '#backend/terminals/pty/terminal-launch.ts'
+import { defaultShellPath, type ExtraEnv } from '#backend/terminals/pty/terminal-launch.ts'
 import type { RecoveredCommandTerminal } from '#backend/terminals/service/persistent-shells.ts'
 import type { TerminalService } from '#backend/terminals/service/terminal-service.ts'
 import type { CatalogParts } from '../catalog/catalog-parts.ts'
@@ -70,7 +70,10 @@ export function createManualRuns({ db, git, events, terminal }: ManualRunParts) 
   const stopAdopting = terminal.onCommandTerminalRecovered(adoptCommandTerminal)
 
   return {
-    async runRepoCommand(request: CommandRunRequest, options: { openedBySessionId?: string } = {}) {
+    async runRepoCommand(
+      request: CommandRunRequest,
+      options: { openedBySessionId?: string; extraEnv?: ExtraEnv } = {},
+    ) {
       const { repoId, commandId, taskId } = request
       const repo = requireRepo(db, repoId)
       const { name, command: line } = requireCommand(db.listRepoCommands(repoId), commandId)

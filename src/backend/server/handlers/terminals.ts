@@ -3,6 +3,7 @@ import { CodedError } from '#common/server/coded-error.ts'
 import { isTerminalActionRequest, type TerminalActionRequest } from '#common/terminal/actions.ts'
 import { isTerminalAttachRequest, type TerminalAttachRequest } from '#common/terminal/views.ts'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
+import { connectionTransportEnv } from '#backend/terminals/pty/connection-transport-env.ts'
 import { TerminalViewError } from '#backend/terminals/views/view-error.ts'
 import { currentRequestContext } from '../request-context.ts'
 import type { BackendServices } from '../services.ts'
@@ -14,7 +15,10 @@ import type { HandlerSet } from './handler-sets.ts'
 export const createTerminalHandlers = ({ terminal }: Pick<BackendServices, 'terminal'>) =>
   ({
     list: () => terminal.listTerminals(),
-    start: checked([startRequest], (request) => terminal.startTerminal(request).catch(explainStart)),
+    start: checked([startRequest], ({ connectionTransport, ...request }) => {
+      const extraEnv = connectionTransportEnv(connectionTransport)
+      return terminal.startTerminal({ ...request, ...(extraEnv && { extraEnv }) }).catch(explainStart)
+    }),
     sendInput: checked([id, z.string()], (terminalId, input) => terminal.sendInput(terminalId, input)),
     resize: checked([id, size, size], (terminalId, cols, rows) => terminal.resize(terminalId, cols, rows)),
     stageAttachments: checked([id, promptAttachments], (terminalId, attachments) =>
@@ -56,6 +60,7 @@ const startRequest = z.object({
   rows: z.int().min(1).max(1000).optional(),
   initialCommand: z.string().optional(),
   commandId: z.string().optional(),
+  connectionTransport: z.unknown().optional(),
 })
 
 const size = z.number()

@@ -15,7 +15,7 @@ import type { SavedHosts } from '../hosts/saved-hosts.ts'
 import type { ConnectionManager } from '../manager/connection-manager.ts'
 import { readLiveStatus, readRestartCost } from '../manager/remote-requests.ts'
 import { ServerBusyError, type ServerActions } from '../manager/server-actions.ts'
-import { createRecentInputTracker } from './recent-input.ts'
+import type { ConnectSavedGate } from './connect-saved-gate.ts'
 import type { RemoteWindows } from './remote-windows.ts'
 import type { RestoredWindows } from './restored-windows.ts'
 import type { WindowPages } from './window-pages.ts'
@@ -27,6 +27,7 @@ export interface RemoteChannelPorts {
   actions: ServerActions
   progress: ConnectProgress<StageProgress>
   hosts: SavedHosts
+  connectSavedGate: ConnectSavedGate
   pages: WindowPages
   log: ScopedLogger
 }
@@ -39,9 +40,8 @@ const displayRefusals = {
 
 /** What pages ask of the connection of their window, and of connections to come. */
 export function createRemoteChannels(ports: RemoteChannelPorts): NativeChannels {
-  const { manager, remoteWindows, restored, actions, progress, hosts, pages, log } = ports
+  const { manager, remoteWindows, restored, actions, progress, hosts, connectSavedGate, pages, log } = ports
   const { records } = manager
-  const input = createRecentInputTracker()
   const isHostPage = ({ window }: Page) => !pages.showsLocalPage(window)
 
   /** A host's page can only mean the host itself, whatever it sends. */
@@ -50,22 +50,6 @@ export function createRemoteChannels(ports: RemoteChannelPorts): NativeChannels 
     const own = manager.getBinding(page.window.id)?.config
     if (!own) throw new Error(displayRefusals.unbound)
     return own
-  }
-
-  /** A host's page may lead the person elsewhere only when they have just asked for it. */
-  async function connectSavedGate(page: Page, id: unknown): Promise<ConnectionConfig> {
-    const config = typeof id === 'string' ? manager.findSaved(id) : undefined
-    if (!config) throw new Error('That host is not saved here any more.')
-    const refuse = (reason: string, message: string) => {
-      log.warn('connectSaved: refused', { reason, pageId: page.id })
-      return new Error(message)
-    }
-    if (manager.hasInFlightConnect(page.window.id))
-      throw refuse('connecting', 'This window is connecting already. Cancel that first.')
-    if (isHostPage(page) && !(await input.isRecent(page)))
-      throw refuse('no-input', 'The page of a host can connect only when you have just clicked in it.')
-    input.forget(page)
-    return config
   }
 
   const connectOptions = (credentials: unknown, prompts: unknown) => {

@@ -1,3 +1,4 @@
+import { getHostBridge } from '../host-bridge.ts'
 import type { BackendClient } from './backend-client.ts'
 import { createDesktopClient, findDesktopLink } from './desktop-client.ts'
 import { createHttpTransport } from './http-transport.ts'
@@ -18,15 +19,17 @@ export function selectBackendTransport(): BackendClient {
 
 type Mutable<Group> = { -readonly [Method in keyof Group]: Group[Method] }
 
+/** The kind of connection over which this window shows another machine. */
+const readConnectionTransport = () => getHostBridge()?.remote?.connection?.type
+
 /** Lets each call that starts something in a terminal say how this window is connected. Changes the client itself. */
 export function stampStartCalls<Client extends Pick<BackendClient, 'agent' | 'app' | 'terminal'>>(
   client: Client,
-  describeConnection: () => Promise<unknown>,
 ): Client {
   const stamp =
     <Request, Answer>(call: (request: Request) => Promise<Answer>) =>
     async (request: Request) =>
-      call({ ...request, connectionTransport: await describeConnection() })
+      call({ ...request, connectionTransport: readConnectionTransport() })
 
   const agent: Mutable<BackendClient['agent']> = client.agent
   const app: Mutable<BackendClient['app']> = client.app

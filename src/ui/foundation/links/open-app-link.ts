@@ -1,5 +1,5 @@
 import type { DeepLinkIntent } from '#common/links/deep-link.ts'
-import { parseEntityLink } from '#common/links/entity-link.ts'
+import { linkMachineOf, parseEntityLink } from '#common/links/entity-link.ts'
 import { pageLog } from '../diagnostics/page-log.ts'
 import { getHostBridge } from '../host-bridge.ts'
 import { createPageValue } from '../page-value.ts'
@@ -30,9 +30,12 @@ export function followAppLinkHere(url: string): void {
   pendingLinks.set([...pendingLinks.read(), { url, intent }])
 }
 
-/** A task, session or note opens here. For any other link the desktop, where there is one, picks the window. */
+/**
+ * A task, session or note opens here, unless the link names a machine. For any other link the desktop, where there is one,
+ * picks the window.
+ */
 export function openAppLink(text: string): void {
   const protocol = getHostBridge()?.protocol
-  if (!protocol?.openLink || parseEntityLink(text)) followAppLinkHere(text)
+  if (!protocol?.openLink || (parseEntityLink(text) && !linkMachineOf(text))) followAppLinkHere(text)
   else protocol.openLink(text).catch(() => {})
 }

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { requireRepo } from '#backend/repos/catalog/registry.ts'
 import { applyCommandEdit } from '#backend/repos/commands/edits.ts'
+import { connectionTransportEnv } from '#backend/terminals/pty/connection-transport-env.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id } from '../checked.ts'
 import type { HandlerSet } from '../handler-sets.ts'
@@ -12,7 +13,13 @@ const edit = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('remove'), id }),
   z.object({ kind: z.literal('move'), id, beforeId: id.nullable() }),
 ])
-const runRequest = z.object({ repoId: id, commandId: id, worktreePath: id, taskId: z.string().nullish() })
+const runRequest = z.object({
+  repoId: id,
+  commandId: id,
+  worktreePath: id,
+  taskId: z.string().nullish(),
+  connectionTransport: z.unknown().optional(),
+})
 
 export const createRepoCommandHandlers = ({
   db,
@@ -28,7 +35,10 @@ export const createRepoCommandHandlers = ({
         return commands
       }),
     ),
-    runRepoCommand: checked([runRequest], (request) => repoCommands.runRepoCommand(request)),
+    runRepoCommand: checked([runRequest], ({ connectionTransport, ...request }) => {
+      const extraEnv = connectionTransportEnv(connectionTransport)
+      return repoCommands.runRepoCommand(request, extraEnv && { extraEnv })
+    }),
     stopRepoCommand: checked([id], (runId) => repoCommands.stopRepoCommand(runId)),
     listActiveCommandRuns: () => repoCommands.listActiveCommandRuns(),
   }) satisfies HandlerSet<'app'>

@@ -1,13 +1,11 @@
 import { isAbsolute } from 'node:path'
 import { z } from 'zod'
+import { linkMachineKey } from '#common/links/entity-link.ts'
 import { showSystemNotification } from '#backend/server/host/system-notification.ts'
 import { mergeWelcomeProjection } from '#backend/server/host/welcome-projection.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id, optional } from '../checked.ts'
 import type { HandlerSet } from '../handler-sets.ts'
-
-/** The name by which the person's desktop knows this machine, for links that are to lead back here. */
-const desktopLinkHostKey = 'links.desktopHost'
 
 /** A relative one could begin with a dash, and be an option of the program that gets it. */
 const absolutePath = id.refine((path) => isAbsolute(path), 'It is not an absolute path')
@@ -47,6 +45,6 @@ export const createDesktopHandOffHandlers = ({ db, settingsWriter }: Pick<Backen
       mergeWelcomeProjection(settingsWriter, projection),
     ),
     reportDesktopLinkHost: checked([id.max(255)], (host) => {
-      if (db.getSettingParsed(desktopLinkHostKey) !== host) settingsWriter.set(desktopLinkHostKey, JSON.stringify(host))
+      if (db.getSettingParsed(linkMachineKey) !== host) settingsWriter.set(linkMachineKey, JSON.stringify(host))
     }),
   }) satisfies HandlerSet<'app'>

@@ -1,5 +1,4 @@
 import { Copy, Download, Link } from 'lucide-react'
-import { entityLink } from '#common/links/entity-link.ts'
 import type { NoteResource } from '#common/tasks/task-resources.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { entriesOf, type MenuEntry } from '../menu-section.ts'
@@ -8,12 +7,13 @@ interface NoteCallbacks {
   onSaveNote?: ((note: NoteResource, content: string) => void) | undefined
   /** Missing while it is being read. */
   content: string | undefined
+  link: string
 }
 
 export function noteMenuEntries(
   t: Translator,
   note: NoteResource,
-  { onSaveNote, content = '' }: NoteCallbacks,
+  { onSaveNote, content = '', link }: NoteCallbacks,
 ): { openExt: MenuEntry[]; copy: MenuEntry[] } {
   const disabled = content === ''
   return {
@@ -41,7 +41,7 @@ export function noteMenuEntries(
         type: 'copy',
         label: t('taskDetail.note.copyLink'),
         icon: Link,
-        text: () => entityLink('note', note.id),
+        text: () => link,
       },
     ],
   }

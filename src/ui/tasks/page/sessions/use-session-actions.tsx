@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react'
-import { entityLink } from '#common/links/entity-link.ts'
 import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { useOutsideLink } from '#ui/foundation/links/use-outside-link.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useContinueAsRequest } from '#ui/session/view/accounts/continue-as-request.tsx'
 import { useAccountRowsOf } from '#ui/session/view/accounts/use-account-data.ts'
@@ -25,6 +25,7 @@ export interface SessionActions {
 /** What the page does with the task's sessions. */
 export function useSessionActions(onNewFromSource: (session: SessionRecord) => void): SessionActions {
   const t = useTranslation()
+  const linkTo = useOutsideLink()
   const dialogs = useSessionDialogs()
   const externalMenu = useExternalSessionMenu()
   const accountRowsOf = useAccountRowsOf()
@@ -59,7 +60,7 @@ export function useSessionActions(onNewFromSource: (session: SessionRecord) => v
         onStop: ({ id }) => stop({ sessionId: id }),
         onArchive: archive,
         onDelete: ({ id, label, worktreePath: cwd }) => dialogs.requestDelete({ id, label, cwd }),
-        linkTo: ({ id }) => entityLink('session', id),
+        linkTo: ({ id }) => linkTo('session', id),
       })
       return session.external ? [...externalMenu.menuOf(session), ...sections] : sections
     },
@@ -67,7 +68,7 @@ export function useSessionActions(onNewFromSource: (session: SessionRecord) => v
       archivedSessionSections(t, {
         onRestore: () => void restore(id),
         path: cwd,
-        link: entityLink('session', id),
+        link: linkTo('session', id),
         onRemove: () => dialogs.requestDelete({ id, label, cwd }),
       }),
     dialogs: (

@@ -34,6 +34,12 @@ export interface ResourceMenuHandlers {
   opensOutside: boolean
 }
 
+/** Of a resource that is a note. */
+interface NoteFacts {
+  noteContent: string | undefined
+  noteLink: string
+}
+
 interface EntryGroups {
   openExt: readonly MenuEntry[]
   save?: readonly MenuEntry[]
@@ -45,7 +51,7 @@ export function resourceMenuSections(
   t: Translator,
   resource: TaskResourceRecord,
   handlers: ResourceMenuHandlers,
-  { removeItem, noteContent }: { removeItem: MenuEntry | undefined; noteContent: string | undefined },
+  { removeItem, ...note }: { removeItem: MenuEntry | undefined } & NoteFacts,
 ): MenuSection[] {
   if (resource.kind === 'link') {
     const { onRefreshLink, onRemove } = handlers
@@ -66,7 +72,7 @@ export function resourceMenuSections(
   }
   const isPrompt = resource.kind === 'note' && resource.origin === 'prompt'
   return orderSections(
-    entriesOfResource(t, resource, handlers, noteContent),
+    entriesOfResource(t, resource, handlers, note),
     resource.kind === 'folder' ? entriesOf(newSessionEntry(t, resource, handlers)) : [],
     isPrompt ? [] : entriesOf(removeItem),
   )
@@ -88,12 +94,12 @@ function entriesOfResource(
   t: Translator,
   resource: Exclude<TaskResourceRecord, { kind: 'link' }>,
   handlers: ResourceMenuHandlers,
-  content: string | undefined,
+  { noteContent: content, noteLink: link }: NoteFacts,
 ): EntryGroups {
   const { onSaveFile: onSave, opensOutside } = handlers
   switch (resource.kind) {
     case 'note':
-      return noteMenuEntries(t, resource, { ...handlers, content })
+      return noteMenuEntries(t, resource, { ...handlers, content, link })
     case 'file':
       return fileMenuEntries(t, resource, { ...handlers, onSave })
     case 'folder':

@@ -2,6 +2,7 @@ import { Trash2, Unlink } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { LinkResource, TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
+import { useOutsideLink } from '#ui/foundation/links/use-outside-link.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
 import { useTaskNote } from '#ui/tasks/data/notes.ts'
@@ -34,6 +35,7 @@ export function useResourceMenu(
   { onRemove, closesOnFailure = false }: RemovalOptions = {},
 ): ResourceMenu {
   const t = useTranslation()
+  const linkTo = useOutsideLink()
   const { data: note } = useTaskNote(resource.kind === 'note' ? taskId : undefined, resource.id)
   const fileActions = useTaskFileActions()
   const { editor: opensOutside } = useShellCapabilities()
@@ -62,6 +64,7 @@ export function useResourceMenu(
       ...((onRemove || removal.canRemove(resource)) && { onRemove: remove }),
     },
     {
+      noteLink: linkTo('note', resource.id),
       noteContent: note?.type === 'markdown' ? note.content : undefined,
       removeItem: {
         id: 'remove-resource',
