@@ -123,6 +123,7 @@ describe.skipIf(noWindows ?? missingSshHost())('windows on another machine', () 
         timeoutMs: patiently.timeout,
       })
       await picture(page, 'lost')
+      await page.getByText('The connection to Test host is lost.').waitFor()
       writeFileSync(goesOn('line'), '')
       await host.restart()
       for (const each of [page, other]) await talk(each).getByText('Before, and after the line.').waitFor()

@@ -56,6 +56,8 @@ export interface SshHostOptions {
   asks?: 'password' | 'keyboard-interactive' | 'nothing'
   /** Further lines of the server's configuration. */
   settings?: string[]
+  /** Default: true. */
+  hasSftp?: boolean
   /** Default: `tester`. */
   homeName?: string
 }
@@ -68,6 +70,7 @@ const strangerUid = 64_011
 export async function startSshHost({
   asks = 'password',
   settings = [],
+  hasSftp = true,
   homeName = user,
 }: SshHostOptions = {}): Promise<SshHost> {
   const folder = temporaryFolder()
@@ -99,7 +102,7 @@ export async function startSshHost({
       'UsePAM yes',
       `PasswordAuthentication ${asks === 'password' ? 'yes' : 'no'}`,
       `KbdInteractiveAuthentication ${asks === 'keyboard-interactive' ? 'yes' : 'no'}`,
-      'Subsystem sftp internal-sftp',
+      ...(hasSftp ? ['Subsystem sftp internal-sftp'] : []),
       'MaxStartups 100',
       '',
     ].join('\n'),

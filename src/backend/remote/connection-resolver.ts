@@ -48,6 +48,8 @@ export interface ShippedLayer {
 export interface ConnectOptions {
   /** Names the update lock that this connect holds. */
   updateLockOwner?: string
+  /** Takes that lock before anything is installed. Nothing when the host gives none. */
+  takeUpdateLock?: () => Promise<{ readonly owner: string; release(): Promise<void> } | undefined>
   /** Installs even what is there already. */
   force?: boolean
   prepared?: PreparedUpdate

@@ -1,12 +1,12 @@
 import { createContext } from 'react'
 
-/** The applications of the back end's computer that open files. */
+/** The applications that open files for the person. Some editors reach those of another machine; nothing else does. */
 export interface OutsideApps {
-  getInstalledEditors(): Promise<{ id: string }[]>
+  getInstalledEditors(): Promise<readonly { id: string; name?: string }[]>
   openInEditor(editorId: string, path: string, place?: { line: number; column?: number }): Promise<void>
-  openFileWithDefaultApp(path: string): Promise<void>
-  revealInFileManager(path: string): Promise<void>
+  openFileWithDefaultApp?(path: string): Promise<void>
+  revealInFileManager?(path: string): Promise<void>
 }
 
-/** Null where nothing opens files. */
+/** Those of the back end's computer. Null where nothing opens files. */
 export const OutsideAppsContext = createContext<OutsideApps | null>(null)

@@ -1,8 +1,9 @@
 import { remotePlatformKey } from '#common/remote/platform-key.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { TimeoutHold } from '#backend/foundation/processes/time-limit.ts'
+import { withDetails } from '../command-errors.ts'
 import type { ConnectOptions } from '../connection-resolver.ts'
-import { launchUntilAnnounce } from '../install/announce.ts'
+import { launchUntilAnnounce, ServerStartError } from '../install/announce.ts'
 import type { LayerDelivery } from '../install/delivery.ts'
 import type { HostSystem } from '../install/host-system.ts'
 import { findPulledLayers } from '../install/layers/pull.ts'
@@ -65,19 +66,52 @@ export async function deliverBuild(
   return host.deliver(there, onProgress)
 }
 
+type ProvideOptions = StepOptions & ConnectOptions & { promptHold: TimeoutHold }
+
 /** Sees to it that a server runs on a host, and answers where. `hostName` is for the person. */
 export async function provideServer(
   host: HostSystem,
-  { source, schemaVersion, start }: ServerDelivery,
+  delivery: ServerDelivery,
   hostName: string,
-  { signal, onProgress, promptHold, ...options }: StepOptions & ConnectOptions & { promptHold: TimeoutHold },
+  options: ProvideOptions,
   tag: string,
 ): Promise<ServerAddress> {
+  try {
+    return await findOrStartServer(host, delivery, hostName, options, tag)
+  } catch (err) {
+    if (err instanceof ServerStartError && err.explanation) err.message = err.explanation
+    if (err instanceof Error && saysDamaged(err.message)) err.message = withDetails(arrivedDamaged, err.message)
+    throw err
+  }
+}
+
+const arrivedDamaged = 'The server did not arrive whole on the host. Connect again to send it anew'
+const saysDamaged = (message: string) =>
+  /failed sha256 verification|does not match the local file|uploaded layer \S+ is -?\d+ bytes/.test(message)
+
+async function findOrStartServer(
+  host: HostSystem,
+  delivery: ServerDelivery,
+  hostName: string,
+  { signal, onProgress, promptHold, takeUpdateLock, ...options }: ProvideOptions,
+  tag: string,
+): Promise<ServerAddress> {
+  const { source, schemaVersion, start } = delivery
   onProgress({ stage: 'probing' })
   const probe = await host.probe({ signal, onProgress, ownOwner: options.updateLockOwner })
   if (options.respectDeliberateStop && probe.stoppedOnPurpose) throw new RemoteServerStoppedError(hostName)
   const plan = planRemoteStart(probe, source.availableBuildId(), options)
   if (plan.kind === 'warm') return plan.daemon
+  if (plan.kind === 'install' && !plan.prepared && takeUpdateLock) {
+    // Whoever had the lock until now has most likely installed what this connect was about to bring.
+    const lock = await takeUpdateLock()
+    const locked = { ...options, signal, onProgress, promptHold, ...(lock && { updateLockOwner: lock.owner }) }
+    try {
+      return await findOrStartServer(host, delivery, hostName, locked, tag)
+    } finally {
+      await lock?.release()
+    }
+  }
 
   let build: InstalledBuild | undefined
   if (plan.kind === 'install') {

@@ -1,8 +1,9 @@
-import { readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { chmodSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
-import type { ConnectStage } from '#common/remote/connect-progress.ts'
+import type { ConnectStage, StageProgress } from '#common/remote/connect-progress.ts'
 import { defaultServerDirName, serverFiles } from '#common/remote/server-files.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
@@ -40,7 +41,7 @@ function openSmallDesktop({ hasMaster = true } = {}) {
   const release = (version: string) => {
     Object.assign(offered, { version, layers: packBuild(folder.path, version) })
   }
-  return { resolver: desktop.resolver, release }
+  return { resolver: desktop.resolver, offered, release }
 }
 
 test.skipIf(skipReason).each([{ hasMaster: true }, { hasMaster: false }])(
@@ -151,7 +152,11 @@ test.skipIf(skipReason)(
     state.damagedFor = 'nobody'
     // Through the one session that is held where clients can't share a connection.
     const { resolver, files } = release('second', false)
-    const prepared = await resolver.prepareUpdate(host.config, credentials, signal, () => {}, {})
+    const pulled: StageProgress[] = []
+    const note = (progress: StageProgress) => void (progress.stage === 'downloading' && pulled.push(progress))
+    const prepared = await resolver.prepareUpdate(host.config, credentials, signal, note, {})
+    const bytes = prepared.layerFiles.reduce((sum, layer) => sum + layer.bytes, 0)
+    expect(pulled.at(-1)).toEqual({ stage: 'downloading', bytesDone: bytes, bytesTotal: bytes })
     expect(takeLayers(true)).toEqual(files.filter((file) => !first.files.includes(file)))
     const options = { prepared, replaceRunning: true }
     const updated = await resolver.start(host.config, credentials, signal, () => {}, options)
@@ -162,11 +167,60 @@ test.skipIf(skipReason)(
   },
 )
 
+test.skipIf(skipReason)('of two desktops that come at once, one brings the server to a host', async () => {
+  await using host = await openHost({ hasSftp: false })
+  const connect = async () => {
+    const { resolver } = openSmallDesktop()
+    const lock = createUpdateLockClient((...request) => resolver.runUpdateLockOp(...request))
+    const credentials = { password: host.password }
+    const stages = new Set<ConnectStage>()
+    const connection = await resolver.start(
+      host.config,
+      credentials,
+      new AbortController().signal,
+      ({ stage }) => void stages.add(stage),
+      {
+        async takeUpdateLock() {
+          const claim = { owner: randomUUID(), host: 'desk', startedAt: 'now' }
+          await lock.acquire(host.config, credentials, claim, {})
+          return { owner: claim.owner, release: () => lock.release(host.config, credentials, claim.owner) }
+        },
+      },
+    )
+    await connection.cleanup()
+    return { started: connection.daemonStarted, hasUploaded: stages.has('uploading') }
+  }
+  const [one, other] = await Promise.all([connect(), connect()])
+  expect(one.started).toBe(other.started)
+  expect([one.hasUploaded, other.hasUploaded].toSorted()).toEqual([false, true])
+})
+
 test.skipIf(skipReason)('what keeps a server from being reached is said in words that help', async () => {
+  using programs = temporaryFolder({ uname: '#!/bin/sh\necho SunOS sun4u\n', 'none/x': '' })
+  chmodSync(programs.path, 0o755)
+  chmodSync(join(programs.path, 'uname'), 0o755)
   await using host = await openHost({ settings: ['AllowTcpForwarding no'] })
-  const { resolver } = openSmallDesktop()
-  const connect = () =>
-    resolver.start(host.config, { password: host.password }, new AbortController().signal, () => {}, {})
+  const { resolver, offered } = openSmallDesktop()
+  const connect = (config = host.config) =>
+    resolver.start(config, { password: host.password }, new AbortController().signal, () => {}, {})
+
+  await using other = await openHost({ settings: [`SetEnv PATH=${programs.path}:/usr/bin:/bin`] })
+  await expect(connect(other.config)).rejects.toThrow("Unsupported remote OS 'SunOS'. Supported: Linux, macOS (Darwin)")
+  const knownHostsPath = join(programs.path, 'known')
+  writeFileSync(knownHostsPath, other.hostKeys.replace(`:${other.config.sshPort}`, `:${host.config.sshPort}`))
+  await expect(connect({ ...host.config, knownHostsPath })).rejects.toThrow(
+    /^The host key of Test host has changed to SHA256:.*confirm it in the settings/,
+  )
+  const path = process.env.PATH!
+  vi.stubEnv('PATH', join(programs.path, 'none'))
+  await expect(connect()).rejects.toThrow('The program ssh is missing. Install the OpenSSH client')
+  vi.stubEnv('PATH', path)
+
+  const { layers } = offered
+  offered.layers = layers.map((layer) => ({ ...layer, sha256: 'f'.repeat(64) }))
+  await expect(connect()).rejects.toThrow(/^The server did not arrive whole on the host. Connect again to send it anew/)
+  expect(readdirSync(join(host.home, defaultServerDirName)).filter((name) => name !== 'data')).toEqual([])
+  offered.layers = layers
   await expect(connect()).rejects.toThrow('refuses to forward ports')
   rmSync(join(host.home, defaultServerDirName, serverFiles.version))
   writeFileSync(join(host.home, defaultServerDirName, serverFiles.schema), '9')

@@ -302,7 +302,7 @@ export class SshResolver implements ConnectionResolver {
       script: buildPosixProbeScript(remoteDaemonPaths({ remoteRoot: remoteDirName })),
       remoteDirName,
       takeStages,
-      onStage: (stage) => onProgress({ stage }),
+      onStage: onProgress,
       log: this.#options.log,
     }
   }
@@ -414,8 +414,7 @@ function explainFailure(
   const reason = askpass?.prompts.abortReason()
   if (reason) return reason
   if (!(err instanceof Error)) return err
-  if (err instanceof ServerStartError && err.explanation) err.message = err.explanation
-  else err.message = explainSshFailure(errorMessage(err), askpass, config)
+  if (!(err instanceof ServerStartError)) err.message = explainSshFailure(errorMessage(err), askpass, config)
   return err
 }
 

@@ -1,10 +1,9 @@
 import { isPort } from '#common/remote/connection-config.ts'
-import type { ConnectStage } from '#common/remote/connect-progress.ts'
 import { announceMarker } from '#common/remote/server-files.ts'
 import { isRecord, parseJson, textOf } from '#common/json/read.ts'
 import { withDetails } from '../command-errors.ts'
 import type { RemoteChild } from '../remote-executor.ts'
-import { followStages, ProgressReporter, type StagedCommandOptions } from './staged-command.ts'
+import { followStages, ProgressReporter, type OnProgress, type StagedCommandOptions } from './staged-command.ts'
 import { createStallDeadline, type StallDeadline } from './stall-deadline.ts'
 
 /** What a server says once it is ready. */
@@ -37,7 +36,7 @@ export function parseAnnounceLine(text: string): ServerAnnounce | undefined {
 
 export interface AnnounceWaitOptions {
   deadline?: StallDeadline
-  onStage?: (stage: ConnectStage) => void
+  onStage?: OnProgress
   signal?: AbortSignal | undefined
   /** Without a deadline. */
   timeoutMs?: number
@@ -117,7 +116,7 @@ export async function launchUntilAnnounce(
   child.stdin?.on('error', () => {})
   child.stdin?.end(input)
   try {
-    return await waitForAnnounce(child, { deadline, signal, onStage: (stage) => reporter.report({ stage }) })
+    return await waitForAnnounce(child, { deadline, signal, onStage: (progress) => reporter.report(progress) })
   } finally {
     child.stdout?.off('data', started)
   }

@@ -51,7 +51,12 @@ export const pullLayers = (
 ): Promise<LayerDelivery> =>
   bringLayers(executor, remoteDirName, executor, async (incomingDirName) => {
     const script = buildLayerPullScript(`${rootWord(remoteDirName)}/${shellQuote(incomingDirName)}`, layers)
-    const sizes = await runRemoteLayerPull(executor, script, { ...pullBudget, signal, onProgress })
+    const bytesTotal = layers.reduce((sum, { bytes }) => sum + bytes, 0)
+    const sizes = await runRemoteLayerPull(executor, script, {
+      ...pullBudget,
+      signal,
+      onProgress: (progress) => onProgress({ ...progress, bytesTotal }),
+    })
     return layers.map(({ address: _, ...layer }) => ({ ...layer, bytes: sizes[layer.id] ?? layer.bytes }))
   })
 

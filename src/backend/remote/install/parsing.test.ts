@@ -40,8 +40,9 @@ test.each([
 })
 
 test('stages are taken out of the output, once their lines are whole', () => {
-  expect(takeStages('OS=Linux\nORVANE_STAGE probing\nORVANE_STAGE nothing\nORVANE_ST')).toEqual({
-    stages: ['probing'],
+  const text = 'OS=Linux\nORVANE_STAGE probing\nORVANE_STAGE nothing\nORVANE_STAGE downloading 17\nORVANE_ST'
+  expect(takeStages(text)).toEqual({
+    stages: [{ stage: 'probing' }, { stage: 'downloading', bytesDone: 17 }],
     rest: 'OS=Linux\nORVANE_ST',
   })
 })

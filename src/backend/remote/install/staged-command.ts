@@ -1,5 +1,5 @@
 import { StringDecoder } from 'node:string_decoder'
-import type { ConnectStage, StageProgress } from '#common/remote/connect-progress.ts'
+import type { StageProgress } from '#common/remote/connect-progress.ts'
 import { abortError } from '#backend/foundation/processes/sleep.ts'
 import type { TimeoutHold } from '#backend/foundation/processes/time-limit.ts'
 import type { RemoteChild } from '../remote-executor.ts'
@@ -65,7 +65,7 @@ export async function followStages<T>(
   }: {
     deadline: StallDeadline
     signal?: AbortSignal | undefined
-    onStage: (stage: ConnectStage) => void
+    onStage: (stage: StageProgress) => void
     decodeOutput?: ((bytes: Buffer) => string) | undefined
   },
   wait: (command: RunningCommand, settle: (value: T) => void, fail: (err: unknown) => void) => void | (() => void),
@@ -121,7 +121,7 @@ export async function runStagedCommand(
   child.stdin?.end(input)
   return followStages<StagedCommandResult>(
     child,
-    { deadline, signal, decodeOutput, onStage: (stage) => reporter.report({ stage }) },
+    { deadline, signal, decodeOutput, onStage: (progress) => reporter.report(progress) },
     ({ output, errorTail }, settle) => {
       child.once('close', (code: number | null) => settle({ code, stdout: output(), stderrTail: errorTail() }))
     },

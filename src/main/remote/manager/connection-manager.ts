@@ -146,7 +146,9 @@ export function createConnectionManager(ports: ManagerPorts) {
     try {
       const sibling = attempts.liveSiblingFor(resolver, config, siblingId, { ...options, trigger })
       const joined = sibling && (await attempts.attachToLive(resolver, config, credentials, sibling, signal))
-      const connected = joined ?? (await resolver.start(config, credentials, signal, report, options))
+      const takeUpdateLock = () => attempts.acquireUpdateLock(config, credentials, report, signal)
+      const locked = options.updateLockOwner === undefined ? { ...options, takeUpdateLock } : options
+      const connected = joined ?? (await resolver.start(config, credentials, signal, report, locked))
       sessions.remember(config, password)
       log.info('connected', { ...fields, joined: joined !== undefined, stages: timer.finish().summary })
       return describeConnection(config, connected)

@@ -45,7 +45,7 @@ interface OpenableMenuProps extends Omit<PathRowMenuProps, 'rowId'> {
 
 function OpenableMenu({ path, kind, isOpen, setOpen }: OpenableMenuProps) {
   const t = useTranslation()
-  const apps = useOutsideApps()
+  const { openFileWithDefaultApp: openWithDefaultApp, revealInFileManager: canReveal } = useOutsideApps() ?? {}
   const { editor: opensOutside } = useShellCapabilities()
   const { mutate: reveal } = useRevealInFileManager()
   const place = { path, onDisk: true }
@@ -53,13 +53,11 @@ function OpenableMenu({ path, kind, isOpen, setOpen }: OpenableMenuProps) {
     kind === 'folder'
       ? folderMenuEntries(t, place, { opensOutside })
       : fileMenuEntries(t, place, {
-          ...(apps && {
+          ...(openWithDefaultApp && {
             onOpenWithDefaultApp: () =>
-              void apps
-                .openFileWithDefaultApp(path)
-                .catch((err: Error) => reportTaskFailure('fileLink.openFailed', err)),
-            onReveal: () => reveal(path),
+              void openWithDefaultApp(path).catch((err: Error) => reportTaskFailure('fileLink.openFailed', err)),
           }),
+          ...(canReveal && { onReveal: () => reveal(path) }),
         })
   return (
     <SectionedDropdownMenu

@@ -10,7 +10,6 @@ import type {
   UpdateLockOp,
 } from '#backend/remote/connection-resolver.ts'
 import type { LoopbackForwards } from '#backend/remote/forward/loopback-forward.ts'
-import { ServerStartError } from '#backend/remote/install/announce.ts'
 import { deliverLayers, type LayerDelivery } from '#backend/remote/install/delivery.ts'
 import { createPosixHost, type HostSystem } from '#backend/remote/install/host-system.ts'
 import { RemoteCopyMismatchError } from '#backend/remote/install/layers/layer-errors.ts'
@@ -154,14 +153,10 @@ export class WslResolver implements ConnectionResolver {
     options: ConnectOptions,
   ) {
     const name = config.name || config.wslDistro!
-    try {
-      const request = { ...options, signal, onProgress, promptHold: neverHeld }
-      return await provideServer(host, this.#options, name, request, tag)
-    } catch (err) {
-      if (signal.aborted) throw abortError(signal)
-      if (err instanceof ServerStartError && err.explanation) err.message = err.explanation
-      throw err
-    }
+    const request = { ...options, signal, onProgress, promptHold: neverHeld }
+    return provideServer(host, this.#options, name, request, tag).catch((err: unknown) => {
+      throw signal.aborted ? abortError(signal) : err
+    })
   }
 
   /** The server's own Node.js, which is certain to be there. */

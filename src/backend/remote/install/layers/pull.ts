@@ -2,7 +2,7 @@ import { shellQuote } from '#common/text/shell-quote.ts'
 import { withDetails } from '#backend/remote/command-errors.ts'
 import type { ShippedLayer } from '#backend/remote/connection-resolver.ts'
 import type { RemoteExecutor } from '#backend/remote/remote-executor.ts'
-import { buildHeartbeatFragment, buildHeartbeatStopFragment } from '../stage-markers.ts'
+import { buildHeartbeatFragment, buildHeartbeatStopFragment, stageMarker } from '../stage-markers.ts'
 import { runStagedCommand, type StagedCommandOptions } from '../staged-command.ts'
 import type { ServerLayer } from './manifest.ts'
 
@@ -31,6 +31,8 @@ export function findPulledLayers(
 export type LayerPullResult = Readonly<Record<string, number>>
 
 const resultKey = 'PULLED_'
+/** Of the files in the present folder. */
+const countBytes = `ls -ln | awk '{ size += $5 } END { printf "%.0f", size }'`
 
 /**
  * Lets a host fetch the layers itself, into the folder. It keeps none that isn't what was asked for. Many hosts reach no
@@ -47,7 +49,7 @@ else echo 'ERROR: The host has neither curl nor wget.' >&2; exit 1; fi
 if command -v sha256sum >/dev/null 2>&1; then sha256=sha256sum
 elif command -v shasum >/dev/null 2>&1; then sha256='shasum -a 256'
 else echo 'ERROR: The host cannot check what it downloads.' >&2; exit 1; fi
-${buildHeartbeatFragment('downloading', 'heartbeat')}
+${buildHeartbeatFragment('downloading', 'heartbeat', { everySeconds: 1, countBytes })}
 trap 'kill "$heartbeat" 2>/dev/null || :' EXIT
 ${layers.map(pullLayer).join('')}
 ${buildHeartbeatStopFragment('heartbeat')}
@@ -62,6 +64,7 @@ if [ "\${layer_digest%% *}" != ${shellQuote(sha256)} ]; then
   exit 1
 fi
 echo "${resultKey}${id}=$(wc -c <${shellQuote(name)} | tr -d '[:space:]')"
+echo "${stageMarker('downloading')} $(${countBytes})"
 `
 
 export async function runRemoteLayerPull(

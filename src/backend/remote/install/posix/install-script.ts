@@ -46,7 +46,9 @@ umask 077
 cd "$HOME"
 mkdir -p ${layout.dataDir}
 chmod 700 ${layout.root}
-${buildInstallLockFragment(layout.lockFile)}
+incoming=${build ? incomingOf(layout, build) : ''}
+${buildInstallLockFragment(layout.lockFile, '[ -z "$incoming" ] || rm -rf "$incoming"')}
+${removeAbandoned(layout)}
 ${buildDaemonDiscoveryFragment(layout)}
 if { [ -z "$found_port" ] && [ -z "$booting" ]; } || [ ${replaceRunning ? 1 : 0} = 1 ]; then
 ${build ? prepareBuild(layout, build) : ''}
@@ -58,22 +60,26 @@ ${build ? installBuild(layout, build) : ''}
   echo '${stageMarker('starting')}'
 ${buildLaunchFragment(layout, start)}
 fi
-${build ? `rm -rf ${incomingOf(layout, build)}` : ''}
+[ -z "$incoming" ] || rm -rf "$incoming"
 ${buildAnnounceFragment(layout)}
 `
 
 const incomingOf = ({ root }: RemoteServerLayout, { incomingDirName }: InstalledBuild) =>
   `${root}/${shellQuote(incomingDirName)}`
 
+/** What a desktop brought that was cut off before the install. */
+const removeAbandoned = ({ root }: RemoteServerLayout) => `
+for abandoned in ${root}/.incoming-*; do
+  if [ -d "$abandoned" ] && [ -n "$(find "$abandoned" -prune -mtime +0)" ]; then rm -rf "$abandoned"; fi
+done`
+
 /** Old files go as new ones come, but nobody can tell how soon. */
 const spareBytes = 50 * 1024 * 1024
 
-function prepareBuild(layout: RemoteServerLayout, build: InstalledBuild): string {
-  const { layers, schemaVersion } = build
+function prepareBuild(layout: RemoteServerLayout, { layers, schemaVersion }: InstalledBuild): string {
   const neededBytes = layers.reduce((sum, { bytes, unpackedBytes }) => sum + (unpackedBytes ?? bytes * 4), spareBytes)
   const neededMegabytes = Math.ceil(neededBytes / 1e6)
   return `
-incoming=${incomingOf(layout, build)}
 ${buildHeartbeatFragment('extracting', 'heartbeat')}
 ${findSha256Fragment}
 ${buildLayerVerifyFragment(layers)}

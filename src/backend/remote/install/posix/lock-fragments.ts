@@ -36,8 +36,8 @@ break_stale() {
 /** Longer than any install; the number of a dead holder may belong to another process by now. */
 const installStaleSeconds = 30 * 60
 
-/** Only one script at a time changes what is installed, or starts a server. The lock ends with the script. */
-export const buildInstallLockFragment = (lockFile: string): string => `
+/** Only one script at a time changes what is installed, or starts a server. The lock ends with the script, after `cleanUp`. */
+export const buildInstallLockFragment = (lockFile: string, cleanUp: string): string => `
 ${ageFunction}
 is_stale() {
   [ -f "$1" ] || return 1
@@ -53,6 +53,7 @@ heartbeat=
 end_script() {
   # It would keep the connection open.
   [ -z "$heartbeat" ] || kill "$heartbeat" 2>/dev/null || :
+  ${cleanUp}
   rm -f "$install_lock.$$" "$@"
 }
 echo $$ >"$install_lock.$$"

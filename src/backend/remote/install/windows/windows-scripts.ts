@@ -230,6 +230,7 @@ while (-not $InstallLock) {
   try { $InstallLock = [IO.File]::Open((Join-Path $Root '.install.lock'), 'OpenOrCreate', 'ReadWrite', 'None') }
   catch { ${mark('waiting-lock')}; Start-Sleep 1 }
 }
+try {
 Find-Server
 if (-not $FoundPid -or ${replaceRunning ? '$true' : '$false'}) {
   ${build ? verifyBuild(build) : ''}
@@ -241,7 +242,9 @@ if (-not $FoundPid -or ${replaceRunning ? '$true' : '$false'}) {
   ${mark('starting')}
   ${launchServer(start)}
 }
-${build ? `Remove-Item -LiteralPath (Join-Path $Root ${psQuote(build.incomingDirName)}) -Recurse -Force -ErrorAction SilentlyContinue` : ''}
+} finally {
+  ${build ? `Remove-Item -LiteralPath (Join-Path $Root ${psQuote(build.incomingDirName)}) -Recurse -Force -ErrorAction SilentlyContinue` : ''}
+}
 for ($i = 0; ; $i++) {
   Find-Server
   if ($FoundPort) {

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { ChildProcess } from 'node:child_process'
 import { StringDecoder } from 'node:string_decoder'
-import type { ConnectStage } from '#common/remote/connect-progress.ts'
+import type { StageProgress } from '#common/remote/connect-progress.ts'
 import { serverFiles } from '#common/remote/server-files.ts'
 import { shellQuote } from '#common/text/shell-quote.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -35,8 +35,8 @@ export interface Probe {
   /** Of the server, below the home folder; with it, the session can start processes after the probe. */
   remoteDirName?: string
   /** Takes the lines out that tell of stages. */
-  takeStages: (text: string) => { stages: readonly ConnectStage[]; rest: string }
-  onStage: (stage: ConnectStage) => void
+  takeStages: (text: string) => { stages: readonly StageProgress[]; rest: string }
+  onStage: (progress: StageProgress) => void
   log: Pick<ScopedLogger, 'warn'>
 }
 

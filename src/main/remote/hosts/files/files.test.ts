@@ -49,10 +49,10 @@ test.skipIf(missingProgram('ssh'))('an editor reaches a saved host by a name tha
   expect(await ask('capabilities')).toEqual({ editor: true, fileManager: false, terminal: false, reveal: false })
   expect(await ask('installed-editors')).toEqual([{ id: 'vscode', name: 'VS Code' }])
   await ask('open-in-editor', 'vscode', '/home/ada/work', { line: 3 })
-  await ask('open-in-editor', 'vscode', '/home/ada/work')
+  await ask('open-in-editor', 'vscode', '/home/ada/work.io')
   expect(opened).toEqual([
     ['remote', 'vscode', 'ssh-remote+orvane-c1', '/home/ada/work', { line: 3 }],
-    ['remote', 'vscode', 'ssh-remote+orvane-c1', '/home/ada/work'],
+    ['remote', 'vscode', 'ssh-remote+orvane-c1', '/home/ada/work.io/'],
   ])
   await expect(ask('open-in-editor', 'sublime-text', '/home/ada/work')).rejects.toThrow('not reachable')
   await expect(ask('reveal', '/home/ada/work')).rejects.toThrow('not reachable')

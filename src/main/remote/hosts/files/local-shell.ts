@@ -1,4 +1,5 @@
 import { homedir } from 'node:os'
+import { basename } from 'node:path/posix'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { isRecord, textOf } from '#common/json/read.ts'
 import { isPositiveInteger } from '#common/json/checks.ts'
@@ -58,7 +59,8 @@ export function createLocalShellChannels(ports: LocalShellPorts): NativeChannels
       const { cfg, authority } = reach
       const [id, file, place] = [requireText(editorId), requirePath(path), readPosition(position)]
       if (cfg && authority && opensRemoteFolders(id, authority.kind)) {
-        return apps.openInEditorRemote(id, await prepareAuthority(cfg, authority), file, place)
+        const shown = place ? file : asFolder(file)
+        return apps.openInEditorRemote(id, await prepareAuthority(cfg, authority), shown, place)
       }
       return apps.openInEditor(id, reach.translatePath(file), place)
     },
@@ -74,6 +76,9 @@ function authorityOf(config: ConnectionConfig): EditorAuthority | undefined {
   if (config.type === 'ssh' && config.sshHost) return { kind: 'ssh', text: `ssh-remote+${managedAliasOf(config)}` }
   return undefined
 }
+
+/** Editors can't look on the host, and take a name with a dot for that of a file. */
+const asFolder = (path: string) => (basename(path).includes('.') && !path.endsWith('/') ? `${path}/` : path)
 
 function requireText(value: unknown): string {
   const text = textOf(value)

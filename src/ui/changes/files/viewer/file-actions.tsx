@@ -19,18 +19,18 @@ import { saveFileCopy } from '../save-file-copy.ts'
 export function useFileActions(path: string, { deleted, location }: FileDocument): readonly MenuSection[] {
   const t = useTranslation()
   const client = useBackendClient()
-  const apps = useOutsideApps()
+  const { openFileWithDefaultApp: openWithDefaultApp, revealInFileManager: canReveal } = useOutsideApps() ?? {}
   const { mutate: reveal } = useRevealInFileManager()
   const isFile = !deleted && location?.kind === 'file'
   const { openExt, save, copy } = fileMenuEntries(
     t,
     { path, onDisk: !deleted },
     {
-      ...(apps && {
+      ...(openWithDefaultApp && {
         onOpenWithDefaultApp: () =>
-          void apps.openFileWithDefaultApp(path).catch((err: Error) => reportTaskFailure('fileLink.openFailed', err)),
-        onReveal: () => reveal(path),
+          void openWithDefaultApp(path).catch((err: Error) => reportTaskFailure('fileLink.openFailed', err)),
       }),
+      ...(canReveal && { onReveal: () => reveal(path) }),
       ...(isFile && {
         onSave: () => void saveFileCopy(client, path).catch((err: Error) => reportTaskFailure('files.saveFailed', err)),
       }),

@@ -1,8 +1,7 @@
-import { useQuery } from '@tanstack/react-query'
+import { skipToken, useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import { errorMessage } from '#common/text/error-message.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { openFileOutside, useFileApps, useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
 
@@ -14,18 +13,16 @@ export interface OpenTarget {
 /** Where a file of the worktree opens outside of Orvane; null where nothing can open it. */
 export function useOpenTarget(worktreePath: string): ((path: string) => OpenTarget) | null {
   const t = useTranslation()
-  const { app } = useBackendClient()
   const apps = useOutsideApps()
   const editorId = useFileApps()?.editorId
   const { data: editors } = useQuery({
     queryKey: ['installedEditors', 'named'],
-    queryFn: () => app.getInstalledEditors(),
+    queryFn: apps ? () => apps.getInstalledEditors() : skipToken,
     staleTime: Infinity,
-    enabled: apps !== null,
   })
   const name = editors?.find(({ id }) => id === editorId)?.name
   return useMemo(() => {
-    if (!apps) return null
+    if (!apps || !(name || apps.openFileWithDefaultApp)) return null
     return (path) => ({
       label: name ? t('changesOverlay.openPathIn', { path, name }) : t('changesOverlay.openPathInDefaultApp', { path }),
       open() {

@@ -17,15 +17,15 @@ const tellSaveFailed = (err: Error) => reportTaskFailure('files.saveFailed', err
 export function useTaskFileActions(): FileActions {
   const t = useTranslation()
   const client = useBackendClient()
-  const apps = useOutsideApps()
+  const { openFileWithDefaultApp: openWithDefaultApp, revealInFileManager: canReveal } = useOutsideApps() ?? {}
   const { mutate: reveal } = useRevealInFileManager()
   return {
-    ...(apps && {
+    ...(openWithDefaultApp && {
       onOpenWithDefaultApp({ path }: FileResource) {
-        apps.openFileWithDefaultApp(path).catch((err: Error) => reportTaskFailure('fileLink.openFailed', err))
+        openWithDefaultApp(path).catch((err: Error) => reportTaskFailure('fileLink.openFailed', err))
       },
-      onReveal: ({ path }: FileResource) => reveal(path),
     }),
+    ...(canReveal && { onReveal: ({ path }: FileResource) => reveal(path) }),
     onSaveFile({ path, name }) {
       saveFileCopy(client, path, { name }).catch(tellSaveFailed)
     },

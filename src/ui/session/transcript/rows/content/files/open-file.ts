@@ -1,5 +1,5 @@
 import { skipToken, useQuery } from '@tanstack/react-query'
-import { useCallback, useContext } from 'react'
+import { useCallback, useContext, useMemo } from 'react'
 import { CodedError } from '#common/server/coded-error.ts'
 import { hasDangerousExtension } from '#common/files/dangerous-extensions.ts'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -7,6 +7,7 @@ import { openFilePreview } from '#ui/changes/files/preview/file-preview.ts'
 import { defaultApp } from '#contract/settings/choices.ts'
 import { settings } from '#contract/settings/values.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { getLocalShell, useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
 import { OutsideAppsContext, type OutsideApps } from '#ui/foundation/outside-apps.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -24,10 +25,21 @@ export interface FileApps {
   refresh: () => void
 }
 
-/** Null in windows that show another machine, and in browsers: the files are on the back end's computer. */
+/** Null in browsers, and where no program of this computer reaches the files. */
 export function useOutsideApps(): OutsideApps | null {
   const apps = useContext(OutsideAppsContext)
-  return getHostBridge()?.bindingKind === 'local' ? apps : null
+  const { editor, reveal } = useShellCapabilities()
+  return useMemo(() => {
+    if (getHostBridge()?.bindingKind === 'local') return apps
+    const shell = getLocalShell()
+    if (!shell || !editor) return null
+    return {
+      getInstalledEditors: () => shell.getInstalledEditors(),
+      // Without a line, an editor would take the file for a folder.
+      openInEditor: (editorId, path, place = { line: 1 }) => shell.openInEditor(editorId, path, place),
+      ...(reveal && { revealInFileManager: (path) => shell.reveal(path) }),
+    }
+  }, [apps, editor, reveal])
 }
 
 /** Null where files can't be opened. */
@@ -41,7 +53,8 @@ export function useFileApps(): FileApps | null {
   const { value: preferred } = useAppSetting(settings['general.default-editor'].key)
   const refresh = useCallback(() => void refetch(), [refetch])
   if (!apps) return null
-  const editorId = preferred === defaultApp ? undefined : (editors.find((id) => id === preferred) ?? editors[0])
+  const takesDefaultApp = preferred === defaultApp && apps.openFileWithDefaultApp !== undefined
+  const editorId = takesDefaultApp ? undefined : (editors.find((id) => id === preferred) ?? editors[0])
   return { editorId, refresh }
 }
 
@@ -62,13 +75,13 @@ export async function openFileOutside(
   { path, line, column }: FileCandidate,
 ): Promise<void> {
   if (editorId) return apps.openInEditor(editorId, path, line === undefined ? undefined : { line, column })
-  if (hasDangerousExtension(path)) return apps.revealInFileManager(path)
+  if (hasDangerousExtension(path) || !apps.openFileWithDefaultApp) return apps.revealInFileManager?.(path)
   try {
     await apps.openFileWithDefaultApp(path)
   } catch (err) {
     // Only the computer that has the file knows a program without an ending.
     if (!(err instanceof CodedError) || err.code !== 'file_refused') throw err
-    await apps.revealInFileManager(path)
+    await apps.revealInFileManager?.(path)
   }
 }
 
