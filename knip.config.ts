@@ -25,8 +25,7 @@ export const waiting = [
   'src/ui/session/view/actions/turns.ts',
   'src/ui/session/view/cards/discard-import.tsx',
   // Of other machines, without a caller.
-  'src/backend/remote/{install/server-control,ssh/forward/tunnel}.ts',
-  'src/backend/remote/install/posix/running-server.ts',
+  'src/backend/remote/install/{server-control,posix/running-server}.ts',
   'src/main/remote/attempts/update-lock-lease.ts',
   // For connections to other machines, and for voice input.
   'src/main/native/codex-import.ts',

@@ -91,8 +91,8 @@ test.skipIf(missingSshHost())(
       start: {},
       canPrompt: async () => false,
       onSocketLost() {},
-      readWindowsTarget: () => undefined,
-      saveWindowsTarget: () => {},
+      readHints: () => ({}),
+      saveHints: () => {},
     })
     const { signal } = new AbortController()
     const connection = await resolvers.ssh.start(host.config, { password: host.password }, signal, () => {}, {})

@@ -96,6 +96,14 @@ describe.skipIf(noWindows ?? missingSshHost())('windows on another machine', () 
       const talk = (each: Page) => each.getByRole('region', { name: 'Conversation' })
       await talk(page).getByText('Before,', { exact: true }).waitFor()
 
+      // A link that names the host leads there from a window of this computer.
+      const taskRoute = new URL(page.url()).hash
+      const taskLink = `orvane://task/${/task-detail\/([^?/]+)/.exec(taskRoute)![1]}?host=ssh-remote%2B${host.user}%40127.0.0.1`
+      const followLink = (from: Page) => from.evaluate(`__native.protocol.openLink('${taskLink}')`)
+      await page.evaluate(`location.hash = '#/dashboard'`)
+      await followLink(local)
+      await talk(page).getByText('Before,', { exact: true }).waitFor()
+
       await page.evaluate(
         `__native.remote.openTaskWindow({ taskId: location.hash.match(/task-detail\\/([^?/]+)/)[1] })`,
       )
@@ -130,7 +138,18 @@ describe.skipIf(noWindows ?? missingSshHost())('windows on another machine', () 
       await picture(page, 'back')
       expect(await draft.textContent()).toBe('A thought that is not sent yet')
 
+      // Once they are back, the server can be restarted at once.
       const findServer = () => host.listProcesses().find(({ command }) => command.includes('server/index.js'))
+      const lost = findServer()!.pid
+      for (const each of [page, other]) await each.evaluate('void (globalThis.isOld = true)')
+      await local.evaluate(`__native.remote.restartServer(${JSON.stringify(host.config)})`)
+      expect(findServer()?.pid).not.toBe(lost)
+      for (const each of [page, other]) {
+        await expect.poll(() => each.evaluate('!globalThis.isOld'), patiently).toBe(true)
+        await talk(each).getByText('Before, and after the line.').waitFor()
+      }
+      expect(await draft.textContent()).toBe('A thought that is not sent yet')
+
       const prompt = page.getByRole('textbox', { name: 'Prompt' })
       await prompt.fill('then the server')
       await page.keyboard.press('Enter')
@@ -194,6 +213,12 @@ describe.skipIf(noWindows ?? missingSshHost())('windows on another machine', () 
       await picture(left, 'stopped')
       await left.getByRole('button', { name: 'Work on this computer' }).click()
       await left.getByRole('textbox', { name: 'What is to be done' }).waitFor(patiently)
+
+      // Without a window there, the link opens one, and the server starts again for it.
+      await followLink(left)
+      const linked = await windows.find(`${origin}/#/task-detail/`)
+      await talk(linked).getByText('Still here, whoever serves me.').waitFor(patiently)
+      await picture(linked, 'linked')
       again.signal('SIGTERM')
       await again.exited
     },

@@ -30,7 +30,7 @@ export default (async () => {
   const { signal } = new AbortController()
 
   async function connect(knowsHost: boolean) {
-    const desktop = openDesktop(build, { schemaVersion, knowsHost })
+    const desktop = openDesktop(build, { schemaVersion, hints: knowsHost ? { windowsTarget: false } : {} })
     const startedAt = performance.now()
     const connection = await desktop.resolver.start(config, {}, signal, () => {}, {})
     await (await fetch(`http://127.0.0.1:${connection.localPort}/api/health`)).text()

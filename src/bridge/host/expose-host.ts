@@ -103,6 +103,7 @@ export function exposeHost(bridge: BridgeSide): void {
           getAll: call('native:preferences:get-all')!,
           set: call('native:preferences:set')!,
           clear: call('native:preferences:clear'),
+          onChanged: hear(windowEvents.preferencesChanged, 'native:preferences:set'),
         }
       : undefined,
     onboarding: {

@@ -33,6 +33,7 @@ import { createSshPrompts } from './manager/ssh-prompts.ts'
 import type { OpenedWays, ProgramFacts } from './open-ways.ts'
 import { daemonOf } from './windows/connection-record.ts'
 import { createServerAccountDecider } from './sync/account-decider.ts'
+import { followPreferences } from './sync/device-preferences.ts'
 import { createServerSignIn } from './sync/server-sign-in.ts'
 import { createWelcomeSync } from './sync/welcome-state.ts'
 import { createConnectSavedGate } from './windows/connect-saved-gate.ts'
@@ -267,6 +268,7 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
     }
   }
 
+  followPreferences(desktop)
   let isExiting = false
   const stopSyncs = [
     signIn.fanOutSignIn(manager.getAllRemoteBindings),

@@ -51,8 +51,8 @@ export function openWays(options: WaysOptions): OpenedWays {
     start: profile === null ? {} : { profile },
     canPrompt,
     onSocketLost,
-    readWindowsTarget: (hostKey) => hints.read(hostKey, hostKey).windowsTarget,
-    saveWindowsTarget: (hostKey, windowsTarget) => hints.write(hostKey, hostKey, { windowsTarget }),
+    readHints: (hostKey) => hints.read(hostKey, hostKey),
+    saveHints: (hostKey, found) => hints.write(hostKey, hostKey, found),
   })
   const resolverFor = ({ type }: ConnectionConfig) => (type === 'ssh' || type === 'wsl' ? resolvers[type] : undefined)
   const attempts = new ConnectAttempts({

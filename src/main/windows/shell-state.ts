@@ -36,7 +36,9 @@ export interface DesktopShellState {
   /** The machines that a link may name. */
   savedConnectionsForDeepLinks: (() => readonly ConnectionConfig[]) | null
   /** A further window on a machine, for a link that leads there; null when it did not come about. `holder` shows the link. */
-  openHostWindowForDeepLink: ((config: ConnectionConfig, holder: Page | undefined) => Promise<ShellWindow | null>) | null
+  openHostWindowForDeepLink:
+    | ((config: ConnectionConfig, holder: Page | undefined) => Promise<ShellWindow | null>)
+    | null
   /** The last window showed another machine. Nothing when that is not saved any more. */
   reopenOnRemote: ((configId: string, route: string | undefined) => ShellWindow | undefined) | null
   /** Answers whether it counts as shown. */

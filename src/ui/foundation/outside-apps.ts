@@ -4,8 +4,8 @@ import { createContext } from 'react'
 export interface OutsideApps {
   getInstalledEditors(): Promise<readonly { id: string; name?: string }[]>
   openInEditor(editorId: string, path: string, place?: { line: number; column?: number }): Promise<void>
-  openFileWithDefaultApp?(path: string): Promise<void>
-  revealInFileManager?(path: string): Promise<void>
+  openFileWithDefaultApp?: (path: string) => Promise<void>
+  revealInFileManager?: (path: string) => Promise<void>
 }
 
 /** Those of the back end's computer. Null where nothing opens files. */

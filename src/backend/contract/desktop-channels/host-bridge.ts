@@ -35,6 +35,8 @@ export interface HostBridge extends InstanceFlags {
     set(key: string, value: string): Promise<void>
     /** Brings the default back. */
     clear?(key: string): Promise<void>
+    /** In whichever window. Only pages of other machines hear it: their own settings are those of the device. */
+    onChanged?: Subscribe
   }
   /** What this computer has already shown to newcomers. Values are JSON text. */
   onboarding?: {
@@ -361,6 +363,7 @@ export const windowEvents = {
   connectionState: 'remote:state',
   connection: 'remote:connection',
   savedConnectionsChanged: 'remote:saved-changed',
+  preferencesChanged: 'preferences:changed',
   portForwardsChanged: 'remote:port-forwards-changed',
   sshPrompt: 'remote:ssh-prompt',
   sshPromptDismiss: 'remote:ssh-prompt-dismiss',

@@ -30,10 +30,10 @@ const packBuild = (folder: string, build: string) => {
 }
 
 /** A desktop whose build is small. */
-function openSmallDesktop({ hasMaster = true } = {}) {
+function openSmallDesktop(options: Parameters<typeof openDesktop>[1] = {}) {
   const folder = temporaryFolder()
   const offered = { version: 'first', layers: packBuild(folder.path, 'first') }
-  const desktop = openDesktop(offered, { hasMaster })
+  const desktop = openDesktop(offered, options)
   onTestFinished(async () => {
     await desktop.dispose()
     folder.remove()
@@ -48,7 +48,8 @@ test.skipIf(skipReason).each([{ hasMaster: true }, { hasMaster: false }])(
   'an empty host serves its page on a local port, after one password (shared connections: $hasMaster)',
   async ({ hasMaster }) => {
     await using host = await openHost({ homeName: 'a tester' })
-    const { resolver, release } = openSmallDesktop({ hasMaster })
+    const hints = {}
+    const { resolver, release } = openSmallDesktop({ hasMaster, hints })
     const person = createPerson(host.password)
     const credentials = { prompter: person.prompter, memory: createCredentialMemory() }
     const stages: ConnectStage[] = []
@@ -97,6 +98,15 @@ test.skipIf(skipReason).each([{ hasMaster: true }, { hasMaster: false }])(
     const claim = { owner: 'ada', host: 'desk', startedAt: 'now' }
     expect(await lock.tryAcquire(host.config, credentials, claim)).toEqual({ acquired: true })
     await lock.release(host.config, credentials, 'ada')
+
+    // The next start of the desktop signs in once, whether or not connections are shared.
+    const { accepted } = host.signIns()
+    const next = openSmallDesktop({ hasMaster, hints })
+    const { password } = host
+    const again = await next.resolver.start(host.config, { password }, signal, () => {}, {})
+    expect(await ask(again.localPort)).toMatchObject({ build: 'second' })
+    expect(host.signIns().accepted).toBe(accepted + 1)
+    await again.cleanup()
 
     await resolver.stopServer(host.config, credentials, undefined, {})
     await expect(connect({ respectDeliberateStop: true })).rejects.toThrow('was stopped on purpose')
@@ -153,7 +163,9 @@ test.skipIf(skipReason)(
     // Through the one session that is held where clients can't share a connection.
     const { resolver, files } = release('second', false)
     const pulled: StageProgress[] = []
-    const note = (progress: StageProgress) => void (progress.stage === 'downloading' && pulled.push(progress))
+    const note = (progress: StageProgress) => {
+      if (progress.stage === 'downloading') pulled.push(progress)
+    }
     const prepared = await resolver.prepareUpdate(host.config, credentials, signal, note, {})
     const bytes = prepared.layerFiles.reduce((sum, layer) => sum + layer.bytes, 0)
     expect(pulled.at(-1)).toEqual({ stage: 'downloading', bytesDone: bytes, bytesTotal: bytes })
@@ -192,7 +204,7 @@ test.skipIf(skipReason)('of two desktops that come at once, one brings the serve
   }
   const [one, other] = await Promise.all([connect(), connect()])
   expect(one.started).toBe(other.started)
-  expect([one.hasUploaded, other.hasUploaded].toSorted()).toEqual([false, true])
+  expect(one.hasUploaded).toBe(!other.hasUploaded)
 })
 
 test.skipIf(skipReason)('what keeps a server from being reached is said in words that help', async () => {

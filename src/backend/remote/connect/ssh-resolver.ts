@@ -1,3 +1,4 @@
+import { rejectOnAbort } from '#common/async/cancellation.ts'
 import { once } from '#common/collections/once.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -15,10 +16,12 @@ import type { ForwardLease, LoopbackForwards } from '../forward/loopback-forward
 import { ServerStartError } from '../install/announce.ts'
 import { createPosixHost, createWindowsHost, type HostSystem } from '../install/host-system.ts'
 import type { StopOptions } from '../install/posix/running-server.ts'
-import { buildPosixProbeScript } from '../install/probe.ts'
+import { buildPosixProbeScript, parseProbeOutput } from '../install/probe.ts'
 import { remoteDaemonPaths } from '../install/server-layout.ts'
 import { takeStages } from '../install/stage-markers.ts'
 import { runStagedCommand, type OnProgress } from '../install/staged-command.ts'
+import { packPowerShellCommand } from '../install/windows/powershell.ts'
+import { buildWindowsProbeScript } from '../install/windows/windows-scripts.ts'
 import { neverHeld, type RemoteExecutor } from '../remote-executor.ts'
 import { HttpReadyTimeoutError, waitForRemoteHealth } from '../server-health.ts'
 import { createCredentialMemory, type ConnectCredentials, type CredentialMemory } from '../ssh/askpass/credentials.ts'
@@ -26,6 +29,7 @@ import type { DialConfig } from '../ssh/dial-config.ts'
 import { SshTunnelError, type SshTunnel } from '../ssh/forward/tunnel.ts'
 import type { HostLinkLease, SshHostLinkRegistry } from '../ssh/links/host-links.ts'
 import type { UpdateSessionSpec } from '../ssh/links/update-session.ts'
+import type { Probe, RemoteOs } from '../ssh/session/probing-session.ts'
 import { explainSshFailure, SshOneTimeCodeUnsupportedError } from '../ssh/ssh-errors.ts'
 import { SshCommandExecutor } from '../ssh/ssh-executor.ts'
 import { RemoteForwardingRefusedError, RemoteServerNotRespondingError } from './connect-errors.ts'
@@ -351,6 +355,9 @@ export class SshResolver implements ConnectionResolver {
   }
 
   async #reachServer(use: HostUse, options: ConnectOptions) {
+    const isChange = options.replaceRunning === true || options.prepared !== undefined || options.force === true
+    const known = isChange ? undefined : await this.#reachKnownServer(use)
+    if (known) return known
     return this.#withSteps(use, async ({ host, executor, controlPath }) => {
       const { port, token } = await this.#provide(host, use, options)
       use.onProgress({ stage: 'tunneling' })
@@ -359,6 +366,34 @@ export class SshResolver implements ConnectionResolver {
         .catch(async (err: unknown) => Promise.reject(await this.unansweredDaemonError(executor, err, use.signal)))
       return { tunnel, token, controlPath }
     })
+  }
+
+  /** With a single connection, where each one signs in by itself. */
+  async #reachKnownServer(use: HostUse) {
+    const { lease, signal, onProgress } = use
+    const way = await lease.openProbeTunnel((os) => this.#probeFor(os, use))
+    if (!way) return undefined
+    onProgress({ stage: 'probing' })
+    try {
+      const { output, exitCode } = await rejectOnAbort(way.answer, signal)
+      const { daemon } = parseProbeOutput(output)
+      if (exitCode === 0 && daemon?.port === way.daemonPort) {
+        onProgress({ stage: 'tunneling' })
+        return { tunnel: await way.serve(signal), token: daemon.token, controlPath: undefined }
+      }
+    } catch (err) {
+      way.close()
+      if (signal?.aborted || lease.askpass?.prompts.abortReason()) throw err
+      console.error(`[${tag}] the server could not be reached where it was; looking for it: ${errorMessage(err)}`)
+    }
+    way.close()
+    return undefined
+  }
+
+  #probeFor(os: RemoteOs, use: HostUse): Probe {
+    const { remoteDirName, ...spec } = this.#sessionSpec(use)
+    if (os === 'posix') return spec
+    return { ...spec, script: packPowerShellCommand('powershell', buildWindowsProbeScript(remoteDirName, {})) }
   }
 
   /** Asks the host itself why no server answers through the tunnel. */

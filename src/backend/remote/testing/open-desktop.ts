@@ -5,6 +5,7 @@ import { createLoopbackForwards } from '../forward/loopback-forward.ts'
 import type { ServerLayer } from '../install/layers/manifest.ts'
 import type { RemoteServerBuildSource } from '../install/source/build-source.ts'
 import { waitForRemoteHealth } from '../server-health.ts'
+import type { ConnectionHints } from '../ssh/links/host-link.ts'
 import { SshHostLinkRegistry } from '../ssh/links/host-links.ts'
 import { createSshFactories } from '../ssh/links/ssh-factories.ts'
 
@@ -18,7 +19,8 @@ interface DesktopOptions {
   hasMaster?: boolean
   /** Of the build. */
   schemaVersion?: number
-  knowsHost?: boolean
+  /** What earlier runs of the desktop know of hosts. */
+  hints?: ConnectionHints
   /** In the place of the build that is at hand. */
   source?: RemoteServerBuildSource
 }
@@ -34,7 +36,7 @@ const sourceOf = (offered: OfferedBuild): RemoteServerBuildSource => ({
 /** What of a desktop leads to other machines. */
 export function openDesktop(
   offered: OfferedBuild,
-  { hasMaster = true, schemaVersion = 3, knowsHost = false, source = sourceOf(offered) }: DesktopOptions = {},
+  { hasMaster = true, schemaVersion = 3, hints = {}, source = sourceOf(offered) }: DesktopOptions = {},
 ) {
   const { logger } = createRecordingLogger()
   const forwards = createLoopbackForwards({
@@ -52,8 +54,8 @@ export function openDesktop(
     waitForHealth: waitForRemoteHealth,
     canPrompt: async () => true,
     retargetForward: (...change) => forwards.retargetForward(...change),
-    readWindowsTarget: () => (knowsHost ? false : undefined),
-    saveWindowsTarget: () => {},
+    readHints: () => ({ ...hints }),
+    saveHints: (_hostKey, found) => void Object.assign(hints, found),
   })
   const resolver = new SshResolver({
     links: new SshHostLinkRegistry({ ...factories, hasMaster: () => hasMaster }),

@@ -20,10 +20,7 @@ import type { Release } from '#platform/updater/release.ts'
 import { isPerfCategoryOn } from '../../start/start-marks.ts'
 import { buildFolder, pagesFolder, readBuildId } from '#server/built-files.ts'
 
-export interface ConnectingOptions extends Pick<
-  SshFactoryPorts,
-  'canPrompt' | 'readWindowsTarget' | 'saveWindowsTarget'
-> {
+export interface ConnectingOptions extends Pick<SshFactoryPorts, 'canPrompt' | 'readHints' | 'saveHints'> {
   /** See `WindowProxySettings`. */
   onSocketLost: () => void
   db: Pick<AppDatabase, 'getSettingParsed' | 'setSetting'>
@@ -84,8 +81,8 @@ export function openConnecting(options: ConnectingOptions) {
       waitForHealth: waitForRemoteHealth,
       canPrompt: () => options.canPrompt(),
       retargetForward: (...change) => forwards.retargetForward(...change),
-      readWindowsTarget: (hostKey) => options.readWindowsTarget(hostKey),
-      saveWindowsTarget: (hostKey, isWindows) => options.saveWindowsTarget(hostKey, isWindows),
+      readHints: (hostKey) => options.readHints(hostKey),
+      saveHints: (hostKey, hints) => options.saveHints(hostKey, hints),
     }),
   )
   return {

@@ -1,12 +1,7 @@
 import { isPort } from '#common/remote/connection-config.ts'
 import { isRecord, recordOf } from '#common/json/read.ts'
+import type { ConnectionHints } from '#backend/remote/ssh/links/host-link.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-
-/** What an earlier run found out about a host. */
-export interface ConnectionHints {
-  windowsTarget?: boolean
-  daemonPort?: number
-}
 
 /** `identity` tells whether the host is still the same one. */
 interface ConnectionHint extends ConnectionHints {

@@ -218,6 +218,10 @@ export function createConnectionManager(ports: ManagerPorts) {
       }
       try {
         return await run({ signal: own.abort.signal, onProgress })
+      } catch (err) {
+        // Whatever broke on the way, pages are told that it was given up.
+        own.abort.signal.throwIfAborted()
+        throw err
       } finally {
         if (connects.get(windowId) === own) {
           connects.delete(windowId)

@@ -93,6 +93,8 @@ export function createServerActions({ manager: getManager, ways, attach, onProgr
           signal,
           onProgress: report,
         })
+        // The host's other windows wait for it, and a page may take long to load.
+        await lease?.release()
         const previous = manager.getBinding(window.id)
         if (previous?.config.id === config.id) await attach(window, connection, { surface: 'remote', previous })
         // Asked for from a window of this computer: those of the host follow by themselves.

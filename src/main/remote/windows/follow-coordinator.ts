@@ -229,6 +229,7 @@ export function createFollowCoordinator(ports: FollowPorts) {
           // The window is connecting on its own account, so its connection may soon be another one.
           return sleep(supersededPauseMs, { signal })
         }
+        if (!records.isDegraded(configId)) return
       } catch (err) {
         if (!signal.aborted) {
           log.info('reconnect attempt failed', { configId, attempt, err: errorMessage(err) })

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
+import { SshSignInEndedError } from '#backend/remote/ssh/ssh-errors.ts'
 import type { PendingReconnect, ReconnectCause } from '#contract/desktop-channels/host-bridge.ts'
 import { windowEvents } from '#contract/desktop-channels/host-bridge.ts'
+import { isCancellation } from '#common/async/cancellation.ts'
 import type { StageProgress } from '#common/remote/connect-progress.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { isActivePhase, type WindowConnectionState } from '#common/remote/window-connection-state.ts'
@@ -266,7 +268,8 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
         return window!
       })
     } catch (err) {
-      if (!recoverInNewWindow) throw err
+      const isGivenUp = isCancellation(err) || err instanceof SshSignInEndedError
+      if (!recoverInNewWindow || isGivenUp) throw err
       const landing = { configId: config.id, route: initialRoute, error: errorMessage(err) }
       const window = windows.open({
         restoreFrom: newRecord(config.id, initialRoute),

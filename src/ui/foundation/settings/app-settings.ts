@@ -1,4 +1,4 @@
-import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import { queryOptions, useMutation, useQuery, useQueryClient, type QueryClient } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { parseJson } from '#common/json/read.ts'
@@ -44,6 +44,10 @@ const findLocalSource = () => {
 }
 
 const localSettingsKey = ['localSettings']
+
+/** Another window may change what belongs to the device. */
+export const followLocalSettings = (queryClient: QueryClient): (() => void) | undefined =>
+  findLocalSource()?.onChanged?.(() => void queryClient.invalidateQueries({ queryKey: localSettingsKey }))
 
 /** The settings of the place where this window keeps `key`, read now. */
 export function readSettingsBeside(app: BackendClient['app'], key: string): Promise<readonly StoredSetting[]> {

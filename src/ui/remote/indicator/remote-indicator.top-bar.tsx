@@ -4,12 +4,13 @@ import { Popover, PopoverContent, PopoverTrigger } from '#ui/components/primitiv
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { ShortcutLabel } from '#ui/components/primitives/hotkeys/keycaps.tsx'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { TopBarSlot } from '#ui/foundation/slots/slots.ts'
 import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
-import { useAppCommand } from '#ui/shell/commands/app-command.ts'
+import { isReconnectPending, useAppCommand } from '#ui/shell/commands/app-command.ts'
 import { TopBarShed } from '#ui/shell/frame/top-bar/shed.tsx'
 import { RemoteChipIcon } from '../chip/host-chip.tsx'
 import { describeConnectStage } from '../data/connect-stages.ts'
@@ -33,10 +34,11 @@ function RemoteIndicator() {
   const connectState = useWindowConnectState()
   const failedAt = connectState.state === 'error' ? connectState.at : undefined
   const [toldFailure, setToldFailure] = useState<number>()
-  // The cover over the window has gone, and nothing else says why.
+  const isCovered = usePageValue(isReconnectPending)
+  // The cover over the window has gone, and nothing else says why. The recovery screen does.
   if (failedAt !== toldFailure) {
     setToldFailure(failedAt)
-    if (failedAt !== undefined) setOpen(true)
+    if (failedAt !== undefined && !isCovered) setOpen(true)
   }
   const isHostWindow = getHostBridge()?.bindingKind === 'remote'
   const { data: saved = [] } = useSavedConnections(!isHostWindow)

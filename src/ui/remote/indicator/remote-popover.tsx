@@ -10,6 +10,7 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { ShortcutLabel } from '#ui/components/primitives/hotkeys/keycaps.tsx'
 import { PopoverManageFooter } from '#ui/components/primitives/popover/manage-footer.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
@@ -55,7 +56,9 @@ export default function RemotePopover({ state, connectState, onClose, onManage }
   return (
     <>
       <div className={styles.parts}>
-        {config && state && <OwnHost config={config} state={state} onClose={onClose} />}
+        {config && state && (
+          <OwnHost config={config} state={state} isConnecting={connectState.state === 'connecting'} onClose={onClose} />
+        )}
         <ConnectLine connectState={connectState} isHostWindow={isHostWindow} />
         <Hosts onClose={onClose} />
       </div>
@@ -73,11 +76,13 @@ export default function RemotePopover({ state, connectState, onClose, onManage }
 interface OwnHostProps {
   config: ConnectionConfig
   state: WindowConnectionState
+  /** The line below tells the step. */
+  isConnecting: boolean
   onClose: () => void
 }
 
 /** The machine that the window shows. */
-function OwnHost({ config, state, onClose }: OwnHostProps) {
+function OwnHost({ config, state, isConnecting, onClose }: OwnHostProps) {
   const t = useTranslation()
   const router = useRouter()
   const forwards = usePortForwards()
@@ -89,17 +94,19 @@ function OwnHost({ config, state, onClose }: OwnHostProps) {
         <ConnectionTypeIcon type={config.type} size="md" />
         <div className={styles.hostWords}>
           <strong>{name}</strong>
-          <small>
-            {t(`remote.chip.status.${phase}`)}
-            {describeAddress(config) !== name && ` · ${describeAddress(config)}`}
-          </small>
+          <TruncationTooltip content={describeAddress(config)}>
+            <small>
+              {t(`remote.chip.status.${phase}`)}
+              {describeAddress(config) !== name && ` · ${describeAddress(config)}`}
+            </small>
+          </TruncationTooltip>
         </div>
         {rtt !== null && phase === 'connected' && <LatencyChip rtt={rtt} hostName={name} />}
         {connectionKinds[config.type].hostAccess !== 'none' && (
           <StopOwnServer current={name} config={config} onClose={onClose} />
         )}
       </header>
-      <ServerBuild config={config} name={name} state={state} />
+      <ServerBuild config={config} name={name} state={state} isConnecting={isConnecting} />
       <PortForwardSummary
         forwards={forwards}
         onClick={() => {
@@ -112,15 +119,7 @@ function OwnHost({ config, state, onClose }: OwnHostProps) {
 }
 
 /** Which build runs on the host, and the way to this application's. */
-function ServerBuild({
-  config,
-  name,
-  state,
-}: {
-  config: ConnectionConfig
-  name: string
-  state: WindowConnectionState
-}) {
+function ServerBuild({ config, name, state, isConnecting }: Omit<OwnHostProps, 'onClose'> & { name: string }) {
   const t = useTranslation()
   const update = useConfirmedServerUpdate()
   const appUpdate = useAppUpdateCheck()
@@ -128,7 +127,8 @@ function ServerBuild({
   const isOlder = isAppOlder(state)
   const hasOther = hasOtherBuild(state)
   const work = useServerRunningWork(hasOther && !isOlder)
-  if (action) return <LoadingStatus label={t(`remote.popover.action.${action}`, { host: name })} />
+  if (action)
+    return isConnecting ? null : <LoadingStatus label={t(`remote.popover.action.${action}`, { host: name })} />
   if (!hasOther && !isOlder) return null
   const { buildIds } = state
   const isBusy = update.isChecking || update.isUpdating

@@ -1,4 +1,5 @@
 import { Suspense } from 'react'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
@@ -11,12 +12,16 @@ const ConnectingOverlay = trackLazyResidency(() => import('./connecting-overlay.
 /** The window stands in for one of another machine until that answers. */
 const isStandIn = new URLSearchParams(location.search).get('mode') === 'restoring'
 
+/** Its host comes back, or gets another server, under the page: the person reads and writes on. */
+const isHostWindow = getHostBridge()?.bindingKind === 'remote'
+
 /** Covers a window that is about to show another machine: whatever the person did in it would be gone. */
 function ConnectingHost() {
   const connectState = useWindowConnectState()
   // The recovery screen says it itself.
   const isCovered = usePageValue(isReconnectPending)
-  const isConnecting = connectState.state === 'connecting' && connectState.forThisWindow
+  const isConnecting =
+    connectState.state === 'connecting' && connectState.forThisWindow && (connectState.initiatedHere || !isHostWindow)
   if (isCovered || !(isStandIn || isConnecting)) return null
   return (
     <Suspense fallback={<WindowDragBackdrop />}>

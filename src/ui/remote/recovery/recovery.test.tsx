@@ -7,6 +7,7 @@ import type { HostRemote } from '#contract/desktop-channels/page-prompts.ts'
 import pendingReconnect from '#ui/shell/hosts/pending-reconnect.host.tsx'
 import sshPrompt from '#ui/shell/hosts/ssh-prompt.host.tsx'
 import { createChannel, openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import indicator from '../indicator/remote-indicator.top-bar.tsx'
 import SshPromptDialog from '../prompts/ssh-prompt.flow.tsx'
 import connecting from './connecting.host.tsx'
 import { connectFlowGate, connectFlowState, type ConnectFlowInputs } from './connect-flow.ts'
@@ -57,6 +58,7 @@ test('a window that lost its host connects again, answers what that asks, and sa
   await openTestWindow({
     address: '/task-detail/t1',
     pages: { 'task-detail': Task },
+    topBar: [indicator],
     hosts: [pendingReconnect, sshPrompt, connecting],
     flows: { 'pending-reconnect': PendingReconnectScreen, 'ssh-prompt': SshPromptDialog },
     native: {

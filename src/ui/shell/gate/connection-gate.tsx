@@ -21,9 +21,11 @@ function ServedPage({ connection, children }: { connection: ServerConnection; ch
   const state = useSyncExternalStore(connection.onState, connection.state)
   const [wasConnected, setWasConnected] = useState(false)
   if (state === 'connected' && !wasConnected) setWasConnected(true)
-  useReloadWhenBack(state)
+  const bridge = getHostBridge()
+  // A desktop sees to the pages of its own windows.
+  useReloadWhenBack(state === 'server-shutdown' && bridge?.bindingKind !== 'remote')
 
-  const host = getHostBridge()?.remote?.connection?.name
+  const host = bridge?.remote?.connection?.name
   const end = describeEnd(state)
   const texts = end && { title: t(`connection.${end}.title`), body: t(`connection.${end}.detail`) }
   if (texts && !wasConnected) return <SkyMessageScreen {...texts} />
@@ -47,9 +49,9 @@ function describeEnd(state: ConnectionState): 'refused' | 'revoked' | 'stopped' 
 const lookEveryMs = 3000
 
 /** A server that was told to stop is often started again soon. */
-function useReloadWhenBack(state: ConnectionState) {
+function useReloadWhenBack(isStopped: boolean) {
   useEffect(() => {
-    if (state !== 'server-shutdown') return
+    if (!isStopped) return
     const timer = setInterval(() => {
       fetch(serverPaths.health).then(
         ({ ok }) => ok && location.reload(),
@@ -57,5 +59,5 @@ function useReloadWhenBack(state: ConnectionState) {
       )
     }, lookEveryMs)
     return () => clearInterval(timer)
-  }, [state])
+  }, [isStopped])
 }

@@ -2,8 +2,9 @@ import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { AskpassHandle } from '../askpass/askpass-handle.ts'
 import type { ConnectCredentials, CredentialMemory, SessionPassphrases, SshPrompter } from '../askpass/credentials.ts'
 import type { DialConfig } from '../dial-config.ts'
-import type { SshTunnel } from '../forward/tunnel.ts'
+import type { ProbeTunnel, SshTunnel } from '../forward/tunnel.ts'
 import type { MasterConnection } from '../master-connection.ts'
+import type { Probe, RemoteOs } from '../session/probing-session.ts'
 import type { UpdateSession } from './update-session.ts'
 
 /** What all that talk to one host with the same credentials share, so that the person signs in once for all of them. */
@@ -89,9 +90,22 @@ export interface HostLinkFactories {
   ): Promise<SshTunnel>
   /** Points the forward that leads to `localPort` at another port, or at none. */
   retargetForward(forwardKey: string, localPort: number, target: number | undefined): void
-  /** What an earlier run found out about the host. */
-  readWindowsTarget(hostKey: string): boolean | undefined
-  saveWindowsTarget(hostKey: string, isWindows: boolean): void
+  openProbeTunnel(
+    config: DialConfig,
+    daemonPort: number,
+    askpass: AskpassHandle | undefined,
+    os: RemoteOs,
+    probe: Probe,
+    signal: AbortSignal,
+  ): Promise<ProbeTunnel>
+  readHints(hostKey: string): ConnectionHints
+  saveHints(hostKey: string, hints: ConnectionHints): void
+}
+
+/** What earlier connects found out about a host. */
+export interface ConnectionHints {
+  windowsTarget?: boolean
+  daemonPort?: number
 }
 
 /** The last window that used the link has left it. */

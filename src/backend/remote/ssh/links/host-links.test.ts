@@ -46,8 +46,8 @@ function createRegistry(changes: Partial<HostLinkFactories> = {}) {
     waitForHealth,
     canPrompt: async () => true,
     retargetForward: (...args) => void retargeted.push(args),
-    readWindowsTarget: () => undefined,
-    saveWindowsTarget() {},
+    readHints: () => ({}),
+    saveHints() {},
   })
   return { retargeted, registry: new SshHostLinkRegistry({ ...factories, ...changes }) }
 }

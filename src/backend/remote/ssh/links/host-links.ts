@@ -5,7 +5,7 @@ import { abortError } from '#backend/foundation/processes/sleep.ts'
 import type { AskpassHandle } from '../askpass/askpass-handle.ts'
 import type { ConnectCredentials } from '../askpass/credentials.ts'
 import { requireSshHost, type DialConfig } from '../dial-config.ts'
-import type { SshTunnel } from '../forward/tunnel.ts'
+import type { ProbeTunnel, SshTunnel } from '../forward/tunnel.ts'
 import { nullMaster, type MasterConnection } from '../master-connection.ts'
 import {
   isAuthNeeded,
@@ -19,12 +19,14 @@ import {
   HostLinkClosedError,
   requireOpen,
   type AskpassShare,
+  type ConnectionHints,
   type HostLink,
   type HostLinkFactories,
   type LinkContext,
   type PendingMaster,
   type Prompting,
 } from './host-link.ts'
+import type { Probe, RemoteOs } from '../session/probing-session.ts'
 import { startUpdateSession, type UpdateSession, type UpdateSessionSpec } from './update-session.ts'
 
 /** One use of a shared link. */
@@ -42,6 +44,8 @@ export interface HostLinkLease {
   liveUpdateSession(): UpdateSession | undefined
   /** Leads to the server on that port, for all users of the link. */
   openTunnel(daemonPort: number, signal: AbortSignal | undefined): Promise<SshTunnel>
+  /** See `SshHostLinkRegistry.openProbeTunnel`. */
+  openProbeTunnel(probeFor: (os: RemoteOs) => Probe): Promise<ProbeTunnel | undefined>
   currentTunnel(): SshTunnel | undefined
   /** Whether a failure may come from what an earlier run knew of the host. That is forgotten, then. */
   forgetUnprovenTargetOs(failure: unknown): boolean
@@ -154,7 +158,7 @@ export class SshHostLinkRegistry {
       link.isWindowsTarget = isWindows
       this.#windowsTargets.set(link.hostKey, isWindows)
       this.#unprovenOs.delete(link.hostKey)
-      this.#factories.saveWindowsTarget(link.hostKey, isWindows)
+      this.#saveHints(link, { windowsTarget: isWindows })
       // The server of a Windows host takes no second command on a connection.
       if (isWindows) await this.#dropMaster(link)
       return isWindows
@@ -298,7 +302,33 @@ export class SshHostLinkRegistry {
     const current = link.tunnel
     const isUsable = current?.daemonPort === daemonPort && current.controlPath === link.master?.controlPath
     if (current && isUsable && !current.isDead()) return current
-    const opening = this.#openTunnel(link, daemonPort, context)
+    return this.#share(link, this.#openTunnel(link, daemonPort, context), signal)
+  }
+
+  /**
+   * Where clients can't share a connection, one can at least look at the host and lead to its server, as long as that is
+   * where it was the last time. Nothing when there is too little to go by.
+   */
+  async openProbeTunnel(
+    link: HostLink,
+    probeFor: (os: RemoteOs) => Probe,
+    context: LinkContext,
+  ): Promise<ProbeTunnel | undefined> {
+    const { config, abort, hostKey, isWindowsTarget } = link
+    const { daemonPort } = this.#factories.readHints(hostKey)
+    const isThere = link.tunnel !== undefined || link.pendingTunnel !== undefined
+    if (this.#factories.hasMaster() || isWindowsTarget === undefined || !daemonPort || isThere) return undefined
+    const dialConfig = await this.#factories.resolveDialAlias(config, !!context.password, abort.signal)
+    requireOpen(link)
+    const os = isWindowsTarget ? 'windows' : 'posix'
+    const { askpass } = context.share ?? {}
+    const way = await this.#factories.openProbeTunnel(dialConfig, daemonPort, askpass, os, probeFor(os), abort.signal)
+    const serve = async () => this.#adoptTunnel(link, await way.serve(abort.signal))
+    return { ...way, serve: (signal) => this.#share(link, serve(), signal) }
+  }
+
+  /** Others wait for a tunnel that is being opened, and take it. */
+  #share(link: HostLink, opening: Promise<SshTunnel>, signal: AbortSignal | undefined): Promise<SshTunnel> {
     link.pendingTunnel = opening
     opening
       .catch(() => {})
@@ -313,7 +343,13 @@ export class SshHostLinkRegistry {
     const dialConfig = await this.#factories.resolveDialAlias(config, !!context.password, abort.signal)
     requireOpen(link)
     const { askpass } = context.share ?? {}
-    const tunnel = await this.#factories.openTunnel(dialConfig, daemonPort, askpass, master?.controlPath, abort.signal)
+    return this.#adoptTunnel(
+      link,
+      await this.#factories.openTunnel(dialConfig, daemonPort, askpass, master?.controlPath, abort.signal),
+    )
+  }
+
+  #adoptTunnel(link: HostLink, tunnel: SshTunnel): SshTunnel {
     if (link.closed) {
       tunnel.close()
       throw new HostLinkClosedError()
@@ -324,7 +360,12 @@ export class SshHostLinkRegistry {
       this.#factories.retargetForward(link.forwardKey, old.localPort, tunnel.localPort)
       old.close()
     }
+    this.#saveHints(link, { daemonPort: tunnel.daemonPort })
     return tunnel
+  }
+
+  #saveHints({ hostKey }: HostLink, found: ConnectionHints): void {
+    this.#factories.saveHints(hostKey, { ...this.#factories.readHints(hostKey), ...found })
   }
 
   async release(link: HostLink): Promise<void> {
@@ -359,7 +400,7 @@ export class SshHostLinkRegistry {
     const known = this.#links.get(key)
     if (known) return known
     if (!this.#windowsTargets.has(hostKey)) {
-      const hint = this.#factories.readWindowsTarget(hostKey)
+      const { windowsTarget: hint } = this.#factories.readHints(hostKey)
       if (hint !== undefined) {
         this.#windowsTargets.set(hostKey, hint)
         this.#unprovenOs.add(hostKey)
@@ -410,6 +451,7 @@ export class SshHostLinkRegistry {
       openUpdateSession: (spec, signal) => this.openUpdateSession(link, spec, context, signal),
       liveUpdateSession: () => (link.updateSession?.isOver ? undefined : link.updateSession),
       openTunnel: (daemonPort, signal) => this.openTunnel(link, daemonPort, context, signal),
+      openProbeTunnel: (probeFor) => this.openProbeTunnel(link, probeFor, context),
       currentTunnel: () => link.tunnel,
       forgetUnprovenTargetOs: (failure) => {
         if (isFinal(failure) || !this.#unprovenOs.delete(link.hostKey)) return false

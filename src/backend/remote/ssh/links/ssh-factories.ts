@@ -1,7 +1,7 @@
 import { connectAnswersAskpass, masterAskpass, passwordAskpass, sessionAnswersAskpass } from '../askpass/handles.ts'
 import { promptingAskpass } from '../askpass/prompting-askpass.ts'
 import { resolveDialAlias } from '../dial-alias.ts'
-import { openSshTunnel } from '../forward/tunnel.ts'
+import { openProbeTunnel, openSshTunnel } from '../forward/tunnel.ts'
 import { hasMasterSupport, isMasterAlive, startMasterConnection } from '../master-connection.ts'
 import { runSsh } from '../run-ssh.ts'
 import type { WaitForRemoteHealth } from '#backend/remote/server-health.ts'
@@ -9,7 +9,7 @@ import type { HostLinkFactories } from './host-link.ts'
 
 export interface SshFactoryPorts extends Pick<
   HostLinkFactories,
-  'canPrompt' | 'retargetForward' | 'readWindowsTarget' | 'saveWindowsTarget'
+  'canPrompt' | 'retargetForward' | 'readHints' | 'saveHints'
 > {
   waitForHealth: WaitForRemoteHealth
 }
@@ -40,5 +40,6 @@ export function createSshFactories({ waitForHealth, ...ports }: SshFactoryPorts)
     startMaster: startMasterConnection,
     openTunnel: (config, daemonPort, askpass, controlPath, signal) =>
       openSshTunnel(config, daemonPort, askpass, controlPath, 'no-command', signal, waitForHealth),
+    openProbeTunnel: (...connection) => openProbeTunnel(...connection, waitForHealth),
   }
 }

@@ -43,7 +43,11 @@ test.each([
 
 test('of a note that is still read, only the address can be copied', () => {
   const note = { kind: 'note', id: 'n' } as NoteResource
-  const { openExt, copy } = noteMenuEntries(t, note, { onSaveNote: nothing, content: undefined, link: 'orvane://note/n' })
+  const { openExt, copy } = noteMenuEntries(t, note, {
+    onSaveNote: nothing,
+    content: undefined,
+    link: 'orvane://note/n',
+  })
   const isEnabled = (entry: MenuEntry) => !('disabled' in entry && entry.disabled)
   expect(idsOf([...openExt, ...copy].filter(isEnabled))).toEqual(['copy-note-link'])
 })

@@ -5,7 +5,7 @@ import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import { openTranscript, viewOf } from '#ui/session/transcript/rows/testing/test-page.tsx'
 import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 
-const windowWithHost = window as { __native?: { bindingKind: string } }
+const windowWithHost = window as { __native?: { bindingKind: string; shell?: object } }
 const withFile = (name: string): TranscriptEntry => ({
   type: 'user',
   id: 'prompt',
@@ -50,6 +50,22 @@ test.each([
     expect(routedFilePreview.read()).toBeNull()
   },
 )
+
+test('a file of another machine opens in an editor of this computer', async () => {
+  const calls: unknown[][] = []
+  windowWithHost.__native = {
+    bindingKind: 'remote',
+    shell: {
+      capabilities: async () => ({ editor: true }),
+      getInstalledEditors: async () => [{ id: 'zed' }],
+      openInEditor: async (...args: unknown[]) => void calls.push(args),
+    },
+  }
+  const { screen } = await openTranscript({ transcript: viewOf([withFile('Makefile')]), outsideApps: unusedApps })
+  await pageAtRest()
+  await screen.getByRole('button', { name: 'Open Makefile' }).click({ modifiers: ['Control', 'Shift'] })
+  await expect.poll(() => calls).toEqual([['zed', '/tmp/Makefile', { line: 1 }]])
+})
 
 const unusedApps = {
   getInstalledEditors: async () => [],
