@@ -146,8 +146,14 @@ export function DashboardDrag(props: DashboardDragProps) {
     })
   }, [root, latest])
 
-  /** By key, a card goes one stage on or back. */
+  const groupDrag = useGroupDrag({
+    root,
+    groups,
+    shownIds: props.sections.flatMap(({ key, outer }) => (outer && props.view.groupIds.has(key) ? [key] : [])),
+  })
+  /** By key, a card goes one stage on or back, and a group of tasks one place. */
   function moveStage(steps: number): typeof commandDeclined | undefined {
+    if (groupDrag.moveFocused(steps)) return undefined
     const rows = props.focusedRows().filter(({ id, task }) => task.status !== 'archived' && effects.canMove(id))
     const [row] = rows
     const at = row ? evidenceStages.findIndex((stage) => stage === row.stageUnderlying) : -1
@@ -161,11 +167,6 @@ export function DashboardDrag(props: DashboardDragProps) {
   useZoneCommand(bus, 'move-task-stage-left', () => moveStage(-1), { zone: props.zone })
   useZoneCommand(bus, 'move-task-stage-right', () => moveStage(1), { zone: props.zone })
 
-  useGroupDrag({
-    root,
-    groups,
-    shownIds: props.sections.flatMap(({ key, outer }) => (outer && props.view.groupIds.has(key) ? [key] : [])),
-  })
   return (
     <>
       <DragFollower {...props} names={names} />

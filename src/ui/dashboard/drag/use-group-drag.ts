@@ -5,7 +5,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { useMoveTaskGroup } from '#ui/dashboard/menus/groups/group-changes.ts'
 import { groupReorderAnchor } from '#ui/tasks/dialogs/groups/group-order.ts'
-import { createGroupDragController } from './gesture/group-drag.ts'
+import { createGroupDragController, headingSelector } from './gesture/group-drag.ts'
 
 interface GroupDragOptions {
   root: HTMLElement | null
@@ -14,8 +14,13 @@ interface GroupDragOptions {
   shownIds: readonly string[]
 }
 
-/** Lets a person put the groups of their tasks into another order. */
-export function useGroupDrag({ root, groups, shownIds }: GroupDragOptions): void {
+/**
+ * Lets a person put the groups of their tasks into another order. `moveFocused` does it by key with the group whose
+ * heading has the focus, and answers whether there is one.
+ */
+export function useGroupDrag({ root, groups, shownIds }: GroupDragOptions): {
+  moveFocused: (steps: number) => boolean
+} {
   const queryClient = useQueryClient()
   const send = useMoveTaskGroup()
   async function move(groupId: string, index: number): Promise<void> {
@@ -40,4 +45,14 @@ export function useGroupDrag({ root, groups, shownIds }: GroupDragOptions): void
       onMove: (groupId, index) => void latest.current.move(groupId, index),
     })
   }, [root, latest])
+  return {
+    moveFocused(steps) {
+      const heading = root?.contains(document.activeElement) && document.activeElement?.closest(headingSelector)
+      const from = heading ? shownIds.indexOf(heading.getAttribute('data-drop-key') ?? '') : -1
+      const groupId = shownIds[from]
+      if (groupId === undefined) return false
+      if (shownIds[from + steps] !== undefined) void move(groupId, from + steps)
+      return true
+    },
+  }
 }

@@ -5,7 +5,7 @@ import { pendingLanding } from '../lists/navigation/landing.ts'
 /** Leads the person to a task's row, or to its group where that is folded. */
 export function revealTaskOnDashboard(router: AnyRouter, taskId: string): void {
   const { pathname, search } = router.latestLocation
-  pendingLanding.set({ id: taskId, focus: true, locate: true })
+  pendingLanding.set({ id: taskId, focus: true, locate: true, reveals: true })
   if (pathname === '/dashboard' && search.seg === 'tasks') return
   void toPlace(router, 'dashboard', { to: '/dashboard', search: { seg: 'tasks' } }, { exactSearch: true })
 }

@@ -4,6 +4,9 @@ import styles from '../drag.module.css'
 
 const leastMovePx = 5
 
+/** Of a group's heading in a list, and on a board. */
+export const headingSelector = '[data-lane-header][data-drop-key], [data-index][data-drop-key]'
+
 interface GroupDragOptions {
   /** The groups of tasks, in their order. */
   groupIds: () => readonly string[]
@@ -17,9 +20,7 @@ export function createGroupDragController(root: HTMLElement, { groupIds, onMove 
   /** The heading of each group that is drawn now. */
   const headings = () =>
     groupIds().flatMap((id) => {
-      const heading = root.querySelector<HTMLElement>(
-        `[data-lane-header][data-drop-key="${CSS.escape(id)}"], [data-index][data-drop-key="${CSS.escape(id)}"]`,
-      )
+      const heading = root.querySelector<HTMLElement>(`:is(${headingSelector})[data-drop-key="${CSS.escape(id)}"]`)
       return heading ? [{ id, heading }] : []
     })
 

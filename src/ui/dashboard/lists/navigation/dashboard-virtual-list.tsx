@@ -210,6 +210,11 @@ export function DashboardVirtualList<Item extends { id: string }>(props: Dashboa
     const header = indexes.get(listRowKey({ kind: 'header', groupKey: landing.groupKey, collapsed: true }))
     // Another list beside this one has it.
     if (index === undefined && header === undefined) return
+    if (landing.reveals) {
+      reveal(index ?? header!)
+      // It is drawn once the list has taken note of that.
+      if (!focusTargetAt(index ?? header!)) return
+    }
     const row = index === undefined ? undefined : focusTargetAt(index)
     if (!row && !landing.locate) return
     const mayFocus = landing.focus && (isFocusLost() || list!.contains(document.activeElement))

@@ -8,6 +8,8 @@ export interface Landing {
   focus: boolean
   /** The row is marked for a moment; where it can't be seen, its group's heading stands for it. */
   locate: boolean
+  /** The person has asked for it, so the list scrolls there. */
+  reveals?: true
 }
 
 export const pendingLanding = createPageValue<Landing | null>(null)
