@@ -14,11 +14,11 @@ test('what a task holds is previewed, opened and removed beside the list of task
   const page = await browser.signIn(server)
   await page.setViewportSize({ width: 1280, height: 800 })
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
-  const { app } = pageClient(server.origin, token!)
+  const { agent, app } = pageClient(server.origin, token!)
   const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
   await app.updateRepo(repoId, { trusted: true })
   await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'A', ...scripted, env: {}, kind: 'acp' }]))
-  const { task } = await app.launchTask({
+  const { task, worktrees } = await app.launchTask({
     adapterId: 'custom:a',
     taskName: 'Cart',
     prompt: 'Mend the cart',
@@ -32,6 +32,44 @@ test('what a task holds is previewed, opened and removed beside the list of task
   const column = page.getByRole('region', { name: 'Cart' })
   const region = page.getByRole('region', { name: 'Resources' })
   await column.getByText('You said: Mend the cart').waitFor()
+
+  // Another session of the task stands in a tab of its own, also once it was put away, and with the next page.
+  const { sessionId } = await agent.startSession({
+    adapterId: 'custom:a',
+    taskId: task.id,
+    repoId,
+    worktreeId: worktrees[0]!.worktreeId,
+    worktreePath: worktrees[0]!.worktreePath,
+    initialPrompt: 'Paint the cart',
+  })
+  await column.getByRole('button', { name: /^Session 1 of 2/ }).click()
+  await page.getByRole('menuitemradio').last().click()
+  await column.getByText('You said: Paint the cart').waitFor()
+  await agent.closeSession(sessionId)
+  await column.getByRole('button', { name: 'Resume' }).waitFor()
+  await screenshot('session-tab')
+  await page.reload()
+  await column.getByRole('button', { name: 'Resume' }).click()
+  await column.getByRole('textbox').waitFor()
+  const sessionTab = column.getByRole('tab', { selected: true })
+  await sessionTab.focus()
+  await page.keyboard.press('Delete')
+  await column.getByText('You said: Mend the cart').waitFor()
+  expect(await column.getByRole('tab').count()).toBe(0)
+
+  // A terminal stands below the conversation, or in its place.
+  await column.getByRole('button', { name: 'Terminals' }).click()
+  await page.getByRole('menuitem', { name: 'cart' }).click()
+  await column.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
+  await page.keyboard.type('echo $((6*7))\n')
+  const lines = async () => (await column.locator('.xterm-rows > div').allTextContents()).map((line) => line.trim())
+  await expect.poll(lines).toContain('42')
+  await screenshot('terminal')
+  await page.keyboard.press('ControlOrMeta+Shift+J')
+  await column.getByText('You said: Mend the cart').waitFor({ state: 'hidden' })
+  await column.getByRole('button', { name: 'Terminals' }).click()
+  await column.getByText('You said: Mend the cart').waitFor()
+
   await column.getByRole('button', { name: 'Resources' }).click()
   await region.getByRole('row', { name: /Plan/ }).waitFor()
   await screenshot('list')

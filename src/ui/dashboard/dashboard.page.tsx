@@ -9,6 +9,7 @@ import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { WidthSeparator } from '#ui/components/resize/width-separator.tsx'
 import { openAskOrvane } from '#ui/foundation/assistant-panel.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
 import type { SearchOf } from '#ui/foundation/routes/page-directory.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -23,6 +24,7 @@ import { useFlows } from '#ui/shell/frame/flows.ts'
 import { DashboardTabsContext } from '#ui/shell/frame/tabs/segment-buttons.tsx'
 import { launcherComposition } from '#ui/tasks/composer/new-task/composition.ts'
 import { NewTaskComposer } from '#ui/tasks/composer/new-task/new-task-composer.tsx'
+import { usePageCommand } from '#ui/tasks/page/commands/use-workspace-commands.ts'
 import { useTasks } from '#ui/tasks/data/tasks.ts'
 import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
 import { usePreloadedTaskPage, useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
@@ -32,6 +34,7 @@ import { taskGroupings, type TaskGroupBy } from './model/grouping/task-sections.
 import type { TaskSearch } from './model/search/task-filters.ts'
 import { taskSortModes, type TaskSortMode } from './model/task-order.ts'
 import { toAddress, type DashboardSearch } from './page/dashboard-search.ts'
+import { listHidden } from './page/list-hidden.ts'
 import { ListToolbar, ViewOptions } from './page/list-toolbar.tsx'
 import { useDashboardPage } from './page/use-dashboard-page.ts'
 import { useOpenPanels } from './page/use-open-panels.ts'
@@ -108,6 +111,9 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   const { search } = page
   const panels = useOpenPanels(search)
   const hasPanels = panels.open.length > 0
+  const isListUnwanted = usePageValue(listHidden)
+  const isListHidden = hasPanels && (compact || panels.soloId !== null || isListUnwanted)
+  usePageCommand('toggle-dashboard-list', () => listHidden.update((now) => !now), hasPanels && !compact)
   const isTodo = page.tab?.type === 'todo'
   const isEmpty = useHasNoTasks()
   // They have come through the set-up since the page was loaded.
@@ -145,7 +151,7 @@ function Home({ search: asked }: { search: DashboardSearch }) {
         tabIndex={-1}
         className={mergeClassNames(styles.page, hasPanels && styles.beside)}
         style={hasPanels ? { width: listSize.width } : undefined}
-        hidden={hasPanels && (compact || panels.soloId !== null)}
+        hidden={isListHidden}
       >
         <div className={mergeClassNames(styles.column, isTodo && styles.listed)}>
           <VisuallyHidden asChild>
@@ -204,7 +210,7 @@ function Home({ search: asked }: { search: DashboardSearch }) {
       </div>
       {hasPanels && (
         <>
-          {!compact && panels.soloId === null && (
+          {!isListHidden && (
             <WidthSeparator
               aria-label={t('dashboard.resizeListAndPreview')}
               size={listSize}

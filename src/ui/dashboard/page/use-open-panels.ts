@@ -19,7 +19,8 @@ export interface OpenPanels extends OpenItemsState {
   activate: (id: string) => void
   togglePin: (id: string) => void
   toggleSolo: (id: string) => void
-  move: (id: string, direction: -1 | 1) => void
+  /** Changes places with the panel so many places on. */
+  move: (id: string, steps: number) => void
 }
 
 export function useOpenPanels(search: DashboardSearch): OpenPanels {
@@ -51,11 +52,11 @@ export function useOpenPanels(search: DashboardSearch): OpenPanels {
     togglePin: (id) =>
       change({ ...state, pinned: pinned.includes(id) ? pinned.filter((each) => each !== id) : [...pinned, id] }),
     toggleSolo: (id) => setSolo(solo === id ? null : id),
-    move(id, direction) {
+    move(id, steps) {
       const place = open.indexOf(id)
-      const next = place + direction
-      if (place < 0 || next < 0 || next >= open.length) return
-      change({ ...state, open: open.toSpliced(place, 1).toSpliced(next, 0, id) })
+      const other = open[place + steps]
+      if (place < 0 || place + steps < 0 || other === undefined) return
+      change({ ...state, open: open.with(place, other).with(place + steps, id) })
     },
   }
 }

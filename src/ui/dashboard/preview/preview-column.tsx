@@ -1,5 +1,5 @@
 import { ArrowLeft, ArrowRight, Columns3, Layers, LayoutGrid, Maximize2, Minimize2, Pin, PinOff } from 'lucide-react'
-import { useCallback, useEffect, useMemo } from 'react'
+import { Suspense, useCallback, useEffect, useMemo } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { previewAutoOpenModes } from '#contract/settings/choices.ts'
@@ -12,7 +12,6 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
-import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
@@ -40,8 +39,10 @@ import { TaskActionItems } from '../menus/task-action-items.tsx'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { choosePanelSession } from '../page/panel-sessions.ts'
 import type { OpenPanels } from '../page/use-open-panels.ts'
+import { ListToggle } from './list-toggle.tsx'
 import { panelFormation } from './panel-formation.ts'
 import { usePreviewSessionChoice } from './preview-session.ts'
+import { usePreviewTerminals } from './preview-terminals.tsx'
 import { PreviewRunControl } from './run-control.tsx'
 import { liveTabId } from './session-tabs/session-target.ts'
 import { useSessionPreviewTabs } from './session-tabs/use-session-previews.ts'
@@ -103,6 +104,13 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
   const showsResources = target !== null && target.kind !== 'browser'
   const togglePane = () =>
     showsResources ? closePreviewPane(place, { restoreFocus: false }) : openPreviewTarget(place, resources)
+  const { worktreeId } = shownSession ?? {}
+  const showsChanges = pane.target?.kind === 'changes'
+  const toggleChanges = () =>
+    showsChanges
+      ? closePreviewPane(place, { restoreFocus: true })
+      : worktreeId && openPane({ kind: 'changes', worktreeId })
+  usePageCommand('toggle-changes-pane', toggleChanges, isActive && Boolean(worktreeId))
   usePageCommand('toggle-resources-pane', togglePane, isActive && shown !== undefined)
 
   const openSession = useCallback(
@@ -110,30 +118,25 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
     [showTask, taskId],
   )
   const onAdopted = useCallback((sessionId: string) => choosePanelSession(taskId, sessionId), [taskId])
+  const terminals = usePreviewTerminals({ taskId, shownSession, active: isActive })
   const isPinned = panels.pinned.includes(taskId)
   const isAlone = panels.soloId === taskId
   const isCovered = target !== null && !isWide
   return (
     <>
       <PaneToolbar aria-label={name} className={styles.header}>
-        {compact && <PreviewBackButton shortcutShown={false} onClose={close} />}
+        {compact ? (
+          <PreviewBackButton shortcutShown={false} onClose={close} />
+        ) : (
+          <ListToggle itemId={taskId} panels={panels} />
+        )}
         <TruncationTooltip content={name}>
           <button type="button" className={styles.title} onClick={openFullView}>
             {name}
           </button>
         </TruncationTooltip>
         <StagePicker task={task} />
-        <PreviewRunControl
-          taskId={taskId}
-          shownPath={shown?.worktreePath}
-          onRunStarted={(terminalId) => {
-            const onClick = () => showTask({ taskId, terminalId, taskPageOnly: true })
-            toast.info({
-              title: t('dashboard.preview.run.started'),
-              actions: [{ label: t('dashboard.preview.run.show'), effect: 'leaves', onClick }],
-            })
-          }}
-        />
+        <PreviewRunControl taskId={taskId} shownPath={shown?.worktreePath} onRunStarted={terminals.show} />
         {shown && (
           <IconToggleButton label={t('taskPreview.resources')} pressed={showsResources} onClick={togglePane}>
             <Layers aria-hidden />
@@ -145,6 +148,7 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
           active={isActive}
           compact={compact}
           condensed={false}
+          terminalControl={() => terminals.control}
           terminalLabelShedAt={0}
           onClose={close}
           menu={
@@ -158,51 +162,59 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
           }
         />
       </PaneToolbar>
-      <div ref={measure} className={styles.body}>
-        {!all && <LoadingStatus label={t('common.loading')} />}
-        {hasSessions && (
-          <div hidden={isCovered} className={styles.part}>
-            <HiddenScope hidden={isCovered} reason="out-of-view">
-              <TaskSessions
-                task={task}
-                sessions={sessions}
-                own={shown}
-                tabs={tabs}
-                active={isActive && !isCovered}
-                renderSession={(session, drawn) => (
-                  <SessionWorkspace
-                    key={session.id}
-                    {...drawn}
-                    browserElsewhere
-                    session={session}
-                    taskId={taskId}
-                    pane={noOffers}
-                    onOpenSession={openSession}
-                    onAdopted={onAdopted}
-                  />
-                )}
-              />
-            </HiddenScope>
-          </div>
-        )}
-        {target?.kind === 'browser' && shownSession && (
-          <div className={styles.part}>
-            <SessionBrowser session={shownSession} />
-          </div>
-        )}
-        {all && target && target.kind !== 'browser' && (
-          <div className={styles.part}>
-            <TaskPreview
-              pane={{ ...pane, target }}
-              onClose={hasSessions ? closePane : close}
-              onOpenSession={({ id, label }) => {
-                if (id === shown?.id) tabs.activate(taskId, undefined)
-                else tabs.open(taskId, liveTabId(id), { kind: 'live', title: label })
-                if (!isWide) closePane()
-              }}
-            />
-          </div>
-        )}
+      <div
+        data-terminals={terminals.isMaximized ? 'maximized' : terminals.dock ? 'beside' : undefined}
+        className={styles.stack}
+      >
+        <div ref={measure} className={styles.body}>
+          {!all && <LoadingStatus label={t('common.loading')} />}
+          {hasSessions && (
+            <div hidden={isCovered} className={styles.part}>
+              <HiddenScope hidden={isCovered} reason="out-of-view">
+                <TaskSessions
+                  task={task}
+                  sessions={sessions}
+                  own={shown}
+                  tabs={tabs}
+                  active={isActive && !isCovered}
+                  renderSession={(session, drawn) => (
+                    <SessionWorkspace
+                      key={session.id}
+                      {...drawn}
+                      browserElsewhere
+                      session={session}
+                      taskId={taskId}
+                      pane={noOffers}
+                      onOpenSession={openSession}
+                      onAdopted={onAdopted}
+                    />
+                  )}
+                />
+              </HiddenScope>
+            </div>
+          )}
+          {target?.kind === 'browser' && shownSession && (
+            <div className={styles.part}>
+              <SessionBrowser session={shownSession} />
+            </div>
+          )}
+          {all && target && target.kind !== 'browser' && (
+            <div className={styles.part}>
+              <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
+                <TaskPreview
+                  pane={{ ...pane, target }}
+                  onClose={hasSessions ? closePane : close}
+                  onOpenSession={({ id, label }) => {
+                    if (id === shown?.id) tabs.activate(taskId, undefined)
+                    else tabs.open(taskId, liveTabId(id), { kind: 'live', title: label })
+                    if (!isWide) closePane()
+                  }}
+                />
+              </Suspense>
+            </div>
+          )}
+        </div>
+        {terminals.dock}
       </div>
     </>
   )

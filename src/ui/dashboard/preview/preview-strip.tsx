@@ -1,4 +1,13 @@
-import { Activity, useEffect, useRef, useState, useSyncExternalStore, type CSSProperties, type ReactNode } from 'react'
+import {
+  Activity,
+  useEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type CSSProperties,
+  type ReactNode,
+  type RefObject,
+} from 'react'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { HiddenScope } from '#ui/components/panes/hidden-scope.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
@@ -81,7 +90,7 @@ export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
     return column && strip.current ? keepInView(column, strip.current, 'x') : undefined
   }, [active, aloneId])
 
-  usePanelCommands(panels)
+  usePanelCommands(panels, isGrid ? strip : undefined)
   const tasksById = new Map(tasks?.map((task) => [task.id, task]))
   const links = usePageValue(openItemLinks)
   const find = (id: string): { id: string; name: string; task?: TaskSummary; link?: OpenItemLink }[] => {
@@ -180,7 +189,8 @@ function PreviewStripColumn(props: PreviewStripColumnProps) {
 
 const panelNumbers = [1, 2, 3, 4, 5, 6, 7, 8, 9] as const
 
-function usePanelCommands(panels: OpenPanels): void {
+/** `grid`: what several rows of panels stand in. */
+function usePanelCommands(panels: OpenPanels, grid: RefObject<HTMLElement | null> | undefined): void {
   const { open, active } = panels
   const go = (id: string | undefined) => {
     if (id === undefined) return
@@ -213,6 +223,19 @@ function usePanelCommands(panels: OpenPanels): void {
     'move-panel-right',
     act((id) => panels.move(id, 1)),
     active !== null && open.at(-1) !== active,
+  )
+  /** The panels that stand in one row now. */
+  const readColumns = () =>
+    grid?.current ? getComputedStyle(grid.current).gridTemplateColumns.split(' ').length : open.length
+  usePageCommand(
+    'move-panel-up',
+    act((id) => panels.move(id, -readColumns())),
+    grid !== undefined && active !== null,
+  )
+  usePageCommand(
+    'move-panel-down',
+    act((id) => panels.move(id, readColumns())),
+    grid !== undefined && active !== null,
   )
   usePageCommand('close-tab', act(panels.toggle), active !== null)
 }

@@ -21,6 +21,7 @@ import type { OpenItemLink } from '../items/open-item-links.ts'
 import { linkedTaskOf, linkedTasksByAddress } from '../items/provider-items.ts'
 import type { DashboardItem } from '../model/items.ts'
 import type { OpenPanels } from '../page/use-open-panels.ts'
+import { ListToggle } from '../preview/list-toggle.tsx'
 import { PanelItems } from '../preview/preview-column.tsx'
 import previewStyles from '../preview/preview.module.css'
 import { actionsForItem, useItemActions } from './item-actions.ts'
@@ -46,7 +47,11 @@ export function ItemColumn({ id, link, panels, compact }: ItemColumnProps) {
   return (
     <>
       <PaneToolbar aria-label={title} className={previewStyles.header}>
-        {compact && <PreviewBackButton shortcutShown={false} onClose={close} />}
+        {compact ? (
+          <PreviewBackButton shortcutShown={false} onClose={close} />
+        ) : (
+          <ListToggle itemId={id} panels={panels} />
+        )}
         <TruncationTooltip content={title}>
           <span className={styles.columnTitle}>{title}</span>
         </TruncationTooltip>

@@ -19,6 +19,4 @@ export const dashboardPanels = {
   'dashboard.preview.resizeOne': 'size this column',
   'dashboard.preview.run.more': 'Choose a command',
   'dashboard.preview.run.otherWorktrees': 'Other worktrees',
-  'dashboard.preview.run.show': 'Show the task',
-  'dashboard.preview.run.started': 'The command is running',
 } as const satisfies MessageCatalog

@@ -19,6 +19,4 @@ export const dashboardPanels: TranslationOf<typeof english> = {
   'dashboard.preview.resizeOne': 'cambiar esta columna',
   'dashboard.preview.run.more': 'Elegir un comando',
   'dashboard.preview.run.otherWorktrees': 'Otros worktrees',
-  'dashboard.preview.run.show': 'Mostrar la tarea',
-  'dashboard.preview.run.started': 'El comando está en marcha',
 }

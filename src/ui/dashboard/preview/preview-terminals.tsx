@@ -1,0 +1,105 @@
+import { useQuery } from '@tanstack/react-query'
+import { Maximize2, Minimize2, Plus, SquareTerminal, X } from 'lucide-react'
+import { useCallback, useId, useState, type ReactNode } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { ListedTerminal } from '#common/terminal/calls.ts'
+import { ToolbarIconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
+import { groupTaskTerminalsByWorktree } from '#ui/session/workspace/terminals/task-terminals.ts'
+import { usePageCommand } from '#ui/tasks/page/commands/use-workspace-commands.ts'
+import { useNewTerminal } from '#ui/tasks/page/terminals/use-new-terminal.tsx'
+import { useTerminalTabs } from '#ui/tasks/page/terminals/use-terminal-tabs.tsx'
+import { PanelTabStrip } from './panel-tab-strip.tsx'
+import styles from './preview.module.css'
+
+interface PreviewTerminalsOptions {
+  taskId: string
+  /** New terminals open where it works, and their output is quoted in its prompt. */
+  shownSession: SessionRecord | undefined
+  /** The person works in this column. */
+  active: boolean
+}
+
+interface PreviewTerminals {
+  /** Nothing while they are closed. */
+  dock: ReactNode
+  control: ReactNode
+  /** They have the whole column. */
+  isMaximized: boolean
+  show: (terminalId: string) => void
+}
+
+/** The terminals of a task below its sessions, beside the list. */
+export function usePreviewTerminals({ taskId, shownSession, active }: PreviewTerminalsOptions): PreviewTerminals {
+  const t = useTranslation()
+  const panelId = useId()
+  const { data: terminals = [] } = useQuery({
+    ...terminalsQuery(useBackendClient()),
+    select: useCallback(
+      (listed: readonly ListedTerminal[]) => [...groupTaskTerminalsByWorktree(listed, taskId).values()].flat(),
+      [taskId],
+    ),
+  })
+  const [isOpen, setOpen] = useState(false)
+  const [isMaximized, setMaximized] = useState(false)
+  const [chosenId, choose] = useState<string>()
+  const show = useCallback((terminalId: string) => {
+    choose(terminalId)
+    setOpen(true)
+  }, [])
+  const { render, close, dialog } = useTerminalTabs(shownSession?.id, show)
+  const newTerminal = useNewTerminal(taskId, shownSession?.worktreeId, show)
+
+  const shown = terminals.find(({ id }) => id === chosenId) ?? terminals[0]
+  const isShown = isOpen && shown !== undefined
+  const toggle = () => (shown ? setOpen(!isOpen) : newTerminal.request(document.activeElement as HTMLElement | null))
+  const maximize = () => setMaximized(!isMaximized)
+  usePageCommand('toggle-terminal', toggle, active)
+  usePageCommand('maximize-terminals', maximize, active && isShown)
+  return {
+    show,
+    isMaximized: isShown && isMaximized,
+    control: (
+      <>
+        <ToolbarIconButton
+          aria-pressed={isShown}
+          icon={SquareTerminal}
+          label={t('taskDetail.terminals.label')}
+          shortcut={active ? 'toggle-terminal' : undefined}
+          onClick={toggle}
+        />
+        {newTerminal.menu}
+        {dialog}
+      </>
+    ),
+    dock: isShown && (
+      <section aria-label={t('taskDetail.terminals.label')} className={styles.terminals}>
+        <PanelTabStrip
+          aria-label={t('taskDetail.terminals.label')}
+          tabs={terminals.map(({ id, label }) => ({ id, title: label, closable: true }))}
+          activeId={shown.id}
+          panelId={panelId}
+          onActivate={choose}
+          onClose={close}
+        >
+          <ToolbarIconButton
+            icon={Plus}
+            label={t('taskDetail.rail.newTerminal')}
+            onClick={({ currentTarget }) => newTerminal.request(currentTarget)}
+          />
+          <ToolbarIconButton
+            aria-pressed={isMaximized}
+            icon={isMaximized ? Minimize2 : Maximize2}
+            label={t('hotkey.maximize-terminals')}
+            shortcut={active ? 'maximize-terminals' : undefined}
+            onClick={maximize}
+          />
+          <ToolbarIconButton icon={X} label={t('taskDetail.action.closePanel')} onClick={() => setOpen(false)} />
+        </PanelTabStrip>
+        <div id={panelId}>{render(shown, { active, isNamed: false, controls: null })}</div>
+      </section>
+    ),
+  }
+}
