@@ -1,3 +1,5 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { startBrowser } from './kit/browser.ts'
@@ -58,16 +60,16 @@ test('what a task holds is previewed, opened and removed beside the list of task
   expect(await column.getByRole('tab').count()).toBe(0)
 
   // A terminal stands below the conversation, or in its place.
-  await column.getByRole('button', { name: 'Terminals' }).click()
+  await column.getByRole('button', { name: 'Terminals', exact: true }).click()
   await page.getByRole('menuitem', { name: 'cart' }).click()
   await column.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
-  await page.keyboard.type('echo $((6*7))\n')
-  const lines = async () => (await column.locator('.xterm-rows > div').allTextContents()).map((line) => line.trim())
-  await expect.poll(lines).toContain('42')
+  await page.keyboard.type('echo $((6*7)) > answer.txt\n')
+  const readAnswer = () => readFile(join(worktrees[0]!.worktreePath, 'answer.txt'), 'utf8').catch(() => '')
+  await expect.poll(readAnswer).toBe('42\n')
   await screenshot('terminal')
   await page.keyboard.press('ControlOrMeta+Shift+J')
   await column.getByText('You said: Mend the cart').waitFor({ state: 'hidden' })
-  await column.getByRole('button', { name: 'Terminals' }).click()
+  await column.getByRole('button', { name: 'Terminals', exact: true }).click()
   await column.getByText('You said: Mend the cart').waitFor()
 
   await column.getByRole('button', { name: 'Resources' }).click()

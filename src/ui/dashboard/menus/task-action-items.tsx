@@ -1,5 +1,5 @@
 import { useRouter } from '@tanstack/react-router'
-import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import type { MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 import { useTaskActions } from '../lists/use-task-actions.tsx'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { revealTaskOnDashboard } from '../page/reveal-task.ts'
@@ -9,14 +9,15 @@ import { TaskRowItems } from './task-row-items.tsx'
 
 interface TaskActionItemsProps {
   taskId: string
+  parts: MenuParts
   /** Missing where the task is what is shown. */
   onOpen?: () => void
   /** A question comes that needs the room. */
   onLeave?: () => void
 }
 
-/** What can be done with a task that stands in no list, as the items of a dropdown. */
-export function TaskActionItems({ taskId, onOpen, onLeave }: TaskActionItemsProps) {
+/** What can be done with a task that stands in no list, as the items of a menu. */
+export function TaskActionItems({ taskId, parts, onOpen, onLeave }: TaskActionItemsProps) {
   const row = useDashboardRows()?.find(({ id }) => id === taskId)
   const router = useRouter()
   const { toggleStar, toggleRead, stopAgents, restore } = useTaskActions(() => {})
@@ -28,7 +29,7 @@ export function TaskActionItems({ taskId, onOpen, onLeave }: TaskActionItemsProp
     row && (
       <TaskRowItems
         rows={[row]}
-        parts={dropdownMenuParts}
+        parts={parts}
         landing={null}
         rowKeys={false}
         actions={{

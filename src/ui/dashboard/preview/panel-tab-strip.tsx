@@ -3,6 +3,7 @@ import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useScrollEdges } from '#ui/components/primitives/scroll-edges.ts'
 import fades from '#ui/components/primitives/scroll-fade.module.css'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
+import { revealInStrip } from '#ui/foundation/helpers/strip-reveal.ts'
 import { TabCloseButton } from '#ui/session/workspace/strips/strip-tab.tsx'
 import { useFocusNeighbourAfterRemoval } from '../panels/use-focus-neighbour.ts'
 import styles from './panel-tab-strip.module.css'
@@ -41,7 +42,8 @@ export function PanelTabStrip({
   const [strip, setStrip] = useState<HTMLElement | null>(null)
   const edges = useScrollEdges(strip, 'x', strip?.lastElementChild)
   useEffect(() => {
-    strip?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    const tab = strip?.querySelector('[aria-selected="true"]')
+    if (strip && tab) revealInStrip(strip, tab)
   }, [strip, activeId])
 
   const ids = useMemo(() => tabs.map(({ id }) => id), [tabs])

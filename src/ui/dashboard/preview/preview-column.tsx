@@ -6,25 +6,24 @@ import { previewAutoOpenModes } from '#contract/settings/choices.ts'
 import { useAgentBrowserHost } from '#ui/agents/browser/browser-host.ts'
 import { SessionBrowser } from '#ui/agents/browser/session-browser.tsx'
 import { HiddenScope, useIsHidden } from '#ui/components/panes/hidden-scope.tsx'
-import { DropdownMenuItem } from '#ui/components/menus/dropdown-menu.tsx'
 import { IconToggleButton } from '#ui/components/primitives/button/icon-button.tsx'
-import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
-import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useTaskSessions } from '#ui/session/data/roster.ts'
 import type { SessionPane } from '#ui/session/view/session-pane.ts'
 import { useElementWidth } from '#ui/shell/hooks/use-element-width.ts'
+import { contextMenuParts, dropdownMenuParts, type MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 import { SessionWorkspace } from '#ui/tasks/page/content/session-workspace.tsx'
 import { usePageCommand } from '#ui/tasks/page/commands/use-workspace-commands.ts'
 import { StagePicker } from '#ui/tasks/page/header/stage-picker.tsx'
 import { PreviewBackButton } from '#ui/tasks/panes/pane-controls.tsx'
+import { PreviewContextMenu } from '#ui/tasks/panes/preview-context-menu.tsx'
 import { PreviewActionsMenu } from '#ui/tasks/panes/preview-actions.tsx'
 import { PreviewHeaderControls } from '#ui/tasks/panes/preview-header-controls.tsx'
 import { previewPaneTitle } from '#ui/tasks/panes/preview-pane-title.ts'
@@ -40,7 +39,7 @@ import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { choosePanelSession } from '../page/panel-sessions.ts'
 import type { OpenPanels } from '../page/use-open-panels.ts'
 import { ListToggle } from './list-toggle.tsx'
-import { panelFormation } from './panel-formation.ts'
+import { PanelItems } from './panel-items.tsx'
 import { usePreviewSessionChoice } from './preview-session.ts'
 import { usePreviewTerminals } from './preview-terminals.tsx'
 import { PreviewRunControl } from './run-control.tsx'
@@ -122,46 +121,47 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
   const isPinned = panels.pinned.includes(taskId)
   const isAlone = panels.soloId === taskId
   const isCovered = target !== null && !isWide
+  const actionsIn = (parts: MenuParts) => ({
+    compact: false,
+    onClose: close,
+    onOpenFullView: openFullView,
+    itemActions: <TaskActionItems taskId={taskId} parts={parts} />,
+    panelActions: !compact && <PanelItems taskId={taskId} panels={panels} parts={parts} />,
+  })
   return (
     <>
-      <PaneToolbar aria-label={name} className={styles.header}>
-        {compact ? (
-          <PreviewBackButton shortcutShown={false} onClose={close} />
-        ) : (
-          <ListToggle itemId={taskId} panels={panels} />
-        )}
-        <TruncationTooltip content={name}>
-          <button type="button" className={styles.title} onClick={openFullView}>
-            {name}
-          </button>
-        </TruncationTooltip>
-        <StagePicker task={task} />
-        <PreviewRunControl taskId={taskId} shownPath={shown?.worktreePath} onRunStarted={terminals.show} />
-        {shown && (
-          <IconToggleButton label={t('taskPreview.resources')} pressed={showsResources} onClick={togglePane}>
-            <Layers aria-hidden />
-          </IconToggleButton>
-        )}
-        <PreviewHeaderControls
-          pin={{ pinned: isPinned, onToggle: () => panels.togglePin(taskId) }}
-          maximize={compact ? undefined : { maximized: isAlone, onToggle: () => panels.toggleSolo(taskId) }}
-          active={isActive}
-          compact={compact}
-          condensed={false}
-          terminalControl={() => terminals.control}
-          terminalLabelShedAt={0}
-          onClose={close}
-          menu={
-            <PreviewActionsMenu
-              compact={false}
-              onClose={close}
-              onOpenFullView={openFullView}
-              itemActions={<TaskActionItems taskId={taskId} />}
-              panelActions={!compact && <PanelItems taskId={taskId} panels={panels} />}
-            />
-          }
-        />
-      </PaneToolbar>
+      <PreviewContextMenu {...actionsIn(contextMenuParts)}>
+        <PaneToolbar aria-label={name} className={styles.header}>
+          {compact ? (
+            <PreviewBackButton shortcutShown={false} onClose={close} />
+          ) : (
+            <ListToggle itemId={taskId} panels={panels} />
+          )}
+          <TruncationTooltip content={name}>
+            <button type="button" className={styles.title} onClick={openFullView}>
+              {name}
+            </button>
+          </TruncationTooltip>
+          <StagePicker task={task} />
+          <PreviewRunControl taskId={taskId} shownPath={shown?.worktreePath} onRunStarted={terminals.show} />
+          {shown && (
+            <IconToggleButton label={t('taskPreview.resources')} pressed={showsResources} onClick={togglePane}>
+              <Layers aria-hidden />
+            </IconToggleButton>
+          )}
+          <PreviewHeaderControls
+            pin={{ pinned: isPinned, onToggle: () => panels.togglePin(taskId) }}
+            maximize={compact ? undefined : { maximized: isAlone, onToggle: () => panels.toggleSolo(taskId) }}
+            active={isActive}
+            compact={compact}
+            condensed={false}
+            terminalControl={() => terminals.control}
+            terminalLabelShedAt={0}
+            onClose={close}
+            menu={<PreviewActionsMenu {...actionsIn(dropdownMenuParts)} />}
+          />
+        </PaneToolbar>
+      </PreviewContextMenu>
       <div
         data-terminals={terminals.isMaximized ? 'maximized' : terminals.dock ? 'beside' : undefined}
         className={styles.stack}
@@ -228,45 +228,4 @@ function useOpensPreview(taskId: string): boolean {
   const row = useDashboardRows()?.find(({ id }) => id === taskId)
   const hasWork = row != null && row.stageEvidence !== null && row.stageEvidence !== 'exploration'
   return mode === 'always' || (mode === 'changes' && hasWork)
-}
-
-/** What can be done with a column as a whole. */
-export function PanelItems({ taskId, panels }: { taskId: string; panels: OpenPanels }) {
-  const t = useTranslation()
-  const { open, pinned, soloId } = panels
-  const place = open.indexOf(taskId)
-  const [isPinned, isAlone] = [pinned.includes(taskId), soloId === taskId]
-  const formation = usePageValue(panelFormation)
-  const FormationIcon = formation === 'grid' ? Columns3 : LayoutGrid
-  const [PinIcon, SoloIcon] = [isPinned ? PinOff : Pin, isAlone ? Minimize2 : Maximize2]
-  return (
-    <>
-      <DropdownMenuItem onSelect={() => panels.togglePin(taskId)}>
-        <PinIcon aria-hidden className={iconClass()} />
-        {t(isPinned ? 'dashboard.preview.unpin' : 'dashboard.panels.pin')}
-      </DropdownMenuItem>
-      <DropdownMenuItem onSelect={() => panels.toggleSolo(taskId)}>
-        <SoloIcon aria-hidden className={iconClass()} />
-        {t(isAlone ? 'dashboard.preview.unsolo' : 'dashboard.preview.solo')}
-      </DropdownMenuItem>
-      {open.length > 1 && (
-        <DropdownMenuItem onSelect={() => panelFormation.update((now) => (now === 'grid' ? 'strip' : 'grid'))}>
-          <FormationIcon aria-hidden className={iconClass()} />
-          {t(formation === 'grid' ? 'dashboard.panels.strip' : 'dashboard.panels.grid')}
-        </DropdownMenuItem>
-      )}
-      {place > 0 && (
-        <DropdownMenuItem onSelect={() => panels.move(taskId, -1)}>
-          <ArrowLeft aria-hidden className={iconClass()} />
-          {t('dashboard.panels.moveLeft')}
-        </DropdownMenuItem>
-      )}
-      {place < open.length - 1 && (
-        <DropdownMenuItem onSelect={() => panels.move(taskId, 1)}>
-          <ArrowRight aria-hidden className={iconClass()} />
-          {t('dashboard.panels.moveRight')}
-        </DropdownMenuItem>
-      )}
-    </>
-  )
 }

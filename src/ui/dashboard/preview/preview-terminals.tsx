@@ -3,6 +3,7 @@ import { Maximize2, Minimize2, Plus, SquareTerminal, X } from 'lucide-react'
 import { useCallback, useId, useState, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
+import { useTaskChangesWorktrees } from '#ui/changes/data/task-worktrees.ts'
 import { ToolbarIconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -11,6 +12,7 @@ import { groupTaskTerminalsByWorktree } from '#ui/session/workspace/terminals/ta
 import { usePageCommand } from '#ui/tasks/page/commands/use-workspace-commands.ts'
 import { useNewTerminal } from '#ui/tasks/page/terminals/use-new-terminal.tsx'
 import { useTerminalTabs } from '#ui/tasks/page/terminals/use-terminal-tabs.tsx'
+import { terminalTabLabels } from '#ui/tasks/panes/worktrees/terminal-labels.ts'
 import { PanelTabStrip } from './panel-tab-strip.tsx'
 import styles from './preview.module.css'
 
@@ -42,6 +44,8 @@ export function usePreviewTerminals({ taskId, shownSession, active }: PreviewTer
       [taskId],
     ),
   })
+  const worktrees = useTaskChangesWorktrees(taskId)
+  const branches = new Map(worktrees.flatMap(({ worktreeId, branch }) => (branch ? [[worktreeId, branch]] : [])))
   const [isOpen, setOpen] = useState(false)
   const [isMaximized, setMaximized] = useState(false)
   const [chosenId, choose] = useState<string>()
@@ -78,7 +82,11 @@ export function usePreviewTerminals({ taskId, shownSession, active }: PreviewTer
       <section aria-label={t('taskDetail.terminals.label')} className={styles.terminals}>
         <PanelTabStrip
           aria-label={t('taskDetail.terminals.label')}
-          tabs={terminals.map(({ id, label }) => ({ id, title: label, closable: true }))}
+          tabs={terminalTabLabels(terminals, branches, branches.size > 1).map(({ id, primary, ordinal }) => ({
+            id,
+            title: ordinal === null ? primary : `${primary} ${ordinal}`,
+            closable: true,
+          }))}
           activeId={shown.id}
           panelId={panelId}
           onActivate={choose}

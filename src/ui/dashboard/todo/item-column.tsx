@@ -14,6 +14,7 @@ import { usePreviewedItem } from '#ui/providers/previews/use-previewed-item.ts'
 import { PromptTooltip } from '#ui/tasks/actions/prompt-tooltip.tsx'
 import { useTasks } from '#ui/tasks/data/tasks.ts'
 import { PreviewBackButton } from '#ui/tasks/panes/pane-controls.tsx'
+import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 import { PreviewActionsMenu } from '#ui/tasks/panes/preview-actions.tsx'
 import { PreviewHeaderControls } from '#ui/tasks/panes/preview-header-controls.tsx'
 import { ProviderReadNotice } from '#ui/tasks/resources/preview/provider-read-notice.tsx'
@@ -22,7 +23,7 @@ import { linkedTaskOf, linkedTasksByAddress } from '../items/provider-items.ts'
 import type { DashboardItem } from '../model/items.ts'
 import type { OpenPanels } from '../page/use-open-panels.ts'
 import { ListToggle } from '../preview/list-toggle.tsx'
-import { PanelItems } from '../preview/preview-column.tsx'
+import { PanelItems } from '../preview/panel-items.tsx'
 import previewStyles from '../preview/preview.module.css'
 import { actionsForItem, useItemActions } from './item-actions.ts'
 import styles from './todo.module.css'
@@ -68,7 +69,7 @@ export function ItemColumn({ id, link, panels, compact }: ItemColumnProps) {
               compact={false}
               address={{ url, provider: providerId }}
               onClose={close}
-              panelActions={!compact && <PanelItems taskId={id} panels={panels} />}
+              panelActions={!compact && <PanelItems taskId={id} panels={panels} parts={dropdownMenuParts} />}
             />
           }
         />

@@ -10,6 +10,7 @@ import {
 } from '#ui/components/menus/dropdown-menu.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { TaskActionItems } from '#ui/dashboard/menus/task-action-items.tsx'
+import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 import { useDashboardRows } from '#ui/dashboard/model/dashboard-rows.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -78,7 +79,7 @@ function OpenableMenu({ taskId, answers, isOpen, setOpen, onOpen, onClose }: Ope
             <DropdownMenuSeparator />
           </DropdownMenuGroup>
         )}
-        <TaskActionItems taskId={taskId} onOpen={onOpen} onLeave={onClose} />
+        <TaskActionItems taskId={taskId} parts={dropdownMenuParts} onOpen={onOpen} onLeave={onClose} />
       </DropdownMenuContent>
     </DropdownMenu>
   )

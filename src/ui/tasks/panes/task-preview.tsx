@@ -1,6 +1,7 @@
 import { useId, useEffect } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import { WorktreeSwitcher } from '#ui/changes/worktrees/switcher/worktree-switcher.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { requestChanges } from '#ui/dashboard/page/open-changes-here.ts'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
@@ -84,7 +85,20 @@ export function TaskPreview({ pane, onClose, onOpenSession }: TaskPreviewProps) 
         const resource = findShownResource(target, resources)
         return (
           resource && (
-            <ResourcePane {...shared} resource={resource} taskResources={resources} onOpenChanges={openChanges} />
+            <ResourcePane
+              {...shared}
+              resource={resource}
+              taskResources={resources}
+              onOpenChanges={openChanges}
+              worktreeSwitcher={
+                <WorktreeSwitcher
+                  taskId={taskId}
+                  worktrees={resources.filter((each) => each.kind === 'worktree')}
+                  selectedId={resource.id}
+                  onPick={open}
+                />
+              }
+            />
           )
         )
       }
