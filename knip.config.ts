@@ -59,7 +59,7 @@ export const waiting = [
   // For the task page and its composers.
   'src/ui/foundation/drafts/draft-tabs.ts',
   'src/ui/foundation/helpers/{discovered-sessions,scroll-anchor,use-task-opened}.ts',
-  // For the dashboard, its strips and lists.
+  // Of strips and lists, without a caller.
   'src/ui/foundation/helpers/{dashboard-view-ids,row-order,scrolling,strip-reveal,use-tab-state}.ts',
   // For the views of changes.
   'src/ui/foundation/helpers/{changes-prefetch,dom-elements,text-segments}.ts',
@@ -82,8 +82,8 @@ export const waiting = [
   'src/ui/foundation/providers/connections.ts',
   'src/ui/foundation/start/first-reads.ts',
   'src/ui/session/data/adapter-queries.ts',
-  // For the task pages, their menus and panes.
-  'src/ui/tasks/data/*.ts',
+  // Of the data of tasks, without a caller.
+  'src/ui/tasks/data/{link-correlations,link-refresh,linked-task-history,task-worktrees,tasks}.ts',
   // For the task page and the launcher's window.
   'src/ui/session/data/{missing-place,quoted-block,roster}.ts',
   'src/ui/session/data/vitals/{fetch-and-validate,vitals-states}.ts',
@@ -101,10 +101,18 @@ export const waiting = [
   'src/ui/session/read-aloud/read-from-terminal.ts',
   // For the sheet in which a phone answers what agents ask.
   'src/ui/tasks/page/phone/answer-parts.tsx',
-  // For the dashboard: its panels, worktree rows and item actions, and the callouts of new profiles.
-  'src/ui/tasks/{actions,guidance}/*.{ts,tsx}',
-  'src/ui/tasks/panes/{panels,worktrees}/*.{ts,tsx}',
-  'src/ui/tasks/panes/{preview-context-menu,preview-host}.tsx',
+  // Of actions on items, which begin new tasks alone.
+  'src/ui/tasks/actions/{available-account,session-targets,shared-readiness,shorten-item-links}.ts',
+  'src/ui/tasks/actions/use-task-resources-guard.tsx',
+  // For the callouts of new profiles.
+  'src/ui/tasks/guidance/{completion-events,focus-regions,profile-entries,watch-dom-changes}.ts',
+  'src/ui/tasks/guidance/account-avatar.tsx',
+  // For panels of items that a host has moved or renamed.
+  'src/ui/tasks/panes/panels/{panel-items,panel-session}.ts',
+  // For a list of worktrees in a task's preview, where the resources are listed now.
+  'src/ui/tasks/panes/preview-host.tsx',
+  'src/ui/tasks/panes/worktrees/{list-focus,removal-checks}.ts',
+  'src/ui/tasks/panes/worktrees/{push-dialogs,worktree-row,worktree-switcher}.tsx',
   'src/ui/tasks/panes/chips/{aggregate-worktree-icon,open-link-button}.tsx',
   'src/ui/tasks/panes/chips/{collapsed-sections,related-sections}.ts',
   // For previews of tasks, and the chips of what belongs to them.

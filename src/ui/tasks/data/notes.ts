@@ -13,9 +13,6 @@ export const taskContextQuery = ({ app }: Pick<BackendClient, 'app'>, taskId: st
     queryFn: ({ signal }) => withAbortSignal(app, { signal }).getTaskContext(taskId),
   })
 
-export const useTaskContext = (taskId: string | undefined) =>
-  useQuery({ ...taskContextQuery(useBackendClient(), taskId ?? ''), enabled: Boolean(taskId) })
-
 export const useTaskNote = (taskId: string | undefined, noteId: string) =>
   useQuery({
     ...taskContextQuery(useBackendClient(), taskId ?? ''),

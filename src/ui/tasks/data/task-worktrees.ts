@@ -108,23 +108,11 @@ export function usePendingTaskWorktrees(taskId: string | undefined): readonly Pe
   }, [pending, taskId])
 }
 
-/** Binds a worktree that is there already to the task. */
-export const useAddTaskWorktree = taskAction(
-  'taskAction.failed.addWorktree',
-  ({ app }, { taskId, repoId, worktreeId }: { taskId: string; repoId: string; worktreeId: string }) =>
-    app.addTaskWorktree(taskId, repoId, worktreeId),
-)
-
 /** Takes a worktree out of the task. It stays on the disk. */
 export const useRemoveTaskWorktree = taskAction(
   'taskAction.failed.remove',
   ({ app }, { taskId, worktreeId }: { taskId: string; worktreeId: string }) =>
     app.removeTaskWorktree(taskId, worktreeId),
-)
-
-export const useRemoveTaskPlannedPlace = taskAction(
-  'taskAction.failed.remove',
-  ({ app }, { taskId, repoId }: { taskId: string; repoId: string }) => app.removeTaskPlannedPlace(taskId, repoId),
 )
 
 /** Binds the worktree or folder at a path to the task, and adds it to the catalogue first where that lacks it. */

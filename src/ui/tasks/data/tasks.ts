@@ -74,26 +74,10 @@ export const useSetTaskStarred = taskAction(
   { succeeded: rememberTask },
 )
 
-type ArchiveOptions = Parameters<BackendClient['app']['archiveTask']>[1]
-interface TaskClearing {
-  taskId: string
-  options?: ArchiveOptions
-}
-
-export const useArchiveTask = taskAction(
-  'taskAction.failed.archive',
-  ({ app }, { taskId, options }: TaskClearing) => app.archiveTask(taskId, options),
-  { succeeded: rememberTask },
-)
-
 export const useUnarchiveTask = taskAction(
   'taskAction.failed.restore',
   ({ app }, { taskId }: { taskId: string }) => app.unarchiveTask(taskId),
   { succeeded: rememberTask },
-)
-
-export const useDeleteTask = taskAction('taskAction.failed.delete', ({ app }, { taskId, options }: TaskClearing) =>
-  app.deleteTask(taskId, options),
 )
 
 /** Tries a start that failed once more. The new session carries the launch key. */
