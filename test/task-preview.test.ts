@@ -91,7 +91,7 @@ test('what a task holds is previewed, opened and removed beside the list of task
   await screenshot('phone')
   await column.getByRole('button', { name: 'Back' }).last().click()
   await region.getByRole('row', { name: /cart/ }).waitFor()
-  await region.getByRole('region', { name: 'Sessions' }).getByRole('button').click()
+  await region.getByRole('region', { name: 'Sessions' }).getByRole('button', { name: /^Mend/ }).click()
   await column.getByText('You said: Mend the cart').waitFor()
   await screenshot('phone-session')
   await page.getByRole('button', { name: 'Navigation' }).click()

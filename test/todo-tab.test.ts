@@ -111,7 +111,13 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   const stageOf = async () => (await app.listTaskStages()).find(({ taskId }) => taskId === task!.id)?.stage
   await repository.git('push', remote, `${branch}:${branch}`)
   const headSha = await repository.git('rev-parse', branch!)
-  const pull = github.addPullRequest('ada/shop', { title: 'Hold the wheels', author: 'ada', headRef: branch!, headSha })
+  const pull = github.addPullRequest('ada/shop', {
+    title: 'Hold the wheels',
+    author: 'ada',
+    headRef: branch!,
+    headSha,
+    reviewRequests: ['bob'],
+  })
   await page.goto(`${server.origin}/#/dashboard?seg=todo`)
   await row('The wheels fall off').waitFor()
   // One failing host gets one line, and its rows stay.

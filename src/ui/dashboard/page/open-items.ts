@@ -5,6 +5,8 @@ export interface OpenItemsState {
   open: readonly string[]
   pinned: readonly string[]
   active: string | null
+  /** The last used one first; also some that are closed. What is missing was used before them. */
+  recent?: readonly string[]
 }
 
 /** How a row was pressed. The `focused` ones close what they open when it is there alone. */
@@ -29,11 +31,16 @@ function close(state: OpenItemsState, id: string): OpenItemsState {
   }
 }
 
-/** One more than there is room for takes the place of the one that was opened first and isn't pinned. */
+/** How long ago each was used: the highest is given up first. */
+const ageOf = ({ recent = [] }: OpenItemsState, id: string) => (recent.includes(id) ? recent.indexOf(id) : Infinity)
+
+/** One more than there is room for takes the place of the one that wasn't used for longest, unless that is pinned. */
 function openAt(state: OpenItemsState, id: string, position: number): OpenItemsState {
   if (state.open.includes(id)) return activate(state, id)
   const isFull = state.open.length >= mostOpenItems
-  const given = isFull ? state.open.find((each) => !state.pinned.includes(each) && each !== state.active) : undefined
+  const free = state.open.filter((each) => !state.pinned.includes(each) && each !== state.active)
+  const oldest = Math.max(...free.map((each) => ageOf(state, each)))
+  const given = isFull ? free.find((each) => ageOf(state, each) === oldest) : undefined
   const kept = isFull ? close(state, given ?? state.open[0]!) : state
   return { ...kept, open: kept.open.toSpliced(position, 0, id), active: id }
 }

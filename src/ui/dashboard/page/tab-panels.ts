@@ -1,4 +1,5 @@
 import { recordOf } from '#common/json/read.ts'
+import { createPageValue } from '#ui/foundation/page-value.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
 import { openItemsOf, parseDashboardSearch, type DashboardSearch } from './dashboard-search.ts'
 import { showOpenItem, type OpenItemsState } from './open-items.ts'
@@ -8,7 +9,17 @@ export type PanelSearch = Pick<DashboardSearch, 'item' | 'items' | 'pinned'>
 
 export function openItemsState(search: PanelSearch): OpenItemsState {
   const open = openItemsOf(search)
-  return { open, pinned: search.pinned ?? [], active: search.item ?? open.at(-1) ?? null }
+  return { open, pinned: search.pinned ?? [], active: search.item ?? open.at(-1) ?? null, recent: recentPanels.read() }
+}
+
+const mostRecent = 50
+
+/** Of the whole page, in the order in which they were used: the last one first. */
+const recentPanels = createPageValue<readonly string[]>([])
+
+export function notePanelUse(id: string): void {
+  const before = recentPanels.read()
+  if (before[0] !== id) recentPanels.set([id, ...before.filter((each) => each !== id)].slice(0, mostRecent))
 }
 
 export const panelSearch = ({ open, pinned, active }: OpenItemsState): PanelSearch => ({

@@ -1,10 +1,10 @@
 import { useNavigate } from '@tanstack/react-router'
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { focusListRow, focusPanel } from '../panels/panel-focus.ts'
 import { useFocusNeighbourAfterRemoval } from '../panels/use-focus-neighbour.ts'
 import type { DashboardSearch } from './dashboard-search.ts'
 import { openGroup, pressOpenItem, showOpenItem, type OpenItemsState } from './open-items.ts'
-import { openItemsState, panelSearch } from './tab-panels.ts'
+import { notePanelUse, openItemsState, panelSearch } from './tab-panels.ts'
 
 /** The items beside the list, and what the person does with them. */
 export interface OpenPanels extends OpenItemsState {
@@ -27,7 +27,10 @@ export function useOpenPanels(search: DashboardSearch): OpenPanels {
   const navigate = useNavigate()
   const state = useMemo(() => openItemsState(search), [search])
   const [solo, setSolo] = useState<string | null>(null)
-  const { open, pinned } = state
+  const { open, pinned, active } = state
+  useEffect(() => {
+    if (active !== null) notePanelUse(active)
+  }, [active])
   const focusNeighbour = useFocusNeighbourAfterRemoval(open, (neighbour, closed) =>
     neighbour === null ? focusListRow(closed) : focusPanel(neighbour),
   )

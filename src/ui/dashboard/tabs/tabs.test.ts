@@ -124,6 +124,8 @@ test('an opened item takes the place of the only one, unless that is pinned', ()
   })
   const full = open(...Array.from({ length: 16 }, (_, index) => `${index}`))
   expect(showOpenItem(full, 'new').open).toEqual([...full.open.slice(1), 'new'])
+  const used = showOpenItem({ ...full, recent: ['0', '2', '1'], pinned: ['3'] }, 'new')
+  expect(full.open.filter((id) => !used.open.includes(id))).toEqual(['4'])
 })
 
 test('a whole group is opened as far as there is room', () => {

@@ -24,7 +24,7 @@ export function StagePicker({ task }: { task: TaskSummary }) {
           aria-label={`${t('taskDetail.header.stage')}: ${t(`approvals.stage.${shown}`)}`}
         >
           <StageGlyph stage={shown} />
-          {t(`approvals.stage.${shown}`)}
+          <span data-stage-label="">{t(`approvals.stage.${shown}`)}</span>
           <ChevronDown aria-hidden />
         </Button>
       </DropdownMenuTrigger>
