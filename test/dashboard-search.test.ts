@@ -88,6 +88,8 @@ test('tasks are found by their notes and conversations, and a typed query, filte
   await tasks.getByRole('button', { name: /^Jam/ }).waitFor()
   await page.keyboard.press('ControlOrMeta+Shift+P')
   await page.getByRole('dialog').getByRole('combobox').fill('other')
+  // Keys mean the rows that fit what was typed.
+  await page.getByRole('option', { name: /^Noted/ }).waitFor({ state: 'detached' })
   await page
     .getByRole('option', { name: /^Other/ })
     .getByRole('button', { name: 'Actions of the task' })

@@ -137,6 +137,14 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   await refresh(false).click(patience)
   await expect.poll(stageOf, patience).toBe('done')
 
+  // An item knows the tasks that worked on it, also when they were put away.
+  await app.archiveTask(task!.id)
+  await row('The wheels fall off').click()
+  await column.getByRole('region', { name: 'Earlier tasks' }).getByRole('button').waitFor()
+  await page.screenshot({ path: '.cache/screenshots/todo-earlier-tasks.png' })
+  await column.getByRole('button', { name: 'Back' }).click()
+  await app.unarchiveTask(task!.id)
+
   // A host that wants to be left alone is named, and nobody can press again until then.
   await page.setViewportSize({ width: 1280, height: 800 })
   await page.getByRole('tab', { name: /^Tasks/ }).click()

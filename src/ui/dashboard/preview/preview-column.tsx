@@ -1,4 +1,4 @@
-import { ArrowLeft, ArrowRight, Columns3, Layers, LayoutGrid, Maximize2, Minimize2, Pin, PinOff } from 'lucide-react'
+import { Layers } from 'lucide-react'
 import { Suspense, useCallback, useEffect, useMemo } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'

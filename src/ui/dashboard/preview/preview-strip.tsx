@@ -23,10 +23,12 @@ import { openItemLinks, type OpenItemLink } from '../items/open-item-links.ts'
 import type { OpenPanels } from '../page/use-open-panels.ts'
 import { focusPanel, listFocusRegions, panelIdAttribute } from '../panels/panel-focus.ts'
 import { PanelSwitcher } from '../panels/panel-switcher.tsx'
+import { usePanelFocusHotkeys } from '../panels/use-panel-focus-hotkeys.ts'
 import { ColumnSeparator } from './column-separator.tsx'
 import { ItemColumn } from '../todo/item-column.tsx'
 import { DashboardPreviewColumn } from './preview-column.tsx'
 import { panelFormation } from './panel-formation.ts'
+import { PreviewPanelLoading } from './preview-panel-loading.tsx'
 import { PreviewNearnessTracker } from './preview-nearness.ts'
 import { useColumnResize } from './use-column-resize.ts'
 import { usePreviewStripWheel } from './use-preview-strip-wheel.ts'
@@ -36,6 +38,15 @@ interface PreviewStripProps {
   panels: OpenPanels
   /** One column at a time, in the place of the list. */
   compact: boolean
+}
+
+interface FoundPanel {
+  id: string
+  name: string
+  task?: TaskSummary
+  link?: OpenItemLink
+  /** Nobody knows yet what it is. */
+  isLoading?: true
 }
 
 /** Columns that were just closed stay as they are for a while: a person may come back to them. */
@@ -93,12 +104,13 @@ export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
   usePanelCommands(panels, isGrid ? strip : undefined)
   const tasksById = new Map(tasks?.map((task) => [task.id, task]))
   const links = usePageValue(openItemLinks)
-  const find = (id: string): { id: string; name: string; task?: TaskSummary; link?: OpenItemLink }[] => {
+  const find = (id: string): FoundPanel[] => {
     const task = tasksById.get(id)
     if (task) return [{ id, name: task.name, task }]
     const link = links[id]
     if (link) return [{ id, name: link.title, link }]
     const pending = launches.find(({ launch }) => launch.taskId === id)
+    if (!pending && !tasks) return [{ id, name: t('common.loading'), isLoading: true }]
     return pending ? [{ id, name: pending.launch.taskName || t('sessions.action.newTask') }] : []
   }
   const shown = open.flatMap(find)
@@ -111,7 +123,7 @@ export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
       className={mergeClassNames(styles.strip, isGrid && styles.grid)}
       style={isGrid ? ({ '--columns': Math.ceil(Math.sqrt(open.length)) } as CSSProperties) : undefined}
     >
-      {[...shown, ...retained.flatMap(find)].map(({ id, name, task, link }) => (
+      {[...shown, ...retained.flatMap(find)].map(({ id, name, task, link, isLoading }) => (
         <PreviewStripColumn
           key={id}
           id={id}
@@ -131,6 +143,8 @@ export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
             </FileOverlayHost>
           ) : link ? (
             <ItemColumn id={id} link={link} panels={panels} compact={compact} />
+          ) : isLoading ? (
+            <PreviewPanelLoading compact={compact} onClose={() => panels.toggle(id)} />
           ) : (
             <PendingLaunchPane taskId={id} onLeave={() => panels.toggle(id)} />
           )}
@@ -187,8 +201,6 @@ function PreviewStripColumn(props: PreviewStripColumnProps) {
   )
 }
 
-const panelNumbers = [1, 2, 3, 4, 5, 6, 7, 8, 9] as const
-
 /** `grid`: what several rows of panels stand in. */
 function usePanelCommands(panels: OpenPanels, grid: RefObject<HTMLElement | null> | undefined): void {
   const { open, active } = panels
@@ -197,11 +209,7 @@ function usePanelCommands(panels: OpenPanels, grid: RefObject<HTMLElement | null
     panels.activate(id)
     focusPanel(id)
   }
-  for (const number of panelNumbers) {
-    // oxlint-disable-next-line react-hooks/rules-of-hooks -- as many on every render
-    usePageCommand(`focus-panel-${number}`, () => go(open[number - 1]), open.length >= number)
-  }
-  const cycle = (direction: 1 | -1) => () => {
+  function cycleRegion(direction: 1 | -1): void {
     const regions = listFocusRegions()
     const current = regions.findIndex((region) => region.contains(document.activeElement))
     const from = current < 0 && direction < 0 ? 0 : current
@@ -210,8 +218,7 @@ function usePanelCommands(panels: OpenPanels, grid: RefObject<HTMLElement | null
     if (id) go(id)
     else next?.focus()
   }
-  usePageCommand('region-cycle-next', cycle(1))
-  usePageCommand('region-cycle-prev', cycle(-1))
+  usePanelFocusHotkeys((number) => go(open[number - 1]), cycleRegion)
   const act = (action: (id: string) => void) => () => active !== null && action(active)
   usePageCommand('maximize-panel', act(panels.toggleSolo), active !== null)
   usePageCommand(

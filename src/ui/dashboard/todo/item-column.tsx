@@ -1,4 +1,4 @@
-import { MessageSquare, PanelTop } from 'lucide-react'
+import { Archive, MessageSquare, PanelTop } from 'lucide-react'
 import { useMemo } from 'react'
 import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
 import { providerNames } from '#common/providers/provider-ids.ts'
@@ -20,8 +20,10 @@ import { PreviewHeaderControls } from '#ui/tasks/panes/preview-header-controls.t
 import { ProviderReadNotice } from '#ui/tasks/resources/preview/provider-read-notice.tsx'
 import type { OpenItemLink } from '../items/open-item-links.ts'
 import { linkedTaskOf, linkedTasksByAddress } from '../items/provider-items.ts'
+import { addressOfItem } from '../items/todo-item.ts'
 import type { DashboardItem } from '../model/items.ts'
 import type { OpenPanels } from '../page/use-open-panels.ts'
+import { usePanelLinkedTaskHistory } from '../panels/use-panel-linked-task-history.ts'
 import { ListToggle } from '../preview/list-toggle.tsx'
 import { PanelItems } from '../preview/panel-items.tsx'
 import previewStyles from '../preview/preview.module.css'
@@ -78,6 +80,7 @@ export function ItemColumn({ id, link, panels, compact }: ItemColumnProps) {
         {item ? (
           <>
             <ItemStarts item={item} />
+            <EarlierTasks panelId={id} item={item} />
             <PreviewPanel item={item} />
           </>
         ) : item === null ? (
@@ -91,6 +94,30 @@ export function ItemColumn({ id, link, panels, compact }: ItemColumnProps) {
     </>
   )
 }
+
+/** Those that worked on the item and were put away. */
+function EarlierTasks({ panelId, item }: { panelId: string; item: DashboardItem }) {
+  const t = useTranslation()
+  const revealTask = useRevealTask()
+  const url = addressOfItem(item)
+  const issues = item.kind === 'issue' ? [item.issue] : noIssues
+  const history = usePanelLinkedTaskHistory({ kind: item.kind, panelId, urls: [url], issues })
+  const tasks = history[url]?.filter(({ status }) => status === 'archived') ?? []
+  if (tasks.length === 0) return null
+  return (
+    <section aria-label={t('dashboard.todo.earlierTasks')} className={styles.earlier}>
+      <h3>{t('dashboard.todo.earlierTasks')}</h3>
+      {tasks.map((task) => (
+        <Button key={task.id} variant="ghost" size="sm" onClick={() => revealTask({ taskId: task.id })}>
+          <Archive aria-hidden />
+          {task.name}
+        </Button>
+      ))}
+    </section>
+  )
+}
+
+const noIssues: readonly never[] = []
 
 /** The task that works on the item, or what a new one can begin with. */
 function ItemStarts({ item }: { item: DashboardItem }) {

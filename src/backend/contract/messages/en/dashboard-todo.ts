@@ -24,6 +24,7 @@ export const dashboardTodo = {
   'dashboard.filter.type': 'Kind',
   'dashboard.search.hasFacet': 'Has: {name}',
   'dashboard.search.noFacet': 'Without: {name}',
+  'dashboard.todo.earlierTasks': 'Earlier tasks',
   'dashboard.todo.providerFailure.filterOut': 'Leave {provider} out',
   'dashboard.todo.providerFailure.filteredOut': '{provider} is left out',
   'dashboard.age.month': 'This month',

@@ -24,6 +24,7 @@ export const dashboardTodo: TranslationOf<typeof english> = {
   'dashboard.filter.type': 'Tipo',
   'dashboard.search.hasFacet': 'Con: {name}',
   'dashboard.search.noFacet': 'Sin: {name}',
+  'dashboard.todo.earlierTasks': 'Tareas anteriores',
   'dashboard.todo.providerFailure.filterOut': 'Omitir {provider}',
   'dashboard.todo.providerFailure.filteredOut': '{provider} se ha omitido',
   'dashboard.age.month': 'Este mes',
