@@ -83,7 +83,7 @@ export const waiting = [
   'src/ui/foundation/start/first-reads.ts',
   'src/ui/session/data/adapter-queries.ts',
   // Of the data of tasks, without a caller.
-  'src/ui/tasks/data/{link-correlations,link-refresh,linked-task-history,task-worktrees,tasks}.ts',
+  'src/ui/tasks/data/{link-correlations,link-refresh,task-worktrees,tasks}.ts',
   // For the task page and the launcher's window.
   'src/ui/session/data/{missing-place,quoted-block,roster}.ts',
   'src/ui/session/data/vitals/{fetch-and-validate,vitals-states}.ts',

@@ -4,7 +4,9 @@ import { useCallback, useId, useState, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
 import { useTaskChangesWorktrees } from '#ui/changes/data/task-worktrees.ts'
+import { useStoredWidth } from '#ui/components/panes/stored-width.ts'
 import { ToolbarIconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { ResizeSeparator, useResizeSeparator } from '#ui/components/resize/resize-separator.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
@@ -15,6 +17,10 @@ import { useTerminalTabs } from '#ui/tasks/page/terminals/use-terminal-tabs.tsx'
 import { terminalTabLabels } from '#ui/tasks/panes/worktrees/terminal-labels.ts'
 import { PanelTabStrip } from './panel-tab-strip.tsx'
 import styles from './preview.module.css'
+
+/** Of the terminals, below the sessions. */
+const heights = { minimumPx: 120, maximumPx: 900, defaultPx: 320 } as const
+const stepPx = 16
 
 interface PreviewTerminalsOptions {
   taskId: string
@@ -48,6 +54,16 @@ export function usePreviewTerminals({ taskId, shownSession, active }: PreviewTer
   const branches = new Map(worktrees.flatMap(({ worktreeId, branch }) => (branch ? [[worktreeId, branch]] : [])))
   const [isOpen, setOpen] = useState(false)
   const [isMaximized, setMaximized] = useState(false)
+  const size = useStoredWidth('dashboard.terminals-height', heights)
+  const separator = useResizeSeparator({
+    axis: 'y',
+    direction: -1,
+    getValue: () => size.width,
+    clamp: size.clamp,
+    step: stepPx,
+    onChange: size.setWidth,
+    onCommit: size.commitWidth,
+  })
   const [chosenId, choose] = useState<string>()
   const show = useCallback((terminalId: string) => {
     choose(terminalId)
@@ -71,6 +87,7 @@ export function usePreviewTerminals({ taskId, shownSession, active }: PreviewTer
           aria-pressed={isShown}
           icon={SquareTerminal}
           label={t('taskDetail.terminals.label')}
+          tip={t(isShown ? 'taskDetail.terminals.hide' : 'taskDetail.terminals.show')}
           shortcut={active ? 'toggle-terminal' : undefined}
           onClick={toggle}
         />
@@ -79,7 +96,23 @@ export function usePreviewTerminals({ taskId, shownSession, active }: PreviewTer
       </>
     ),
     dock: isShown && (
-      <section aria-label={t('taskDetail.terminals.label')} className={styles.terminals}>
+      <section
+        aria-label={t('terminalDrawer.region')}
+        style={isMaximized ? undefined : { height: size.width }}
+        className={styles.terminals}
+      >
+        {!isMaximized && (
+          <ResizeSeparator
+            orientation="horizontal"
+            aria-label={t('terminalDrawer.resize')}
+            aria-valuenow={size.width}
+            aria-valuemin={heights.minimumPx}
+            aria-valuemax={heights.maximumPx}
+            className={styles.terminalsEdge}
+            onDoubleClick={() => size.commitWidth(heights.defaultPx)}
+            {...separator}
+          />
+        )}
         <PanelTabStrip
           aria-label={t('taskDetail.terminals.label')}
           tabs={terminalTabLabels(terminals, branches, branches.size > 1).map(({ id, primary, ordinal }) => ({
@@ -100,11 +133,11 @@ export function usePreviewTerminals({ taskId, shownSession, active }: PreviewTer
           <ToolbarIconButton
             aria-pressed={isMaximized}
             icon={isMaximized ? Minimize2 : Maximize2}
-            label={t('hotkey.maximize-terminals')}
+            label={t(isMaximized ? 'terminalDrawer.restore' : 'terminalDrawer.maximize')}
             shortcut={active ? 'maximize-terminals' : undefined}
             onClick={maximize}
           />
-          <ToolbarIconButton icon={X} label={t('taskDetail.action.closePanel')} onClick={() => setOpen(false)} />
+          <ToolbarIconButton icon={X} label={t('terminalDrawer.hide')} onClick={() => setOpen(false)} />
         </PanelTabStrip>
         <div id={panelId}>{render(shown, { active, isNamed: false, controls: null })}</div>
       </section>

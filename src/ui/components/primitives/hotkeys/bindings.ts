@@ -88,14 +88,7 @@ export interface ShortcutRow extends Pick<HotkeyDefinition, 'id' | 'label' | 'gr
 }
 
 /** Nothing answers them, so nobody is offered a key for one. `npm run check` tells when that changes. */
-export const unansweredCommands: ReadonlySet<string> = new Set([
-  'move-panel-up',
-  'move-panel-down',
-  'maximize-terminals',
-  'toggle-changes-pane',
-  'toggle-dashboard-list',
-  'terminal-transcript-toggle',
-])
+export const unansweredCommands: ReadonlySet<string> = new Set(['terminal-transcript-toggle'])
 
 /** The commands of the shortcut settings, in the catalogue's order. */
 export function listShortcutRows({ isMac, isDesktop, isDevelopment }: ShortcutContext): ShortcutRow[] {
