@@ -23,6 +23,8 @@ export interface AgentListEntry {
   supportsUsage: boolean
   /** It can go back to an earlier prompt of a conversation. */
   supportsRewind: boolean
+  /** It passes on what a person writes to one of its subagents. */
+  supportsSubagentMessages?: boolean
   planReview?: unknown
 }
 

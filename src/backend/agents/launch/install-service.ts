@@ -82,6 +82,7 @@ export function createAdapterInstallService({
       hasMovableHome: adapter.homeLayout !== undefined,
       supportsUsage: Boolean(adapter.fetchUsage),
       supportsRewind: Boolean(adapter.forkAtMessage),
+      ...(adapter.subagentRelay && { supportsSubagentMessages: true }),
       ...(planReview && { planReview }),
     }
   }

@@ -98,8 +98,13 @@ describe('descriptors', () => {
         says('b'),
         tool('step', { _meta: { orvane: { parentToolCallId: 'card' } } }),
         says('c'),
+        {
+          type: 'user_prompt',
+          text: 'hi',
+          origin: { kind: 'subagent', action: 'message', toolCallId: 'card', name: '' },
+        },
       ],
-      expected: ['1', '1 p:card', '0', '1 tc:step p:card', '0'],
+      expected: ['1', '1 p:card', '0', '1 tc:step p:card', '0', '2 p:card'],
     },
     {
       name: 'the calls of one thread share a key',

@@ -75,12 +75,19 @@ function describeRun(context: IndexContext, entry: SessionUpdate): RunDescriptio
       return { cut: 0, refs: [`q:${entry.promptId}`] }
     case 'prompts_held':
       return { cut: 0, refs: entry.promptIds.map((id) => `q:${id}`) }
-    case 'user_prompt':
+    case 'user_prompt': {
+      const { promptId, origin, approvesPlan } = entry
+      const isForSubagent = origin?.kind === 'subagent' && origin.action === 'message'
       return {
         cut: 2,
-        refs: [...(entry.promptId ? [`q:${entry.promptId}`] : []), ...(entry.approvesPlan ? ['approve'] : [])],
+        refs: [
+          ...(promptId ? [`q:${promptId}`] : []),
+          ...(approvesPlan ? ['approve'] : []),
+          ...(isForSubagent ? [`p:${origin.toolCallId}`] : []),
+        ],
         run: { echo: true, replay: null, lastIsUser: true, main: null, sub: null },
       }
+    }
     case 'permission_request':
       return { cut: 1, refs: [`req:${entry.requestId}`, `tc:${entry.toolCall.toolCallId}`], run: neutral }
     case 'elicitation_request':

@@ -1,10 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import '#ui/shell/theme/base.css'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { receiveSessionStreamFrame } from '#ui/session/transcript/stream/receive-frame.ts'
+import { numbered } from '#ui/session/transcript/stream/testing/test-updates.ts'
 import type { TaskScope } from './external/move-conversation.ts'
 import { SessionViewHost } from './session-view-host.tsx'
 import { noSurroundings, renderView, sessionOf } from './testing/test-view.tsx'
@@ -77,9 +80,10 @@ const subagentCall = (status: 'in_progress' | 'completed'): SessionUpdate => ({
   },
 })
 
+const getSubagentHistory = async () => ({ epoch: 'log', lastSeq: 0, updates: [] })
+
 test('the pane of a subagent shows its task, stops it, and gives the focus back', async () => {
   const stopSubagent = vi.fn<BackendClient['agent']['stopSubagent']>().mockResolvedValue({ outcome: 'stopped' })
-  const getSubagentHistory = async () => ({ epoch: 'log', lastSeq: 0, updates: [] })
   const session = sessionOf({ state: 'running' })
   await renderView({
     session,
@@ -99,4 +103,36 @@ test('the pane of a subagent shows its task, stops it, and gives the focus back'
   expect(stopSubagent).toHaveBeenCalledWith(session.id, 'sub', 'Read the cart')
   await userEvent.click(pane.getByRole('button', { name: 'Close' }))
   await expect.element(chip).toHaveFocus()
+})
+
+test('what a person writes to a subagent waits for its agent, and is told of when nobody got it', async () => {
+  const sendToSubagent = vi.fn<BackendClient['agent']['sendToSubagent']>().mockResolvedValue()
+  const session = sessionOf({ state: 'running' })
+  const { queryClient } = await renderView({
+    session,
+    log: [{ type: 'user_prompt', text: 'Help', promptId: 'p' }, subagentCall('in_progress')],
+    agent: {
+      sendToSubagent,
+      getSubagentHistory,
+      listAdapters: async () => [{ id: 'custom:one', supportsSubagentMessages: true } as AgentListEntry],
+    },
+    draw: (record) => <SessionViewHost {...noSurroundings} session={record} active />,
+  })
+  await userEvent.click(page.getByRole('button', { name: 'Open the subagent' }))
+  const pane = page.getByRole('complementary', { name: 'Read the cart' })
+  await userEvent.fill(pane.getByRole('textbox', { name: 'Write to this subagent' }), 'Only the wheels')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(pane.getByRole('textbox')).toHaveValue('')
+  const [, , , text, promptId] = sendToSubagent.mock.calls[0]!
+  expect(sendToSubagent).toHaveBeenCalledExactlyOnceWith(session.id, 'sub', 'Read the cart', text, promptId)
+
+  const push = (seq: number, update: SessionUpdate) =>
+    receiveSessionStreamFrame(queryClient, { sessionId: session.id, epoch: 'log', ...numbered([update], seq)[0]! })
+  const origin = { kind: 'subagent', action: 'message', toolCallId: 'sub', name: 'Read the cart' } as const
+  push(3, { type: 'prompt_queued', promptId: promptId!, text, origin })
+  await expect.element(pane.getByText('Queued')).toHaveTextContent('Queued Only the wheels')
+  await page.screenshot({ path: '../../../../.cache/screenshots/subagent-message.png' })
+  push(4, { type: 'prompt_dropped', promptId: promptId!, reason: 'subagent-gone' })
+  await expect.element(pane.getByRole('alert')).toHaveTextContent('Read the cart didn’t get your message')
+  await expect.element(pane.getByText('Queued')).not.toBeInTheDocument()
 })

@@ -32,6 +32,23 @@ export const useStopSubagent = () =>
     { failed: ({ name }) => translate('chat.subagentPane.stopFailed', { name }), tellsQuietFailures: true },
   )
 
+interface SubagentMessage extends OfSession {
+  toolCallId: string
+  name: string
+  prompt: string
+  promptId: string
+}
+
+/** Answers the id of the message. */
+export const useSendToSubagent = () =>
+  useSessionAction(
+    async (agent, { sessionId, promptId, ...message }: SubagentMessage) => {
+      await agent.sendToSubagent(sessionId, message.toolCallId, message.name, message.prompt, promptId)
+      return promptId
+    },
+    { failed: 'chat.sendFailed.title', tellsQuietFailures: true },
+  )
+
 /** The back end had nothing to do: the failed turn is gone, or a retry is on its way. */
 const tellNotTaken = (title: PlainMessageKey) =>
   toast.error({ title: translate(title), message: translate('session.turnRetry.notTaken') })

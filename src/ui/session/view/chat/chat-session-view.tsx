@@ -130,7 +130,13 @@ function ChatView({
         <SessionViewFrame
           aside={
             subagent ? (
-              <SubagentPane {...pane} call={subagent} transcript={transcript} queuedPrompts={queued} />
+              <SubagentPane
+                {...pane}
+                session={session}
+                call={subagent}
+                transcript={transcript}
+                queuedPrompts={queued}
+              />
             ) : (
               plan !== null && <PlanPane session={session} plan={plan} onClose={closePlan} />
             )

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef } from 'react'
 import { X } from 'lucide-react'
+import type { SessionRecord } from '#common/session/record.ts'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { LoadingStatus, Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -10,11 +11,13 @@ import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import type { QueuedPrompt, TranscriptViewModel } from '#ui/session/transcript/stream/stream-state.ts'
 import { useSubagentPanel, type EarlierPagesSource } from '#ui/session/transcript/stream/use-history-pages.ts'
 import { StopSubagentButton } from './stop-subagent-button.tsx'
+import { SubagentMessages } from './subagent-messages.tsx'
 import styles from './subagent-pane.module.css'
 import type { SubagentPaneController } from './open-pane.ts'
 import { openRequestsOf, threadTranscript } from './thread-transcript.ts'
 
 interface SubagentPaneProps extends Pick<SubagentPaneController, 'closePane' | 'openSignal' | 'claimOpenSignal'> {
+  session: SessionRecord
   call: ToolCallEntry
   transcript: TranscriptViewModel
   queuedPrompts: readonly QueuedPrompt[]
@@ -22,6 +25,7 @@ interface SubagentPaneProps extends Pick<SubagentPaneController, 'closePane' | '
 
 /** The conversation of one subagent, beside that of its session. */
 export function SubagentPane({
+  session,
   call,
   transcript,
   queuedPrompts,
@@ -63,6 +67,15 @@ export function SubagentPane({
         </IconButton>
       </header>
       <SubagentThreadView call={call} transcript={thread} pages={pages} isRunning={isRunning} />
+      <SubagentMessages
+        key={toolCallId}
+        session={session}
+        toolCallId={toolCallId}
+        name={name}
+        isRunning={isRunning}
+        queuedPrompts={queuedPrompts}
+        droppedPromptReasons={transcript.droppedPromptReasons}
+      />
     </aside>
   )
 }
