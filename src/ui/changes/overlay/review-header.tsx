@@ -135,7 +135,11 @@ export function ReviewHeader(props: ReviewHeaderProps) {
             value={worktree.resourceId}
             onValueChange={props.onWorktree}
           >
-            <Button variant="ghost" size="xs" aria-label={t('changesOverlay.worktreeLabel')}>
+            <Button
+              variant="ghost"
+              size="xs"
+              aria-label={`${t('changesOverlay.worktreeLabel')}: ${worktree.branch ?? worktree.repoName}`}
+            >
               {worktree.branch ?? worktree.repoName}
               <ChevronDown aria-hidden />
             </Button>
@@ -155,7 +159,11 @@ export function ReviewHeader(props: ReviewHeaderProps) {
                 value={picked === 'working-run' ? undefined : picked}
                 onValueChange={(kind) => props.onScope(wholeScopes[kind])}
               >
-                <Button variant="ghost" size="xs" aria-label={t('changesOverlay.scopeLabel')}>
+                <Button
+                  variant="ghost"
+                  size="xs"
+                  aria-label={`${t('changesOverlay.scopeLabel')}: ${scopeLabel(t, scope, line.commits)}`}
+                >
                   {scopeLabel(t, scope, line.commits)}
                   <ChevronDown aria-hidden />
                 </Button>

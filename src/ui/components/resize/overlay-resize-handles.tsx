@@ -82,18 +82,19 @@ function Handle({ edge, size, availablePx, label, overlayRef, className }: Handl
   } as const
   // A centred overlay grows on both sides, so its edge stays under the pointer at twice the distance.
   const { onPointerDown } = useResizeSeparator({ ...options, direction: outward * 2, threshold: dragThresholdPx })
-  const { onKeyDown } = useResizeSeparator({ ...options, direction: outward, step: keyStepPx })
+  const { onKeyDown, onFocus } = useResizeSeparator({ ...options, direction: outward, step: keyStepPx })
   return (
     <ResizeSeparator
       orientation={vertical ? 'horizontal' : 'vertical'}
       data-edge={edge}
       aria-label={label ?? t('layout.resizeHeight')}
       aria-valuemin={size.minPx}
-      aria-valuenow={size.px ?? undefined}
+      aria-valuenow={size.px ?? size.minPx}
       aria-valuetext={size.px === null ? undefined : t('layout.sash.value', { size: size.px })}
       className={mergeClassNames(styles.handle, className)}
       onPointerDown={onPointerDown}
       onKeyDown={onKeyDown}
+      onFocus={onFocus}
       onDoubleClick={size.reset}
     />
   )

@@ -1,4 +1,11 @@
-import { useLayoutEffect, useRef, type ComponentProps, type KeyboardEvent, type PointerEvent } from 'react'
+import {
+  useLayoutEffect,
+  useRef,
+  type ComponentProps,
+  type FocusEvent,
+  type KeyboardEvent,
+  type PointerEvent,
+} from 'react'
 import { mergeClassNames } from '../primitives/class-names.ts'
 import styles from './resize.module.css'
 
@@ -70,7 +77,12 @@ export function useResizeSeparator(options: ResizeSeparatorOptions) {
     options.onCommit(options.clamp(getValue() + direction * sign * pixels), event.shiftKey)
   }
 
-  return { onPointerDown, onKeyDown }
+  /** Measured only when somebody comes to it: most separators are never used. */
+  function onFocus({ currentTarget }: FocusEvent<HTMLElement>) {
+    currentTarget.ariaValueNow = String(Math.round(getValue()))
+  }
+
+  return { onPointerDown, onKeyDown, onFocus }
 }
 
 export interface ResizeSeparatorProps extends ComponentProps<'div'> {
@@ -84,6 +96,7 @@ export const ResizeSeparator = ({ orientation = 'vertical', className, ...props 
     role="separator"
     aria-orientation={orientation}
     tabIndex={0}
+    aria-valuenow={0}
     {...props}
     className={mergeClassNames(styles.separator, className)}
   />
