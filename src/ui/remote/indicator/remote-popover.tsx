@@ -16,6 +16,7 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { describeRestartConsequence, useServerRunningWork } from '#ui/shell/updates/running-work.ts'
 import { ConnectionTypeIcon } from '../chip/host-chip.tsx'
 import { useServerActionInFlight, useStopOwnServer } from '../data/actions.ts'
 import type { WindowConnectState } from '../data/connect-state.ts'
@@ -25,7 +26,6 @@ import { usePortForwards } from '../data/window-values.ts'
 import { useHostProfileChoices } from '../profiles/host-profile-choices.ts'
 import { UseHostProfileDialog } from '../profiles/use-host-profile-dialog.tsx'
 import { useConfirmedServerUpdate } from '../server/confirmed-update.tsx'
-import { updateStateMessage, useServerRunningWork } from '../server/running-work.ts'
 import { StopServerDialog } from '../server/server-dialogs.tsx'
 import { describeAddress, hostName } from '../settings/hosts/describe-host.ts'
 import type { SwitchRow } from '../switch/switch-rows.ts'
@@ -127,6 +127,7 @@ function ServerBuild({ config, name, state, isConnecting }: Omit<OwnHostProps, '
   const isOlder = isAppOlder(state)
   const hasOther = hasOtherBuild(state)
   const work = useServerRunningWork(hasOther && !isOlder)
+  const consequence = work && describeRestartConsequence(work)
   if (action)
     return isConnecting ? null : <LoadingStatus label={t(`remote.popover.action.${action}`, { host: name })} />
   if (!hasOther && !isOlder) return null
@@ -170,7 +171,11 @@ function ServerBuild({ config, name, state, isConnecting }: Omit<OwnHostProps, '
         </NoticeCard>
       ) : (
         <div className={styles.update}>
-          <p>{updateStateMessage(work, t)}</p>
+          <p>
+            {consequence
+              ? t(`remote.popover.updateState.${consequence.key}`, { count: consequence.count })
+              : t('remote.popover.updateState.unknown')}
+          </p>
           <Button
             size="sm"
             variant="primary"

@@ -13,6 +13,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { shownNotes } from '#ui/help/whats-new/shown-notes.ts'
 import { checkForUpdates, restartToUpdate, useAppUpdates } from '#ui/shell/updates/app-updates.ts'
 import { describeDownloadProgress } from '#ui/shell/updates/download-texts.ts'
+import { restartButtonLabel } from '#ui/shell/updates/update-row.ts'
 import { SettingAnchor } from '../frame/setting-anchor.tsx'
 import { SettingSwitch } from '../frame/setting-controls.tsx'
 import { useSettingsSections } from '../frame/use-settings-sections.ts'
@@ -96,7 +97,7 @@ function AppUpdate() {
       </div>
       {(row === 'ready' || row === 'waiting') && (
         <Button size="sm" variant="primary" onClick={restartToUpdate}>
-          {t(row === 'ready' ? 'update.installAndRestart' : 'update.restart')}
+          {t(restartButtonLabel(status))}
         </Button>
       )}
       <Button

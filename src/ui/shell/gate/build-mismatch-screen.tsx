@@ -7,6 +7,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { BuildMismatch } from '#ui/foundation/start/build-mismatch.tsx'
 import { checkForUpdates, restartToUpdate, useAppUpdates, useFollowedUpdates } from '../updates/app-updates.ts'
 import { SkyMessageScreen } from '../sky/sky-message-screen.tsx'
+import { PreShellUpdateStrip } from '../updates/pre-shell-update-strip.tsx'
 import { mismatchHeading, mismatchOffer } from './mismatch-offer.ts'
 
 /** The version without what tells its builds apart. */
@@ -50,6 +51,7 @@ export function BuildMismatchScreen({ server, app, isRetrying, onRetry }: BuildM
   ]
   return (
     <SkyMessageScreen
+      strip={<PreShellUpdateStrip statusOnly />}
       title={t(title)}
       body={detail.filter(Boolean).join(' ')}
       action={

@@ -3,6 +3,7 @@ import type { PairingKind } from '#ui/foundation/client/session-token.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { SkyMessageScreen } from '../sky/sky-message-screen.tsx'
+import { PreShellUpdateStrip } from '../updates/pre-shell-update-strip.tsx'
 import { SignInScreen } from './sign-in-screen.tsx'
 import { signInHandOff, useSignIn, useSignOut } from './sign-in.ts'
 
@@ -30,6 +31,7 @@ export function GateErrorScreen(props: GateErrorScreenProps) {
   return (
     <SkyMessageScreen
       {...texts}
+      strip={<PreShellUpdateStrip />}
       action={
         <>
           {credentialRejected && (

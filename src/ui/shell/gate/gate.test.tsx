@@ -26,6 +26,14 @@ test('a failed read stays on screen while it is tried again; without an account 
   expect(whoami).not.toHaveBeenCalled()
 })
 
+test('a window that gets no further can still be updated', async () => {
+  const check = vi.fn<() => Promise<never>>(() => new Promise(() => {}))
+  const getAuthState = () => Promise.reject(new Error('No answer'))
+  await openTestWindow({ client: { app: { getAuthState } }, native: { updater: { check } } })
+  await page.getByRole('button', { name: /Check for updates$/ }).click()
+  expect(check).toHaveBeenCalledOnce()
+})
+
 test('a pasted code signs in, and a refused credential closes the gate until the sign-in state is read again', async () => {
   const open = vi.spyOn(window, 'open').mockReturnValue(null)
   const getAuthState = vi.fn<() => Promise<AuthState>>(async () => signedIn).mockResolvedValueOnce(signedOut)

@@ -8,6 +8,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { applyAuthState } from '#ui/foundation/events/account-queries.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { PreShellUpdateStrip } from '../updates/pre-shell-update-strip.tsx'
 import styles from './gate.module.css'
 import { SignInHandOffPanel, SignInStatusRow } from './sign-in-status.tsx'
 import { openSignInPage, signInHandOff, useSignIn } from './sign-in.ts'
@@ -22,6 +23,7 @@ export function SignInScreen() {
   const isStarting = (mode: string) => signIn.isPending && signIn.variables === mode
   return (
     <main data-slot="sign-in-screen" className={styles.screen}>
+      <PreShellUpdateStrip />
       <div ref={copy} className={styles.copy}>
         <div>
           <AppIcon className={styles.mark} />

@@ -11,10 +11,12 @@ interface SkyMessageScreenProps {
   /** Of what goes on meanwhile. */
   note?: string | undefined
   action?: ReactNode
+  /** Lies along the top of the window. */
+  strip?: ReactNode
 }
 
 /** Stands in the place of a page that can't be shown, and says what to do. The window can be moved by it. */
-export function SkyMessageScreen({ title, body, note, action }: SkyMessageScreenProps) {
+export function SkyMessageScreen({ title, body, note, action, strip }: SkyMessageScreenProps) {
   const reducedMotion = useReducedMotion()
   return (
     <div
@@ -25,6 +27,7 @@ export function SkyMessageScreen({ title, body, note, action }: SkyMessageScreen
       <div className={styles.behind}>
         <SkyField />
       </div>
+      {strip}
       <NarratorHero
         quiet
         mood="idle"

@@ -1,6 +1,5 @@
 import { useEffect } from 'react'
 import type { UpdateStatus } from '#contract/desktop-channels/updates.ts'
-import { toast } from '#ui/components/toasts/toast.tsx'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -47,11 +46,9 @@ export function useFollowedUpdates(): void {
       }),
       updater.onUpdateAvailable?.(() => change({ check: 'found' })),
       updater.onUpdateDownloaded?.(() => change({ check: 'idle' })),
-      updater.onUpdateNotAvailable?.(() => {
-        change({ check: updates.read().status.downloaded ? 'ready-is-latest' : 'up-to-date' })
-        // Every window hears it, and the person looks at one.
-        if (document.hasFocus()) toast.success({ id: 'updater-check', title: t('update.upToDate') })
-      }),
+      updater.onUpdateNotAvailable?.(() =>
+        change({ check: updates.read().status.downloaded ? 'ready-is-latest' : 'up-to-date' }),
+      ),
       updater.onError?.((message, operation) => {
         if (operation !== 'install') change({ check: operation === 'check' ? 'failed' : 'download-failed' })
         reportUpdaterError(message, t, operation)

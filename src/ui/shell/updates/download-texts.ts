@@ -10,6 +10,14 @@ export interface DownloadTexts {
   timeLeft: string | null
 }
 
+const titles = {
+  downloading: 'update.download.titleDownloading',
+  verifying: 'update.download.titleVerifying',
+  preparing: 'update.download.titlePreparing',
+} as const
+
+export const describeDownloadTitle = (t: Translator, phase: UpdateDownloadProgress['phase']): string => t(titles[phase])
+
 /** How far the download of a newer version is, in words. */
 export function describeDownloadProgress(t: Translator, { phase, progress }: UpdateDownloadProgress): DownloadTexts {
   const label = t(`update.download.${phase}`)

@@ -1,4 +1,4 @@
-import type { RestartPhase, UpdateDownloadProgress } from '#contract/desktop-channels/updates.ts'
+import type { RestartPhase, UpdateDownloadProgress, UpdateStatus } from '#contract/desktop-channels/updates.ts'
 
 /** How the last check went. */
 export type CheckPhase = 'idle' | 'checking' | 'found' | 'up-to-date' | 'ready-is-latest' | 'failed' | 'download-failed'
@@ -41,4 +41,20 @@ function findButton(row: UpdateRow['row'], check: CheckPhase): UpdateRow['button
     label: isRestarting || row === 'ready' ? 'checkAgain' : 'checkForUpdates',
     disabled: isRestarting,
   }
+}
+
+/** What stands beside the other controls of a window: nothing for a check that found no way through. */
+export function updateIndicatorPhase(
+  { restart, downloaded, download }: Pick<UpdateStatus, 'restart' | 'downloaded' | 'download'>,
+  check: CheckPhase,
+): 'update' | 'downloading' | CheckPhase {
+  if (restart.phase !== 'idle' || downloaded) return 'update'
+  if (download) return 'downloading'
+  return check === 'found' ? 'checking' : check
+}
+
+export function restartButtonLabel({ restart, requiresAdminInstall }: UpdateStatus) {
+  if (restart.phase === 'waiting') return 'update.restart'
+  if (restart.phase === 'idle') return 'update.installAndRestart'
+  return requiresAdminInstall ? 'update.installing' : 'update.restarting'
 }

@@ -9,6 +9,7 @@ import type {
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { isUpdateDownloadProgress } from './download-progress.ts'
+import { describeRestartConsequence } from './running-work.ts'
 import { updateRowModel, type CheckPhase } from './update-row.ts'
 import { noteUpdaterOperation, reportUpdaterError } from './updater-error.ts'
 import updatesHost from './updates.host.tsx'
@@ -81,17 +82,41 @@ test('the top bar leads from the download to the restart', async () => {
   const { say } = await openUpdatedWindow({ install })
   const button = (name: string) => page.getByRole('button', { name })
   say({ download })
-  await expect.element(page.getByText(t('update.download.titleDownloading'))).toBeVisible()
+  await button(t('update.download.titleDownloading')).click()
+  await expect.element(page.getByRole('progressbar')).toHaveAttribute('aria-valuenow', '50')
+  await page.getByText('Dashboard').click()
   say({ version: '2.0.0', downloaded: true })
   await button(t('update.installAndRestart')).click()
   say({ version: '2.0.0', downloaded: true, restart: { phase: 'waiting', activeToolCalls: 2 } })
   await button(t('update.restart')).hover()
-  await expect.element(page.getByRole('tooltip')).toHaveTextContent(t('update.waitingHint', { count: 2 }))
+  await expect.element(page.getByText(t('update.waitingHint', { count: 2 }))).toBeVisible()
   await button(t('update.restart')).click()
   expect(install).toHaveBeenCalledTimes(2)
   say({ version: '2.0.0', downloaded: true, restart: { phase: 'installing', activeToolCalls: 0 } })
   await expect.element(button(t('update.restarting'))).toHaveAttribute('aria-busy', 'true')
 })
+
+test('a check says for a moment that there is nothing newer', async () => {
+  await page.viewport(1280, 800)
+  const { announce } = await openUpdatedWindow()
+  announce('none')
+  const answer = page.getByText(t('update.upToDate'))
+  await expect.element(answer).toBeVisible()
+  await expect.poll(() => answer.elements(), { timeout: 20_000 }).toEqual([])
+})
+
+const quiet = { interruptedAgentTurns: 0, orbiterActive: 0, idleAgents: 0, openTerminals: 0, keptTerminals: 0 }
+test.each([
+  [{ interruptedAgentTurns: 2, openTerminals: 1, idleAgents: 3 }, 'stopsAgentsAndTerminals', 2],
+  [{ interruptedAgentTurns: 2, orbiterActive: 1 }, 'stopsAgents', 2],
+  [{ openTerminals: 1, idleAgents: 3 }, 'closesTerminals', 1],
+  [{ idleAgents: 3, orbiterActive: 1 }, 'stopsIdleAgents', 3],
+  [{ orbiterActive: 1, keptTerminals: 2 }, 'agentsKeepRunning', 1],
+  [{ keptTerminals: 2 }, 'terminalsKeepRunning', 2],
+  [{}, 'nothingRunning', 0],
+])('of %j, a restart is said to do this: %s', (work, key, count) =>
+  expect(describeRestartConsequence({ ...quiet, ...work })).toEqual({ key, count }),
+)
 
 test('where agents end with Orvane, the button says how many', async () => {
   await page.viewport(1280, 800)
@@ -105,8 +130,10 @@ test('where agents end with Orvane, the button says how many', async () => {
   }
   const { say } = await openUpdatedWindow({}, { agent: agent as never })
   say({ version: '2.0.0', downloaded: true })
+  // The pointer may rest where the button has just come.
+  await page.getByText('Dashboard').hover()
   await page.getByRole('button', { name: t('update.installAndRestart') }).hover()
-  await expect.element(page.getByRole('tooltip')).toHaveTextContent(t('updater.agentRestartWarning', { count: 2 }))
+  await expect.element(page.getByText(t('updater.agentRestartWarning', { count: 2 }))).toBeVisible()
 })
 
 test('a failure is told once, by what failed', async () => {

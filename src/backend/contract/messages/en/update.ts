@@ -12,8 +12,31 @@ export const update = {
   'update.checking': 'Checking for updates…',
   'update.upToDate': 'Orvane is up to date',
   'update.download.titleDownloading': 'Downloading update…',
+  'update.download.titleVerifying': 'Checking update…',
+  'update.download.titlePreparing': 'Preparing update…',
+  'update.installing': 'Installing…',
+  'update.version': 'Orvane {version}',
+  'update.versionCheckForUpdates': 'Orvane {version}. Check for updates',
+  'update.state.agentsKeepRunning': {
+    one: 'The agent at work keeps running.',
+    other: 'The {count} agents at work keep running.',
+  },
+  'update.state.closesTerminals': 'Open terminals close.',
+  'update.state.nothingRunning': 'Nothing runs now that it could interrupt.',
+  'update.state.stopsAgents': {
+    one: 'The restart interrupts an agent at work.',
+    other: 'The restart interrupts {count} agents at work.',
+  },
+  'update.state.stopsAgentsAndTerminals': {
+    one: 'The restart interrupts an agent at work, and terminals close.',
+    other: 'The restart interrupts {count} agents at work, and terminals close.',
+  },
+  'update.state.stopsIdleAgents': {
+    one: 'An idle agent stops.',
+    other: '{count} idle agents stop.',
+  },
+  'update.state.terminalsKeepRunning': 'Your terminals keep running.',
   'update.installAndRestart': 'Restart to update',
-  'update.readyHint': 'Orvane {version} is ready. Your agents keep working while it restarts.',
   'update.readyHintAlone': 'Orvane {version} is ready.',
   'update.restart': 'Restart now',
   'update.waitingHint': {

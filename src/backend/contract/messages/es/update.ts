@@ -12,8 +12,31 @@ export const update: TranslationOf<typeof english> = {
   'update.checking': 'Buscando actualizaciones…',
   'update.upToDate': 'Orvane está actualizado',
   'update.download.titleDownloading': 'Descargando la actualización…',
+  'update.download.titleVerifying': 'Comprobando la actualización…',
+  'update.download.titlePreparing': 'Preparando la actualización…',
+  'update.installing': 'Instalando…',
+  'update.version': 'Orvane {version}',
+  'update.versionCheckForUpdates': 'Orvane {version}. Buscar actualizaciones',
+  'update.state.agentsKeepRunning': {
+    one: 'El agente que trabaja sigue adelante.',
+    other: 'Los {count} agentes que trabajan siguen adelante.',
+  },
+  'update.state.closesTerminals': 'Las terminales abiertas se cierran.',
+  'update.state.nothingRunning': 'Ahora no hay nada en marcha que pueda interrumpir.',
+  'update.state.stopsAgents': {
+    one: 'El reinicio interrumpe a un agente que trabaja.',
+    other: 'El reinicio interrumpe a {count} agentes que trabajan.',
+  },
+  'update.state.stopsAgentsAndTerminals': {
+    one: 'El reinicio interrumpe a un agente que trabaja, y las terminales se cierran.',
+    other: 'El reinicio interrumpe a {count} agentes que trabajan, y las terminales se cierran.',
+  },
+  'update.state.stopsIdleAgents': {
+    one: 'Un agente inactivo se detiene.',
+    other: '{count} agentes inactivos se detienen.',
+  },
+  'update.state.terminalsKeepRunning': 'Tus terminales siguen abiertas.',
   'update.installAndRestart': 'Reiniciar para actualizar',
-  'update.readyHint': 'Orvane {version} está listo. Tus agentes siguen trabajando mientras se reinicia.',
   'update.readyHintAlone': 'Orvane {version} está listo.',
   'update.restart': 'Reiniciar ahora',
   'update.waitingHint': {

@@ -1,7 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TerminalRecord } from '#common/terminal/records.ts'
-import type { Translator } from '#contract/messages/translator.ts'
 import { agentSessionsQuery } from '#ui/foundation/cache/roster-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
@@ -46,16 +45,26 @@ export function useServerRunningWork(enabled = true): RunningWork | null {
   return sessions && terminals ? countRunningWork(sessions, terminals) : null
 }
 
-/** What an update of the server stops, the worst first. */
-export function updateStateMessage(work: RunningWork | null, t: Translator): string {
-  if (!work) return t('remote.popover.updateState.unknown')
+type RestartConsequence =
+  | 'stopsAgentsAndTerminals'
+  | 'stopsAgents'
+  | 'closesTerminals'
+  | 'stopsIdleAgents'
+  | 'agentsKeepRunning'
+  | 'terminalsKeepRunning'
+  | 'nothingRunning'
+
+/** What a restart of the server does to that, the worst first. */
+export function describeRestartConsequence(work: RunningWork): { key: RestartConsequence; count: number } {
   const { interruptedAgentTurns, orbiterActive, idleAgents, openTerminals, keptTerminals } = work
-  if (interruptedAgentTurns > 0) {
-    const key = openTerminals > 0 ? 'stopsAgentsAndTerminals' : 'stopsAgents'
-    return t(`remote.popover.updateState.${key}`, { count: interruptedAgentTurns })
-  }
-  if (openTerminals > 0) return t('remote.popover.updateState.closesTerminals')
-  if (idleAgents > 0) return t('remote.popover.updateState.stopsIdleAgents', { count: idleAgents })
-  if (orbiterActive > 0) return t('remote.popover.updateState.agentsKeepRunning', { count: orbiterActive })
-  return t(`remote.popover.updateState.${keptTerminals > 0 ? 'terminalsKeepRunning' : 'nothingRunning'}`)
+  const consequences = [
+    ['stopsAgentsAndTerminals', openTerminals > 0 ? interruptedAgentTurns : 0],
+    ['stopsAgents', interruptedAgentTurns],
+    ['closesTerminals', openTerminals],
+    ['stopsIdleAgents', idleAgents],
+    ['agentsKeepRunning', orbiterActive],
+    ['terminalsKeepRunning', keptTerminals],
+  ] as const
+  const [key, count] = consequences.find((each) => each[1] > 0) ?? ['nothingRunning', 0]
+  return { key, count }
 }
