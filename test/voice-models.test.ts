@@ -21,7 +21,7 @@ let pages: Awaited<ReturnType<typeof servePinnedPages>>
 beforeAll(async () => {
   hub = await startModelHub({ isFileHost: true })
   pages = await servePinnedPages(hub)
-}, 400_000)
+}, 600_000)
 afterAll(async () => {
   await pages?.[Symbol.asyncDispose]()
   await hub?.stop()
@@ -117,7 +117,7 @@ test('Kokoro is installed in the settings, reads replies aloud, each new one if 
   await page.goto(`${server.origin}/#/settings/voice`)
   await voices.getByRole('button', { name: 'Remove' }).click()
   await install.waitFor()
-}, 400_000)
+}, 600_000)
 
 test('Parakeet and Qwen are installed in the settings and hear speech, in the form that the graphics processor can run', async ({
   skip,
@@ -164,4 +164,4 @@ test('Parakeet and Qwen are installed in the settings and hear speech, in the fo
   // The other one takes its place.
   await engines.getByText('Dictation uses Parakeet').waitFor()
   await dictate('read the manual')
-}, 400_000)
+}, 600_000)

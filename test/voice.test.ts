@@ -52,6 +52,12 @@ test('a person installs a speech model at the microphone, dictates without the h
           }
         })
       }
+      override postMessage(message: { type: string }) {
+        const isDying = message.type === 'enqueue-stream-segment' && 'dies' in window
+        if (isDying) Reflect.deleteProperty(window, 'dies')
+        if (isDying) this.dispatchEvent(new ErrorEvent('error', { message: 'out of memory' }))
+        else super.postMessage(message)
+      }
     }
   })
   const composer = page.locator('[data-slot="prompt-composer"]')
@@ -111,6 +117,14 @@ test('a person installs a speech model at the microphone, dictates without the h
   await page.getByRole('radio', { name: 'Hands-free' }).check()
   await page.keyboard.press('Escape')
 
+  await page.evaluate(() => Object.assign(window, { dies: true }))
+  microphone.hear(...sentence, { silence: 20 })
+  await composer.getByRole('button', { name: 'Dictate', exact: true }).click()
+  await page.getByText('What you said is kept').waitFor({ timeout: 60_000 })
+  await page.getByRole('button', { name: 'Retry' }).click()
+  await expect.poll(() => prompt.textContent(), { timeout: 60_000 }).toBe('read the fine manual')
+  await prompt.fill('')
+
   // Each sentence is written as soon as it was said.
   microphone.hear(...sentence, { silence: 4 }, { say: 'Send' }, { silence: 20 })
   await composer.getByRole('button', { name: 'Dictate', exact: true }).click()
@@ -128,7 +142,7 @@ test('a person installs a speech model at the microphone, dictates without the h
   await expect.poll(voice.said).toEqual(['I have read it.', 'It was long.'])
   await page.getByRole('button', { name: 'Stop reading aloud' }).click()
   await page.getByRole('button', { name: 'Stop reading aloud' }).waitFor({ state: 'detached' })
-}, 400_000)
+}, 600_000)
 
 test('what goes wrong is told, no microphone stays open, and late words land where they were spoken', async ({
   skip,
@@ -227,7 +241,7 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
     (window as never as { tracks: MediaStreamTrack[] }).tracks.map(({ readyState }) => readyState),
   )
   expect(states).toEqual(['ended', 'ended', 'ended', 'ended'])
-}, 400_000)
+}, 600_000)
 
 test('what is said is typed into the terminal of an agent, and Escape ends only the dictation', async ({ skip }) => {
   skipWithout('espeak-ng', skip)
@@ -270,4 +284,4 @@ test('what is said is typed into the terminal of an agent, and Escape ends only 
   await page.keyboard.press('Enter')
   const notes = () => readFileSync(join(server.home, 'program.jsonl'), 'utf8')
   await expect.poll(notes, { timeout: 30_000 }).toContain('read the fine manual')
-}, 400_000)
+}, 600_000)

@@ -46,6 +46,8 @@ export function createWhisperClient({ model, forceLanguage, learnedTerms }: Whis
       const { promise: allAnswered, resolve: answeredAll } = Promise.withResolvers<void>()
       let isFinishing = false
       let longest = 0
+      /** The worker that knew the stream is gone. */
+      let death: Error | undefined
       let timer: ReturnType<typeof setTimeout> | undefined
       const wait = () => {
         clearTimeout(timer)
@@ -79,7 +81,10 @@ export function createWhisperClient({ model, forceLanguage, learnedTerms }: Whis
               return onBackpressure(reply.paused)
           }
         }),
-        whisperWorker.onEnd(failAll),
+        whisperWorker.onEnd((error) => {
+          death = error
+          failAll(error)
+        }),
       ]
       const started = whisperWorker.ask(
         { type: 'start-stream', streamId, ...model, ...hintsOf(options) },
@@ -95,6 +100,7 @@ export function createWhisperClient({ model, forceLanguage, learnedTerms }: Whis
       return {
         started: started.result.then(() => {}),
         enqueue(segmentIndex, audio) {
+          if (death) return onFailed(segmentIndex, death)
           open.add(segmentIndex)
           longest = Math.max(longest, audio.length)
           wait()
