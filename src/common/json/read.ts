@@ -22,6 +22,8 @@ export function finiteNumberOf(value: unknown): number | undefined {
 
 /** Undefined for a text that is no JSON, which no JSON text can mean. */
 export function parseJson(text: string): unknown {
+  // An absent value is often an empty text, and an error with its stack takes longer than most parsing.
+  if (text === '') return undefined
   try {
     return JSON.parse(text)
   } catch {

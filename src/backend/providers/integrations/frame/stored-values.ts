@@ -7,14 +7,20 @@ export interface Sealer {
   decrypt(sealed: Buffer): string
 }
 
-export function readSealed(db: ProviderConnectionStore, secrets: Sealer, key: string): string | undefined {
-  const sealed = db.getProviderSecret(key)
+export function readSealed(
+  { getProviderSecret }: Pick<ProviderConnectionStore, 'getProviderSecret'>,
+  secrets: Sealer,
+  key: string,
+): string | undefined {
+  const sealed = getProviderSecret(key)
   return sealed && secrets.decrypt(Buffer.from(sealed))
 }
 
 export function createIntegrationStorage(db: ProviderConnectionStore, secrets: Sealer): IntegrationStorage {
   /** Nobody else writes the values of integrations, and each page of a long list asks for some of them. */
   const texts = new Map<string, string>()
+  const sealed = new Map<string, Uint8Array | undefined>()
+  const getProviderSecret = (key: string) => sealed.getOrInsertComputed(key, () => db.getProviderSecret(key))
   const readText = (key: string) => texts.getOrInsertComputed(key, () => db.getProviderValue(key) ?? '')
   const get = <Value>(key: string) => parseJson(readText(key)) as Value | undefined
   const store = async (key: string, value: unknown) => {
@@ -34,8 +40,14 @@ export function createIntegrationStorage(db: ProviderConnectionStore, secrets: S
       texts.delete(`workspace:${key}`)
       db.deleteProviderValue(`workspace:${key}`)
     },
-    getSecret: async (key) => readSealed(db, secrets, key),
-    storeSecret: async (key, text) => db.setProviderSecret(key, secrets.encrypt(text)),
-    deleteSecret: async (key) => db.deleteProviderSecret(key),
+    getSecret: async (key) => readSealed({ getProviderSecret }, secrets, key),
+    async storeSecret(key, text) {
+      sealed.delete(key)
+      db.setProviderSecret(key, secrets.encrypt(text))
+    },
+    async deleteSecret(key) {
+      sealed.delete(key)
+      db.deleteProviderSecret(key)
+    },
   }
 }

@@ -18,6 +18,7 @@ import type {
   RepositoryInput,
 } from '#common/providers/search-criteria.ts'
 import type { PagedResult } from '#backend/providers/clients/facade/page-cursor.ts'
+import type { SharedParts } from './pull-request-mapper.ts'
 
 export interface RepositoryCoordinate {
   owner: string
@@ -140,6 +141,8 @@ export interface PullRequestListOptions {
   pageSize?: number
   /** `account-summary` may leave the reviews out. */
   projection: ReadProjection
+  /** What the rows of all pages of one list have in common. */
+  shared?: SharedParts
   signal?: AbortSignal
 }
 

@@ -63,10 +63,16 @@ export function toStatusCheckRollupState(
   statuses: readonly Pick<ProviderBuildStatus, 'state'>[] | null | undefined,
 ): StatusCheckRollupState | undefined {
   if (!statuses?.length) return undefined
-  const has = (...wanted: ProviderBuildState[]) => statuses.some(({ state }) => state && wanted.includes(state))
-  if (has('FAILED', 'ERROR', 'CANCELLED')) return 'failed'
-  return has('PENDING', 'RUNNING', 'ACTION_REQUIRED') ? 'pending' : 'success'
+  if (statuses.some(isFailed)) return 'failed'
+  return statuses.some(isPending) ? 'pending' : 'success'
 }
+
+const isIn =
+  (...states: ProviderBuildState[]) =>
+  ({ state }: Pick<ProviderBuildStatus, 'state'>) =>
+    state !== null && states.includes(state)
+const isFailed = isIn('FAILED', 'ERROR', 'CANCELLED')
+const isPending = isIn('PENDING', 'RUNNING', 'ACTION_REQUIRED')
 
 type StateWord = PullRequestStateFilter | PullRequestState
 
@@ -89,7 +95,16 @@ export interface PullRequestMapOptions {
 
 export interface SharedParts {
   people: Map<string, ItemAccount>
-  repositories: Map<string, ItemRepository>
+  /** By id. */
+  repositories: Map<string, RepositoryParts>
+}
+
+type RefRepository = Pick<PullRequestRef, 'owner' | 'repo' | 'url' | 'cloneHttps' | 'cloneSsh'>
+
+/** What the rows of one repository have in common. */
+interface RepositoryParts {
+  repository: ItemRepository
+  ref: RefRepository
 }
 
 export const createSharedParts = (): SharedParts => ({ people: new Map(), repositories: new Map() })
@@ -106,6 +121,9 @@ export function fromProviderPullRequest(
   { project, projection, currentAccount, shared }: PullRequestMapOptions = {},
 ): PullRequest {
   const { repository, headRepository, isCrossRepository, permissions } = record
+  const base = partsOf(repository, permissions, shared)
+  const isHeadInBase = headRepository ? headRepository === repository : !isCrossRepository
+  const headRef = isHeadInBase ? base.ref : headRepository && toRefRepository(headRepository)
   const reviewers = record.reviews?.map((review): PullRequestReviewer => ({
     ...review,
     reviewer: toItemAccount(review.reviewer),
@@ -119,7 +137,7 @@ export function fromProviderPullRequest(
     title: record.title,
     url: record.url ?? '',
     author: record.author ? toAuthor(record.author, shared) : undefined,
-    repository: toRepository(repository, permissions, shared),
+    repository: base.repository,
     project: project ?? projectOf(repository),
     state: states[record.state],
     isDraft: record.isDraft,
@@ -129,8 +147,8 @@ export function fromProviderPullRequest(
     closedDate: record.closedDate ?? undefined,
     mergedDate: record.mergedDate ?? undefined,
     refs: {
-      base: toRef(record.baseRef, repository, false),
-      head: toRef(record.headRef, headRepository ?? (isCrossRepository ? null : repository), isCrossRepository),
+      base: toRef(record.baseRef, base.ref, false),
+      head: toRef(record.headRef, headRef, isCrossRepository),
       isCrossRepository,
     },
     assignees: record.assignees?.map(toItemAccount),
@@ -145,8 +163,8 @@ export function fromProviderPullRequest(
     mergeableState: mergeableStates[record.mergeableState],
     reviewDecision: toReviewDecision(record.reviewDecision),
     reviewers,
-    reviewRequests: reviewers?.filter(({ state }) => state === 'REVIEW_REQUESTED'),
-    latestReviews: reviewers?.filter(({ state }) => state !== 'REVIEW_REQUESTED'),
+    reviewRequests: reviewers?.filter(isReviewRequest),
+    latestReviews: reviewers?.filter((reviewer) => !isReviewRequest(reviewer)),
     statusCheckRollupState: toStatusCheckRollupState(record.headCommit?.buildStatuses),
     version: record.version,
     projection,
@@ -155,24 +173,28 @@ export function fromProviderPullRequest(
   return carryReadProvenance(pullRequest, record)
 }
 
+const isReviewRequest = ({ state }: PullRequestReviewer) => state === 'REVIEW_REQUESTED'
+
 function toAuthor(author: ProviderAccountRecord, shared: SharedParts | undefined): ItemAccount {
   if (!shared || !author.username) return toItemAccount(author)
   return shared.people.getOrInsertComputed(author.username, () => toItemAccount(author))
 }
 
-function toRepository(
-  { id, name, owner }: ProviderPullRequestRepository,
+function partsOf(
+  repository: ProviderPullRequestRepository,
   permissions: ProviderPullRequestRecord['permissions'],
   shared: SharedParts | undefined,
-): ItemRepository {
+): RepositoryParts {
+  const { id, name, owner } = repository
+  const known = shared?.repositories.get(id)
+  if (known) return known
   const accessLevel = permissions && (permissions.isAdmin ? 'admin' : permissions.canPush ? 'write' : 'read')
-  const build = (): ItemRepository => ({
-    owner: owner.login,
-    repo: name,
-    id: id || undefined,
-    accessLevel: accessLevel ?? undefined,
-  })
-  return shared && id ? shared.repositories.getOrInsertComputed(`${id} ${accessLevel}`, build) : build()
+  const parts: RepositoryParts = {
+    repository: { owner: owner.login, repo: name, id: id || undefined, accessLevel: accessLevel ?? undefined },
+    ref: toRefRepository(repository),
+  }
+  if (id) shared?.repositories.set(id, parts)
+  return parts
 }
 
 /** Says whom a pull request was read for. Null marks that nobody else may stand in. */
@@ -187,21 +209,31 @@ export function setViewer(pullRequest: PullRequest, account: ItemAccount | null)
   pullRequest.authoredByMe ??= author?.id === id || (username !== undefined && author?.username === username)
 }
 
+function toRefRepository({ name, owner, remoteInfo }: ProviderPullRequestRepository): RefRepository {
+  const cloneHttps = remoteInfo?.cloneUrlHTTPS || undefined
+  return {
+    owner: owner.login,
+    repo: name,
+    url: cloneHttps && webAddressOf(cloneHttps),
+    cloneHttps,
+    cloneSsh: remoteInfo?.cloneUrlSSH || undefined,
+  }
+}
+
 function toRef(
   ref: ProviderPullRequestRecord['headRef'],
-  repository: ProviderPullRequestRepository | null,
+  repository: RefRepository | null,
   isFork: boolean,
 ): PullRequestRef {
-  const cloneHttps = repository?.remoteInfo?.cloneUrlHTTPS || undefined
   return {
     exists: ref !== null && repository !== null,
     sha: ref?.oid ?? '',
     branch: ref?.name ?? '',
-    owner: repository?.owner.login,
-    repo: repository?.name,
-    url: cloneHttps && webAddressOf(cloneHttps),
-    cloneHttps,
-    cloneSsh: repository?.remoteInfo?.cloneUrlSSH || undefined,
+    owner: repository?.owner,
+    repo: repository?.repo,
+    url: repository?.url,
+    cloneHttps: repository?.cloneHttps,
+    cloneSsh: repository?.cloneSsh,
     isFork,
   }
 }

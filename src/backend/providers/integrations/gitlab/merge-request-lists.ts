@@ -41,11 +41,14 @@ function withoutRepeats(records: readonly ProviderPullRequestRecord[]): Provider
   return [...byId.values()]
 }
 
-async function createMapper(access: GitLabAccess, { projection }: PullRequestListOptions) {
+async function createMapper(
+  access: GitLabAccess,
+  { projection, shared = createSharedParts() }: PullRequestListOptions,
+) {
   const user = await access.getCurrentUser()
   if (!user?.username) throw new Error('GitLab did not say who the current user is')
   const currentAccount = toItemAccount(user)
-  const mapping = { projection, currentAccount, shared: createSharedParts() }
+  const mapping = { projection, currentAccount, shared }
   const toModels = (records: readonly ProviderPullRequestRecord[]) =>
     withoutRepeats(records)
       .sort((a, b) => b.updatedDate.getTime() - a.updatedDate.getTime())

@@ -3,6 +3,7 @@ import type { PullRequestFilter, PullRequestStateFilter, RepositoriesInput } fro
 import type { PagedResult } from '#backend/providers/clients/facade/page-cursor.ts'
 import type { GitHostIntegration } from '../git-host/git-host-integration.ts'
 import type { PullRequestListOptions } from '../git-host/hook-types.ts'
+import { createSharedParts } from '../git-host/pull-request-mapper.ts'
 import { getSupportedFilters } from './capabilities.ts'
 import { catchUpItemPage, emptyPage, toItemPage, type PageAnswer, type PageRequest } from './paging.ts'
 import { openGitHostRead, type ReadContext, type ReadTarget } from './read-context.ts'
@@ -40,8 +41,9 @@ export function openPullRequestList(
   }
 
   const projection = isAccountWide ? (includeReviews ? 'account' : 'account-summary') : 'repos'
+  const shared = createSharedParts()
   return async (cursor) => {
-    const options: PullRequestListOptions = { state: states, filters, cursor, pageSize, projection, signal }
+    const options: PullRequestListOptions = { state: states, filters, cursor, pageSize, projection, shared, signal }
     const result = await (isAccountWide
       ? integration.getMyPullRequestsForUserResult(options, connectionId)
       : integration.getPullRequestsForReposResult(repos, options, connectionId))

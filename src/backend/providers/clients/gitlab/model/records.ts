@@ -175,11 +175,13 @@ const reviewStates: Partial<Record<string, ProviderReviewState>> = {
 const reviewStateOf = ({ mergeRequestInteraction }: ReviewNode) =>
   reviewStates[mergeRequestInteraction?.reviewState ?? ''] ?? 'REVIEW_REQUESTED'
 
+const decidingStates = ['CHANGES_REQUESTED', 'APPROVED', 'REVIEW_REQUESTED'] as const
+
 export function reviewDecisionOf({ reviewers }: MergeRequestEtagNode): ProviderReviewState | null {
-  const states = nodesOf(reviewers).map(reviewStateOf)
-  return (
-    (['CHANGES_REQUESTED', 'APPROVED', 'REVIEW_REQUESTED'] as const).find((state) => states.includes(state)) ?? null
-  )
+  const reviews = nodesOf(reviewers)
+  if (reviews.length === 0) return null
+  const states = reviews.map(reviewStateOf)
+  return decidingStates.find((state) => states.includes(state)) ?? null
 }
 
 /** The second of a pair is for a job that may fail. */
@@ -204,10 +206,22 @@ export function buildStatusesOf({ headPipeline }: MergeRequestEtagNode): Provide
   return nodesOf(headPipeline?.stages).flatMap(({ jobs }) => nodesOf(jobs).map(toBuildStatus))
 }
 
-export function toPullRequestRecord(node: MergeRequestNode, project: ProjectNode): ProviderPullRequestRecord {
-  const { sourceProject, diffRefs, diffStatsSummary: size } = node
+/** The rows of a list name few authors and projects, each of them many times. */
+export interface SharedRecords {
+  authors: Map<string, ProviderAccountRecord>
+  projects: Map<string, ProviderPullRequestRepository>
+}
+
+export const createSharedRecords = (): SharedRecords => ({ authors: new Map(), projects: new Map() })
+
+export function toPullRequestRecord(
+  node: MergeRequestNode,
+  project: ProjectNode,
+  { authors, projects } = createSharedRecords(),
+): ProviderPullRequestRecord {
+  const { author, sourceProject, diffRefs, diffStatsSummary: size } = node
   const state = mapGitLabState(node.state)
-  const repository = toItemRepository(project)
+  const repository = projects.getOrInsertComputed(project.id, () => toItemRepository(project))
   const isCrossRepository = sourceProject?.id !== project.id
   // Written out: a record that starts with a spread is several times slower to build and to read, and a sweep has thousands.
   const record: ProviderPullRequestRecord = {
@@ -218,7 +232,7 @@ export function toPullRequestRecord(node: MergeRequestNode, project: ProjectNode
     description: node.description,
     createdDate: toDate(node.createdAt),
     updatedDate: toDate(node.updatedAt),
-    author: node.author && toAccountRecord(node.author),
+    author: author && authors.getOrInsertComputed(author.id, () => toAccountRecord(author)),
     assignees: nodesOf(node.assignees).map(toAccountRecord),
     labels: nodesOf(node.labels).map(toLabelRecord),
     milestone: node.milestone && toMilestoneRecord(node.milestone, project.webUrl),

@@ -7,8 +7,12 @@ export interface Connection<Node> {
   pageInfo?: { hasNextPage: boolean; endCursor?: string | null }
 }
 
-export const nodesOf = <Node>(connection: Connection<Node> | null | undefined): Node[] =>
-  connection?.nodes?.filter((node) => node !== null) ?? []
+/** A long list of merge requests asks this several times a row, so what needs no filter is not copied. */
+export function nodesOf<Node>(connection: Connection<Node> | null | undefined): readonly Node[] {
+  const nodes = connection?.nodes
+  if (!nodes) return []
+  return nodes.includes(null) ? nodes.filter((node) => node !== null) : (nodes as Node[])
+}
 
 export const accountFields = 'id name username publicEmail avatarUrl webUrl'
 

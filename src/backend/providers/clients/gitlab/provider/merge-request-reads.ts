@@ -9,7 +9,13 @@ import { fanOutScopes } from '#backend/providers/clients/core/collection-reads.t
 import { ProjectNotFoundError } from '#backend/providers/clients/core/errors.ts'
 import { decodeRestPageCursor, encodeRestPageCursor } from '#backend/providers/clients/core/paging.ts'
 import type { GitLabAssociation } from '#backend/providers/clients/facade/descriptor.ts'
-import { mapGitLabState, toDateOrNull, toGitLabState, toPullRequestRecord } from '../model/records.ts'
+import {
+  createSharedRecords,
+  mapGitLabState,
+  toDateOrNull,
+  toGitLabState,
+  toPullRequestRecord,
+} from '../model/records.ts'
 import { fromRestUser, pageInfoOfHeaders, type RestUser } from '../model/rest-records.ts'
 import {
   listedMergeRequestFields,
@@ -72,7 +78,8 @@ async function getPullRequestsForRepoBase(
   if (!project && input.throwOnMissingProject) throw new ProjectNotFoundError(`Repository ${fullPath} not found`)
   if (!project || (project.archived && !input.includeFromArchivedRepos)) return toPage(undefined, () => [])
   if (!project.mergeRequests) throw new Error(`GitLab did not return merge requests for ${fullPath}`)
-  return toPage(project.mergeRequests, (node) => (state.keeps(node) ? [toPullRequestRecord(node, project)] : []))
+  const shared = createSharedRecords()
+  return toPage(project.mergeRequests, (node) => (state.keeps(node) ? toPullRequestRecord(node, project, shared) : []))
 }
 
 export const mergeRequestReads = {
@@ -110,9 +117,10 @@ export const mergeRequestReads = {
     const { user } = dataOf(answer)
     if (!user) throw new Error('User not found')
     if (!user[field]) throw new Error('Unexpected response')
+    const shared = createSharedRecords()
     return toPage(user[field], (node) =>
       state.keeps(node) && (input.includeFromArchivedRepos || !node.project.archived)
-        ? [toPullRequestRecord(node, node.project)]
+        ? toPullRequestRecord(node, node.project, shared)
         : [],
     )
   },
