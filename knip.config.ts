@@ -27,8 +27,6 @@ export const waiting = [
   // Of other machines, without a caller.
   'src/backend/remote/install/{server-control,posix/running-server}.ts',
   'src/main/remote/attempts/update-lock-lease.ts',
-  // For connections to other machines, and for voice input.
-  'src/main/native/codex-import.ts',
   // For the clean-up view and other lists of worktrees.
   'src/ui/changes/data/{file-reads,git-writes,tracked-reads,undo-push,worktree-places,worktree-reads}.ts',
   // For the task pages and their panes.

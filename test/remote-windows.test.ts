@@ -1,4 +1,4 @@
-import { chmodSync, writeFileSync } from 'node:fs'
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Page } from 'playwright-core'
@@ -6,7 +6,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { WindowConnectionState } from '#common/remote/window-connection-state.ts'
 import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
 import { watchProgramWindows } from '#main/testing/program-windows.ts'
-import { temporaryFolder } from './kit/folders.ts'
+import { temporaryFolder, writeFiles } from './kit/folders.ts'
 import { endProcessesNaming, isProcessAlive, startProgram, waitUntil } from './kit/processes.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { missingSshHost, startSshHost } from './kit/ssh-host.ts'
@@ -21,6 +21,26 @@ const readState = (page: Page) =>
   page
     .evaluate<Partial<WindowConnectionState>>('__native.remote.getState()')
     .catch((): Partial<WindowConnectionState> => ({ serverAction: { kind: 'update', startedHere: true } }))
+
+/** The browser opens windows of its own for questions that no page may answer. */
+const findAsking = (page: Page, button: string) =>
+  waitUntil(
+    async () => {
+      for (const each of page.context().pages()) {
+        const found = each.getByRole('button', { name: button, exact: true })
+        if (await found.isVisible().catch(() => false)) return { page: each, button: found }
+      }
+      return undefined
+    },
+    { what: button, timeoutMs: patiently.timeout },
+  )
+
+const themeText = (canvas: string) =>
+  JSON.stringify({
+    schemaVersion: 2,
+    name: 'Harbor',
+    themes: [{ id: 'harbor', name: 'Harbor', extends: 'dark', colors: { 'surface-canvas': canvas } }],
+  })
 
 /** For whoever looks at what the story shows. */
 const picture = async (page: Page, name: string) => {
@@ -63,10 +83,12 @@ describe.skipIf(noWindows ?? missingSshHost())('windows on another machine', () 
       })
       chmodSync(agent.folder, 0o777)
       const { LD_PRELOAD, NSS_WRAPPER_PASSWD, NSS_WRAPPER_GROUP } = host.clientEnv
-      const start = () =>
+      const login = '{"tokens":"mine"}'
+      writeFiles(folder.path, { '.codex/auth.json': login })
+      const start = (...args: string[]) =>
         startProgram({
           command: process.execPath,
-          args: ['scripts/run.js', 'start', `--user-data-dir=${dataDir}`],
+          args: ['scripts/run.js', 'start', `--user-data-dir=${dataDir}`, ...args],
           cwd: root,
           env: { HOME: folder.path, LD_PRELOAD, NSS_WRAPPER_PASSWD, NSS_WRAPPER_GROUP, ...windows.env },
         })
@@ -90,6 +112,24 @@ describe.skipIf(noWindows ?? missingSshHost())('windows on another machine', () 
       await page.waitForSelector('[data-app-shell]')
       await picture(page, 'host')
       const { origin } = new URL(page.url())
+
+      // The host gets the person's login once they agree, and this computer the host's themes, which it follows.
+      await page.evaluate('window.sharing = __native.remote.importCodexLogin()')
+      const question = await findAsking(page, 'Share sign-in')
+      await picture(question.page, 'share-login')
+      await question.button.click()
+      await page.evaluate('window.sharing')
+      expect(readFileSync(join(host.home, '.codex/auth.json'), 'utf8')).toBe(login)
+      const copiedTheme = () => readFileSync(join(dataDir, 'themes/harbor.json'), 'utf8')
+      await page.evaluate('location.hash = "/settings/appearance"')
+      await page.getByText('Put a theme file into').waitFor()
+      host.write('.orvane-server/data/themes/harbor.json', themeText('#0b2239'))
+      await page.getByRole('region', { name: 'Test host' }).getByRole('button', { name: 'Install' }).click()
+      await expect.poll(copiedTheme, patiently).toBe(themeText('#0b2239'))
+      await picture(page, 'themes')
+      host.write('.orvane-server/data/themes/harbor.json', themeText('#2a0b39'))
+      await expect.poll(copiedTheme, patiently).toBe(themeText('#2a0b39'))
+      await page.evaluate('location.hash = "/dashboard"')
 
       await addAgent(page, { name: 'Scripted', ...agent })
       await startTask(page, { prompt: 'first the line' })

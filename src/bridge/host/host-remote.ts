@@ -40,6 +40,7 @@ export function createHostRemote(bridge: BridgeSide, call: MakeCall, hear: MakeH
     stopOwnServer: call('native:remote:stop-own-server'),
     getRestartCost: call('native:remote:get-restart-cost'),
     reloadOwnDocument: call('native:remote:reload-own-document'),
+    importCodexLogin: call('native:remote:import-codex-login'),
     detectSshToolchain: call('native:remote:detect-ssh-toolchain'),
     listLocalSshKeys: call('native:remote:list-local-ssh-keys'),
     getHostFingerprint: call('native:remote:get-host-fingerprint'),

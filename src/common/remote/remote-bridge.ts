@@ -105,6 +105,14 @@ export interface WindowConnectProgress {
   progress: StageProgress | null
   /** False for the connect of a window that was opened from this one. */
   ownWindow?: boolean
+  /** Why the other window opens, where nobody asked for it in this one. */
+  reason?: 'deep-link'
+}
+
+export interface CodexImportOptions {
+  /** Also over a newer login there. */
+  forceOverwrite?: boolean
+  accountId?: string
 }
 
 /** What a desktop window offers its page of connections to other machines. A member may be missing in an older desktop. */
@@ -147,6 +155,8 @@ export interface RemoteBridge {
   /** Null when the server can't be asked. */
   getRestartCost(config: ConnectionConfig): Promise<RestartCost | null>
   reloadOwnDocument(): Promise<boolean>
+  /** Takes the Codex login of the desktop's computer to the host that this window shows, once the person agrees. */
+  importCodexLogin?(options?: CodexImportOptions): Promise<void>
 
   detectSshToolchain(): Promise<SshToolchain>
   listLocalSshKeys(): Promise<readonly LocalSshKey[]>

@@ -1,24 +1,23 @@
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { recordOf } from '#common/json/read.ts'
-import { CodedError } from '#common/server/coded-error.ts'
+import type { CodexImportOptions } from '#common/remote/remote-bridge.ts'
+import { CodedError, encodeErrorText } from '#common/server/coded-error.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import type { RequestName } from '#contract/requests/calls.ts'
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import { codexHome } from '#backend/agents/adapters/codex/home.ts'
 import type { ShellDialogs } from '#platform/dialogs.ts'
 import type { Page } from '#platform/page.ts'
+import type { ShellWindow } from '#platform/window.ts'
+import type { NativeChannels } from './channels.ts'
 
 /** The server that a window shows, on another machine. */
 export interface ImportTarget {
   /** What the person calls the connection. */
   name?: string
   /** Makes a request of the contract there, as the desktop. */
-  request(method: `agent.${string}`, args: readonly unknown[]): Promise<unknown>
-}
-
-export interface CodexImportOptions {
-  /** Also over a newer login there. */
-  forceOverwrite?: boolean
-  accountId?: string
+  request(method: RequestName, args: readonly unknown[]): Promise<unknown>
 }
 
 export type ImportConsent = 'granted' | 'declined' | 'cooldown'
@@ -28,7 +27,34 @@ export interface CodexImportPorts {
   readFile: (path: string) => Promise<string>
 }
 
-const failure = (code: 'consent-cooldown' | 'declined' | 'transport', message: string) => new CodedError(code, message)
+type ImportFailure = 'consent-cooldown' | 'declined' | 'transport' | 'no-login'
+
+const failure = (code: ImportFailure, message: string) => new CodedError(code, message)
+
+export interface CodexImportChannelPorts {
+  translate: () => Translator
+  dialog: Pick<ShellDialogs, 'message'>
+  /** Nothing for a window that shows this computer. */
+  targetOf: (window: ShellWindow) => ImportTarget | undefined
+}
+
+export function createCodexImportChannel({ translate, dialog, targetOf }: CodexImportChannelPorts): NativeChannels {
+  const confirm = codexImportConsent(translate, dialog)
+  return {
+    async 'native:remote:import-codex-login'(page, options) {
+      try {
+        const target = targetOf(page.window)
+        if (!target) throw failure('transport', 'This window shows no other machine')
+        await importCodexLogin(target, options, {
+          confirmImport: (asking) => confirm(page, asking),
+          readFile: (path) => readFile(path, 'utf8'),
+        })
+      } catch (err) {
+        throw new Error(encodeErrorText(err), { cause: err })
+      }
+    },
+  }
+}
 
 /** Takes the Codex login of this computer to the server that a window shows, if the person agrees. */
 export async function importCodexLogin(
@@ -44,7 +70,10 @@ export async function importCodexLogin(
   if (consent !== 'granted') throw failure('declined', 'Codex login import was declined on the desktop host')
 
   const [login, mtime] = await Promise.all([
-    readFile(join(codexHome(process.env as Environment), 'auth.json')),
+    // The page belongs to the other machine, which has no business with the path that an error would name.
+    readFile(join(codexHome(process.env as Environment), 'auth.json')).catch(() => {
+      throw failure('no-login', 'Codex is not signed in on this computer')
+    }),
     target.request('agent.getAdapterAuthCacheMtime', ['codex', accountId]),
   ])
   if (mtime !== null && typeof mtime !== 'number') {

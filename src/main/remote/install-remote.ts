@@ -9,6 +9,7 @@ import { remoteDirNameOf } from '#backend/remote/remote-dir-name.ts'
 import { createOutsideApps } from '#platform/outside-apps/outside-apps.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import type { DesktopContext } from '../desktop-context.ts'
+import { createCodexImportChannel } from '../native/codex-import.ts'
 import { createHostRecords } from '../profiles/hosts/host-records.ts'
 import type { HostServers } from '../profiles/hosts/host-servers.ts'
 import { remoteDirNameForServer } from '../profiles/hosts/server-folders.ts'
@@ -32,6 +33,7 @@ import { createServerActions } from './manager/server-actions.ts'
 import { createSshPrompts } from './manager/ssh-prompts.ts'
 import type { OpenedWays, ProgramFacts } from './open-ways.ts'
 import { daemonOf } from './windows/connection-record.ts'
+import { askServer } from './sync/call-server.ts'
 import { createServerAccountDecider } from './sync/account-decider.ts'
 import { followPreferences } from './sync/device-preferences.ts'
 import { createServerSignIn } from './sync/server-sign-in.ts'
@@ -288,6 +290,16 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
   offer(
     createLocalShellChannels({ apps, home, dataDir, configOf: ({ window }) => manager.getBinding(window.id)?.config }),
   )
+  offer(
+    createCodexImportChannel({
+      translate: desktop.translate,
+      dialog: shell.dialog,
+      targetOf({ id }) {
+        const binding = manager.getBinding(id)
+        return binding && { name: binding.config.name, request: (method, args) => askServer(binding, method, args) }
+      },
+    }),
+  )
   const connectSavedGate = createConnectSavedGate({ manager, pages, log })
   offer(
     createRemoteChannels({ manager, remoteWindows, restored, actions, progress, hosts, connectSavedGate, pages, log }),
@@ -309,7 +321,11 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
       if (holder) await connectSavedGate(holder, config.id)
       if (!asking) return reopenOnRemote(config.id) ?? null
       windows.bringToFront(asking)
-      return await remoteWindows.openWindow(config, { progressWindow: asking, recoverInNewWindow: true })
+      return await remoteWindows.openWindow(config, {
+        progressWindow: asking,
+        progressReason: 'deep-link',
+        recoverInNewWindow: true,
+      })
     } catch (err) {
       log.warn('deep link host window failed to open', { configId: config.id, err })
       return null

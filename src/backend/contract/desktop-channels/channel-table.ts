@@ -113,6 +113,7 @@ const nativeChannels = {
   'native:remote:stop-own-server': { access: 'open' },
   'native:remote:get-restart-cost': { access: 'open' },
   'native:remote:reload-own-document': { access: 'open' },
+  'native:remote:import-codex-login': { access: 'open' },
   'native:remote:open-port-forward': { access: 'open' },
   'native:remote:close-port-forward': { access: 'open' },
   'native:remote:list-port-forwards': { access: 'open' },

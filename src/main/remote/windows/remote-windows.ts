@@ -47,6 +47,7 @@ export interface OpenRemoteWindow {
   mayAsk?: boolean
   /** Shows how far the connect is, and asks the person. */
   progressWindow?: ShellWindow
+  progressReason?: 'deep-link'
   /** Its live connection may be joined. */
   sibling?: ShellWindow
   initialRoute?: string
@@ -193,11 +194,16 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     config: ConnectionConfig,
     asking: ShellWindow | undefined,
     isHere: boolean,
-    { password, mayAsk = true, sibling }: Pick<OpenRemoteWindow, 'password' | 'mayAsk' | 'sibling'>,
+    {
+      password,
+      mayAsk = true,
+      sibling,
+      progressReason: reason,
+    }: Pick<OpenRemoteWindow, 'password' | 'mayAsk' | 'sibling' | 'progressReason'>,
     use: (connection: OpenedConnection) => Promise<T>,
   ): Promise<T> {
     const manager = ports.manager()
-    const info = { configId: config.id, name: config.name, ownWindow: isHere }
+    const info = { configId: config.id, name: config.name, ownWindow: isHere, ...(reason && { reason }) }
     const run = async ({
       signal,
       onProgress,

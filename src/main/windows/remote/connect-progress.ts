@@ -7,6 +7,7 @@ export interface ConnectInfo {
   name?: string
   /** The connect is for the window itself, and not for one that it opens. */
   ownWindow?: boolean
+  reason?: 'deep-link'
 }
 
 /** Tells pages how far their connections are, and knows the restores that can be given up. */

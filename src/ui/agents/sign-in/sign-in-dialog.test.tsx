@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { AuthMethodDescriptor } from '#common/agents/auth-methods.ts'
+import { CodedError, encodeErrorText } from '#common/server/coded-error.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
 import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
@@ -32,6 +33,7 @@ async function openDialog(
   methods: AuthMethodDescriptor[],
   agent: FakeRequests['agent'] = {},
   { events } = createEventHub(),
+  adapterId = 'one',
 ) {
   const onAuthenticated = vi.fn<() => void>()
   const client = fakeClient({
@@ -48,7 +50,7 @@ async function openDialog(
             open
             identity={identity}
             attemptScope="s"
-            adapterId="one"
+            adapterId={adapterId}
             adapterName="Agent One"
             accountId={null}
             onClose={() => {}}
@@ -150,6 +152,29 @@ test('a form opens with what was entered last, keeps a stored secret, and says w
   await page.getByRole('button', { name: 'Sign in' }).click()
   await vi.waitFor(() => expect(onAuthenticated).toHaveBeenCalledTimes(1))
   expect(authenticate.mock.calls.at(-1)).toEqual(['one', 'key', { REGION: 'y' }, null])
+})
+
+test("on another machine, the login of the person's own computer signs in once they agree", async () => {
+  const refusal = (code: string) => new Error(encodeErrorText(new CodedError(code, 'No')))
+  const importCodexLogin = vi
+    .fn<(options: object) => Promise<void>>()
+    .mockRejectedValueOnce(refusal('declined'))
+    .mockRejectedValueOnce(refusal('remote-cache-newer'))
+    .mockResolvedValue(undefined)
+  vi.stubGlobal('__native', { bindingKind: 'remote', remote: { importCodexLogin } })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const { onAuthenticated } = await openDialog([byKey], {}, createEventHub(), 'codex')
+  await page.getByRole('button', { name: /Sign-in of your computer/ }).click()
+  await page.getByRole('button', { name: 'Use my sign-in' }).click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Your sign-in was not shared.')
+  await page.getByRole('button', { name: 'Use my sign-in' }).click()
+  await page.getByRole('button', { name: 'Replace it' }).click()
+  await vi.waitFor(() => expect(onAuthenticated).toHaveBeenCalledTimes(1))
+  expect(importCodexLogin.mock.calls).toEqual([
+    [{ forceOverwrite: false }],
+    [{ forceOverwrite: false }],
+    [{ forceOverwrite: true }],
+  ])
 })
 
 test.each([

@@ -18,6 +18,7 @@ import { useConnectionRole } from '#ui/remote/data/reads.ts'
 import { agentAccountsQuery, useAdapterAuthMethods } from '#ui/session/data/adapter-queries.ts'
 import type { AdapterAuthModalProps } from './adapter-auth-modal.tsx'
 import { AuthenticationStep } from './authentication-step.tsx'
+import { DesktopLoginStep, findDesktopLogin } from './desktop-login-step.tsx'
 import { BrowserStep } from './browser-step.tsx'
 import { useRemoteCodeAuthMessages } from './failure-text.ts'
 import { offeredMethods } from './sign-in-methods.ts'
@@ -53,7 +54,7 @@ function SignInBody({ adapterId, adapterName, accountId, methods: given, onAuthe
   const t = useTranslation()
   const role = useConnectionRole()
   const own = useAdapterAuthMethods(adapterId, { enabled: role === 'owner' })
-  const [chosen, setChosen] = useState<AuthMethodDescriptor | null>(null)
+  const [chosen, setChosen] = useState<AuthMethodDescriptor | 'desktop' | null>(null)
   const { signedInMessage } = useRemoteCodeAuthMessages(adapterName)
   const finish = () => {
     toast.success({ title: signedInMessage })
@@ -75,14 +76,16 @@ function SignInBody({ adapterId, adapterName, accountId, methods: given, onAuthe
   if (!listed) return <LoadingStatus label={t('settings.agents.authLoading')} />
 
   const methods = offeredMethods(listed, accountId)
-  const method = chosen ?? (methods.length === 1 ? methods[0]! : null)
+  const hasDesktopLogin = findDesktopLogin(adapterId) !== undefined
+  const method = chosen ?? (methods.length === 1 && !hasDesktopLogin ? methods[0]! : null)
   const target = { adapterId, adapterName, accountId }
+  const onBack = methods.length > 1 || hasDesktopLogin ? () => setChosen(null) : undefined
+  if (method === 'desktop') return <DesktopLoginStep target={target} onBack={onBack} onSignedIn={finish} />
   if (method) {
     const Step = browserFlowOf(method) ? BrowserStep : AuthenticationStep
-    const onBack = methods.length > 1 ? () => setChosen(null) : undefined
     return <Step key={method.id} target={target} method={method} onBack={onBack} onSignedIn={finish} />
   }
-  if (methods.length === 0) return <SignInElsewhere target={target} onSignedIn={finish} />
+  if (methods.length === 0 && !hasDesktopLogin) return <SignInElsewhere target={target} onSignedIn={finish} />
   return (
     <div role="group" aria-label={t('agentSignIn.choose')} className={styles.methods}>
       <p className={styles.quiet}>{t('agentSignIn.choose')}</p>
@@ -99,6 +102,13 @@ function SignInBody({ adapterId, adapterName, accountId, methods: given, onAuthe
           <ChevronRight aria-hidden className={iconClass()} />
         </button>
       ))}
+      {hasDesktopLogin && (
+        <button type="button" className={styles.method} onClick={() => setChosen('desktop')}>
+          {t('agentSignIn.desktop.name')}
+          <small>{t('agentSignIn.desktop.description', { name: adapterName })}</small>
+          <ChevronRight aria-hidden className={iconClass()} />
+        </button>
+      )}
     </div>
   )
 }

@@ -16,6 +16,7 @@ export interface ConnectProgressRecord {
   progress: StageProgress
   /** The connect is for this window itself. */
   ownWindow: boolean
+  reason?: 'deep-link'
 }
 
 /** Of a window that shows this computer, the phase is `disconnected`. Null until it is known. */
@@ -65,6 +66,7 @@ export function toProgressRecord(notice: unknown): ConnectProgressRecord | null 
     progress: { stage, ...(bytesDone !== undefined && { bytesDone }), ...(bytesTotal !== undefined && { bytesTotal }) },
     // The desktop tells a page only of its own window, unless it says otherwise.
     ownWindow: notice.ownWindow !== false,
+    ...(notice.reason === 'deep-link' && { reason: notice.reason }),
   }
 }
 

@@ -74,4 +74,7 @@ export const deepLinks = {
   'deepLink.notice.worktreeMissing.title': 'This task has no place to work in',
   'deepLink.settingNotFound': 'This window has no such setting',
   'externalSessions.turnOnInSettings': 'Turn on in settings',
+  'deepLink.window.message': 'A window opens as soon as it answers.',
+  'deepLink.window.title': 'The link leads to {host}',
+  'deepLink.window.unnamedHost': 'another machine',
 } as const satisfies MessageCatalog

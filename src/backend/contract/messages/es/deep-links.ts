@@ -76,4 +76,7 @@ export const deepLinks: TranslationOf<typeof english> = {
   'deepLink.notice.worktreeMissing.title': 'Esta tarea no tiene dónde trabajar',
   'deepLink.settingNotFound': 'Esta ventana no tiene ese ajuste',
   'externalSessions.turnOnInSettings': 'Activar en los ajustes',
+  'deepLink.window.message': 'Se abrirá una ventana en cuanto responda.',
+  'deepLink.window.title': 'El enlace lleva a {host}',
+  'deepLink.window.unnamedHost': 'otra máquina',
 }
