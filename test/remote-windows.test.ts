@@ -114,7 +114,7 @@ describe.skipIf(noWindows ?? missingSshHost())('windows on another machine', () 
       const { origin } = new URL(page.url())
 
       // The host gets the person's login once they agree, and this computer the host's themes, which it follows.
-      await page.evaluate('window.sharing = __native.remote.importCodexLogin()')
+      await page.evaluate('void (window.sharing = __native.remote.importCodexLogin())')
       const question = await findAsking(page, 'Share sign-in')
       await picture(question.page, 'share-login')
       await question.button.click()

@@ -5,10 +5,10 @@ import { PaletteSheet } from '#ui/shell/commands/palette-sheet.tsx'
 import type { FlowProps } from '#ui/shell/frame/flows.ts'
 import { Palette } from './view/palette.tsx'
 
-export default function GoToPalette({ mode, onClose }: FlowProps['go-to-palette']) {
+export default function GoToPalette({ mode, typed, onClose }: FlowProps['go-to-palette']) {
   const t = useTranslation()
   const isPhone = useCompactLayout()
-  const palette = <Palette firstTab={mode === 'files' ? 'files' : 'all'} onClose={onClose} />
+  const palette = <Palette firstTab={mode === 'files' ? 'files' : 'all'} firstText={typed} onClose={onClose} />
   const onOpenChange = (open: boolean) => !open && onClose()
   if (isPhone) {
     return (

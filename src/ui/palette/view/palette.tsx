@@ -25,16 +25,18 @@ const rowsOf = { all: AllRows, files: FileRows, transcripts: ChatRows, commands:
 
 interface PaletteProps {
   firstTab: PaletteTab
+  /** What was typed before the field was there. */
+  firstText: string
   onClose: () => void
 }
 
 /** One field that finds tasks, files, chats, to-dos and commands, and answers what waits. */
-export function Palette({ firstTab, onClose }: PaletteProps) {
+export function Palette({ firstTab, firstText, onClose }: PaletteProps) {
   const t = useTranslation()
   const router = useRouter()
   const [taskId] = useState(() => textOf(/^\/task-detail\/([^/]+)/.exec(router.latestLocation.pathname)?.[1]))
   const [view, setView] = useState<PaletteView>(() => viewOfTab(firstTab, taskId))
-  const [text, setText] = useState('')
+  const [text, setText] = useState(firstText)
   const query = useDeferredValue(text)
   const shownView = useDeferredValue(view)
   const [shownKey, setShownKey] = useState('')

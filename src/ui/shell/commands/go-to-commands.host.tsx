@@ -1,12 +1,17 @@
 import { Suspense, useState } from 'react'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { useFlows } from '#ui/shell/frame/flows.ts'
+import { EarlyKeys } from './early-keys.tsx'
 import { guarded, useAppCommand } from './app-command.ts'
 
 function GoToCommands() {
   const { 'open-file': OpenFile, 'open-folder': OpenFolder, 'go-to-palette': Palette } = useFlows()
   const [shown, show] = useState<'open-file' | 'open-folder' | 'files' | 'tasks'>()
-  const open = (flow: typeof shown) => () => show(flow)
+  const [typed, setTyped] = useState('')
+  const open = (flow: typeof shown) => () => {
+    setTyped('')
+    show(flow)
+  }
   useAppCommand('open-file', guarded(open('open-file')), { enabled: OpenFile !== undefined })
   useAppCommand('open-folder', guarded(open('open-folder')), { enabled: OpenFolder !== undefined })
   useAppCommand('go-to-file', guarded(open('files')), { enabled: Palette !== undefined })
@@ -17,7 +22,11 @@ function GoToCommands() {
     <Suspense>
       {shown === 'open-file' && OpenFile && <OpenFile onClose={onClose} />}
       {shown === 'open-folder' && OpenFolder && <OpenFolder onClose={onClose} />}
-      {(shown === 'files' || shown === 'tasks') && Palette && <Palette mode={shown} onClose={onClose} />}
+      {(shown === 'files' || shown === 'tasks') && Palette && (
+        <Suspense fallback={<EarlyKeys onText={setTyped} onClose={onClose} />}>
+          <Palette mode={shown} typed={typed} onClose={onClose} />
+        </Suspense>
+      )}
     </Suspense>
   )
 }

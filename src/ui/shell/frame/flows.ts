@@ -36,7 +36,7 @@ export interface FlowProps {
   'dashboard-tab-strip': { orientation: 'horizontal' | 'vertical'; onNavigate?: () => void }
   'directory-picker': DirectoryPickerProps
   feedback: Closes & { initialType: string | undefined }
-  'go-to-palette': Closes & { mode: 'files' | 'tasks' }
+  'go-to-palette': Closes & { mode: 'files' | 'tasks'; typed: string }
   'import-shared-task': Closes & { initialUrl: string | undefined }
   'linked-session': Closes & { session: LinkedSession }
   'open-file': Closes

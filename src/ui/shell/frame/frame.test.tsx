@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { lazy, useRef, type ComponentType } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -11,6 +11,7 @@ import feedback, { requestFeedback } from '#ui/shell/commands/feedback.host.tsx'
 import goToCommands from '#ui/shell/commands/go-to-commands.host.tsx'
 import { PaletteSheet } from '#ui/shell/commands/palette-sheet.tsx'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import type { FlowProps } from './flows.ts'
 import appMenu from './top-bar/app-menu.top-bar.tsx'
 import home from './top-bar/home.top-bar.tsx'
 import newTask from './top-bar/new-task.top-bar.tsx'
@@ -131,6 +132,32 @@ test('commands exist only with their flows, and the settings are left for the pl
   await expect.element(page.getByRole('listbox')).toHaveFocus()
   manager.executeById('go-to-file')
   await expect.element(page.getByRole('dialog', { name: 'tasks' })).toBeVisible()
+})
+
+test('what is typed while the palette loads goes there, and not into the page', async () => {
+  const loading = Promise.withResolvers<{ default: ComponentType<FlowProps['go-to-palette']> }>()
+  let manager!: HotkeyManager
+  const hold = (found: HotkeyManager | null) => void (manager = found!)
+  const Task = () => (
+    <label>
+      Prompt <input />
+      {hold(useHotkeyManager())}
+    </label>
+  )
+  await openTestWindow({
+    address: '/task-detail/one',
+    pages: { 'task-detail': Task },
+    hosts: [goToCommands],
+    flows: { 'go-to-palette': lazy(() => loading.promise) },
+  })
+  await page.getByLabelText('Prompt').click()
+  manager.executeById('go-to-task')
+  await expect.poll(() => dispatchEvent(new KeyboardEvent('keydown', { key: 'F1', cancelable: true }))).toBe(false)
+  await userEvent.keyboard('boatt{Backspace}{Enter}')
+  loading.resolve({ default: ({ typed }) => <p>Looks for {typed}</p> })
+  await expect.element(page.getByText('Looks for boat')).toBeVisible()
+  await userEvent.keyboard('x')
+  await expect.element(page.getByLabelText('Prompt')).toHaveValue('x')
 })
 
 test('a page that crashes leaves the top bar, and a way home', async () => {

@@ -39,6 +39,10 @@ export function themesBridge(): ThemesBridge | undefined {
   return operations.every((name) => typeof themes?.[name] === 'function') ? (themes as ThemesBridge) : undefined
 }
 
-/** Nothing unless the window shows another machine. Each connection serves its pages from an origin of its own. */
-export const findBoundHost = (): { connectionId: string; name: string } | undefined =>
-  getHostBridge()?.bindingKind === 'remote' ? { connectionId: location.origin, name: location.hostname } : undefined
+/** Nothing unless the window shows another machine. */
+export function findBoundHost(): { connectionId: string; name: string } | undefined {
+  const { bindingKind, remote } = getHostBridge() ?? {}
+  if (bindingKind !== 'remote') return undefined
+  const { configId = location.origin, name = location.hostname } = remote?.connection ?? {}
+  return { connectionId: configId, name }
+}
