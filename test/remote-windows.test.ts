@@ -85,10 +85,10 @@ describe.skipIf(noWindows ?? missingSshHost())('windows on another machine', () 
       const { LD_PRELOAD, NSS_WRAPPER_PASSWD, NSS_WRAPPER_GROUP } = host.clientEnv
       const login = '{"tokens":"mine"}'
       writeFiles(folder.path, { '.codex/auth.json': login })
-      const start = (...args: string[]) =>
+      const start = () =>
         startProgram({
           command: process.execPath,
-          args: ['scripts/run.js', 'start', `--user-data-dir=${dataDir}`, ...args],
+          args: ['scripts/run.js', 'start', `--user-data-dir=${dataDir}`],
           cwd: root,
           env: { HOME: folder.path, LD_PRELOAD, NSS_WRAPPER_PASSWD, NSS_WRAPPER_GROUP, ...windows.env },
         })
