@@ -10,12 +10,14 @@ interface RunCommandRowProps extends Pick<RunCommands, 'setDefault' | 'unsetDefa
   Item: ComponentType<MenuItemProps>
   cmd: RepoCommand
   onRun: () => void
+  onEdit: () => void
   /** It is the repository's default. */
   isPinned: boolean
 }
 
-export function RunCommandRow({ Item, cmd, onRun, isPinned, setDefault, unsetDefault }: RunCommandRowProps) {
+export function RunCommandRow({ Item, cmd, onRun, onEdit, isPinned, setDefault, unsetDefault }: RunCommandRowProps) {
   const t = useTranslation()
+  const name = cmd.name || cmd.command
   return (
     <PinnableItem
       Item={Item}
@@ -27,8 +29,9 @@ export function RunCommandRow({ Item, cmd, onRun, isPinned, setDefault, unsetDef
       unpinLabel={t('runCommand.unsetDefault')}
       onPin={() => setDefault(cmd.id)}
       onUnpin={unsetDefault}
+      edit={{ label: t('runCommand.editAria', { name }), onSelect: onEdit }}
     >
-      {cmd.name || cmd.command}
+      {name}
     </PinnableItem>
   )
 }

@@ -205,6 +205,15 @@ test('a command runs in its worktree, and is made the default by the key beside 
   expect(onRun).not.toHaveBeenCalled()
   await item('Test').click()
   expect(onRun).toHaveBeenCalledWith({ repoId: 'shop', commandId: 'Test', worktreePath: '/shop' })
+
+  await page.getByRole('button', { name: 'Menu' }).click()
+  await item('Run').click()
+  await item('Serve').hover()
+  await userEvent.keyboard('{ArrowRight}{ArrowRight}')
+  await expect.element(page.getByRole('button', { name: 'Edit Serve' })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => page.getByRole('menuitem').elements()).toEqual([])
+  expect(onRun).toHaveBeenCalledOnce()
 })
 
 test('an editor is made the default one where a folder is opened in it', async () => {

@@ -73,6 +73,7 @@ export const taskMenus = {
   'filePreview.openWithDefaultApp': 'Open with default application',
 
   'runCommand.createCommand': 'New command…',
+  'runCommand.editAria': 'Edit {name}',
   'runCommand.failed': 'Unable to run the command',
   'runCommand.isDefault': 'Default command',
   'runCommand.label': 'Run command',

@@ -75,6 +75,7 @@ export const taskMenus: TranslationOf<typeof english> = {
   'filePreview.openWithDefaultApp': 'Abrir con la aplicación predeterminada',
 
   'runCommand.createCommand': 'Nuevo comando…',
+  'runCommand.editAria': 'Editar {name}',
   'runCommand.failed': 'No se pudo ejecutar el comando',
   'runCommand.isDefault': 'Comando predeterminado',
   'runCommand.label': 'Ejecutar comando',

@@ -34,6 +34,7 @@ export function RunCommandEntries(props: RunCommandEntriesProps) {
           Item={Item}
           cmd={cmd}
           onRun={() => onRun({ repoId, commandId: cmd.id, worktreePath })}
+          onEdit={() => void openSettingsPlace(router, { href: commandsPlace(repoId, cmd.id) })}
           isPinned={cmd.id === pinnedCommandId}
           setDefault={setDefault}
           unsetDefault={unsetDefault}
