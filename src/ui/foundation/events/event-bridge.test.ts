@@ -76,6 +76,14 @@ test('an event without a handler makes the page read what the catalogue names, a
   expect([repos(), remotes(), projects()]).toEqual([2, 2, 1])
 })
 
+test('the commands of a repository follow the settings, among which they are stored', async () => {
+  const { queryClient, emit } = startPage()
+  const commands = await observe(queryClient, queryKeys.repoCommands('shop'))
+  emit('settings-changed', [])
+  await settle()
+  expect(commands()).toBe(2)
+})
+
 test('a hidden page reads once when it is seen again, however much happened', async () => {
   const page = startPage({ visible: false })
   const runs = await observe(page.queryClient, queryKeys.automationRuns())

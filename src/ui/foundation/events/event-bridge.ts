@@ -64,6 +64,8 @@ function createHandlers({ queryClient, invalidateOrDefer }: BridgeParts): Handle
     'settings-changed'() {
       invalidate(queryKeys.settings())
       invalidate(queryKeys.modelStatus())
+      // They are stored among the settings.
+      invalidate(queryKeys.repoCommands('').slice(0, 1))
     },
     'sessions-changed'(sessions) {
       writeAndCancel(queryKeys.agentSessions())(sessions)
