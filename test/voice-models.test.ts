@@ -93,6 +93,7 @@ test('Kokoro is installed in the settings, reads replies aloud, each new one if 
   await page.getByRole('button', { name: 'Retry' }).click()
   await voices.getByRole('button', { name: 'Remove' }).waitFor()
   await voices.getByRole('button', { name: 'Listen to Heart' }).first().click()
+  await page.getByText('Getting the voice ready').waitFor()
   await expect.poll(async () => (await played()).length, { timeout: 120_000 }).toBe(1)
   // While the first one speaks.
   await voices.getByRole('button', { name: 'Listen to Alloy' }).click()

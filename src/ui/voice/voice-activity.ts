@@ -13,6 +13,7 @@ export const voiceActivity: VoiceActivity = {
   useReadAloud() {
     const t = useTranslation()
     const reading = usePageValue(nowReading)
-    return reading ? { status: t('chat.readAloud.status'), stop: reading.stop } : undefined
+    if (!reading) return undefined
+    return { status: t(reading.isHeard ? 'chat.readAloud.status' : 'chat.readAloud.preparing'), stop: reading.stop }
   },
 }

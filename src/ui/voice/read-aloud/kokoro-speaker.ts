@@ -65,7 +65,7 @@ function createKokoroSpeaker(): Speaker {
     return audio
   }
 
-  async function play(text: string, options: VoiceOptions, signal: AbortSignal): Promise<void> {
+  const play: Speaker['speak'] = async (text, options, signal, onSound) => {
     const audio = playerFor(options.outputDevice?.id)
     const samples = await synthesize(text, options)
     // The next one may be there already.
@@ -74,6 +74,7 @@ function createKokoroSpeaker(): Speaker {
     if (audio.suspended) await audio.resume()
     const { promise, resolve } = Promise.withResolvers<void>()
     const stop = audio.play(samples, resolve)
+    onSound()
     const abort = () => {
       stop()
       resolve()
@@ -85,10 +86,10 @@ function createKokoroSpeaker(): Speaker {
 
   return {
     prepare: (text, options) => void synthesize(text, options),
-    async speak(text, options, signal) {
+    async speak(...given) {
       clearTimeout(idle)
       try {
-        await play(text, options, signal)
+        await play(...given)
       } finally {
         clearTimeout(idle)
         idle = setTimeout(worker.dispose, idleMs)

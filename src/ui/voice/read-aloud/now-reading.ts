@@ -1,7 +1,14 @@
 import { createPageValue } from '#ui/foundation/page-value.ts'
 
+interface NowReading {
+  sessionId: string
+  /** Until the first sound, the voice is being loaded. */
+  isHeard: boolean
+  stop: () => void
+}
+
 /** What this window reads aloud; null when it is silent. */
-export const nowReading = createPageValue<{ sessionId: string; stop: () => void } | null>(null)
+export const nowReading = createPageValue<NowReading | null>(null)
 
 /** The session whose new replies are read as they come. */
 export const continuousSession = createPageValue<string | null>(null)

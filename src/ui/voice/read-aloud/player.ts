@@ -13,7 +13,13 @@ let list: { sessionId: string; segments: ReadingSegment[] } | undefined
 
 engine.reading.subscribe(() => {
   const reading = engine.reading.read()
-  nowReading.set(reading && { sessionId: reading.owner.sessionId, stop: () => readAloudPlayer.stop() })
+  nowReading.set(
+    reading && {
+      sessionId: reading.owner.sessionId,
+      isHeard: reading.isHeard,
+      stop: () => readAloudPlayer.stop(),
+    },
+  )
   showSpokenPassage(reading)
 })
 

@@ -33,8 +33,8 @@ export interface VoiceOptions {
 
 /** Says one text after the other. */
 export interface Speaker {
-  /** Resolves once it was said, or `signal` has stopped it. */
-  speak(text: string, options: VoiceOptions, signal: AbortSignal): Promise<void>
+  /** Resolves once it was said, or `signal` has stopped it. `onSound` hears that it can be heard. */
+  speak(text: string, options: VoiceOptions, signal: AbortSignal, onSound: () => void): Promise<void>
   /** It comes next. */
   prepare?(text: string, options: VoiceOptions): void
 }
@@ -42,6 +42,8 @@ export interface Speaker {
 export interface Reading {
   owner: ReadingOwner
   segment: ReadingSegment
+  /** Until the first sound, the voice is being loaded. */
+  isHeard: boolean
 }
 
 export interface SpeechEngine {
@@ -71,12 +73,18 @@ export function createSpeechEngine(
     signal: AbortSignal,
   ): Promise<void> {
     let speaker = await findSpeaker(options, undefined)
+    let isHeard = false
     for (let index = 0; index < segments.length && !signal.aborted; index++) {
       const [segment, next] = [segments[index]!, segments[index + 1]]
-      reading.set({ owner, segment })
+      reading.set({ owner, segment, isHeard })
+      const onSound = () => {
+        if (isHeard || signal.aborted) return
+        isHeard = true
+        reading.set({ owner, segment, isHeard })
+      }
       while (speaker && !signal.aborted) {
         try {
-          const said = speaker.speak(segment.text, options, signal)
+          const said = speaker.speak(segment.text, options, signal, onSound)
           if (next) speaker.prepare?.(next.text, options)
           await said
           break
@@ -97,7 +105,7 @@ export function createSpeechEngine(
       const own = (current = new AbortController())
       const [segment] = segments
       if (!segment) return reading.set(null)
-      reading.set({ owner, segment })
+      reading.set({ owner, segment, isHeard: false })
       read(owner, segments, options, own.signal)
         .catch((err: unknown) => {
           if (!own.signal.aborted) onError(err as Error)

@@ -29,7 +29,7 @@ export async function listSystemVoices(): Promise<SpeechSynthesisVoice[]> {
 let spoken: SpeechSynthesisUtterance | undefined
 
 export const createSystemSpeaker = (): Speaker => ({
-  async speak(text, { systemVoiceId, rate }, signal) {
+  async speak(text, { systemVoiceId, rate }, signal, onSound) {
     const voices = await listSystemVoices()
     if (voices.length === 0) throw new NoSystemVoiceError()
     signal.throwIfAborted()
@@ -54,6 +54,7 @@ export const createSystemSpeaker = (): Speaker => ({
     }
     signal.addEventListener('abort', stop)
     speechSynthesis.speak(utterance)
+    onSound()
     try {
       await promise
     } finally {

@@ -39,6 +39,7 @@ export const voice = {
   'chat.voice.setup.done': 'Dictation is ready',
   'chat.voice.setup.settings': 'Voice settings',
   'chat.readAloud.status': 'Reading aloud',
+  'chat.readAloud.preparing': 'Getting the voice ready',
   'chat.readAloud.failedBody': 'Try again, or choose another voice in the settings.',
   'chat.readAloud.noVoice':
     'This system has no voice of its own. Install one in its settings for speech, or choose Kokoro in the voice settings.',

@@ -40,6 +40,7 @@ export const voice: TranslationOf<typeof english> = {
   'chat.voice.setup.done': 'El dictado está listo',
   'chat.voice.setup.settings': 'Ajustes de voz',
   'chat.readAloud.status': 'Leyendo en voz alta',
+  'chat.readAloud.preparing': 'Preparando la voz',
   'chat.readAloud.failedBody': 'Inténtalo de nuevo o elige otra voz en los ajustes.',
   'chat.readAloud.noVoice':
     'Este sistema no tiene voz propia. Instala una en sus ajustes de voz, o elige Kokoro en los ajustes de voz de Orvane.',
