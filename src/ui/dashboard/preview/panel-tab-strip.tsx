@@ -97,10 +97,14 @@ export function PanelTabStrip({
                   onClick={() => onActivate(id)}
                 >
                   {mark}
-                  <span>{title}</span>
+                  <span className={styles.text}>{title}</span>
                 </button>
               </TruncationTooltip>
-              {closable && <TabCloseButton onClose={() => closeTab(id)} />}
+              {closable && (
+                <span className={styles.close}>
+                  <TabCloseButton onClose={() => closeTab(id)} />
+                </span>
+              )}
             </span>
           )
         })}

@@ -139,7 +139,9 @@ export function usePreviewTerminals({ taskId, shownSession, active }: PreviewTer
           />
           <ToolbarIconButton icon={X} label={t('terminalDrawer.hide')} onClick={() => setOpen(false)} />
         </PanelTabStrip>
-        <div id={panelId}>{render(shown, { active, isNamed: false, controls: null })}</div>
+        <div id={panelId} className={styles.terminal}>
+          {render(shown, { active, isNamed: false, controls: null })}
+        </div>
       </section>
     ),
   }

@@ -19,7 +19,9 @@ export function ReviewerAvatarStack({ entries }: { entries: readonly Reviewer[] 
           {entries.slice(0, mostAvatars).map((reviewer) => (
             <RingedAvatar key={reviewer.username} reviewer={reviewer} />
           ))}
-          {hidden > 0 && <span>{t('dashboard.preview.reviewers.more', { count: hidden })}</span>}
+          {hidden > 0 && (
+            <span className={styles.moreReviewers}>{t('dashboard.preview.reviewers.more', { count: hidden })}</span>
+          )}
         </span>
       </TooltipTrigger>
       <TooltipContent className={styles.reviewerLines}>
