@@ -261,7 +261,9 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
 
   /** Words that are still here can be written after all. */
   function describeEnd(err: Error): VoiceStatus {
-    const isKept = run.active && heard && hasSpeechEnergy(heard, speechSampleRate, recordedSpeechGate)
+    // Few words in a long silence look like a click.
+    const anySound = { ...recordedSpeechGate, maxPeakToRmsRatio: Infinity }
+    const isKept = run.active && heard && hasSpeechEnergy(heard, speechSampleRate, anySound)
     if (isKept) return { ...describeError(err), unwritten: heard }
     return isQuiet(err, run) ? { state: 'idle' } : describeError(err)
   }
