@@ -2,6 +2,8 @@ import { Cloud, CloudUpload, Eye, GitMerge, TriangleAlert } from 'lucide-react'
 import { useRef, type ReactNode } from 'react'
 import type { StatusAnswer } from '#common/git/status.ts'
 import { providerNames } from '#common/providers/provider-ids.ts'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import type { Translator } from '#contract/messages/translator.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton, RefreshButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
@@ -18,7 +20,7 @@ import { pausedOperationTitle } from '../worktrees/paused-operation.ts'
 import { useMergeTargetAnnouncements } from './pickers/merge-target-change.ts'
 import { AheadBehindLabel } from './status/ahead-behind-label.tsx'
 import type { MergeTargetSummary } from './status/branch-summary.ts'
-import type { SyncActions } from './use-sync-actions.tsx'
+import type { SyncAction, SyncActions } from './use-sync-actions.tsx'
 import styles from './sync-area.module.css'
 
 interface ReadProblemProps {
@@ -79,10 +81,9 @@ export function RemoteRow({ repoId, actions, menu, isUpdating }: RemoteRowProps)
   const now = useNow()
   const { checkedAt, fetching, fetch } = useRepositoryRemoteFetch([repoId], () => {})
   const { hasNoRemote, remotes, remote, tips } = actions
-  const { upstream, goneUpstream, ahead, behind, next } = remote
+  const { upstream, goneUpstream, next } = remote
   const Icon = upstream ? Cloud : CloudUpload
   const checked = checkedAt && messageAgeText(t, new Date(checkedAt).toISOString(), now)
-  const isLevel = upstream !== null && ahead === 0 && behind === 0
   return (
     <SyncRow
       icon={<Icon aria-hidden className={iconClass()} />}
@@ -92,7 +93,7 @@ export function RemoteRow({ repoId, actions, menu, isUpdating }: RemoteRowProps)
           ? t('worktreeTab.sync.notOnRemote', { upstream: goneUpstream })
           : t(hasNoRemote ? 'sync.noRemote' : 'worktreeTab.sync.notPublished'))
       }
-      detail={isLevel && t('worktreeTab.sync.upToDateShort')}
+      detail={remoteDetail(t, actions)}
       actions={
         <>
           {remotes.length > 0 && (
@@ -111,6 +112,27 @@ export function RemoteRow({ repoId, actions, menu, isUpdating }: RemoteRowProps)
       }
     />
   )
+}
+
+const workingTexts = {
+  fetch: 'worktreeTab.sync.fetching',
+  pull: 'worktreeTab.sync.pulling',
+  push: 'worktreeTab.sync.pushing',
+  publish: 'worktreeTab.sync.pushing',
+  'force-push': 'worktreeTab.sync.pushing',
+} as const satisfies Record<SyncAction, PlainMessageKey>
+
+/** What goes on between the branch and its remote, or else what parts them. */
+function remoteDetail(t: Translator, { remote, stateOf }: SyncActions): string | undefined {
+  const { upstream, ahead, behind } = remote
+  const running = (Object.keys(workingTexts) as SyncAction[]).find((action) => stateOf(action) === 'loading')
+  if (running) return t(workingTexts[running])
+  if (upstream === null) return undefined
+  const parted = [
+    ahead > 0 && t('worktreeTab.sync.ahead', { count: ahead }),
+    behind > 0 && t('worktreeTab.sync.behind', { count: behind }),
+  ].filter(Boolean)
+  return parted.length > 0 ? parted.join(' · ') : t('worktreeTab.sync.upToDateShort')
 }
 
 /** The one thing that brings branch and remote together, if they aren't. */

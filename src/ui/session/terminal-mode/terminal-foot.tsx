@@ -25,6 +25,7 @@ import { AgentReplies } from '#ui/session/transcript/requests/reviews/agent-repl
 import { AttachedComments } from '#ui/session/transcript/requests/reviews/attached-comments.tsx'
 import { isAtRest, takesPrompts } from '#ui/session/view/cards/facts-of-session.ts'
 import { FailedTurnCard } from '#ui/session/view/cards/failed-turn-card.tsx'
+import { PausedReportsCard } from '#ui/session/view/cards/paused-reports-card.tsx'
 import { TurnRetryCard } from '#ui/session/view/cards/turn-retry-card.tsx'
 import { RestingSession } from '#ui/session/view/chat/resting-session.tsx'
 import { StopReasonLine } from '#ui/session/view/chat/stop-reason-line.tsx'
@@ -95,6 +96,7 @@ export function TerminalFoot({
     <ComposerArea confirm={controls.continueAsDialog}>
       {session.taskId && <AgentReplies taskId={session.taskId} sessionId={sessionId} active={active} />}
       <SessionApprovals sessionId={sessionId} />
+      <PausedReportsCard session={session} />
       <TurnRetryCard session={session} />
       <FailedTurnCard session={session} />
       <SessionLimitBar session={session} onOpenSession={onOpenSession} />

@@ -1,9 +1,11 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
+import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import '#ui/shell/theme/base.css'
 import { SessionPaneContext } from './session-pane.ts'
@@ -124,9 +126,25 @@ const states: State[] = [
     offers: 'Try again',
   },
   {
+    name: 'full-context',
+    session: {
+      state: 'errored',
+      process: { pid: 1 },
+      lastError: { code: 'program_error', message: 'Prompt is too long' },
+    },
+    says: 'Compact it, or start a new session.',
+    offers: 'Compact the conversation',
+  },
+  {
     name: 'unconfirmed',
     session: { activityUnconfirmed: true },
     says: 'Orvane missed an activity update',
+  },
+  {
+    name: 'paused-reports',
+    session: { inboxWakePausedAt: minutesAgo(3), inboxNews: 2, readsInbox: true },
+    says: 'Other agents no longer wake Agent One',
+    offers: 'Read now',
   },
   { name: 'cancelled', session: { lastStopReason: 'cancelled' }, says: 'Cancelled' },
 ]
@@ -141,7 +159,8 @@ for (const mode of ['light', 'dark']) {
       vi.setSystemTime(now)
       onTestFinished(() => void vi.useRealTimers())
       document.documentElement.className = mode
-      await renderView({ session: sessionOf(session), log, draw })
+      const getSessionCommands = async () => ({ commands: [{ name: 'compact', description: 'Sums it up' }] })
+      await renderView({ session: sessionOf(session), log, agent: { getSessionCommands }, draw })
       await expect.element(page.getByText(says, { exact: false }).first()).toBeVisible()
       await expect.element(page.getByRole('button', { name: offers }).first()).toBeVisible()
       expect(page.getByRole('textbox', { name: 'Prompt' }).elements()).toHaveLength(writes ? 1 : 0)
@@ -251,25 +270,64 @@ test('whoever stops a turn with the keyboard can write at once', async () => {
   await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveFocus()
 })
 
-test('a task that is archived comes back with the agent that goes on in it', async () => {
-  const task = { id: 'task', status: 'archived', updatedAt: '' } as TaskSummary
-  const calls: string[] = []
-  const reconnectSession = async () => {
-    calls.push('resumed')
-    return undefined as never
+const goneWorktree = {
+  kind: 'worktree',
+  worktreeId: 'tree',
+  repo: { id: 'shop' },
+  path: '/trees/cart',
+  branch: 'cart',
+  goneAt: minutesAgo(4),
+  reclaimedAt: minutesAgo(4),
+} as WorktreeResource
+
+test.each([
+  {
+    what: 'its archived task',
+    status: 'archived',
+    resources: [],
+    says: 'The session was stopped when its task was archived.',
+    calls: ['task', 'agent'],
+  },
+  {
+    what: 'its archived task and worktree',
+    status: 'archived',
+    resources: [goneWorktree],
+    says: 'The worktree was removed when the task was archived.',
+    calls: ['task', 'worktree', 'agent'],
+  },
+  {
+    what: 'the worktree that was cleaned up',
+    status: 'active',
+    resources: [goneWorktree],
+    says: 'The worktree of this session was cleaned up.',
+    calls: ['worktree', 'agent'],
+  },
+] as const)('an agent that goes on brings back $what', async ({ status, resources, says, calls }) => {
+  const task = { id: 'task', status, updatedAt: '' } as TaskSummary
+  const made: string[] = []
+  const make = (what: string) => async () => {
+    made.push(what)
+    return (what === 'task' ? { ...task, status: 'active' } : {}) as never
   }
-  const unarchiveTask = async () => {
-    calls.push('restored')
-    return { ...task, status: 'active' } as TaskSummary
-  }
-  const session = sessionOf({ taskId: 'task', state: 'terminated', stoppedAt: minutesAgo(5) })
   await renderView({
-    session,
-    agent: { reconnectSession },
-    app: { listTasks: async () => [task], unarchiveTask },
+    session: sessionOf({
+      taskId: 'task',
+      repoId: 'shop',
+      worktreeId: 'tree',
+      state: 'terminated',
+      stoppedAt: minutesAgo(5),
+    }),
+    agent: { reconnectSession: make('agent') },
+    app: {
+      listTasks: async () => [task],
+      unarchiveTask: make('task'),
+      listTaskResources: async () => [...resources],
+      getRepos: async () => [{ id: 'shop', path: '/shop' } as RepoRecord],
+    },
+    git: { recreateWorktree: make('worktree') },
     draw,
   })
-  await expect.element(page.getByText('The session was stopped when its task was archived.')).toBeVisible()
+  await expect.element(page.getByText(says)).toBeVisible()
   await page.getByRole('button', { name: 'Resume' }).click()
-  await expect.poll(() => calls).toEqual(['restored', 'resumed'])
+  await expect.poll(() => made).toEqual(calls)
 })

@@ -3,8 +3,13 @@ import type { MessageCatalog } from '../catalog.ts'
 /** What came of the things that a person does to a session. */
 export const sessionActions = {
   'agentAccounts.locked.sendBlocked': 'The account of {name} is locked. Unlock it, or pick another account.',
+  'agentReports.notice.body':
+    'They have woken it too often within an hour. What they report waits in its inbox, and wakes it again in an hour at the latest.',
   'agentReports.notice.readFailed': 'Unable to let {agent} read its reports',
+  'agentReports.notice.readNow': 'Read now',
+  'agentReports.notice.resume': 'Resume reports',
   'agentReports.notice.resumeFailed': 'Unable to resume reports',
+  'agentReports.notice.title': 'Other agents no longer wake {agent}',
   'session.action.continueBusy': 'The agent is still working. Wait until it is done, or stop it first.',
   'session.archived': 'Session archived',
   'session.archiveFailed': 'Unable to archive the session',

@@ -6,6 +6,7 @@ export const sessionView = {
   'chat.promptInterrupted': 'You interrupted the agent here',
   'session.card.action.archive': 'Archive',
   'session.card.action.delete': 'Delete session',
+  'session.card.action.remakeFolder': 'Make folder again',
   'session.card.action.restart': 'Restart',
   'session.card.action.resume': 'Resume',
   'session.card.action.resumeAnyway': 'Resume anyway',

@@ -3,8 +3,13 @@ import type { sessionActions as english } from '../en/session-actions.ts'
 
 export const sessionActions: TranslationOf<typeof english> = {
   'agentAccounts.locked.sendBlocked': 'La cuenta de {name} está bloqueada. Desbloquéala o elige otra.',
+  'agentReports.notice.body':
+    'Lo han despertado demasiadas veces en una hora. Sus informes esperan en su bandeja y volverán a despertarlo en una hora como máximo.',
   'agentReports.notice.readFailed': 'No se pudo hacer que {agent} lea sus informes',
+  'agentReports.notice.readNow': 'Leer ahora',
+  'agentReports.notice.resume': 'Reanudar los informes',
   'agentReports.notice.resumeFailed': 'No se pudieron reanudar los informes',
+  'agentReports.notice.title': 'Otros agentes ya no despiertan a {agent}',
   'session.action.continueBusy': 'El agente sigue trabajando. Espera a que termine o deténlo antes.',
   'session.archived': 'Sesión archivada',
   'session.archiveFailed': 'No se pudo archivar la sesión',

@@ -5,6 +5,7 @@ export const sessionView: TranslationOf<typeof english> = {
   'chat.promptInterrupted': 'Aquí interrumpiste al agente',
   'session.card.action.archive': 'Archivar',
   'session.card.action.delete': 'Eliminar la sesión',
+  'session.card.action.remakeFolder': 'Volver a crear la carpeta',
   'session.card.action.restart': 'Reiniciar',
   'session.card.action.resume': 'Reanudar',
   'session.card.action.resumeAnyway': 'Reanudar de todos modos',

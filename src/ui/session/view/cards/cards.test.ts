@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { SessionRecord } from '#common/session/record.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { sessionCardActions, sessionCardBadge, sessionCardSentence, type SessionCardFacts } from './card-facts.ts'
+import { knownFailureOf } from './known-failure.ts'
 import { modelUnavailableText } from './model-unavailable.ts'
 import { sessionStatusCard } from './status-card.ts'
 
@@ -79,6 +80,18 @@ test.each([
   expect(sessionCardSentence(facts)?.key).toBe(key)
 })
 
+test.each([
+  { code: 'program_error', message: 'API Error: Prompt is too long', known: 'contextFull' },
+  { code: 'program_error', message: 'Your input exceeds the context window of this model.', known: 'contextFull' },
+  { code: 'program_error', hostCode: 'context_limit', message: 'No', known: 'contextFull' },
+  { code: 'program_error', message: 'Selected model is at capacity. Try another.', known: 'modelCapacity' },
+  { code: 'program_error', message: 'This appears to violate our Usage Policy', known: 'policyRefused' },
+  { code: 'program_error', message: 'The context was lost', known: undefined },
+  { code: 'auth_failed', message: 'Prompt is too long', known: undefined },
+])('"$message" with $code is known as $known', ({ known, ...error }) => {
+  expect(knownFailureOf(error)).toBe(known)
+})
+
 test('a session that merely rests needs no sentence', () => {
   expect(sessionCardSentence(factsOf({ state: 'dormant', verb: 'resume' }))).toBeNull()
 })
@@ -97,15 +110,15 @@ test.each<{ name: string; facts: SessionCardFacts; actions: string[] }>([
     facts: factsOf({ recoveryAction: 'sign-in' }),
     actions: ['recover', 'restart'],
   },
-  { name: 'another recovery', facts: factsOf({ recoveryAction: 'other' }), actions: ['recover'] },
+  { name: 'another recovery', facts: factsOf({ recoveryAction: 'remake-folder' }), actions: ['recover'] },
   {
     name: 'a recovery that can be left out',
-    facts: factsOf({ recoveryAction: 'other', offersResumeAnyway: true }),
+    facts: factsOf({ recoveryAction: 'remake-folder', offersResumeAnyway: true }),
     actions: ['resume-anyway', 'recover'],
   },
   {
     name: 'a lost conversation in a worktree that is gone',
-    facts: factsOf({ recoveryAction: 'other', verb: 'start-new', resumesReclaimedHome: true }),
+    facts: factsOf({ recoveryAction: 'remake-folder', verb: 'start-new', resumesReclaimedHome: true }),
     actions: ['recover'],
   },
   {

@@ -1,5 +1,5 @@
 import { launchErrorCodes, type SessionRecord } from '#common/session/record.ts'
-import type { SessionCardFacts } from './card-facts.ts'
+import type { SessionCardFacts, SessionRecovery } from './card-facts.ts'
 import { isDormant } from '../status/session-facts.ts'
 
 /** Its conversation can't be taken up again: the agent has lost it, or nobody knows whose it is. */
@@ -27,25 +27,37 @@ export const takesPrompts = (session: SessionRecord): boolean => session.state !
 interface SessionSurroundings {
   canSignIn: boolean
   taskArchived: boolean
+  /** Set when the folder in which the session worked is gone, and can be made again. */
+  missingPlace?: { kind: 'worktree' | 'folder'; autoRestore: boolean } | undefined
 }
 
 export function sessionCardFacts(
   session: SessionRecord,
-  { canSignIn, taskArchived }: SessionSurroundings,
+  { canSignIn, missingPlace, taskArchived }: SessionSurroundings,
 ): SessionCardFacts {
-  const { homeKind, lastError, unconfirmedImport = false } = session
+  const { lastError, unconfirmedImport = false } = session
   const isLost = lastError !== undefined && lostConversationCodes.has(lastError.code)
   const hasEnded = !isLost && hasProcessEnded(session)
   const restart = hasEnded ? 'restart' : 'resume'
   const lost = unconfirmedImport ? 'discard' : 'start-new'
+  const restoresArchivedHome = taskArchived && missingPlace !== undefined
+  const resumesReclaimedHome = missingPlace?.autoRestore === true
+  const recoveryOf = (): SessionRecovery => {
+    if (lastError?.code === 'auth_failed' && canSignIn) return 'sign-in'
+    // What the person has removed themselves comes back only when they say so.
+    const asks = lastError?.code === 'worktree_missing' && missingPlace !== undefined
+    return asks && !restoresArchivedHome && !resumesReclaimedHome ? 'remake-folder' : 'none'
+  }
   return {
     state: hasEnded ? 'process-ended' : 'dormant',
     verb: isLost ? lost : restart,
     lastError,
     hostBridgedStop: lastError?.hostBridged === true,
     unconfirmedImport,
-    homeKind,
+    restoresArchivedHome,
+    resumesReclaimedHome,
+    homeKind: missingPlace?.kind ?? session.homeKind,
     taskArchived,
-    recoveryAction: lastError?.code === 'auth_failed' && canSignIn ? 'sign-in' : 'none',
+    recoveryAction: recoveryOf(),
   }
 }

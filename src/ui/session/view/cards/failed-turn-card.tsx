@@ -1,12 +1,16 @@
 import { CircleAlert } from 'lucide-react'
-import type { SessionRecord } from '#common/session/record.ts'
+import type { SessionError, SessionRecord } from '#common/session/record.ts'
+import type { Translator } from '#contract/messages/translator.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
+import { useSessionCommands } from '#ui/tasks/composer/commands/session-commands.ts'
+import { useSendPrompt } from '../actions/prompts.ts'
 import { useRetryTurnNow } from '../actions/turns.ts'
 import { limitFactsOf } from '../limit/limit-facts.ts'
 import { agentErrorText } from '../status/agent-error-text.ts'
 import { isAtRest } from './facts-of-session.ts'
+import { knownFailureOf, knownFailureTexts } from './known-failure.ts'
 import { modelUnavailableDetailOf, modelUnavailableText } from './model-unavailable.ts'
 import { sessionStatusCard } from './status-card.ts'
 import { useTurnRetryState } from './turn-retry-card.tsx'
@@ -23,11 +27,8 @@ export function FailedTurnCard({ session }: { session: SessionRecord }) {
   // A usage limit has a bar of its own.
   if (limitCodes.has(card.code) && limitFactsOf(session)) return null
 
-  const { adapterName: name, id: sessionId } = session
-  const title =
-    card.hostCode === 'model_unavailable'
-      ? modelUnavailableText(t, modelUnavailableDetailOf(session), name)
-      : (agentErrorText(t, card.code, name) ?? t('agent.error.programError', { name }))
+  const known = knownFailureOf(card)
+  const { title, body } = failureWords(t, session, card)
   return (
     <div role="alert">
       <NoticeCard
@@ -35,13 +36,46 @@ export function FailedTurnCard({ session }: { session: SessionRecord }) {
         icon={CircleAlert}
         title={title}
         actions={
-          <Button variant="quiet" size="xs" loading={isPending} onClick={() => mutate({ sessionId })}>
-            {t('agent.error.tryAgain')}
-          </Button>
+          known && !knownFailureTexts[known].worthRetrying ? (
+            known === 'contextFull' && session.strategy !== 'terminal' && <CompactButton sessionId={session.id} />
+          ) : (
+            <Button variant="quiet" size="xs" loading={isPending} onClick={() => mutate({ sessionId: session.id })}>
+              {t('agent.error.tryAgain')}
+            </Button>
+          )
         }
       >
+        {body && <p>{body}</p>}
         {card.message && <p>{card.message}</p>}
       </NoticeCard>
     </div>
+  )
+}
+
+/** What has happened, and what the person can do when the title doesn't say it. */
+function failureWords(t: Translator, session: SessionRecord, error: SessionError): { title: string; body?: string } {
+  const { adapterName: name } = session
+  const known = knownFailureOf(error)
+  if (known) return { title: t(knownFailureTexts[known].title), body: t(knownFailureTexts[known].body) }
+  if (error.hostCode === 'model_unavailable') {
+    const body = modelUnavailableText(t, modelUnavailableDetailOf(session), name)
+    return { title: t('agent.error.modelUnavailableTitle'), body }
+  }
+  // The program in a terminal names its own failure.
+  const ofProgram = error.code === 'program_error' && error.hostCode ? agentErrorText(t, error.hostCode, name) : null
+  return { title: ofProgram ?? agentErrorText(t, error.code, name) ?? t('agent.error.programError', { name }) }
+}
+
+/** Absent when the agent has no command for it. */
+function CompactButton({ sessionId }: { sessionId: string }) {
+  const t = useTranslation()
+  const { commands } = useSessionCommands(sessionId, 0)
+  const { isPending, mutate } = useSendPrompt()
+  if (!commands?.some(({ name }) => name === 'compact')) return null
+  const compact = () => mutate({ sessionId, prompt: '/compact', promptId: crypto.randomUUID() })
+  return (
+    <Button variant="quiet" size="xs" loading={isPending} onClick={compact}>
+      {t('agent.error.compact')}
+    </Button>
   )
 }

@@ -15,6 +15,7 @@ import type { TranscriptRows } from '#ui/session/transcript/rows/transcript-rows
 import { ActivityUnconfirmedCard } from '../cards/activity-unconfirmed-card.tsx'
 import { isAtRest, takesPrompts } from '../cards/facts-of-session.ts'
 import { FailedTurnCard } from '../cards/failed-turn-card.tsx'
+import { PausedReportsCard } from '../cards/paused-reports-card.tsx'
 import { TurnRetryCard } from '../cards/turn-retry-card.tsx'
 import { SessionLimitBar } from '../limit/session-limit-bar.tsx'
 import { isTurnActive } from '../status/session-facts.ts'
@@ -71,6 +72,7 @@ export const ChatFoot = memo(function ChatFoot({
       <WorkChipStrip chips={useWorkChips(session, rows, openSubagent)} />
       <LoosePlanOffer />
       <ActivityUnconfirmedCard session={session} />
+      <PausedReportsCard session={session} />
       {session.taskId && <AgentReplies taskId={session.taskId} sessionId={id} active={active} />}
       <SessionApprovals sessionId={id} />
       <TurnRetryCard session={session} />

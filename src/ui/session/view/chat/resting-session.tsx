@@ -4,6 +4,7 @@ import type { SessionAgentControls } from '#ui/session/composer/agent/use-sessio
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { PathLabel } from '#ui/components/primitives/text/path-label.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useMissingSessionPlace } from '#ui/session/data/missing-place.ts'
 import { ArchivedSessionCard } from '#ui/session/resume/resume-card.tsx'
 import { useResumeState } from '#ui/session/resume/resume-states.ts'
 import { useTask } from '#ui/tasks/data/tasks.ts'
@@ -33,10 +34,16 @@ function DormantSession({ session, controls, onAuthRecoveryRequired }: RestingSe
   const t = useTranslation()
   const sentenceId = useId()
   const taskArchived = useTask(session.taskId).data?.status === 'archived'
-  const facts = sessionCardFacts(session, { canSignIn: onAuthRecoveryRequired !== undefined, taskArchived })
+  const place = useMissingSessionPlace(session, { enabled: session.taskId !== undefined })
+  const facts = sessionCardFacts(session, {
+    canSignIn: onAuthRecoveryRequired !== undefined,
+    taskArchived,
+    missingPlace: place.kind && { kind: place.kind, autoRestore: place.autoRestore },
+  })
   const { dialog, ...bar } = useDormantBar(
     session,
     facts,
+    place,
     onAuthRecoveryRequired && (() => onAuthRecoveryRequired(session)),
     controls.strategySwitch,
   )
@@ -44,7 +51,7 @@ function DormantSession({ session, controls, onAuthRecoveryRequired }: RestingSe
   const comesBack = bar.primary?.id === 'resume' || bar.primary?.id === 'restart'
   const pending = [bar.primary, ...bar.secondary].find((action) => action?.pending)
   const sentence = sentenceOf(t, session, facts)
-  const badge = sessionCardBadge(facts, facts.state)
+  const badge = sessionCardBadge(facts, facts.state, false, facts.restoresArchivedHome || facts.resumesReclaimedHome)
   const wakes = takesPrompts(session)
   const isComingBack = useResumeState(session.id) !== undefined
   const pendingLabel = pending?.pendingLabel ?? (isComingBack ? t('session.resume.pending') : null)

@@ -1,4 +1,4 @@
-import { Archive, KeyRound, MessageSquarePlus, Play, Trash2 } from 'lucide-react'
+import { Archive, FolderSync, KeyRound, MessageSquarePlus, Play, Trash2 } from 'lucide-react'
 import { use, type ReactNode } from 'react'
 import { parseLaunchFailureRecord } from '#common/records/launch-failure.ts'
 import type { SessionRecord } from '#common/session/record.ts'
@@ -7,6 +7,8 @@ import type { IconComponent } from '#ui/components/primitives/icons/icon-class.t
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { formatOrbiterLaunchFailure } from '#ui/foundation/diagnostics/orbiter-report.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import type { useMissingSessionPlace } from '#ui/session/data/missing-place.ts'
 import { useUnarchiveTask } from '#ui/tasks/data/tasks.ts'
 import { useContinueAsRequest } from '../accounts/continue-as-request.tsx'
 import { useAccountRows } from '../accounts/use-account-data.ts'
@@ -18,6 +20,8 @@ import { SessionPaneContext } from '../session-pane.ts'
 import { makeRestartAction, type DormantAction, type DormantBar, type RestartHost } from './dormant-bar.ts'
 
 type OtherAction = Exclude<SessionCardAction['id'], 'resume' | 'restart'>
+
+const remakesFolder = { icon: FolderSync, label: 'session.card.action.remakeFolder' } as const
 
 const looks: Record<OtherAction, { icon: IconComponent; label: PlainMessageKey }> = {
   'resume-anyway': { icon: Play, label: 'session.card.action.resumeAnyway' },
@@ -36,8 +40,8 @@ const resumeAnyway = ({ agent }: AgentClient, id: string) => agent.resumeAnyway(
 export function useDormantBar(
   session: SessionRecord,
   facts: SessionCardFacts,
-  /** Puts right what `facts` says is to be recovered. */
-  onRecover: (() => void) | undefined,
+  place: Pick<ReturnType<typeof useMissingSessionPlace>, 'recreate' | 'isPending'>,
+  signIn: (() => void) | undefined,
   /** Chooses how it goes on. */
   strategySwitch: ReactNode = null,
 ): DormantBar & { dialog: ReactNode } {
@@ -54,26 +58,53 @@ export function useDormantBar(
   const deletion = useSessionDeletion(session)
   const discard = useDiscardImport(session)
   const restoration = useUnarchiveTask()
-  /** An agent that works for an archived task would be in no list, so the task comes back with it. */
-  const withTask = (start: () => void) => () => {
-    if (!facts.taskArchived || !taskId) return start()
-    // Whoever was refused was told.
-    restoration.mutateAsync({ taskId }).then(start, () => {})
+  const remakeFolder = async (): Promise<boolean> => {
+    try {
+      await place.recreate({ restore: true })
+      return true
+    } catch (error) {
+      toast.error({
+        title: t('agent.error.recreateFolderFailed'),
+        message: error instanceof Error ? error.message : undefined,
+      })
+      return false
+    }
+  }
+  /** An agent that works for an archived task would be in no list, so the task comes back with it; so does its folder. */
+  const withHome = (start: () => void) => async () => {
+    if (facts.taskArchived && taskId) {
+      // Whoever was refused was told.
+      const isBack = await restoration.mutateAsync({ taskId }).then(
+        () => true,
+        () => false,
+      )
+      if (!isBack) return
+    }
+    const bringsFolder = facts.restoresArchivedHome || facts.resumesReclaimedHome
+    if (!bringsFolder || (await remakeFolder())) start()
   }
   const restartHost: RestartHost = {
     t,
-    start: (verb) => withTask(() => (verb === 'resume' ? resume : restart).mutate({ sessionId }))(),
+    start: (verb) => void withHome(() => (verb === 'resume' ? resume : restart).mutate({ sessionId }))(),
     isStarting:
-      restoration.isPending || restart.isPending || resume.isPending || force.isPending || continueAs.isPending,
+      restoration.isPending ||
+      place.isPending || restart.isPending || resume.isPending || force.isPending || continueAs.isPending,
     ...(rows && {
       accounts: { resumeOn: null, pick: (row) => continueAs.request(session, row), state: { rows } },
     }),
   }
 
+  const remakes = facts.recoveryAction === 'remake-folder'
+
   /** What has no `run` is not offered. */
   const others: Record<OtherAction, { run?: (() => void) | undefined; pending?: boolean }> = {
-    'resume-anyway': { run: withTask(() => force.mutate({ sessionId })), pending: restartHost.isStarting },
-    recover: { run: onRecover },
+    'resume-anyway': { run: () => void withHome(() => force.mutate({ sessionId }))(), pending: restartHost.isStarting },
+    recover: remakes
+      ? {
+          run: () => void remakeFolder().then((isBack) => isBack && restart.mutate({ sessionId })),
+          pending: restartHost.isStarting,
+        }
+      : { run: signIn },
     'start-new': { run: startNew && (() => startNew(session)) },
     archive: { run: () => archive.mutate({ sessionId }), pending: archive.isPending },
     discard: { run: discard.requestDiscard, pending: discard.isPending },
@@ -82,7 +113,7 @@ export function useDormantBar(
   const actions = sessionCardActions(facts).flatMap(({ id, variant }): DormantAction[] => {
     if (id === 'resume' || id === 'restart') return [makeRestartAction(restartHost, id, variant)]
     const { run, pending = false } = others[id]
-    const { icon, label } = looks[id]
+    const { icon, label } = id === 'recover' && remakes ? remakesFolder : looks[id]
     return run ? [{ id, label: t(label), pendingLabel: null, icon, variant, run, pending, disabled: false }] : []
   })
   const primary = actions.find(({ variant }) => variant === 'primary') ?? null

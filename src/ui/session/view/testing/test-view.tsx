@@ -49,11 +49,12 @@ interface ViewOptions {
   log?: readonly SessionUpdate[]
   agent?: FakeRequests['agent']
   app?: FakeRequests['app']
+  git?: FakeRequests['git']
   draw: (session: SessionRecord) => ReactNode
 }
 
 /** For tests: a view of one session, whose back end answers as it is told. */
-export async function renderView({ session, others = [], log = [], agent, app, draw }: ViewOptions) {
+export async function renderView({ session, others = [], log = [], agent, app, git = {}, draw }: ViewOptions) {
   store.dismiss()
   const queryClient = createPageQueryClient()
   const rows = numbered(log)
@@ -70,7 +71,7 @@ export async function renderView({ session, others = [], log = [], agent, app, d
       ...agent,
     },
     app: { getSettings: async () => [], getEditorDraft: async () => null, setEditorDraft: async () => {}, ...app },
-    git: {},
+    git,
   })
   const put = (record: SessionRecord) => queryClient.setQueryData(queryKeys.agentSessions(), [record, ...others])
   put(session)
