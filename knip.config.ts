@@ -11,92 +11,11 @@ export const waiting = [
   'src/ui/voice/workers/kokoro/graph-rewrite.ts',
   // For the first build of Auggie that gets a row in the loader's table.
   'src/backend/agents/adapters/auggie/loader/{builds,confirm-package}.ts',
-  // For automations, whose agent may be inherited.
-  'src/ui/session/data/capabilities/adapter-capabilities.ts',
-  // For the guided set-up of agents.
-  'src/ui/agents/settings/settings-parts.tsx',
-  // For the settings of the maker's account, and of each agent's accounts.
-  'src/ui/agents/account/{account-data,ai-credits}.ts',
-  'src/ui/agents/usage/several-usages.ts',
-  // For insights and the agent graph.
-  'src/ui/agents/usage/{buckets,model-label}.ts',
-  // For the cards and menus of sessions on the task page.
-  'src/ui/session/view/accounts/continue-as-request.tsx',
-  'src/ui/session/view/actions/turns.ts',
-  'src/ui/session/view/cards/discard-import.tsx',
   // Of other machines, without a caller.
   'src/backend/remote/install/{server-control,posix/running-server}.ts',
   'src/main/remote/attempts/update-lock-lease.ts',
-  // For the clean-up view and other lists of worktrees.
-  'src/ui/changes/data/{file-reads,git-writes,tracked-reads,undo-push,worktree-places,worktree-reads}.ts',
-  // For the task pages and their panes.
-  'src/ui/session/workspace/external/{continue-external.tsx,use-available-list-height.ts}',
-  'src/ui/session/workspace/launch/{launch-seed,starting-agent}.ts',
-  'src/ui/session/workspace/stacks/{pane-stack.tsx,use-pane-card-attribute.ts}',
-  'src/ui/components/chips/segmented-chip.tsx',
-  'src/ui/components/dock/dock-sizes.ts',
-  'src/ui/components/dock/panel-content.tsx',
-  'src/ui/components/inputs/select.tsx',
-  'src/ui/components/panes/hidden-scope.tsx',
-  // For the to-do list of the dashboard, and its rows.
-  'src/ui/providers/data/{visibility/hidden-scope,warnings/awaiting-refresh}.ts',
-  'src/ui/providers/data/{resource-refs,worktree-heads}.ts',
-  'src/ui/providers/previews/{use-previewed-item,worktree-holds-work}.ts',
-  // For connections that the account's service holds.
-  'src/ui/providers/data/connections/connection-changes.ts',
-  'src/ui/components/primitives/layers/use-modal-marks.ts',
-  'src/ui/shell/marks/task-resources.ts',
-  'src/ui/components/fit/{fit-stage.tsx,measure-row.ts}',
-  'src/ui/components/roving/{roving-group,use-roving-grid}.ts',
-  // For dialogs, settings and dictation.
-  'src/ui/components/inputs/text-insertion.ts',
-  'src/ui/components/primitives/button/row-action-button.tsx',
-  'src/ui/components/primitives/text/{login-identity,or-divider}.tsx',
-  'src/ui/components/save-status/use-save-status.ts',
-  'src/ui/components/surfaces/outline-card.tsx',
-  // For the task page and its composers.
-  'src/ui/foundation/drafts/draft-tabs.ts',
-  'src/ui/foundation/helpers/{discovered-sessions,scroll-anchor,use-task-opened}.ts',
-  // Of strips and lists, without a caller.
-  'src/ui/foundation/helpers/{dashboard-view-ids,row-order,scrolling,strip-reveal,use-tab-state}.ts',
-  // For the views of changes.
-  'src/ui/foundation/helpers/{changes-prefetch,dom-elements,text-segments}.ts',
-  // For a replay of the guided onboarding, which nothing records.
-  'src/ui/foundation/helpers/onboarding.ts',
-  // For screens.
-  'src/ui/components/inputs/{align-overlay,header-icon-slot}.ts',
-  'src/ui/components/menus/{context-menu,dropdown-menu,picker}.tsx',
-  'src/ui/components/primitives/badges/badge.tsx',
-  'src/ui/components/primitives/button/icon-button.tsx',
-  'src/ui/components/primitives/dialog/dialog.tsx',
-  'src/ui/components/primitives/icons/glyphs.tsx',
-  'src/ui/components/primitives/layers/{cover-marks,focusable}.ts',
-  'src/ui/components/primitives/use-flash-flag.ts',
-  'src/ui/components/primitives/status/boot-status-line.ts',
-  'src/ui/components/primitives/text/stacked-label.tsx',
-  'src/ui/components/primitives/tooltip/tooltip.tsx',
-  'src/ui/components/surfaces/{cards,check-mark}.tsx',
-  'src/ui/foundation/cache/account-options.ts',
-  'src/ui/foundation/providers/connections.ts',
-  'src/ui/foundation/start/first-reads.ts',
-  'src/ui/session/data/adapter-queries.ts',
   // Of the data of tasks, without a caller.
   'src/ui/tasks/data/{link-correlations,link-refresh,task-worktrees,tasks}.ts',
-  // For the task page and the launcher's window.
-  'src/ui/session/data/{missing-place,quoted-block,roster}.ts',
-  'src/ui/session/data/vitals/{fetch-and-validate,vitals-states}.ts',
-  'src/ui/session/resume/card-section.tsx',
-  'src/ui/session/composer/spelling/spelling.ts',
-  'src/ui/session/transcript/requests/artifacts/artifact-rows.tsx',
-  'src/ui/session/transcript/requests/origins/use-one-time-answer.ts',
-  'src/ui/session/transcript/requests/origins/prompt-origin-chip.tsx',
-  'src/ui/session/transcript/requests/reviews/comment-home.ts',
-  'src/ui/session/transcript/stream/{reply-progress,use-history-pages}.ts',
-  'src/ui/session/transcript/stream/reducer/reduce.ts',
-  // For the panes of a task, which fold to a bar.
-  'src/ui/session/status/collapsed-session-bar.tsx',
-  // For the voice that reads replies aloud.
-  'src/ui/session/read-aloud/read-from-terminal.ts',
   // For the sheet in which a phone answers what agents ask.
   'src/ui/tasks/page/phone/answer-parts.tsx',
   // Of actions on items, which begin new tasks alone.
@@ -117,24 +36,12 @@ export const waiting = [
   'src/ui/tasks/menus/rows/session-rows.tsx',
   'src/ui/tasks/menus/links/link-items.ts',
   'src/ui/tasks/resources/actions/resource-address.ts',
-  // For the palette that searches all conversations, and for links that name what to look for in one.
-  'src/ui/shell/hooks/use-autocomplete-dismiss.ts',
-  // For whatever else takes a whole page, or is laid out and coloured by hand.
-  'src/ui/components/primitives/{icons/sparkle-mark,status/app-spinner}.tsx',
-  'src/ui/shell/theme/apply/code-font.ts',
-  'src/ui/shell/theme/syntax/{editor-color-keys,highlight-themes}.ts',
-  // Of terminals: for the task page's own ones, and for agents in terminals.
-  'src/ui/session/terminal/links/link-preview.ts',
-  // Of the frame: for the dashboard's tabs and stages, the palette, pickers, onboarding and windows on other machines.
-  'src/ui/shell/window/use-window-state.ts',
-  'src/ui/shell/frame/chrome/{use-focus-within,wait-for-animations}.ts',
-  'src/ui/shell/gate/sign-in-tour-link.tsx',
 ]
 
 /**
- * What the back end offers by a fixed name although nothing of Orvane calls it: readers of forms that only other builds
- * write, and counts, reports and rules for services that nobody runs. All of it is whole and tested. It isn't a place for
- * code that waits for its caller.
+ * What Orvane offers by a fixed name although nothing of it calls that: readers of forms that only other builds write,
+ * counts, reports and rules for services that nobody runs, and controls and helpers of the pages for which no screen has a
+ * use. All of it is whole and tested. It isn't a place for code that waits for its caller.
  */
 export const uncalled = [
   'src/backend/agents/adapters/claude-code/terminal/settings-link.ts',
@@ -181,6 +88,65 @@ export const uncalled = [
   'src/common/text/{natural-order,plural-block,template-tokens}.ts',
   'src/main/profiles/hosts/remove-several-servers.ts',
   'src/main/resources/voice-files.ts',
+  'src/ui/agents/account/{account-data,ai-credits}.ts',
+  'src/ui/agents/settings/settings-parts.tsx',
+  'src/ui/agents/usage/{buckets,model-label,several-usages}.ts',
+  'src/ui/changes/data/{file-reads,git-writes,tracked-reads,undo-push,worktree-reads}.ts',
+  'src/ui/components/chips/segmented-chip.tsx',
+  'src/ui/components/dock/dock-sizes.ts',
+  'src/ui/components/dock/panel-content.tsx',
+  'src/ui/components/fit/measure-row.ts',
+  'src/ui/components/inputs/{align-overlay,header-icon-slot,text-insertion}.ts',
+  'src/ui/components/menus/{context-menu,dropdown-menu,picker}.tsx',
+  'src/ui/components/panes/hidden-scope.tsx',
+  'src/ui/components/primitives/badges/badge.tsx',
+  'src/ui/components/primitives/button/{icon-button,row-action-button}.tsx',
+  'src/ui/components/primitives/icons/{glyphs,sparkle-mark}.tsx',
+  'src/ui/components/primitives/layers/{cover-marks,focusable,use-modal-marks}.ts',
+  'src/ui/components/primitives/status/app-spinner.tsx',
+  'src/ui/components/primitives/status/boot-status-line.ts',
+  'src/ui/components/primitives/text/{login-identity,or-divider,stacked-label}.tsx',
+  'src/ui/components/primitives/tooltip/tooltip.tsx',
+  'src/ui/components/primitives/use-flash-flag.ts',
+  'src/ui/components/roving/{roving-group,use-roving-grid}.ts',
+  'src/ui/components/save-status/use-save-status.ts',
+  'src/ui/components/surfaces/{cards,check-mark,outline-card}.tsx',
+  'src/ui/foundation/cache/account-options.ts',
+  'src/ui/foundation/drafts/draft-tabs.ts',
+  'src/ui/foundation/helpers/{dashboard-view-ids,discovered-sessions,dom-elements,onboarding,row-order}.ts',
+  'src/ui/foundation/helpers/{scroll-anchor,scrolling,strip-reveal,text-segments,use-tab-state,use-task-opened}.ts',
+  'src/ui/foundation/providers/connections.ts',
+  'src/ui/providers/data/connections/connection-changes.ts',
+  'src/ui/providers/data/visibility/hidden-scope.ts',
+  'src/ui/providers/data/warnings/awaiting-refresh.ts',
+  'src/ui/providers/data/{resource-refs,worktree-heads}.ts',
+  'src/ui/providers/previews/worktree-holds-work.ts',
+  'src/ui/session/composer/spelling/spelling.ts',
+  'src/ui/session/data/vitals/{fetch-and-validate,vitals-states}.ts',
+  'src/ui/session/data/{adapter-queries,quoted-block,roster}.ts',
+  'src/ui/session/read-aloud/read-from-terminal.ts',
+  'src/ui/session/resume/card-section.tsx',
+  'src/ui/session/status/collapsed-session-bar.tsx',
+  'src/ui/session/terminal/links/link-preview.ts',
+  'src/ui/session/transcript/requests/artifacts/artifact-rows.tsx',
+  'src/ui/session/transcript/requests/origins/prompt-origin-chip.tsx',
+  'src/ui/session/transcript/requests/origins/use-one-time-answer.ts',
+  'src/ui/session/transcript/requests/reviews/comment-home.ts',
+  'src/ui/session/transcript/stream/reducer/reduce.ts',
+  'src/ui/session/transcript/stream/{reply-progress,use-history-pages}.ts',
+  'src/ui/session/view/accounts/continue-as-request.tsx',
+  'src/ui/session/view/cards/discard-import.tsx',
+  'src/ui/session/workspace/external/continue-external.tsx',
+  'src/ui/session/workspace/external/use-available-list-height.ts',
+  'src/ui/session/workspace/launch/{launch-seed,starting-agent}.ts',
+  'src/ui/session/workspace/stacks/pane-stack.tsx',
+  'src/ui/session/workspace/stacks/use-pane-card-attribute.ts',
+  'src/ui/shell/frame/chrome/{use-focus-within,wait-for-animations}.ts',
+  'src/ui/shell/gate/sign-in-tour-link.tsx',
+  'src/ui/shell/hooks/use-autocomplete-dismiss.ts',
+  'src/ui/shell/marks/task-resources.ts',
+  'src/ui/shell/theme/syntax/{editor-color-keys,highlight-themes}.ts',
+  'src/ui/shell/window/use-window-state.ts',
 ]
 
 const programs = [

@@ -20,7 +20,7 @@ import type { PageContext } from './foundation/routes/page-context.ts'
 import { preloadCurrentRouteModule } from './foundation/routes/preload.ts'
 import { loadAuthenticatedModule } from './foundation/start/authenticated-module.ts'
 import { followServerBuild } from './foundation/start/build-mismatch.tsx'
-import { refreshAccountAtStart } from './foundation/start/first-reads.ts'
+import { prefetchChangesWindow, refreshAccountAtStart } from './foundation/start/first-reads.ts'
 import { installStalePageReload } from './foundation/start/stale-page.ts'
 import { authStateQuery } from './shell/gate/auth-state.ts'
 import { onboardingSettingsQuery } from './shell/onboarding/onboarding-settings.ts'
@@ -57,6 +57,12 @@ export async function startPage({ element, appVersion }: StartPageOptions): Prom
   // What is read before the bridge stands would miss its changes.
   const [[{ createPageRouter }, { slots }]] = await Promise.all([routes, startPageEventBridge(client, queryClient)])
   refreshAccountAtStart({ client, queryClient })
+  const [, changesOf] = /^#\/changes\/([^/?]+)/.exec(location.hash) ?? []
+  if (changesOf) {
+    const loadStatusPrefetch = async () =>
+      (await import('./foundation/helpers/changes-prefetch.ts')).prefetchChangesWindowStatus
+    void prefetchChangesWindow(decodeURIComponent(changesOf), { client, queryClient }, loadStatusPrefetch)
+  }
   void queryClient.prefetchQuery(authStateQuery(client))
   void queryClient.prefetchQuery(onboardingSettingsQuery(client))
 

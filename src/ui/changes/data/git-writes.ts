@@ -10,21 +10,6 @@ export const gitWriteOptions = <Input, Answer>(repoPath: string, write: (input: 
 
 export const gitWriteKey = (repoPath: string) => ['gitWrite', repoPath] as const
 
-export interface DeleteRequest {
-  paths: readonly string[]
-  permanent: boolean
-}
-
-export function useDeleteWorktreeFiles(repoPath: string) {
-  const { git } = useBackendClient()
-  return useMutation(
-    gitWriteOptions(repoPath, async ({ paths, permanent }: DeleteRequest) => {
-      if (paths.length === 0) return { trashed: false }
-      return git.deleteWorktreeFiles(repoPath, paths, ...(permanent ? [{ permanent: true }] : []))
-    }),
-  )
-}
-
 /** `worktreeListPath`: the repository whose list names the worktree's branch. */
 export function useBranchRename(repoPath: string, worktreeListPath: string) {
   const { git } = useBackendClient()

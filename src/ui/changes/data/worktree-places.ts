@@ -1,6 +1,4 @@
-import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
-import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { settings } from '#contract/settings/values.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 
@@ -13,28 +11,8 @@ export const effectiveBranchPrefix = (
 export const useBranchPrefix = (repo?: Partial<Pick<RepoRecord, 'branchPrefix'>>): string =>
   effectiveBranchPrefix(useAppSetting(settings['tasks.branch-prefix'].key).value, repo)
 
-export interface RepositoryPlace {
-  /** Of the worktree. */
-  id: string
-  path: string
-  repoId: string
-}
-
-export const placeOfResource = (resource: TaskResourceRecord): RepositoryPlace | undefined =>
-  resource.kind === 'worktree' && resource.path !== null
-    ? { id: resource.worktreeId, path: resource.path, repoId: resource.repo.id }
-    : undefined
-
-export function placeOfRepository(
-  { id: repoId, path }: Pick<RepoRecord, 'id' | 'path'>,
-  worktrees: readonly Pick<WorktreeEntry, 'id' | 'isMainWorktree'>[],
-): RepositoryPlace | undefined {
-  const main = worktrees.find(({ isMainWorktree }) => isMainWorktree)
-  return main && { id: main.id, path, repoId }
-}
-
 /** The innermost place that holds the path. */
-export function findCoveringPlace<Place extends Pick<RepositoryPlace, 'path'>>(
+export function findCoveringPlace<Place extends { path: string }>(
   path: string,
   places: readonly Place[],
 ): Place | undefined {

@@ -73,9 +73,6 @@ export interface ShrinkingTextProps extends ComponentProps<'span'> {
   floorClassName?: string | undefined
 }
 
-/** For the `measureSelector` of a `TruncationTooltip` around a `ShrinkingText`. */
-export const shrinkingTextSelector = '[data-fit-text]'
-
 export function ShrinkingText({
   from,
   floorClassName = styles.floor,

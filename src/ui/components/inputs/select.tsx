@@ -26,7 +26,6 @@ import { fieldToneIcons } from './text-inputs.tsx'
  */
 export const Select = Toolkit.Root
 export const SelectValue = Toolkit.Value
-export const SelectGroup = Toolkit.Group
 
 export interface SelectTriggerProps extends ComponentProps<typeof Toolkit.Trigger> {
   /** Without one, that of the place around it. `field` takes the whole width; `xs` and `sm` are those of buttons. */
@@ -111,8 +110,3 @@ export function SelectItem({ trailing, className, children, ...props }: SelectIt
     </Toolkit.Item>
   )
 }
-
-/** Names the `SelectGroup` that it stands in. */
-export const SelectLabel = ({ className, ...props }: ComponentProps<typeof Toolkit.Label>) => (
-  <Toolkit.Label {...props} className={mergeClassNames(menuStyles.label, menuStyles.heading, className)} />
-)

@@ -22,7 +22,6 @@ export const ContextMenuItem = parts.Item
 export const ContextMenuCheckboxItem = parts.CheckboxItem
 export const ContextMenuRadioItem = parts.RadioItem
 export const ContextMenuItemIndicator = parts.ItemIndicator
-export const ContextMenuGroup = parts.Group
 export const ContextMenuRadioGroup = parts.RadioGroup
 export const ContextMenuLabel = parts.Label
 export const ContextMenuSeparator = parts.Separator

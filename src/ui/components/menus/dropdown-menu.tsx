@@ -21,7 +21,6 @@ const parts = createMenuParts(Toolkit, 'dropdown-menu')
 export const DropdownMenuItem = parts.Item
 export const DropdownMenuCheckboxItem = parts.CheckboxItem
 export const DropdownMenuRadioItem = parts.RadioItem
-export const DropdownMenuItemIndicator = parts.ItemIndicator
 export const DropdownMenuGroup = parts.Group
 export const DropdownMenuRadioGroup = parts.RadioGroup
 export const DropdownMenuLabel = parts.Label

@@ -1,3 +1,4 @@
+import { DialogTrigger } from '@radix-ui/react-dialog'
 import { Bell, Copy, FolderGit2, GitBranch, PanelRight, RefreshCw, Trash2 } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import { beforeEach, expect, test } from 'vitest'
@@ -16,7 +17,6 @@ import {
   DialogFooter,
   DialogHeader,
   DialogTitle,
-  DialogTrigger,
   DialogWarning,
 } from './dialog/dialog.tsx'
 import { IconTile } from './dialog/icon-tile.tsx'

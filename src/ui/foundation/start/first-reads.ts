@@ -30,8 +30,8 @@ export async function prefetchChangesWindow(
   loadStatusPrefetch: () => Promise<PrefetchStatus>,
 ): Promise<void> {
   const task = queryClient.prefetchQuery({
-    queryKey: [...queryKeys.tasks(), taskId],
-    queryFn: timed('prefetch:changes-window-task', async () => (await client.app.getTask(taskId)) ?? null),
+    queryKey: queryKeys.tasks(),
+    queryFn: timed('prefetch:changes-window-task', () => client.app.listTasks()),
   })
   const changes = async () => {
     const [resources, prefetchStatus] = await Promise.all([

@@ -4,12 +4,8 @@ import { dashboardItemFromIssue, dashboardItemFromPullRequest, type DashboardIte
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { providerIssueQuery, providerPullRequestQuery } from '../data/item-queries.ts'
 import { useEnabledWithAccess } from '../data/provider-access.ts'
-import type { CandidatePreview } from '../explorer/candidate.ts'
 import type { ShownLink } from './link-binding.ts'
 import { previewLookupOf } from './preview-lookup.ts'
-
-export const itemOfPreview = (preview: CandidatePreview): DashboardItem =>
-  preview.type === 'pr' ? dashboardItemFromPullRequest(preview.item, []) : dashboardItemFromIssue(preview.item, [])
 
 export interface PreviewedItem {
   /** Null when its host knows no such item, or doesn't show it to the person. */

@@ -25,7 +25,6 @@ import { IconTile, type IconTileTone } from './icon-tile.tsx'
  * </Dialog>
  */
 export const Dialog = Toolkit.Root
-export const DialogTrigger = Toolkit.Trigger
 /** Closes the dialog; give it a button with `asChild`. */
 export const DialogClose = Toolkit.Close
 

@@ -1,4 +1,4 @@
-import { useQueries, useQuery, useQueryClient, type QueryClient } from '@tanstack/react-query'
+import { useQueries, useQueryClient, type QueryClient } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import type { CapabilityWireRecord } from '#common/agents/capabilities.ts'
 import { catalogForAccount } from '#common/agents/catalog-for-account.ts'
@@ -28,9 +28,6 @@ export const adapterCapabilitiesQuery = (
   enabled: adapterId !== '',
   staleTime: Infinity,
 })
-
-export const useAdapterCapabilities = (adapterId: string) =>
-  useQuery(adapterCapabilitiesQuery(useBackendClient(), useQueryClient(), adapterId))
 
 /** An agent, and the account with which it is to run. */
 export interface AgentPick {

@@ -88,7 +88,11 @@ export function useDormantBar(
     start: (verb) => void withHome(() => (verb === 'resume' ? resume : restart).mutate({ sessionId }))(),
     isStarting:
       restoration.isPending ||
-      place.isPending || restart.isPending || resume.isPending || force.isPending || continueAs.isPending,
+      place.isPending ||
+      restart.isPending ||
+      resume.isPending ||
+      force.isPending ||
+      continueAs.isPending,
     ...(rows && {
       accounts: { resumeOn: null, pick: (row) => continueAs.request(session, row), state: { rows } },
     }),

@@ -1,21 +1,9 @@
-import { useEffect, useSyncExternalStore } from 'react'
-import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
+import { useEffect } from 'react'
 import { settings } from '#contract/settings/values.ts'
 import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 
 const defaultSize = 13
 const defaultFamily = 'var(--font-mono)'
-
-let currentSize = defaultSize
-const sizeChanged = new ListenerSet<void>()
-
-function publishSize(size: number): void {
-  currentSize = size
-  sizeChanged.call()
-}
-
-/** In pixels, for code that is laid out by hand. */
-export const useCodeFontSize = (): number => useSyncExternalStore(sizeChanged.add, () => currentSize)
 
 const codeLineHeight = (size: number): number => Math.round(size * 1.55)
 
@@ -33,11 +21,9 @@ export function useCodeFontVariables(): void {
       '--diffs-line-height': `${codeLineHeight(size)}px`,
     }
     for (const [name, value] of Object.entries(variables)) style.setProperty(name, value)
-    publishSize(size)
     const stopMeasuring = watchCharacterWidth(family, size, (width) => style.setProperty('--code-ch', `${width}px`))
     return () => {
       stopMeasuring()
-      publishSize(defaultSize)
       for (const name of [...Object.keys(variables), '--code-ch']) style.removeProperty(name)
     }
   }, [size, family])
