@@ -48,7 +48,7 @@ test('the first page shows what each task wants, and how far it is without anybo
   await page.screenshot({ path: '.cache/screenshots/dashboard-graph.png' })
   await tabs.getByRole('tab', { name: /^Tasks/ }).click()
   await tabs.getByRole('tab', { name: /^Tasks/, selected: true }).waitFor()
-  await tabs.getByRole('button', { name: 'New tab' }).click()
+  await page.getByRole('button', { name: 'New tab' }).click()
   await page.getByRole('menuitem', { name: 'Tasks' }).click()
   const added = tabs.getByRole('tab').nth(3)
   await expect.poll(() => added.getAttribute('aria-selected')).toBe('true')

@@ -88,47 +88,53 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
   }
   return (
     <>
-      {/* oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- its tabs take the focus */}
       <div
         ref={strip}
-        role="tablist"
-        aria-label={t('dashboard.tabs.label')}
-        aria-orientation={orientation}
         data-overflow-start={overflow.start || undefined}
         data-overflow-end={overflow.end || undefined}
         className={mergeClassNames(styles.strip, fades.fade, styles[orientation], rail && styles.icons)}
-        onKeyDown={(event) => handleStripKeyDown(event, { orientation, onRename: setRenamedId, onOpenMenu: openMenu })}
       >
-        {tabs.map((tab) =>
-          tab.id === renamedId ? (
-            <TabNameEditor
-              key={tab.id}
-              name={tab.name}
-              onEnd={(name, reason) => {
-                setRenamedId(null)
-                if (reason !== 'escape') actions.rename(tab, name)
-              }}
-            />
-          ) : (
-            <Tab
-              key={tab.id}
-              tab={tab}
-              tabs={tabs}
-              status={statuses.get(tab.id)}
-              count={counts.get(tab.id)}
-              isSelected={tab.id === selection.shownId}
-              isStop={tab.id === selection.stopId}
-              rail={rail}
-              actions={actions}
-              onSelect={() => {
-                actions.select(tab.id)
-                onNavigate?.()
-              }}
-              onRename={() => setRenamedId(tab.id)}
-              onDelete={() => setDeleted(tab)}
-            />
-          ),
-        )}
+        {/* oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- its tabs take the focus */}
+        <div
+          role="tablist"
+          aria-label={t('dashboard.tabs.label')}
+          aria-orientation={orientation}
+          className={styles.tabs}
+          onKeyDown={(event) =>
+            handleStripKeyDown(event, { orientation, onRename: setRenamedId, onOpenMenu: openMenu })
+          }
+        >
+          {tabs.map((tab) =>
+            tab.id === renamedId ? (
+              <TabNameEditor
+                key={tab.id}
+                name={tab.name}
+                onEnd={(name, reason) => {
+                  setRenamedId(null)
+                  if (reason !== 'escape') actions.rename(tab, name)
+                }}
+              />
+            ) : (
+              <Tab
+                key={tab.id}
+                tab={tab}
+                tabs={tabs}
+                status={statuses.get(tab.id)}
+                count={counts.get(tab.id)}
+                isSelected={tab.id === selection.shownId}
+                isStop={tab.id === selection.stopId}
+                rail={rail}
+                actions={actions}
+                onSelect={() => {
+                  actions.select(tab.id)
+                  onNavigate?.()
+                }}
+                onRename={() => setRenamedId(tab.id)}
+                onDelete={() => setDeleted(tab)}
+              />
+            ),
+          )}
+        </div>
         <DropdownMenu>
           <DropdownMenuTrigger asChild>
             <IconButton ref={addTab} size="xs" label={t('dashboard.tabs.add')}>

@@ -65,7 +65,7 @@ export function useStripOverflow(
     }
     const schedule = () => (frame ??= requestAnimationFrame(measure))
     const sizes = new ResizeObserver(schedule)
-    for (const each of [element, ...element.children]) sizes.observe(each)
+    for (const each of [element, ...element.querySelectorAll('[role="tab"]')]) sizes.observe(each)
     element.addEventListener('scroll', schedule, { passive: true })
     measure()
     return () => {
