@@ -45,6 +45,7 @@ export function AgentDefaults({ agents }: { agents: readonly AgentListEntry[] })
         />
         <SettingAnchor settingId="tasks.default-agent">
           <DefaultAgentControl
+            agents={agents}
             surface={launcherSurface}
             label={t('settings.defaultAgent.title')}
             help={t('settings.defaultAgent.description')}
@@ -62,6 +63,7 @@ export function AgentDefaults({ agents }: { agents: readonly AgentListEntry[] })
           />
           <SettingAnchor settingId="agents.ask-orvane-agent">
             <DefaultAgentControl
+              agents={agents}
               surface={askPanelSurface}
               label={t('settings.askOrvane.defaultAgent.title')}
               help={t('settings.askOrvane.defaultAgent.description')}
@@ -75,17 +77,21 @@ export function AgentDefaults({ agents }: { agents: readonly AgentListEntry[] })
 }
 
 interface DefaultAgentControlProps {
+  agents: readonly AgentListEntry[]
   surface: StartingSurface
   label: string
   help: string
 }
 
-function DefaultAgentControl({ surface, label, help }: DefaultAgentControlProps) {
+function DefaultAgentControl({ agents, surface, label, help }: DefaultAgentControlProps) {
+  const t = useTranslation()
   const { agent, choose, loaded } = useDefaultAgentFor(surface)
+  const chosen = agents.find(({ id }) => id === agent?.adapterIdOverride)
+  const isMissing = chosen && !(chosen.enabled && isStartable(chosen))
   return (
     <ButtonRow
       label={label}
-      help={help}
+      help={isMissing ? t('settings.askOrvane.defaultAgent.adapterMissing', { name: chosen.name }) : help}
       status={<SettingSaveStatus settingKey={surface.defaultAgentKey} label={label} />}
     >
       <div className={styles.picker}>

@@ -161,6 +161,8 @@ export const settingsCatalog = {
   'settings.modelId.help': 'The id by which the endpoint knows the model. Nothing is sent without one.',
   'settings.features.browser.title': 'Let agents use the built-in browser',
   'settings.features.browser.description': 'Agents can open pages beside the task and try out what they build.',
+  'settings.askOrvane.defaultAgent.adapterMissing':
+    '{name} can’t be started here now. Choose another agent, or set it up again.',
   'settings.askOrvane.defaultAgent.lead': 'Start new Ask Orvane chats with',
   'settings.catalog.agents.ask-orvane-starting-agent.description':
     'Choose whether new Ask Orvane chats start with the agent you used last or with your default agent.',

@@ -172,6 +172,8 @@ export const settingsCatalog: TranslationOf<typeof english> = {
   'settings.features.browser.title': 'Permitir que los agentes usen el navegador integrado',
   'settings.features.browser.description':
     'Los agentes pueden abrir páginas junto a la tarea y probar lo que construyen.',
+  'settings.askOrvane.defaultAgent.adapterMissing':
+    '{name} no se puede iniciar aquí ahora. Elige otro agente o vuelve a configurarlo.',
   'settings.askOrvane.defaultAgent.lead': 'Empezar los chats nuevos de Preguntar a Orvane con',
   'settings.catalog.agents.ask-orvane-starting-agent.description':
     'Elige si los chats nuevos de Preguntar a Orvane empiezan con el último agente que usaste o con tu agente predeterminado.',
