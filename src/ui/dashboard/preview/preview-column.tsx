@@ -46,6 +46,7 @@ import { PreviewRunControl } from './run-control.tsx'
 import { liveTabId } from './session-tabs/session-target.ts'
 import { useSessionPreviewTabs } from './session-tabs/use-session-previews.ts'
 import { TaskSessions } from './session-tabs/task-sessions.tsx'
+import { useShownWorktree } from './shown-worktree.ts'
 import { useBrowserPaneFollow } from './use-browser-pane-follow.ts'
 import styles from './preview.module.css'
 
@@ -103,7 +104,8 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
   const showsResources = target !== null && target.kind !== 'browser'
   const togglePane = () =>
     showsResources ? closePreviewPane(place, { restoreFocus: false }) : openPreviewTarget(place, resources)
-  const { worktreeId } = shownSession ?? {}
+  const shownWorktree = useShownWorktree({ taskId, sessions, shownSession, target: pane.target })
+  const worktreeId = shownWorktree?.worktreeId
   const showsChanges = pane.target?.kind === 'changes'
   const toggleChanges = () =>
     showsChanges
@@ -143,7 +145,11 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
             </button>
           </TruncationTooltip>
           <StagePicker task={task} />
-          <PreviewRunControl taskId={taskId} shownPath={shown?.worktreePath} onRunStarted={terminals.show} />
+          <PreviewRunControl
+            taskId={taskId}
+            shownPath={shownWorktree?.path ?? shown?.worktreePath}
+            onRunStarted={terminals.show}
+          />
           {shown && (
             <IconToggleButton label={t('taskPreview.resources')} pressed={showsResources} onClick={togglePane}>
               <Layers aria-hidden />

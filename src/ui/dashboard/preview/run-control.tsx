@@ -25,7 +25,7 @@ import styles from './preview.module.css'
 
 interface PreviewRunControlProps {
   taskId: string
-  /** Where the shown session works. */
+  /** Of the worktree that the panel means. */
   shownPath: string | undefined
   onRunStarted: (terminalId: string) => void
 }
