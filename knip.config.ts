@@ -11,9 +11,6 @@ export const waiting = [
   'src/ui/voice/workers/kokoro/graph-rewrite.ts',
   // For the first build of Auggie that gets a row in the loader's table.
   'src/backend/agents/adapters/auggie/loader/{builds,confirm-package}.ts',
-  // Of other machines, without a caller.
-  'src/backend/remote/install/{server-control,posix/running-server}.ts',
-  'src/main/remote/attempts/update-lock-lease.ts',
   // Of the data of tasks, without a caller.
   'src/ui/tasks/data/{link-correlations,link-refresh,task-worktrees,tasks}.ts',
   // For the sheet in which a phone answers what agents ask.
@@ -76,6 +73,7 @@ export const uncalled = [
   'src/backend/providers/clients/trackers/asana/task-record.ts',
   'src/backend/providers/data/reads/read-batches.ts',
   'src/backend/providers/integrations/credentials/path-divergence.ts',
+  'src/backend/remote/install/{server-control,posix/running-server}.ts',
   'src/backend/repos/facade/{current-head,records}.ts',
   'src/backend/server/accounts/usage-counts.ts',
   'src/backend/server/agents/hook-targets.ts',
@@ -87,6 +85,7 @@ export const uncalled = [
   'src/common/records/agent-auth-method.ts',
   'src/common/text/{natural-order,plural-block,template-tokens}.ts',
   'src/main/profiles/hosts/remove-several-servers.ts',
+  'src/main/remote/attempts/update-lock-lease.ts',
   'src/main/resources/voice-files.ts',
   'src/ui/agents/account/{account-data,ai-credits}.ts',
   'src/ui/agents/settings/settings-parts.tsx',

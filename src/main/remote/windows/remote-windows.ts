@@ -343,8 +343,8 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
         landings.delete(window.id)
         leaving.delete(window.id)
         if (!wasBound && !window.destroyed) {
-          windows.setConnection(window, localConnection)
-          await pages.showLocal(window)
+          if (pages.showsLocalPage(window)) pages.endRecovery(window)
+          else await pages.showLocal(window)
         }
       }
     },

@@ -55,6 +55,12 @@ export function createWindowPages({
       preset(window, undefined)
       await windows.load(window, route)
     },
+    /** The person works on in the page that lies under the recovery screen. */
+    endRecovery(window: ShellWindow) {
+      windows.setConnection(window, localConnection)
+      preset(window, undefined)
+      window.page.send(windowEvents.pendingReconnect, undefined)
+    },
   }
 }
 

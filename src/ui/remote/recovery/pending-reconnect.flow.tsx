@@ -61,6 +61,8 @@ export default function PendingReconnectScreen({ pending, onLeave }: FlowProps['
     logFailure('cancelling a connect', Promise.resolve(getRemoteBridge()?.cancelConnect?.()))
   }
   async function leave(href?: string) {
+    // Else it would follow when another window has the host again, and come back to that with the next start.
+    logFailure('leaving a host', Promise.resolve(getRemoteBridge()?.disconnect?.()))
     // The window's address is a place on the machine that it lost.
     await router.navigate({ to: '/dashboard', replace: true })
     onLeave()

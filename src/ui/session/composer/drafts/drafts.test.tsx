@@ -101,6 +101,34 @@ test('another window follows, unless somebody is writing in it', async () => {
   expect(textOf(other, 'both')).toBe('abc')
 })
 
+test('what another window has stored stays, while an older text is still being stored or confirmed here', async () => {
+  const texts = createDraftsTable<{ text: string; isPending: boolean }>('texts')
+  const isStored = Promise.withResolvers<void>()
+  const slow = createSessionDraftStore({
+    texts: { ...texts, put: (key, value) => texts.put(key, value).then(() => isStored.promise) },
+    attachments: createDraftsTable('attachments'),
+    channel: new BroadcastChannel('orvane-drafts'),
+  }).draftOf('raced')
+  const other = openWindow().draftOf('raced')
+  await Promise.all([slow.loaded, other.loaded])
+  const next = { text: 'Next', isPending: true }
+
+  slow.setText('Sent')
+  slow.clear()
+  other.setText(next.text)
+  await vi.waitFor(() => expect(slow.read().text).toBe(next.text))
+  isStored.resolve()
+  await slow.save()
+  expect(await texts.get('raced')).toEqual(next)
+
+  other.clear()
+  await other.save()
+  await texts.put('raced', next)
+  other.markWritten(other.revision())
+  await pageAtRest()
+  expect(await texts.get('raced')).toEqual(next)
+})
+
 test('the back end gets each draft, and gets it again after the connection was lost', async () => {
   const setEditorDraft = vi.fn<(...draft: string[]) => Promise<void>>().mockRejectedValue(new ConnectionLostError())
   const chat = await renderChat({ app: { setEditorDraft } })

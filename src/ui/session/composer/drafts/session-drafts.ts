@@ -90,6 +90,8 @@ class StoredDraft implements PromptDraft {
   readonly #saveAttachments: () => Promise<void>
   #content = noContent
   #storableText = ''
+  /** False once another window has changed and stored it. */
+  #isTextOurs = false
   #savedAttachments = ''
   #revision = 0
   #changes = 0
@@ -101,6 +103,7 @@ class StoredDraft implements PromptDraft {
     this.#key = key
     this.#storage = storage
     this.#saveText = createLatestWrite(async () => {
+      if (!this.#isTextOurs) return
       const stored = { text: this.#storableText, isPending: this.#revision < 0 }
       await this.#save(storage.texts, stored.text === '' && !stored.isPending ? undefined : stored)
       this.#tellOthers({ text: stored.text })
@@ -154,6 +157,7 @@ class StoredDraft implements PromptDraft {
     const isWriting = this.#content.text !== '' && performance.now() - this.#changedAt < writingMs
     if (!isNew || isWriting) return
     this.#early = 'replaced'
+    this.#isTextOurs &&= text === this.#storableText
     this.#storableText = text
     this.#savedAttachments = describeAttachments(attachments)
     this.#revision = ++this.#changes
@@ -176,7 +180,14 @@ class StoredDraft implements PromptDraft {
   markWritten(revision: number): void {
     if (revision !== this.#revision) return
     this.#revision = Math.abs(revision)
-    void this.#saveText()
+    void this.#noteWritten()
+  }
+
+  /** Another window may have stored a newer text, of which this one hasn't heard yet. */
+  async #noteWritten(): Promise<void> {
+    const written = this.#storableText
+    const stored = await this.#storage.texts.get(this.#key).catch(() => undefined)
+    if (stored?.text === written) await this.#saveText()
   }
 
   async #load(): Promise<void> {
@@ -192,7 +203,10 @@ class StoredDraft implements PromptDraft {
       this.#savedAttachments = describeAttachments(attachments)
       this.#storableText = now
       if (wasTyped) this.#keepText(now)
-      else if (isPending) this.#revision = -++this.#changes
+      else if (isPending) {
+        this.#isTextOurs = true
+        this.#revision = -++this.#changes
+      }
       this.#change({ text: now, attachments: [...attachments, ...this.#content.attachments] }, 'elsewhere')
     } catch (err) {
       pageLog('drafts', 'reading a draft failed', { key: this.#key, err }, 'warn')
@@ -205,6 +219,7 @@ class StoredDraft implements PromptDraft {
   }
 
   #keepText(text: string): void {
+    this.#isTextOurs = true
     this.#storableText = text
     this.#revision = -++this.#changes
     void this.#saveText()
