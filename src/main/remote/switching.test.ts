@@ -30,7 +30,7 @@ describe.skipIf(missingSshHost())('a window that changes its machine', { timeout
     await see(window, '__native.remote.cancelConnect()').toBe(true)
     await see(window, phase).toBe('disconnected')
     await see(window, `!!document.querySelector('input[type=password]')`).toBe(false)
-    await see(window, 'globalThis.outcome').toContain('operation was aborted')
+    await see(window, 'globalThis.outcome').toContain('Operation cancelled')
     await clients().toEqual([])
     expect([host.signIns(), windows.machineOf(window)]).toEqual([{ accepted: 0, failed: 0 }, 'local'])
 

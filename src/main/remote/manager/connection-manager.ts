@@ -3,6 +3,7 @@ import type { ConnectStage, StageProgress } from '#common/remote/connect-progres
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { HostLiveStatus } from '#common/remote/remote-bridge.ts'
 import type { ConnectionPhase, WindowConnectionState } from '#common/remote/window-connection-state.ts'
+import { throwIfCancelled } from '#common/async/cancellation.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { UnsupportedConnectionError } from '#backend/remote/connect/connect-errors.ts'
 import { remoteFailureCode } from '#backend/remote/connect/failure-code.ts'
@@ -220,7 +221,7 @@ export function createConnectionManager(ports: ManagerPorts) {
         return await run({ signal: own.abort.signal, onProgress })
       } catch (err) {
         // Whatever broke on the way, pages are told that it was given up.
-        own.abort.signal.throwIfAborted()
+        throwIfCancelled(own.abort.signal)
         throw err
       } finally {
         if (connects.get(windowId) === own) {

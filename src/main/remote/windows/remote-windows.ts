@@ -136,7 +136,7 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     progress.clear(windowId)
     const known = landings.get(windowId)
     if (entry.surface === 'recovery' && known?.configId === configId && pages.showsLocalPage(window)) {
-      if (error !== undefined) {
+      if (error !== undefined || cause !== undefined) {
         landings.set(windowId, { ...known, error })
         pages.updateRecovery(window, pendingOf({ ...known, error }, cause))
       }

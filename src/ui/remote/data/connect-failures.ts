@@ -41,7 +41,9 @@ export const isSshPromptFailure = (text: string): boolean => promptFailures.some
 
 /** The person gave the connect up, or dismissed a question of the host. There is nothing to tell them. */
 export const isGivenUp = (failure: unknown): boolean =>
-  /operation was aborted|^aborted$|sign-in was cancelled|sign-in ended without an answer/i.test(textOfFailure(failure))
+  /operation was aborted|operation cancelled|^aborted$|sign-in was cancelled|sign-in ended without an answer/i.test(
+    textOfFailure(failure),
+  )
 
 const isMissingDistribution = (text: string): boolean =>
   /no distribution with the supplied name|WSL_E_DISTRO_NOT_FOUND/i.test(text)

@@ -78,11 +78,8 @@ test.each<[string, ConnectRequestRecord[], typeof progress | null, object]>([
 })
 
 test('a dismissed question and a cancelled connect are no failures, an aborted connection is one', () => {
-  expect(['the sign-in was cancelled', 'Aborted', 'Software caused connection abort'].map(isGivenUp)).toEqual([
-    true,
-    true,
-    false,
-  ])
+  const given = ['the sign-in was cancelled', 'Operation cancelled', 'Aborted', 'Software caused connection abort']
+  expect(given.map(isGivenUp)).toEqual([true, true, true, false])
 })
 
 test('progress in another form is none', () => {
