@@ -80,6 +80,22 @@ test('conversations that were begun elsewhere are read and go on in a task', asy
   expect(await agent.listTaskSessions(task.id)).toHaveLength(2)
   await screenshot('continued')
 
+  // Beside the dashboard's list it is read in a tab, and goes on there too.
+  await page.goto(`${server.origin}/#/dashboard`)
+  await page.getByRole('button', { name: 'Preview Cart' }).click()
+  const column = page.getByRole('region', { name: 'Cart', exact: true })
+  await column.getByRole('button', { name: /^Session \d of/ }).click()
+  await page.getByRole('menuitem', { name: 'Conversations of other programs' }).press('ArrowRight')
+  await screenshot('beside-list-menu')
+  await page.getByRole('menuitem', { name: /^Cart/ }).click()
+  await column.getByText('It has no cookie').waitFor()
+  await screenshot('beside-list')
+  await column.getByRole('button', { name: 'Continue in this task' }).click()
+  // The session takes the place of what was read.
+  await column.getByRole('tab', { name: /^Cart/, selected: true }).waitFor()
+  await column.getByRole('button', { name: 'Continue in this task' }).waitFor({ state: 'detached' })
+  await screenshot('beside-list-continued')
+
   await page.getByRole('banner').getByRole('button', { name: 'New task' }).click()
   const launcher = page.getByRole('dialog', { name: 'New task' })
   await launcher.getByRole('button', { name: 'Continue a conversation' }).click()
