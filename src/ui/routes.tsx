@@ -1,12 +1,6 @@
-import {
-  createHashHistory,
-  createRoute,
-  createRouter,
-  Navigate,
-  redirect,
-  type RouterHistory,
-} from '@tanstack/react-router'
+import { createRoute, createRouter, Navigate, redirect, type RouterHistory } from '@tanstack/react-router'
 import type { JsonRecord } from '#common/json/read.ts'
+import { createPageHistory } from './foundation/routes/page-history.ts'
 import type { PageContext } from './foundation/routes/page-context.ts'
 import type { PageName } from './foundation/routes/page-names.ts'
 import { pickTexts, readTaskPageSearch } from './foundation/routes/page-searches.ts'
@@ -20,7 +14,7 @@ import { buildSettingsPageRoutes } from './shell/routes/settings-routes.tsx'
  * Every route of the interface; its address follows the `#`. No page is imported here: `pages.ts` finds them by their
  * file names, and the address of a page that this build lacks leads to the dashboard, or to the other settings.
  */
-export function createPageRouter(context: PageContext, history: RouterHistory = createHashHistory()) {
+export function createPageRouter(context: PageContext, history: RouterHistory = createPageHistory()) {
   const { pages } = context
   const root = createPageRootRoute()
   const getParentRoute = () => root
