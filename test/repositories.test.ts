@@ -88,7 +88,8 @@ test('worktrees that hold work survive a clean-up, until the person insists on t
   await page.getByText('Left out: has uncommitted changes').waitFor()
   await screenshot('plan')
   await page.getByRole('button', { name: 'Update 3' }).click()
-  await page.getByText('3 updated').waitFor()
+  // One after the other, each by several runs of git.
+  await page.getByText('3 updated').waitFor({ timeout: 120_000 })
   await screenshot('updated')
 
   await page.getByRole('checkbox', { name: 'Select old' }).click()
