@@ -8,7 +8,6 @@ const unshown = {
     'error.noPrimaryAgent',
     'error.openAgentSettings',
     'error.reconnect',
-    'error.sessionLimitTitle',
     'error.title',
     'external',
     'managedByOrg',

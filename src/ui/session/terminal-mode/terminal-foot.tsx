@@ -23,10 +23,11 @@ import { useSetTerminalRichInput } from '#ui/session/terminal/settings/terminal-
 import { SessionApprovals } from '#ui/session/transcript/requests/approvals/session-approvals.tsx'
 import { AgentReplies } from '#ui/session/transcript/requests/reviews/agent-replies.tsx'
 import { AttachedComments } from '#ui/session/transcript/requests/reviews/attached-comments.tsx'
-import { isAtRest, takesPrompts } from '#ui/session/view/cards/facts-of-session.ts'
+import { isAtRest } from '#ui/session/view/cards/facts-of-session.ts'
 import { FailedTurnCard } from '#ui/session/view/cards/failed-turn-card.tsx'
 import { PausedReportsCard } from '#ui/session/view/cards/paused-reports-card.tsx'
 import { TurnRetryCard } from '#ui/session/view/cards/turn-retry-card.tsx'
+import { useTakesPrompts } from '#ui/session/view/cards/use-takes-prompts.ts'
 import { RestingSession } from '#ui/session/view/chat/resting-session.tsx'
 import { StopReasonLine } from '#ui/session/view/chat/stop-reason-line.tsx'
 import { SessionLimitBar } from '#ui/session/view/limit/session-limit-bar.tsx'
@@ -68,7 +69,7 @@ export function TerminalFoot({
   const { draft, onOpenSession, session } = prompting
   const { id: sessionId } = session
   const setUsual = useSetTerminalRichInput()
-  const writes = takesPrompts(session)
+  const writes = useTakesPrompts(session)
   const controls = useSessionAgentControls(session, { accountPicks: writes, strategySwitch: writes })
   const showsComposer = useComposerShown(sessionId) && writes
 

@@ -284,6 +284,7 @@ test.each([
   {
     what: 'its archived task',
     status: 'archived',
+    state: 'terminated',
     resources: [],
     says: 'The session was stopped when its task was archived.',
     calls: ['task', 'agent'],
@@ -291,6 +292,7 @@ test.each([
   {
     what: 'its archived task and worktree',
     status: 'archived',
+    state: 'terminated',
     resources: [goneWorktree],
     says: 'The worktree was removed when the task was archived.',
     calls: ['task', 'worktree', 'agent'],
@@ -298,11 +300,22 @@ test.each([
   {
     what: 'the worktree that was cleaned up',
     status: 'active',
+    state: 'disconnected',
     resources: [goneWorktree],
     says: 'The worktree of this session was cleaned up.',
     calls: ['worktree', 'agent'],
   },
-] as const)('an agent that goes on brings back $what', async ({ status, resources, says, calls }) => {
+  {
+    what: 'the worktree that somebody has removed',
+    status: 'active',
+    state: 'disconnected',
+    resources: [{ ...goneWorktree, reclaimedAt: null }],
+    says: "This session's folder isn't there.",
+    offers: 'Make folder again',
+    calls: ['worktree', 'agent'],
+  },
+] as const)('an agent that goes on brings back $what', async (given) => {
+  const { status, state, resources, says, calls } = given
   const task = { id: 'task', status, updatedAt: '' } as TaskSummary
   const made: string[] = []
   const make = (what: string) => async () => {
@@ -314,7 +327,7 @@ test.each([
       taskId: 'task',
       repoId: 'shop',
       worktreeId: 'tree',
-      state: 'terminated',
+      state,
       stoppedAt: minutesAgo(5),
     }),
     agent: { reconnectSession: make('agent') },
@@ -328,6 +341,8 @@ test.each([
     draw,
   })
   await expect.element(page.getByText(says)).toBeVisible()
-  await page.getByRole('button', { name: 'Resume' }).click()
+  // A prompt could not wake it there.
+  await expect.element(page.getByRole('textbox', { name: 'Prompt' })).not.toBeInTheDocument()
+  await page.getByRole('button', { name: 'offers' in given ? given.offers : 'Resume' }).click()
   await expect.poll(() => made).toEqual(calls)
 })

@@ -42,7 +42,7 @@ export const sessionView = {
   'session.card.sentence.unresumableDelete': "{name} can't continue this conversation. You can delete it.",
   'session.card.sentence.unresumableDiscard': "{name} can't continue the imported conversation. You can discard it.",
   'session.card.sentence.worktreeCleanedUp':
-    'The worktree of this session was cleaned up. Resuming starts over in a new one.',
+    'The worktree of this session was cleaned up. Resuming makes it again, on its branch.',
   'session.dormant.orbiterReconnectFailed':
     "Orvane was unable to reach this session's background process. Resume to pick up where it left off.",
 

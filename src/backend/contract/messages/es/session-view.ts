@@ -43,7 +43,7 @@ export const sessionView: TranslationOf<typeof english> = {
   'session.card.sentence.unresumableDiscard':
     '{name} no puede continuar la conversación importada. Puedes descartarla.',
   'session.card.sentence.worktreeCleanedUp':
-    'El worktree de esta sesión se eliminó en una limpieza. Al reanudar se empieza en uno nuevo.',
+    'El worktree de esta sesión se eliminó en una limpieza. Al reanudar se vuelve a crear, en su rama.',
   'session.dormant.orbiterReconnectFailed':
     'Orvane no pudo llegar al proceso en segundo plano de esta sesión. Reanúdala para seguir donde quedó.',
 

@@ -40,23 +40,25 @@ export function sessionCardFacts(
   const hasEnded = !isLost && hasProcessEnded(session)
   const restart = hasEnded ? 'restart' : 'resume'
   const lost = unconfirmedImport ? 'discard' : 'start-new'
-  const restoresArchivedHome = taskArchived && missingPlace !== undefined
-  const resumesReclaimedHome = missingPlace?.autoRestore === true
+  // Nothing comes back for a conversation that can't go on.
+  const place = isLost ? undefined : missingPlace
+  const restoresArchivedHome = taskArchived && place !== undefined
+  const resumesReclaimedHome = place?.autoRestore === true
+  // What the person has removed themselves comes back only when they say so.
+  const lacksFolder = place !== undefined && !restoresArchivedHome && !resumesReclaimedHome
   const recoveryOf = (): SessionRecovery => {
-    if (lastError?.code === 'auth_failed' && canSignIn) return 'sign-in'
-    // What the person has removed themselves comes back only when they say so.
-    const asks = lastError?.code === 'worktree_missing' && missingPlace !== undefined
-    return asks && !restoresArchivedHome && !resumesReclaimedHome ? 'remake-folder' : 'none'
+    if (lacksFolder) return 'remake-folder'
+    return lastError?.code === 'auth_failed' && canSignIn ? 'sign-in' : 'none'
   }
   return {
-    state: hasEnded ? 'process-ended' : 'dormant',
+    state: hasEnded || lacksFolder ? 'process-ended' : 'dormant',
     verb: isLost ? lost : restart,
-    lastError,
+    lastError: lacksFolder ? { code: 'worktree_missing', message: '' } : lastError,
     hostBridgedStop: lastError?.hostBridged === true,
     unconfirmedImport,
     restoresArchivedHome,
     resumesReclaimedHome,
-    homeKind: missingPlace?.kind ?? session.homeKind,
+    homeKind: place?.kind ?? session.homeKind,
     taskArchived,
     recoveryAction: recoveryOf(),
   }

@@ -16,6 +16,8 @@ import { sessionStatusCard } from './status-card.ts'
 import { useTurnRetryState } from './turn-retry-card.tsx'
 
 const limitCodes = new Set(['quota_exhausted', 'rate_limited'])
+/** So the program in a terminal tells that the plan is used up. */
+const usedUpHostCode = 'session_limit'
 
 /** Why the agent gave no answer. Retries and agents that are gone have cards of their own. */
 export function FailedTurnCard({ session }: { session: SessionRecord }) {
@@ -25,7 +27,8 @@ export function FailedTurnCard({ session }: { session: SessionRecord }) {
   const card = sessionStatusCard(session)
   if (card?.kind !== 'error' || retry || isAtRest(session)) return null
   // A usage limit has a bar of its own.
-  if (limitCodes.has(card.code) && limitFactsOf(session)) return null
+  const isLimit = limitCodes.has(card.code) || card.hostCode === usedUpHostCode
+  if (isLimit && limitFactsOf(session)) return null
 
   const known = knownFailureOf(card)
   const { title, body } = failureWords(t, session, card)
@@ -61,6 +64,7 @@ function failureWords(t: Translator, session: SessionRecord, error: SessionError
     const body = modelUnavailableText(t, modelUnavailableDetailOf(session), name)
     return { title: t('agent.error.modelUnavailableTitle'), body }
   }
+  if (error.hostCode === usedUpHostCode) return { title: t('agent.error.sessionLimitTitle') }
   // The program in a terminal names its own failure.
   const ofProgram = error.code === 'program_error' && error.hostCode ? agentErrorText(t, error.hostCode, name) : null
   return { title: ofProgram ?? agentErrorText(t, error.code, name) ?? t('agent.error.programError', { name }) }

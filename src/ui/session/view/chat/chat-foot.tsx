@@ -13,10 +13,11 @@ import { AgentReplies } from '#ui/session/transcript/requests/reviews/agent-repl
 import { AttachedComments } from '#ui/session/transcript/requests/reviews/attached-comments.tsx'
 import type { TranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
 import { ActivityUnconfirmedCard } from '../cards/activity-unconfirmed-card.tsx'
-import { isAtRest, takesPrompts } from '../cards/facts-of-session.ts'
+import { isAtRest } from '../cards/facts-of-session.ts'
 import { FailedTurnCard } from '../cards/failed-turn-card.tsx'
 import { PausedReportsCard } from '../cards/paused-reports-card.tsx'
 import { TurnRetryCard } from '../cards/turn-retry-card.tsx'
+import { useTakesPrompts } from '../cards/use-takes-prompts.ts'
 import { SessionLimitBar } from '../limit/session-limit-bar.tsx'
 import { isTurnActive } from '../status/session-facts.ts'
 import { useWorkChips } from '../subagents/use-work-chips.ts'
@@ -64,7 +65,7 @@ export const ChatFoot = memo(function ChatFoot({
 }: ChatFootProps) {
   const { id } = session
   const turnActive = isTurnActive(session)
-  const writes = takesPrompts(session)
+  const writes = useTakesPrompts(session)
   // A resting session has its accounts and its way to run beside the button that resumes it.
   const controls = useSessionAgentControls(session, { accountPicks: writes, strategySwitch: writes })
   return (

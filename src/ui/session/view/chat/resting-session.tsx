@@ -52,7 +52,7 @@ function DormantSession({ session, controls, onAuthRecoveryRequired }: RestingSe
   const pending = [bar.primary, ...bar.secondary].find((action) => action?.pending)
   const sentence = sentenceOf(t, session, facts)
   const badge = sessionCardBadge(facts, facts.state, false, facts.restoresArchivedHome || facts.resumesReclaimedHome)
-  const wakes = takesPrompts(session)
+  const wakes = takesPrompts(session) && place.kind === undefined
   const isComingBack = useResumeState(session.id) !== undefined
   const pendingLabel = pending?.pendingLabel ?? (isComingBack ? t('session.resume.pending') : null)
   const shared = { session, sentence, sentenceId, pendingLabel }

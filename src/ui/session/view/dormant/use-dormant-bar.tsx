@@ -71,7 +71,7 @@ export function useDormantBar(
     }
   }
   /** An agent that works for an archived task would be in no list, so the task comes back with it; so does its folder. */
-  const withHome = (start: () => void) => async () => {
+  const withHome = (goOn: () => void) => async () => {
     if (facts.taskArchived && taskId) {
       // Whoever was refused was told.
       const isBack = await restoration.mutateAsync({ taskId }).then(
@@ -81,11 +81,12 @@ export function useDormantBar(
       if (!isBack) return
     }
     const bringsFolder = facts.restoresArchivedHome || facts.resumesReclaimedHome
-    if (!bringsFolder || (await remakeFolder())) start()
+    if (!bringsFolder || (await remakeFolder())) goOn()
   }
+  const start = (verb: string) => (verb === 'resume' ? resume : restart).mutate({ sessionId })
   const restartHost: RestartHost = {
     t,
-    start: (verb) => void withHome(() => (verb === 'resume' ? resume : restart).mutate({ sessionId }))(),
+    start: (verb) => void withHome(() => start(verb))(),
     isStarting:
       restoration.isPending ||
       place.isPending ||
@@ -94,7 +95,11 @@ export function useDormantBar(
       force.isPending ||
       continueAs.isPending,
     ...(rows && {
-      accounts: { resumeOn: null, pick: (row) => continueAs.request(session, row), state: { rows } },
+      accounts: {
+        resumeOn: null,
+        pick: (row) => void withHome(() => continueAs.request(session, row))(),
+        state: { rows },
+      },
     }),
   }
 
@@ -105,7 +110,7 @@ export function useDormantBar(
     'resume-anyway': { run: () => void withHome(() => force.mutate({ sessionId }))(), pending: restartHost.isStarting },
     recover: remakes
       ? {
-          run: () => void remakeFolder().then((isBack) => isBack && restart.mutate({ sessionId })),
+          run: () => void remakeFolder().then((isBack) => isBack && start(facts.verb)),
           pending: restartHost.isStarting,
         }
       : { run: signIn },
