@@ -15,7 +15,7 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useTaskSessions } from '#ui/session/data/roster.ts'
+import { useSessionRosterSelect } from '#ui/session/data/roster.ts'
 import type { SessionPane } from '#ui/session/view/session-pane.ts'
 import { useElementWidth } from '#ui/shell/hooks/use-element-width.ts'
 import { contextMenuParts, dropdownMenuParts, type MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
@@ -78,7 +78,11 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
   const openFullView = () => showTask({ taskId, taskPageOnly: true })
   useEffect(() => logFailure('noting that a task was opened', app.noteTaskOpened(taskId)), [app, taskId])
 
-  const { data: all } = useTaskSessions(taskId)
+  const ofTask = useCallback(
+    (known: readonly SessionRecord[]) => known.filter((session) => session.taskId === taskId),
+    [taskId],
+  )
+  const { data: all } = useSessionRosterSelect(taskId, true, ofTask)
   const { sessions, shown } = usePreviewSessionChoice(taskId, all ?? none)
   const place = useMemo(() => ({ viewKey, itemId: taskId }), [taskId])
   const pane = useItemPreview(place)
