@@ -188,18 +188,20 @@ test.runIf(process.platform === 'linux')(
 )
 
 test('work that went silent is let go, but not while a prompt is ahead', async () => {
-  const { start, log } = openBackEnd({ adapter })
+  const { start, log, folder } = openBackEnd({ adapter })
   const session = await start()
+  const looked = join(folder, 'looked')
   const update = {
     sessionUpdate: 'tool_call',
     title: 'Serve',
     toolCallId: 't',
     _meta: { claudeCode: { toolResponse: { backgroundTaskId: 'shell' } } },
   }
-  session.sendPrompt(promptOf({ do: 'update', update }, beats(started), { do: 'wait', ms: 300 }))
+  session.sendPrompt(promptOf({ do: 'update', update }, beats(started), { do: 'wait-for-file', path: looked }))
   await waitUntil(() => session.heldSubagentTasks.size > 0, { what: 'the sub-agent' })
   const inAYear = Date.now() + 3e10
   await session.reconcileDeferredWork(nothingKnown, inAYear)
+  mkdirSync(looked)
   await waitUntil(() => session.inFlightPrompt === null, { what: 'the end of the turn' })
   expect([session.state, session.hasBackgroundWork()]).toEqual(['running', true])
 
@@ -323,7 +325,8 @@ test.each([
     },
   }
   const { start } = openBackEnd({ script: { answers: { '_own/state': answer } }, adapter: members })
-  const session = await start({ services: { limits: { idleCompactionMs: 50, scheduledWorkMs: 50 } } })
+  const patience = answer === 'never' ? 50 : 60_000
+  const session = await start({ services: { limits: { idleCompactionMs: patience, scheduledWorkMs: patience } } })
   expect([await session.keepAwakeForIdleCompaction(1000), await session.hasScheduledWork()]).toEqual([awake, scheduled])
 })
 
