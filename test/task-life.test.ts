@@ -98,4 +98,12 @@ test('whoever has nothing but a repository and an agent takes a task from its pr
   await page.getByText('Never drop a cart again').waitFor()
   await row('plan.md').waitFor()
   await screenshot('restored')
+
+  await row(/^Ended Mend the cart/).click()
+  await page.getByText('The worktree of this session was cleaned up.').waitFor()
+  await page.getByRole('button', { name: 'Resume', exact: true }).click()
+  await page.getByRole('textbox', { name: 'Prompt' }).fill('say Back again')
+  await page.keyboard.press('Enter')
+  await page.getByText('Back again', { exact: true }).waitFor()
+  expect(await listBranches()).toHaveLength(3)
 }, 400_000)
