@@ -41,10 +41,10 @@ export function createDraftSync({ app }: Pick<BackendClient, 'app'>, { scope, id
   }
 }
 
-/** Calls `onStored` with what the back end has, when this page has nothing newer. */
+/** Calls `onStored` with what the back end has, when neither this page nor its browser has anything newer. */
 export function useDraftSync(
   { scope, id, field }: DraftPlace,
-  { revision, onStored }: { revision: () => number; onStored: (text: string) => void },
+  { loaded, revision, onStored }: { loaded: Promise<void>; revision: () => number; onStored: (text: string) => void },
 ): DraftSync {
   const client = useBackendClient()
   const sync = useMemo(() => createDraftSync(client, { scope, id, field }), [client, scope, id, field])
@@ -56,7 +56,7 @@ export function useDraftSync(
     let isCurrent = true
     const read = async () => {
       try {
-        const text = await client.app.getEditorDraft(scope, id, field)
+        const [text] = await Promise.all([client.app.getEditorDraft(scope, id, field), loaded])
         if (isCurrent) receive(text)
       } catch (err) {
         pageLog('drafts', 'reading a draft failed', { id, err }, 'warn')
@@ -70,7 +70,7 @@ export function useDraftSync(
       isCurrent = false
       unsubscribe?.()
     }
-  }, [client, scope, id, field])
+  }, [client, scope, id, field, loaded])
   return sync
 }
 
@@ -88,7 +88,7 @@ export function useSessionDraftPersistence(
   const { events } = useBackendClient()
   const sync = useDraftSync(
     { scope: 'session', id: sessionId, field: 'prompt' },
-    { revision: () => draft.revision(), onStored: (text) => draft.receiveText(text) },
+    { loaded: draft.loaded, revision: () => draft.revision(), onStored: (text) => draft.receiveText(text) },
   )
   const persistence = useMemo<DraftPersistence>(() => {
     const begin = () => (draft.revision() < 0 ? draft.beginPendingWrite() : draft.revision())

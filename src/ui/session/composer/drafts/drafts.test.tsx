@@ -79,6 +79,25 @@ test('what is typed before the stored text is there comes after it', async () =>
   expect(draft.read().text).toBe('Stored\n\ntyped')
 })
 
+test('files that are still being read outlive the news of another window', async () => {
+  const attachments = [{ id: 'f', name: 'f.txt', mimeType: 'text/plain', path: '/f' }]
+  await createDraftsTable<unknown>('attachments').put('slow', attachments)
+  const read = Promise.withResolvers<void>()
+  const files = createDraftsTable<never>('attachments')
+  const get = files.get.bind(files)
+  vi.spyOn(files, 'get').mockImplementation((key) => read.promise.then(() => get(key)))
+  const storage = {
+    texts: createDraftsTable<never>('texts'),
+    attachments: files,
+    channel: new BroadcastChannel('slow'),
+  }
+  const draft = createSessionDraftStore(storage).draftOf('slow')
+  new BroadcastChannel('slow').postMessage({ key: 'slow', text: 'Theirs' })
+  await pageAtRest()
+  read.resolve()
+  await vi.waitFor(() => expect(draft.read()).toMatchObject({ text: 'Theirs', attachments: [{ id: 'f' }] }))
+})
+
 test('a text that is only shown never takes the place of the written one', async () => {
   const draft = openWindow().draftOf('shown')
   await draft.loaded

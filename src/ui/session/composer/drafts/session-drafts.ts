@@ -66,7 +66,9 @@ const writingMs = 2000
 export function createSessionDraftStore(storage: DraftStorage): SessionDraftStore {
   const drafts = new Map<string, StoredDraft>()
   storage.channel.addEventListener('message', ({ data }: MessageEvent<DraftNews>) => {
-    drafts.get(data.key)?.receive(data)
+    const draft = drafts.get(data.key)
+    // News of the text alone must not keep out the files that are still being read.
+    void draft?.loaded.then(() => draft.receive(data))
   })
   return {
     draftOf(sessionId) {

@@ -111,8 +111,6 @@ export class ChatSender {
   readonly #context: ChatSenderContext
   readonly #changed = new ListenerSet<void>()
   readonly #learnings = new Map<string, DictationLearning>()
-  /** By prompt id: what comes back into the composer once the stream shows that the agent won't get it. */
-  readonly #takenBack = new Map<string, DraftContent>()
   #composer: SendingComposer | undefined
   #isSending = false
   #isRestoring = false
@@ -267,7 +265,7 @@ export class ChatSender {
   /** Forgets what the transcript shows by now. */
   followStream(sessionId: string, stream: SessionStreamState): void {
     const { draft, sent } = this.#context
-    this.#followTakenBack(stream)
+    this.#followTakenBack(sessionId, stream)
     if (!sent.list().some((prompt) => prompt.sessionId === sessionId)) return
     for (const prompt of sent.takeConfirmed(sessionId, stream)) {
       this.#learnings.get(prompt.promptId)?.accept()
@@ -367,22 +365,26 @@ export class ChatSender {
 
   /** Takes a prompt that waits for its turn into the composer, unless the agent gets it first. */
   async takeBackQueuedPrompt({ promptId, text = '', attachments = [] }: QueuedPrompt): Promise<void> {
-    const { client, view } = this.#context
-    this.#takenBack.set(promptId, { text, attachments: attachments.map(composerAttachmentOf) })
+    const { client, sent, readStream, view } = this.#context
+    const { id: sessionId } = view().session
+    const content = { text, attachments: attachments.map(composerAttachmentOf) }
+    sent.takenBack.set(promptId, { sessionId, content })
     try {
-      await retryOnce(() => client.agent.removeQueuedPrompt(view().session.id, promptId))
+      await retryOnce(() => client.agent.removeQueuedPrompt(sessionId, promptId))
     } catch (err) {
-      this.#takenBack.delete(promptId)
+      // It may have been removed all the same: then the stream tells, once it is there again.
       tellTakingBackFailed(err)
     }
+    const stream = readStream()
+    if (stream) this.#followTakenBack(sessionId, stream)
   }
 
-  #followTakenBack({ queuedPrompts, droppedPromptIds }: SessionStreamState): void {
-    const { draft } = this.#context
-    for (const [promptId, content] of this.#takenBack) {
-      if (queuedPrompts.some((prompt) => prompt.promptId === promptId)) continue
-      this.#takenBack.delete(promptId)
-      if (droppedPromptIds.get(promptId) === 'removed') draft.write(mergeIntoDraft(draft.read(), content))
+  #followTakenBack(sessionId: string, { queuedPrompts, droppedPromptIds }: SessionStreamState): void {
+    const { draft, sent } = this.#context
+    for (const [promptId, prompt] of sent.takenBack) {
+      if (prompt.sessionId !== sessionId || queuedPrompts.some((queued) => queued.promptId === promptId)) continue
+      sent.takenBack.delete(promptId)
+      if (droppedPromptIds.get(promptId) === 'removed') draft.write(mergeIntoDraft(draft.read(), prompt.content))
     }
   }
 

@@ -189,9 +189,11 @@ test('held prompts come back beside what is written, also during the way', async
 
 test.each([
   { name: 'comes back in front of what is written', reason: 'removed', text: 'Queued\n\nMine' },
+  { name: 'comes back although no answer came', reason: 'removed', text: 'Queued\n\nMine', isAnswerLost: true },
   { name: 'stays with the agent that had it first', reason: 'delivered', text: 'Mine' },
-])('a queued prompt $name', async ({ reason, text }) => {
+])('a queued prompt $name', async ({ reason, text, isAnswerLost = false }) => {
   const removeQueuedPrompt = vi.fn<BackendClient['agent']['removeQueuedPrompt']>().mockResolvedValue()
+  if (isAnswerLost) removeQueuedPrompt.mockRejectedValue(new ConnectionLostError())
   const queued = { type: 'prompt_queued', promptId: 'q', text: 'Queued', waitsForTurnEnd: true } as const
   const chat = await renderChat({ agent: { removeQueuedPrompt }, log: [queued] })
   draftOf(chat).setText('Mine')

@@ -2,6 +2,7 @@ import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
 import { createId, type ComposerAttachment } from '../attachments/composer-attachment.ts'
+import type { DraftContent } from '../drafts/session-drafts.ts'
 import { createDraftsTable, type DraftsTable } from '#ui/foundation/drafts/drafts-database.ts'
 
 export interface PromptContent {
@@ -32,6 +33,11 @@ export interface SentPrompt extends PromptContent {
  * content never reaches the agent under two ids.
  */
 export class SentPrompts {
+  /**
+   * By prompt id: what comes back into the composer once the stream shows that the agent won't get it. It outlives the view
+   * in which it was taken back.
+   */
+  readonly takenBack = new Map<string, { sessionId: string; content: DraftContent }>()
   readonly #table: DraftsTable<SentPrompt>
   readonly #changed = new ListenerSet<void>()
   #prompts: readonly SentPrompt[] = []

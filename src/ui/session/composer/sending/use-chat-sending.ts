@@ -62,10 +62,12 @@ export function useChatSending(options: ChatSendingOptions): ChatSending {
 
   useEffect(() => {
     void sender.recoverLeftBehind()
+    const stream = cachedStream({ queryClient, sessionId })
+    if (stream) sender.followStream(sessionId, stream)
     return streamApplied.add((applied) => {
       if (applied.sessionId === sessionId) sender.followStream(sessionId, applied.state)
     })
-  }, [sender, sessionId])
+  }, [sender, queryClient, sessionId])
 
   const { accepting, canInterrupt, reviewComments } = options
   const hasComments = reviewComments !== undefined && reviewComments.build('').reviewItemIds.length > 0
