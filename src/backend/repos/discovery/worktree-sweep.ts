@@ -27,7 +27,8 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
     const last = lastListings.get(id)
     if (last && !unthrottled && last.fingerprint === snapshot?.fingerprint) return last.worktrees
     const worktrees = await git.worktreeDiscover(path, id, { fresh: true })
-    if (snapshot) lastListings.set(id, { fingerprint: snapshot.fingerprint, worktrees })
+    // An empty listing is a failed one.
+    if (snapshot && worktrees.length > 0) lastListings.set(id, { fingerprint: snapshot.fingerprint, worktrees })
     return worktrees
   }
 

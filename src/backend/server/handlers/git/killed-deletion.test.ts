@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -58,6 +58,16 @@ test('after a kill, an unfinished deletion gives its worktree back and a running
   await Promise.race([deletion, vi.waitFor(() => expect(existsSync(at('removing'))).toBe(true))])
   await first.kill()
   expect(db.getTaskWorktreeEntries(task.id)).toEqual([])
+
+  // A start at which git can't say which worktrees there are leaves everything as it is.
+  const config = join(repository.path, '.git/config')
+  const settings = readFileSync(config)
+  writeFileSync(config, '[broken')
+  await using atALoss = await start(new URL(address).port)
+  await vi.waitFor(() => expect(readFileSync(at('data/logs/server.log'), 'utf8')).toContain('deletion recovery failed'))
+  await atALoss.kill()
+  expect(db.listPendingWorktreeDeletions()).toHaveLength(1)
+  writeFileSync(config, settings)
 
   await using second = await start(new URL(address).port)
   await second.waitForOutput(/http:\S+/, 60_000)
