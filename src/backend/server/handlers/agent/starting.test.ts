@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import type { StartSessionResult } from '#common/session/start-request.ts'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
+import { createRepository } from '#test/kit/repositories.ts'
 import { openAgentPage } from './testing/test-agent-page.ts'
 
 test('a page says what to start, but not on whose behalf', async () => {
@@ -17,4 +19,21 @@ test('an agent of the docked assistant is told where the user is', async () => {
   const { sessionId } = await ask<StartSessionResult>('/agent/panel-sessions', request)
   await settled(sessionId, 'unread')
   expect(JSON.stringify(agent.received('session/prompt'))).toContain('The user is on the dashboard.')
+}, 60_000)
+
+test('a session starts in the worktree that its task was planned with', async () => {
+  using repository = await createRepository()
+  const { ask, start, record, root, folder } = await openAgentPage()
+  root.settingsWriter.set('worktrees.defaultRoot', JSON.stringify(folder))
+  const { id: repoId } = await ask<RepoRecord>('/api/repos', { path: repository.path })
+  await ask('/api/locations-trust', { locations: [{ kind: 'repo', id: repoId }] })
+  const { id: taskId } = root.db.createTask({ name: 'Planned', prompt: '', worktrees: [] })
+  root.db.saveTaskPlannedPlace(taskId, repoId, { branchName: 'planned', strategy: 'new-branch' })
+  const session = await record(await start({ taskId, repoId: '', worktreeId: '' }))
+  const [bound] = root.db.getTaskWorktreeEntries(taskId)
+  expect(session).toMatchObject({ repoId, worktreeId: bound!.worktreeId })
+  expect([root.db.getWorktree(bound!.worktreeId)!.branch, root.db.listTaskPlannedPlaces(taskId)]).toEqual([
+    'planned',
+    [],
+  ])
 }, 60_000)

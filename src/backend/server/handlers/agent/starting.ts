@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { materializePlannedPlaces } from '#backend/tasks/launch/planned-places.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
@@ -8,11 +9,17 @@ import { launchOverrides, sessionPreset } from './pick-arguments.ts'
 import { distinctIds, promptAttachments } from './prompt-arguments.ts'
 
 /** New sessions, and conversations that are taken over. */
-export const createStartHandlers = ({ agent, reviewItems }: Pick<BackendServices, 'agent' | 'reviewItems'>) =>
+export const createStartHandlers = ({
+  agent,
+  reviewItems,
+  launchParts,
+}: Pick<BackendServices, 'agent' | 'reviewItems' | 'launchParts'>) =>
   ({
     startSession: checked([startRequest], async ({ reviewItemIds: ids, ...request }) => {
+      const home = request.taskId ? await materializePlannedPlaces(launchParts, request.taskId) : undefined
       const started = await agent.startSession({
         ...request,
+        ...(home && { repoId: home.repoId, worktreeId: home.worktreeId, worktreePath: home.worktreePath }),
         origin: request.sourceSessionId ? 'from-session' : 'manual-sibling',
         composerFirstTurn: true,
         ...(ids && { firstTurnReviewItemIds: ids }),
