@@ -101,6 +101,16 @@ describe('a rewind', () => {
     expect(starts()).toBe(2)
   })
 
+  test('also goes on from a session whose agent has ended', async () => {
+    const opened = await openConversation()
+    const { manager, id, settled, request } = opened
+    await manager.stopSession(id)
+    const { epoch } = await manager.getSessionHistory(id)
+    await manager.rewindSession(id, { ...request, epoch })
+    await settled(id, 'unread')
+    expect(transcript(opened, id).slice(-2)).toEqual(['agent: other', 'ended: end_turn'])
+  })
+
   test.each([
     { what: 'the same file twice', changes: { keepAttachments: [1, 1] }, error: 'Invalid rewind request' },
     { what: 'nothing to say', changes: { text: ' ', keepAttachments: [] }, error: 'Invalid rewind request' },

@@ -22,6 +22,7 @@ export const reconnectingGround = [
   'roster',
   'search',
   'states',
+  'storedLogs',
   'terminals',
   'unseen',
 ] as const

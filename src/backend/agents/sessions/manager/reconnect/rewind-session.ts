@@ -9,6 +9,7 @@ import { textOf } from '#common/json/read.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { SequencedUpdate } from '#common/session/stream.ts'
+import { logOfEpoch } from '../history/closing-entry.ts'
 import { forkCutPoint, type ForkCutPoint } from '../history/fork-cut-point.ts'
 import type { RebuiltAttachment } from '../history/prompt-from-updates.ts'
 import { isResumable, runsInTerminal } from '../records/resumable.ts'
@@ -86,15 +87,15 @@ async function rewind(room: ReconnectingRoom, id: string, request: RewindRequest
 }
 
 function findCut(
-  { db, live }: ReconnectingRoom,
+  { db, live, storedLogs }: ReconnectingRoom,
   id: string,
   { epoch, beforeSeq }: RewindRequest,
 ): Extract<ForkCutPoint, { kind: 'fork' }> {
   const current = live.acp.get(id)?.updates.snapshot() ?? {
-    epoch: db.getSessionUpdateLogId(id),
+    epoch: storedLogs.open(id).epoch,
     log: db.getSessionUpdates(id).map((entry, index) => ({ ...entry, seq: index + 1 })),
   }
-  if (current.epoch !== epoch) throw invalidRewind()
+  if (current.epoch !== logOfEpoch(epoch)) throw invalidRewind()
   const cut = forkCutPoint(current.log, beforeSeq)
   if (cut.kind === 'not-user-message') throw invalidRewind()
   if (cut.kind !== 'fork') throw refusal('REWIND_UNSUPPORTED')
