@@ -36,7 +36,7 @@ export function recordObservation(session: TerminalSession, observation: FeedObs
   const { rateLimits, rateLimitsObservedAt } = reading
   // The first reading of a process that was found again may be hours old.
   const isNews = before.rateLimits ? !isDeepStrictEqual(before.rateLimits, rateLimits) : run.freshProcess
-  if (isStatusLine && rateLimits && isNews) {
+  if (rateLimits && isNews) {
     const at = (run.observed.rateLimitsObservedAt = rateLimitsObservedAt ?? Date.now())
     services.launching.quotaHolds.ingestObservedRateLimits(adapter.id, accountId, rateLimits, at, session.id)
   }
