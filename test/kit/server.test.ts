@@ -15,6 +15,8 @@ test('a page signs in to a started server, and again after the server was killed
   await expect(page.reload()).rejects.toThrow('ERR_CONNECTION_REFUSED')
   await server.restart()
   expect(server.origin).toBe(origin)
+  // As in a browser that gets the page over plain HTTP from another machine.
+  await page.addInitScript(() => Reflect.deleteProperty(Crypto.prototype, 'randomUUID'))
   await page.goto(server.signInAddress)
   await page.locator('[data-app-shell]').waitFor()
 }, 180_000)
