@@ -20,6 +20,8 @@ import { shutDown, type ShutdownOptions } from './lifecycle/shutdown.ts'
 import { applyProfileSeedSettings, registerProfileSeedRepos } from './profile-seed/apply-profile-seed.ts'
 import { createServices, type BackendServices } from './services.ts'
 
+const strategiesMigratedKey = 'migrations.agentStrategies'
+
 /** Work that waits for the start to be over begins after this time. */
 const startMs = 3_000
 
@@ -82,7 +84,11 @@ function composeBackendRoot(options: ServerRuntimeOptions, databasePath: string)
       warn: (message) => logger.child('database').warn(message),
     })
     releases.push(() => db.close())
-    migrateAgentDefaultStrategy(db, db.transaction)
+    // Once: what a person sets for single agents afterwards is meant for them alone.
+    if (db.getSetting(strategiesMigratedKey) === undefined) {
+      migrateAgentDefaultStrategy(db, db.transaction)
+      db.setSetting(strategiesMigratedKey, 'true')
+    }
     const seed = applyProfileSeedSettings({ dataDir, db, log: logger })
     const services = createServices({
       ...options,

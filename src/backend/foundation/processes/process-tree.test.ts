@@ -68,11 +68,12 @@ test.each([
     expected: running('make (pid 12)'),
   },
   {
-    name: 'the status line',
+    name: 'our own helpers',
     rows: [
       '10 1 10 S claude',
-      "11 10 10 S sh -c node '/opt/status-line-forwarder.js'",
-      '12 11 10 S node /opt/status-line-forwarder.js',
+      "11 10 10 S sh -c node '/data/relay/hook-relay.js' statusline-forwarder",
+      '12 11 10 S node /data/relay/hook-relay.js inbox-wait',
+      '13 10 10 S node /opt/orvane/mcp-proxy.js --url x',
     ],
     expected: { clear: true },
   },

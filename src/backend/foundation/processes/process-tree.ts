@@ -34,7 +34,7 @@ export interface ProcessTreeDependencies {
   readProcessTable: () => Promise<ProcessRow[]>
   /** Base names of our own programs that run under an agent. */
   orbiterExecutable: string
-  forwarderScript: string
+  helperScripts: readonly string[]
 }
 
 /** Answers whether an agent is idle: nothing runs under it but what always does. Any doubt is "not clear". */
@@ -44,11 +44,11 @@ export function createProcessTreeLister(dependencies: Partial<ProcessTreeDepende
     flatpak = isFlatpakSandbox(),
     readProcessTable: readTable = readProcessTable,
     orbiterExecutable = 'orvane-orbiter',
-    forwarderScript = 'status-line-forwarder',
+    helperScripts = ['hook-relay', 'mcp-proxy'],
   } = dependencies
   const isWindows = platform === 'win32'
   const orbiter = programKey(orbiterExecutable)
-  const forwarder = programKey(forwarderScript)
+  const helpers = helperScripts.map(programKey)
 
   /** Answers a reason when there is nothing to look at. */
   async function takeSnapshot(request: ProcessTreeRequest): Promise<Snapshot | string> {
@@ -82,7 +82,7 @@ export function createProcessTreeLister(dependencies: Partial<ProcessTreeDepende
       isHostRoot: (entry) => isProgram(entry, orbiter),
       isExempt: (entry) =>
         isProgram(entry, orbiter) ||
-        entry.argv.some((arg) => programKey(arg) === forwarder) ||
+        entry.argv.some((arg) => helpers.includes(programKey(arg))) ||
         request.mcpServers.some((server) => matchesMcpServerProcess(entry, server, isWindows)),
       isHostProcess: (entry) => (request.hostProcesses ?? []).some((host) => matchesHostProcess(entry, host)),
     })
