@@ -105,6 +105,7 @@ describe.skipIf(noWindows)('the application menu', { timeout: 300_000 }, () => {
     await expect.poll(() => state.mainHotkeys!.comboOf('new-window')).toBe('Mod+Shift+Y')
     await evaluate(window.page, '0')
     await press(window, 'N', 'KeyN', control | shift)
+    await evaluate(window.page, '0')
     await press(window, 'Y', 'KeyY', control | shift)
     await expect.poll(() => shell.windows().length, patiently).toBe(3)
 
