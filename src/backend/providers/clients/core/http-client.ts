@@ -1,6 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { finished } from 'node:stream'
+import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import type { Dispatcher } from 'undici'
+import { once } from '#common/collections/once.ts'
 import { privateNetworkFetch } from '#backend/foundation/utilities/private-network.ts'
 import { createTimeoutController, type Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
 import { ProviderTimeoutError } from './errors.ts'
@@ -23,6 +25,14 @@ export interface HttpClientOptions {
 
 const requestTimeoutMs = 30_000
 
+/**
+ * Companies vouch for their own hosts, and tell the operating system alone. Node would trust only the authorities that came
+ * with it. Reading them takes a moment, so the first request does it, and not the start.
+ */
+const trustSystemAuthorities = once(() =>
+  setDefaultCACertificates([...new Set([...getCACertificates('default'), ...getCACertificates('system')])]),
+)
+
 export function createHttpClient({
   env,
   timeoutMs = requestTimeoutMs,
@@ -34,9 +44,10 @@ export function createHttpClient({
   const runningLimits = new Set<{ dispose(): void }>()
 
   const fetchInTime: Fetch = async (input, init) => {
-    const dispatcher = await agents.getOrInsertComputed(skipsCertificateCheck.getStore() ?? false, (isUnchecked) =>
-      createAgent(env, isUnchecked ? { rejectUnauthorized: false } : { ca }),
-    )
+    const dispatcher = await agents.getOrInsertComputed(skipsCertificateCheck.getStore() ?? false, (isUnchecked) => {
+      if (!isUnchecked && ca === undefined) trustSystemAuthorities()
+      return createAgent(env, isUnchecked ? { rejectUnauthorized: false } : { ca })
+    })
     const ownSignal = init?.signal ?? (input instanceof Request ? input.signal : undefined)
     const { host } = new URL(input instanceof Request ? input.url : input)
     const explainAbort = () => (ownSignal?.aborted ? ownSignal.reason : new ProviderTimeoutError(host, timeoutMs))

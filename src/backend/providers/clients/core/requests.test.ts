@@ -1,7 +1,8 @@
+import { execFile } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
-import { inspect } from 'node:util'
+import { inspect, promisify } from 'node:util'
 import { describe, expect, test } from 'vitest'
 import { CancellationError } from '#common/async/cancellation.ts'
 import type { IntegrationId } from '#common/providers/integration-ids.ts'
@@ -19,6 +20,8 @@ import { createHttpClient } from './http-client.ts'
 import { isProviderNotFoundError, mapProviderError } from './map-provider-error.ts'
 import { createProviderRequest } from './request.ts'
 import { toTokenWithInfo } from './token.ts'
+
+const run = promisify(execFile)
 
 const url = 'https://git.example.com/api/items'
 const host: StandIn = { hostNames: ['git.example.com', 'other.example.com'], handle: () => ({ json: [{ id: 1 }] }) }
@@ -122,6 +125,21 @@ test.each(['directly', 'through a proxy'])(
     expect(outcomes.map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'fulfilled'])
   },
 )
+
+test('a host for which the operating system alone vouches is trusted', async () => {
+  using folder = temporaryFolder()
+  const { certPath, ...certificate } = createCertificate(folder.path, [])
+  await using server = createServer(certificate, (_request, response) => response.end('Here'))
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const address = `https://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const script = `
+    const { createHttpClient } = await import('${new URL('http-client.ts', import.meta.url).href}')
+    console.log(await (await createHttpClient({ env: {} }).fetch('${address}')).text())`
+  const { NODE_EXTRA_CA_CERTS: _extra, ...env } = process.env
+  const options = { env: { ...env, SSL_CERT_FILE: certPath } }
+  const { stdout } = await run(process.execPath, ['--input-type=module', '-e', script], options)
+  expect(stdout).toBe('Here\n')
+})
 
 test.each<[IntegrationId, string, boolean, string]>([
   ['cloud-github-enterprise', 't', true, 'Bearer t'],
