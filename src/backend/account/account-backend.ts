@@ -13,7 +13,12 @@ export interface AccountBackend {
 }
 
 const organisationList = z.array(
-  z.object({ id: z.string(), name: z.string(), isDefault: z.boolean().optional(), agentPolicy: z.unknown().optional() }),
+  z.object({
+    id: z.string(),
+    name: z.string(),
+    isDefault: z.boolean().optional(),
+    agentPolicy: z.unknown().optional(),
+  }),
 )
 const roleList = z.array(z.object({ organizationId: z.string(), role: z.string() }))
 

@@ -1,5 +1,7 @@
 /** Browsers keep it from pages that came over plain HTTP from another machine, but not the random numbers that it takes. */
-crypto.randomUUID ??= () => {
+if (!('randomUUID' in crypto)) Object.assign(crypto, { randomUUID: createRandomUuid })
+
+function createRandomUuid(): string {
   const bytes = crypto.getRandomValues(new Uint8Array(16))
   bytes[6] = (bytes[6]! & 0x0f) | 0x40
   bytes[8] = (bytes[8]! & 0x3f) | 0x80
