@@ -16,7 +16,7 @@ test('a page learns what an agent offers, and gives a running session a preset',
     defaultConfigValues: { effort: 'medium' },
   })
 
-  const preset = { id: 'fast', applied: { modelId: 'quick', modeId: 'code', configOverrides: {} } }
+  const preset = { id: 'fast', applied: { modelId: 'quick', modeId: 'code' } }
   await ask('/agent/session-preset', { sessionId, preset })
   const values = async () => (await record(sessionId)).configOptions?.map(({ currentValue }) => currentValue)
   expect(await record(sessionId)).toMatchObject({ currentModeId: 'code', preset })
