@@ -6,6 +6,7 @@
 		return typeof value === "object" && value !== null && !Array.isArray(value);
 	}
 	function parseJson(text) {
+		if (text === "") return void 0;
 		try {
 			return JSON.parse(text);
 		} catch {
