@@ -25,7 +25,6 @@ import { parseLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import { askPanelSurface, startingAgentValueFor } from '#ui/session/workspace/launch/starting-agent.ts'
 import { useStartPanelSession } from '#ui/tasks/actions/use-start-panel-session.ts'
 import { useComposerAgent, type DraftAgent } from '#ui/tasks/composer/agent/use-composer-agent.ts'
-import { createSessionId } from '#ui/tasks/composer/session-draft/start-from-draft.ts'
 import type { SignInPrompt } from '#ui/session/resume/attempt-dialog.ts'
 import styles from './assistant.module.css'
 import { recordReportedLocation, type PanelLocation } from './panel-location.ts'
@@ -75,7 +74,7 @@ export function NewChat({ location, focusRequest, onStarted, onAuthRequired }: N
     const given = prompt.read().attachments
     const key = [adapterId, accountId, text, given.map(({ id }) => id).join()].join('\0')
     if (identity.current.key !== key) {
-      identity.current = { key, sessionId: createSessionId(), initialPromptId: createId() }
+      identity.current = { key, sessionId: crypto.randomUUID(), initialPromptId: createId() }
     }
     setUploading(true)
     const uploader = { ...createAttachmentUploader(client, access), attachLink: undefined }

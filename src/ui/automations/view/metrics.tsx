@@ -1,6 +1,6 @@
 import type { AiTrigger } from '#common/automations/automation.ts'
 import type { AutomationRunEntry } from '#common/automations/run.ts'
-import { formatRelativeTime } from '#common/text/format-date.ts'
+import { formatAge } from '#ui/foundation/settings/format-age.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { formatFigure, unknownValue } from '#ui/insights/parts/figures.ts'
 import styles from '../automations.module.css'
@@ -71,8 +71,7 @@ export function AutomationMetricsPanel({ runs, triggers, now }: AutomationMetric
           <tbody>
             {triggers.map((trigger) => {
               const own = byTrigger.get(trigger.id)
-              const last =
-                own && formatRelativeTime(own.lastFinishedAt, false, Math.max(now, own.lastFinishedAt), t.locale)
+              const last = own && formatAge(t, own.lastFinishedAt, now)
               return (
                 <tr key={trigger.id}>
                   <th scope="row">

@@ -1,5 +1,5 @@
 import { Ellipsis, Pin } from 'lucide-react'
-import { formatRelativeTime } from '#common/text/format-date.ts'
+import { formatAge } from '#ui/foundation/settings/format-age.ts'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
@@ -50,9 +50,7 @@ export function RunRow({ row, automationName, now, isSelected, onSelect }: RunRo
         {isPinned(entry) && <Pin role="img" aria-label={t('automations.run.pinned')} className={iconClass('sm')} />}
         {count > 1 && <Badge size="compact">{t('automations.run.count', { count })}</Badge>}
         <span className={styles.runDetail}>{[automationName, label].filter(Boolean).join(' · ')}</span>
-        <time className={styles.runTime}>
-          {formatRelativeTime(runTime(entry), true, Math.max(now, runTime(entry)), t.locale)}
-        </time>
+        <time className={styles.runTime}>{formatAge(t, runTime(entry), now, true)}</time>
       </button>
       <DropdownMenu>
         <DropdownMenuTrigger asChild>

@@ -2,7 +2,8 @@ import { useRef, type ReactNode } from 'react'
 import type { CommitStats } from '#common/git/branch-log.ts'
 import { shortenRevision } from '#common/git/revisions.ts'
 import type { Autolink } from '#common/providers/item-texts.ts'
-import { formatDate, formatRelativeTime } from '#common/text/format-date.ts'
+import { formatDate } from '#common/text/format-date.ts'
+import { formatAge } from '#ui/foundation/settings/format-age.ts'
 import { HoverCard, HoverCardContent, HoverCardTrigger } from '#ui/components/surfaces/hover-cards.tsx'
 import { InlineTag } from '#ui/components/primitives/badges/badge.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
@@ -42,8 +43,7 @@ const plainRow = (content: ReactNode) => <div className={styles.control}>{conten
 /** A commit in a list. The rest of what it says stands on a card beside it. */
 export function CommitRow({ commit, unpushed = false, links, mark = 'none', renderRow = plainRow }: CommitRowProps) {
   const t = useTranslation()
-  // The page's clock may be behind a commit that was made just now.
-  const now = Math.max(useNow(), Date.parse(commit.committedAt))
+  const now = useNow()
   const row = useRef<HTMLLIElement>(null)
   return (
     <li ref={row} className={styles.row}>
@@ -54,9 +54,7 @@ export function CommitRow({ commit, unpushed = false, links, mark = 'none', rend
             <>
               <span aria-hidden className={mergeClassNames(styles.dot, unpushed && styles.unpushed)} />
               <span className={styles.text}>{subjectOf(commit)}</span>
-              <span className={styles.meta}>
-                {formatRelativeTime(Date.parse(commit.committedAt), true, now, t.locale)}
-              </span>
+              <span className={styles.meta}>{formatAge(t, Date.parse(commit.committedAt), now, true)}</span>
             </>,
           )}
         </HoverCardTrigger>
@@ -83,7 +81,7 @@ function CommitDetails({ commit, unpushed, now }: { commit: ShownCommit; unpushe
         <span>{author}</span>
         <span>
           {t('changesOverlay.commitCommitted', {
-            relative: formatRelativeTime(at, false, now, t.locale),
+            relative: formatAge(t, at, now),
             absolute: formatDate(at, 'medium+short', t.locale),
           })}
         </span>

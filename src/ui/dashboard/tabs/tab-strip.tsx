@@ -92,7 +92,12 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
         ref={strip}
         data-overflow-start={overflow.start || undefined}
         data-overflow-end={overflow.end || undefined}
-        className={mergeClassNames(styles.strip, fades.fade, styles[orientation], rail && styles.icons)}
+        className={mergeClassNames(
+          styles.strip,
+          orientation === 'horizontal' && fades.fade,
+          styles[orientation],
+          rail && styles.icons,
+        )}
       >
         {/* oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- its tabs take the focus */}
         <div

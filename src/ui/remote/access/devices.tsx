@@ -2,7 +2,7 @@ import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { Laptop, Smartphone } from 'lucide-react'
 import { useState } from 'react'
 import type { PairedDevice } from '#common/remote-access/tunnel.ts'
-import { formatRelativeTime } from '#common/text/format-date.ts'
+import { formatAge } from '#ui/foundation/settings/format-age.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
@@ -65,7 +65,7 @@ function Device({ device, onRemove }: { device: PairedDevice; onRemove: () => vo
   const last = Date.parse(lastConnectedAt ?? pairedAt)
   const state = connected
     ? t('remoteAccess.device.connected')
-    : t('remoteAccess.device.lastSeen', { time: formatRelativeTime(last, false, Math.max(last, now), t.locale) })
+    : t('remoteAccess.device.lastSeen', { time: formatAge(t, last, now) })
   return (
     <li className={styles.device}>
       <Icon aria-hidden className={iconClass()} />

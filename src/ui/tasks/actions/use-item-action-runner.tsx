@@ -20,7 +20,6 @@ import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
 import { orgBlockedTitles } from '#ui/session/view/failures/organisation.ts'
 import { maybeShowNotificationIntro } from '#ui/shell/notifications/notification-intro.ts'
 import { cloneOrAdoptRepository } from '#ui/providers/data/clone-repository.ts'
-import { createSessionId } from '#ui/tasks/composer/session-draft/start-from-draft.ts'
 import { launchTaskWithRetry, type SentLaunch } from '#ui/tasks/launch/launch-task.ts'
 import { readLaunchRepoState } from '#ui/tasks/launch/links/read-pasted-link.ts'
 import { lookForTask } from '#ui/tasks/launch/look-for-task.ts'
@@ -160,7 +159,7 @@ export function useItemActionRunner(): ItemActionRunner {
     handle: SessionRunHandle,
   ): Promise<void> {
     const { adapterId, accountId = null, overrides, taskId, worktreeId } = request
-    const sessionId = request.sessionId ?? createSessionId()
+    const sessionId = request.sessionId ?? crypto.randomUUID()
     const initialPromptId = request.initialPromptId ?? createId()
     lastStart.current = {
       originItemId,

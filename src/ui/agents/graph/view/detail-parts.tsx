@@ -1,5 +1,5 @@
 import type { CSSProperties, ReactNode } from 'react'
-import { formatRelativeTime } from '#common/text/format-date.ts'
+import { formatAge } from '#ui/foundation/settings/format-age.ts'
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { resourceRowModel } from '#ui/tasks/menus/rows/resource-rows.tsx'
@@ -41,7 +41,7 @@ export function NodeActivityLine({ node: { lastActivityAt, failures = 0 }, sampl
   return (
     <p className={styles.muted}>
       {lastActivityAt !== undefined &&
-        `${t('agentGraph.detail.lastActivity')} ${formatRelativeTime(lastActivityAt, false, Math.max(sampledAt, lastActivityAt), t.locale)}`}
+        `${t('agentGraph.detail.lastActivity')} ${formatAge(t, lastActivityAt, sampledAt)}`}
       {lastActivityAt !== undefined && failures > 0 && ' · '}
       {failures > 0 && (
         <span className={styles.danger}>{t('agentGraph.detail.failedCallsCount', { count: failures })}</span>

@@ -1,5 +1,5 @@
 import type { ReviewItem } from '#common/reviews/review-item.ts'
-import { formatRelativeTime } from '#common/text/format-date.ts'
+import { formatAge } from '#ui/foundation/settings/format-age.ts'
 import type { MessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { QuoteTarget, QuoteTargetOption } from '#ui/session/transcript/requests/reviews/quote-target.ts'
@@ -55,10 +55,6 @@ export function statusText(t: Translator, status: CommentStatus, now: number): s
         : t('changesOverlay.statusResolvedByAgent')
   }
 }
-
-/** The page's clock may be behind what has just happened. */
-export const formatAge = (t: Translator, at: number, now: number, short = false): string =>
-  formatRelativeTime(at, short, Math.max(at, now), t.locale)
 
 export type BlockedReason = 'edit-pending' | Exclude<CommentTarget['kind'], 'start' | 'session'>
 

@@ -23,7 +23,6 @@ export const countAttachments = (attachments: readonly ComposerAttachment[]): nu
 
 export const isImage = ({ mimeType }: Pick<ComposerAttachment, 'mimeType'>): boolean => mimeType.startsWith('image/')
 
-/** `crypto.randomUUID` is missing where the page came over an unsafe connection. */
 export const createId = (): string => crypto.getRandomValues(new Uint8Array(16)).toHex()
 
 /** A file that the back end has already. */

@@ -39,10 +39,6 @@ type StartClient = Pick<BackendClient, 'agent' | 'app'>
 /** What a worktree of a task is called among the task's places. */
 export const worktreeKeyOf = (taskId: string, worktreeId: string): string => `${taskId}:${worktreeId}`
 
-/** A random UUID, also where the browser makes none: in pages that came over an unsafe connection. */
-export const createSessionId = (): string =>
-  createId().replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12})$/, '$1-$2-4$3-a$4-$5')
-
 const readDraft = (ref: DraftRef): ComposerDraft => taskDrafts.local.read(keyOf(ref)) ?? emptyDraft
 
 /**
@@ -54,7 +50,7 @@ export async function startFromDraft(client: StartClient, start: DraftStart): Pr
   const place = start.place ?? (await createPlace(client, start))
   if (attempt.aborted) return undefined
 
-  const startIds = readDraft(ref).startIds ?? { sessionId: createSessionId(), initialPromptId: createId() }
+  const startIds = readDraft(ref).startIds ?? { sessionId: crypto.randomUUID(), initialPromptId: createId() }
   taskDrafts.update(ref, (draft) => ({ ...draft, startIds }))
   await taskDrafts.local.save()
   const { sessionId } = startIds
