@@ -47,6 +47,8 @@ export default defineConfig({
       },
       { test: { ...onNode, name: 'transformed', include: transformed } },
       {
+        // Checkouts that share their packages would take each other's prepared ones away in the middle of a test.
+        cacheDir: '.cache/vite',
         plugins: [react()],
         // A package that is found late makes Vite reload the page in the middle of a test.
         optimizeDeps: { entries: ['src/ui/**/*.tsx'] },

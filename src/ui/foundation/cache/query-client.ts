@@ -1,4 +1,11 @@
-import { QueryClient, replaceEqualDeep, type Query, type QueryKey } from '@tanstack/react-query'
+import {
+  defaultScheduler,
+  notifyManager,
+  QueryClient,
+  replaceEqualDeep,
+  type Query,
+  type QueryKey,
+} from '@tanstack/react-query'
 import { queryKeys } from './query-keys.ts'
 
 /**
@@ -60,3 +67,19 @@ export function shareById(previous: unknown, next: unknown): unknown {
  */
 export const cancelRead = (queryClient: QueryClient, queryKey: QueryKey): Promise<void> =>
   queryClient.cancelQueries({ queryKey, exact: true }, { revert: true })
+
+let isChangeImmediate = false
+notifyManager.setScheduler((notify) => (isChangeImmediate ? notify() : defaultScheduler(notify)))
+
+/**
+ * What a person chose has to reach the controls before the event of that choice is over: then React puts back each radio
+ * button and checkbox whose value is still the old one. Other changes of the cache reach the page a moment later.
+ */
+export function changeCacheAtOnce(change: () => void): void {
+  isChangeImmediate = true
+  try {
+    change()
+  } finally {
+    isChangeImmediate = false
+  }
+}

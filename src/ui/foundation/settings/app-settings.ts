@@ -4,7 +4,7 @@ import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { parseJson } from '#common/json/read.ts'
 import { isPlainTextSetting } from '#contract/settings/plain-text.ts'
 import { isLocalPreference, parsePreference } from '#contract/settings/preferences.ts'
-import { cancelRead } from '../cache/query-client.ts'
+import { cancelRead, changeCacheAtOnce } from '../cache/query-client.ts'
 import { queryKeys } from '../cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '../client/backend-client.ts'
 import { ListenerSet } from '../client/event-hub.ts'
@@ -140,7 +140,8 @@ function useSettingChange<Argument>(toChange: (argument: Argument) => SettingCha
     const before = queryClient.getQueryData<StoredSetting[]>(queryKey)
     if (!before) return undefined
     const others = before.filter((setting) => setting.key !== key)
-    queryClient.setQueryData(queryKey, text === undefined ? others : [...others, { key, value: text }])
+    const settings = text === undefined ? others : [...others, { key, value: text }]
+    changeCacheAtOnce(() => queryClient.setQueryData(queryKey, settings))
     return findSettingText(before, key)
   }
   return useMutation({
@@ -150,10 +151,10 @@ function useSettingChange<Argument>(toChange: (argument: Argument) => SettingCha
       settingWrites.call({ key, done })
       return done
     },
-    async onMutate(argument) {
+    onMutate(argument) {
       const place = placeFor(toChange(argument))
       // A read that began before the change would bring the old value back.
-      await cancelRead(queryClient, place.queryKey)
+      void cancelRead(queryClient, place.queryKey)
       return { before: show(place, place.text) }
     },
     onError(_err, argument, shown) {

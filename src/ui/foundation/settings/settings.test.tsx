@@ -18,6 +18,7 @@ function Settings() {
       <p>{`${choice} ${look} ${t('common.close')}`}</p>
       <button onClick={() => choose('wide')}>widen</button>
       <button onClick={() => chooseLook('dark')}>darken</button>
+      <input type="radio" aria-label="light" checked={look === 'light'} onChange={() => chooseLook('light')} />
       <button onClick={() => setLocale('es')}>Spanish</button>
     </>
   )
@@ -58,6 +59,14 @@ test('a choice and the language show at once, are stored as text, and unknown va
     ['themeMode', 'dark'],
     ['locale', '"es"'],
   ])
+})
+
+test('a radio button is on as soon as it is pressed, whatever the back end takes', async () => {
+  const screen = await render(startPage().page)
+  await expect.element(screen.getByText('narrow system Close')).toBeVisible()
+  const radio = screen.getByRole('radio', { name: 'light' }).element() as HTMLInputElement
+  radio.click()
+  expect(radio.checked).toBe(true)
 })
 
 test('a window that shows another machine keeps the look and the language of this one', async () => {

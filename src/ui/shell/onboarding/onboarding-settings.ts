@@ -1,5 +1,5 @@
 import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
-import { cancelRead } from '#ui/foundation/cache/query-client.ts'
+import { cancelRead, changeCacheAtOnce } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
@@ -40,11 +40,14 @@ export function useSetOnboardingSetting() {
   const { queryKey, write } = onboardingHome(useBackendClient())
   return useMutation({
     mutationFn: ({ key, value }: StoredSetting) => write(key, value),
-    async onMutate(setting) {
-      await cancelRead(queryClient, queryKey)
+    onMutate(setting) {
+      void cancelRead(queryClient, queryKey)
       const before = queryClient.getQueryData<Settings>(queryKey)
       // Before the first read, a list of this one setting would pass for all of them.
-      if (before) queryClient.setQueryData(queryKey, [...before.filter(({ key }) => key !== setting.key), setting])
+      if (before) {
+        const settings = [...before.filter(({ key }) => key !== setting.key), setting]
+        changeCacheAtOnce(() => queryClient.setQueryData(queryKey, settings))
+      }
       return before
     },
     onError: (_err, _setting, before) => void queryClient.setQueryData(queryKey, before),
