@@ -15,5 +15,7 @@ export interface CatalogParts {
   telemetry: { track(event: UsageEventName, data: UsageEventData): void }
   /** Whether an agent or a terminal works in the repository or folder with this id. */
   isInUse: (id: string) => boolean
+  /** Ends the agents of a repository and deletes their conversations. Fails when one can't be ended. */
+  removeSessionsOfRepo: (repoId: string) => Promise<void>
   closeTerminalsForRepo: (repoId: string) => Promise<void>
 }

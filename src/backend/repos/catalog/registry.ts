@@ -68,14 +68,18 @@ export function createRepoRegistry(parts: CatalogParts) {
     return { added, addedRepoIds }
   }
 
-  /** The tasks' bindings go with them. Nothing on the disk changes. */
-  async function removeRepos(repos: readonly RepoRecord[]): Promise<void> {
-    const worktrees = repos.flatMap(({ id }) => db.listWorktrees(id))
-    const taskIds = new Set(worktrees.flatMap(({ id }) => db.boundTaskIds(id)))
-    db.transaction(() => repos.forEach(({ id }) => db.removeRepo(id)))
-    for (const { path } of [...worktrees, ...repos]) if (path) lib.close(path)
+  /**
+   * Its agents, their conversations and the tasks' bindings go with it. Nothing on the disk changes. A repository stays as
+   * long as one of its agents can't be ended.
+   */
+  async function removeRepo({ id, path }: RepoRecord): Promise<void> {
+    await parts.removeSessionsOfRepo(id)
+    const worktrees = db.listWorktrees(id)
+    const taskIds = new Set(worktrees.flatMap((worktree) => db.boundTaskIds(worktree.id)))
+    db.removeRepo(id)
+    for (const place of [path, ...worktrees.map((worktree) => worktree.path)]) if (place) lib.close(place)
     for (const taskId of taskIds) events.emit('task-resources-changed', { taskId })
-    await Promise.all(repos.map(({ id }) => parts.closeTerminalsForRepo(id)))
+    await parts.closeTerminalsForRepo(id)
   }
 
   const isUsed = ({ id }: RepoRecord) =>
@@ -94,13 +98,20 @@ export function createRepoRegistry(parts: CatalogParts) {
 
     updateRepo: (id: string, patch: RepoPatch): RepoRecord => updateSettings(id, patch) ?? requireRepo(db, id),
 
-    removeRepo: (repoId: string): Promise<void> => removeRepos(db.getRepos().filter(({ id }) => id === repoId)),
+    async removeRepo(repoId: string): Promise<void> {
+      const repo = db.getRepos().find(({ id }) => id === repoId)
+      if (repo) await removeRepo(repo)
+    },
 
     /** Keeps those in which an open task, an agent or a terminal works: the page's list may be older than that. */
     async removeUnusedRepos(repoIds: readonly string[]): Promise<{ removedRepoIds: string[] }> {
-      const unused = db.getRepos().filter((repo) => repoIds.includes(repo.id) && !isUsed(repo))
-      await removeRepos(unused)
-      return { removedRepoIds: unused.map(({ id }) => id) }
+      const removedRepoIds: string[] = []
+      for (const repo of db.getRepos().filter(({ id }) => repoIds.includes(id))) {
+        if (isUsed(repo)) continue
+        await removeRepo(repo)
+        removedRepoIds.push(repo.id)
+      }
+      return { removedRepoIds }
     },
 
     /** Without ids, in the repositories that follow the global prefix. */

@@ -45,7 +45,13 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
   }
 
   onRelease(announceCatalogChanges(parts))
-  const catalog = createCatalog({ ...parts, closeTerminalsForRepo: (id) => terminal.closeTerminalsForRepo(id) })
+  const catalog = createCatalog({
+    ...parts,
+    removeSessionsOfRepo: (id) => agent.removeRepositorySessions(id),
+    async closeTerminalsForRepo(repoId) {
+      await Promise.all([terminal.closeTerminalsForRepo(repoId), agent.closeUntrackedAgentTerminals({ repoId })])
+    },
+  })
   const catalogRemotes = createCatalogRemotes(parts)
   onRelease(catalogRemotes.dispose)
 

@@ -104,7 +104,12 @@ export const settingsRepositories = {
     one: 'Remove {count} place from Orvane?',
     other: 'Remove {count} places from Orvane?',
   },
-  'settings.repositories.removeNote': 'Its files stay on the disk.',
+  'settings.repositories.removeFolderNote': { one: 'Its files stay on the disk.', other: 'Their files stay on the disk.' },
+  'settings.repositories.removeNote': {
+    one: 'Its files stay on the disk. Its agents are stopped, and their conversations are deleted.',
+    other:
+      'Their files stay on the disk. Repositories that are in use are kept; the conversations of the others are deleted.',
+  },
   'settings.repositories.removePicked': { one: 'Remove {count}', other: 'Remove {count}' },
   'settings.repositories.removeQuestion': 'Remove {name} from Orvane?',
   'settings.repositories.select': 'Select',

@@ -106,7 +106,15 @@ export const settingsRepositories: TranslationOf<typeof english> = {
     one: '¿Quitar {count} lugar de Orvane?',
     other: '¿Quitar {count} lugares de Orvane?',
   },
-  'settings.repositories.removeNote': 'Sus archivos se quedan en el disco.',
+  'settings.repositories.removeFolderNote': {
+    one: 'Sus archivos se quedan en el disco.',
+    other: 'Sus archivos se quedan en el disco.',
+  },
+  'settings.repositories.removeNote': {
+    one: 'Sus archivos se quedan en el disco. Sus agentes se detienen y sus conversaciones se eliminan.',
+    other:
+      'Sus archivos se quedan en el disco. Los repositorios en uso se conservan; las conversaciones de los demás se eliminan.',
+  },
   'settings.repositories.removePicked': { one: 'Quitar {count}', other: 'Quitar {count}' },
   'settings.repositories.removeQuestion': '¿Quitar {name} de Orvane?',
   'settings.repositories.select': 'Seleccionar',

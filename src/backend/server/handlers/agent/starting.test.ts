@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { StartSessionResult } from '#common/session/start-request.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
+import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { openAgentPage } from './testing/test-agent-page.ts'
 
@@ -36,4 +37,19 @@ test('a session starts in the worktree that its task was planned with', async ()
     'planned',
     [],
   ])
+}, 60_000)
+
+test('a repository that is removed takes along its agents and their conversations, and no others', async () => {
+  using repository = await createRepository()
+  const { agent, ask, request, start, settled, root } = await openAgentPage()
+  const { id } = await ask<RepoRecord>('/api/repos', { path: repository.path })
+  await ask('/api/locations-trust', { locations: [{ kind: 'repo', id }] })
+  const elsewhere = await start()
+  const here = await start({ repoId: id, worktreePath: repository.path, initialPrompt: 'say hello' })
+  await settled(here, 'unread')
+  const { pid } = agent.received('session/prompt')[0]!
+  expect(await request('/api/repos', { id }, 'DELETE')).toMatchObject({ status: 200 })
+  expect(root.db.getAllSessionMetadata().map((session) => session.id)).toEqual([elsewhere])
+  expect(root.db.getRepos()).toEqual([])
+  await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'the end of the agent' })
 }, 60_000)

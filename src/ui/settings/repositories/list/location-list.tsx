@@ -105,7 +105,12 @@ export function LocationList({ open }: { open: (view: RepositoriesView) => void 
             ? t('settings.repositories.removeQuestion', { name: only?.name ?? '' })
             : t('settings.repositories.removeManyQuestion', { count: removed.length })
         }
-        description={t('settings.repositories.removeNote')}
+        description={t(
+          removed.some(({ kind }) => kind === 'repo')
+            ? 'settings.repositories.removeNote'
+            : 'settings.repositories.removeFolderNote',
+          { count: removed.length },
+        )}
         confirmLabel={t('common.remove')}
         onConfirm={async () => {
           const areGone = await remove(removed)
@@ -126,7 +131,7 @@ function useRemoveLocations() {
     async mutationFn(items: readonly LocationItem[]) {
       const repoIds = items.flatMap(({ kind, id }) => (kind === 'repo' ? [id] : []))
       for (const { kind, id } of items) if (kind === 'folder') await app.removeFsResource(id)
-      // A single one that tasks use is refused with the reason; of several, such ones stay.
+      // The question names what a single one takes along. Of several, those in use stay.
       if (repoIds.length <= 1) {
         for (const id of repoIds) await app.removeRepo(id)
         return 0
