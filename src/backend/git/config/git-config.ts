@@ -86,8 +86,11 @@ export function createGitConfig({ git, cache, hooks }: SubProviderContext): GitC
         errors: options.throwOnError ? 'throw' : 'ignore',
         expectedExitCodes: value === undefined ? [noSuchKeyExitCode] : [],
       } as const
+      // Orvane's own file may hold a key twice; in the person's, several values of one key have a meaning.
+      const all = file ? '-all' : ''
+      const words = value === undefined ? [`--unset${all}`, key] : [...(file ? ['--replace-all'] : []), key, value]
       try {
-        await git.run(run, 'config', scope, file, ...(value === undefined ? ['--unset', key] : [key, value]))
+        await git.run(run, 'config', scope, file, ...words)
       } finally {
         if (!file) cache.deleteConfig(scope === '--global' ? undefined : path, key)
       }

@@ -7,6 +7,7 @@ import type {
 } from '#common/git/worktrees.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import type { CreateWorktreeOptions } from '#backend/git/providers/worktrees/worktrees.ts'
 import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import type { FoundWorktree } from '#backend/storage/tables/worktrees.ts'
 import { commandFailed, GitCommandError, hasGitErrorCode } from '../errors/git-command-error.ts'
@@ -28,6 +29,7 @@ export interface WorktreeCreation {
     repoId: string,
     request: WorktreeCreateRequest,
     origin?: WorktreeOrigin,
+    options?: Pick<CreateWorktreeOptions, 'restoresBranch'>,
   ) => Promise<WorktreeCreateAnswer>
   createFromBranch: (
     repo: RepositoryHandle,
@@ -39,7 +41,7 @@ export interface WorktreeCreation {
 
 interface CreatePlan {
   path: string
-  add: { createBranch?: string; commitish?: string; noTracking?: boolean }
+  add: CreateWorktreeOptions
   /** Takes over the worktree that is at the path, and answers whether that changed it. */
   adopt(existing: WorktreeEntry): Promise<boolean>
   origin: WorktreeOrigin
@@ -155,10 +157,10 @@ export function createWorktreeCreation(
   }
 
   return {
-    create: (repo, repoId, { path, branch, baseBranch, noTrack }, origin) =>
+    create: (repo, repoId, { path, branch, baseBranch, noTrack }, origin, options) =>
       createOrAdopt(repo, repoId, {
         path,
-        add: { createBranch: branch, commitish: baseBranch, noTracking: noTrack },
+        add: { ...options, createBranch: branch, commitish: baseBranch, noTracking: noTrack },
         origin: { base: baseBranch, ...origin },
         async adopt(existing) {
           if (existing.branch !== null) return false

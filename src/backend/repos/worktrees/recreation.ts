@@ -72,7 +72,8 @@ export function createWorktreeRecreation(
 
     const lastHead = head && !isZeroSha(head) && (await repo.refs.validateReference(head, { force: true }))
     const baseBranch = lastHead || (await findFallbackStart(repo, base, branch))
-    const answer = await creation.create(repo, repoId, { path, branch, baseBranch, noTrack: true }, origin)
+    const request = { path, branch, baseBranch, noTrack: true }
+    const answer = await creation.create(repo, repoId, request, origin, { restoresBranch: true })
     return lastHead
       ? { ...answer, branchRecreated: false }
       : { ...answer, branchRecreated: true, branchBase: baseBranch ?? null }

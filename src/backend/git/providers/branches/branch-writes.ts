@@ -38,6 +38,7 @@ export function createBranchWrites({ git, cache, hooks, provider }: SubProviderC
     provider.branches.forgetBranchCreatedFrom(repoPath, name)
   }
 
+  /** Also for a new branch: one that was deleted outside of Orvane leaves its section to the next of its name. */
   async function forgetDeletedBranch(repoPath: string, name: string) {
     forgetMemos(repoPath, name)
     await provider.config.removeQmConfigBranchSection(repoPath, name)
@@ -62,7 +63,7 @@ export function createBranchWrites({ git, cache, hooks, provider }: SubProviderC
           startPoint,
           ...(noTracking ? ['--no-track'] : []),
         ])
-        forgetMemos(repoPath, name)
+        await forgetDeletedBranch(repoPath, name)
       } finally {
         announce(repoPath, [name], !noTracking && startPointMayTrack(startPoint))
       }
@@ -109,6 +110,8 @@ export function createBranchWrites({ git, cache, hooks, provider }: SubProviderC
       refuseOptionLike(oldName, newName)
       try {
         await runBranch(repoPath, { action: 'rename', branch: oldName }, ['-m', oldName, newName])
+        // Git doesn't merge sections, and refuses to write a key that stands in two.
+        if (newName !== oldName) await provider.config.removeQmConfigBranchSection(repoPath, newName)
         await provider.config.renameQmConfigBranchSection(repoPath, oldName, newName)
         for (const name of [oldName, newName]) forgetMemos(repoPath, name)
       } finally {

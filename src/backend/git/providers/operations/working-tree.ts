@@ -19,7 +19,7 @@ function checkoutFailure(err: unknown, ref: string | undefined, repoPath: string
 }
 
 export function createWorkingTreeOperations(context: SubProviderContext): WorkingTreeOperations {
-  const { git, cache, indexRefresher } = context
+  const { git, indexRefresher, provider } = context
 
   /** Runs the command lines in order, as one write of the index. */
   const write = (repoPath: string, lines: string[][], run: WriteRunOptions | undefined) =>
@@ -43,7 +43,7 @@ export function createWorkingTreeOperations(context: SubProviderContext): Workin
       ]
       try {
         await write(repoPath, [args], run)
-        if (createBranch) cache.deleteBaseBranchName(repoPath, createBranch)
+        if (createBranch) await provider.branches.forgetDeletedBranch(repoPath, createBranch)
       } catch (err) {
         throw checkoutFailure(err, ref, repoPath, args)
       } finally {

@@ -132,6 +132,41 @@ test('what is stored about a branch follows a rename and goes with it, also when
   expect((await repo.branches.getBranch())?.metadata?.lastAccessedAt).toMatch(/^\d{4}-/)
 })
 
+test('a new branch has nothing of one of its name that was deleted outside', async () => {
+  const { repository, repo, path } = await open()
+  const { branches, operations, worktrees } = repo
+  const targetOf = (name: string) => branches.getStoredUserMergeTargetBranchName(name)
+  /** Leaves what was stored about the branch behind. */
+  async function deleteOutside(name: string) {
+    await repository.git('branch', '-f', name, 'main')
+    await branches.storeUserMergeTargetBranchName(name, 'other')
+    await repository.git('branch', '-D', name)
+  }
+  await repository.addBranch('other', { c: '' })
+  for (const name of ['made', 'in-worktree', 'restored', 'checked-out', 'renamed']) await deleteOutside(name)
+
+  await branches.createBranch('made', 'main')
+  await worktrees.createWorktree(join(path, '../in-worktree'), { createBranch: 'in-worktree' })
+  await worktrees.createWorktree(join(path, '../restored'), { createBranch: 'restored', restoresBranch: true })
+  await operations.checkout('main', { createBranch: 'checked-out' })
+  expect(await Promise.all(['made', 'in-worktree', 'checked-out', 'restored'].map(targetOf))).toEqual([
+    undefined,
+    undefined,
+    undefined,
+    'other',
+  ])
+
+  await branches.storeUserMergeTargetBranchName('made', 'main')
+  await branches.renameBranch('made', 'renamed')
+  expect(await targetOf('renamed')).toBe('main')
+  // A file that has the section twice all the same is mended by the next choice.
+  await repository.git('config', '-f', '.git/qm/config', '--rename-section', 'branch.restored', 'branch.renamed')
+  await branches.storeUserMergeTargetBranchName('renamed', 'checked-out')
+  expect(await targetOf('renamed')).toBe('checked-out')
+  await branches.storeUserMergeTargetBranchName('renamed', undefined)
+  expect(await targetOf('renamed')).toBeUndefined()
+})
+
 test('a ref is written only while it is what the caller saw', async () => {
   const { repository, repo, announcements } = await open()
   const [first, second] = [await repository.git('rev-parse', 'HEAD'), await repository.commit({ c: '' })]

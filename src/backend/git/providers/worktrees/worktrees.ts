@@ -19,6 +19,8 @@ export interface CreateWorktreeOptions {
   /** The name of a new branch. */
   createBranch?: string
   noTracking?: boolean
+  /** The new branch is one that was there before: what is stored about it counts again. */
+  restoresBranch?: boolean
   detach?: boolean
   /** The new branch's start point, or what to check out. */
   commitish?: string
@@ -69,7 +71,7 @@ export function createWorktreesSubProvider(context: SubProviderContext): Worktre
   }
 
   async function createWorktree(...[repoPath, worktreePath, options = {}, runOptions]: CreateArguments) {
-    const { force, createBranch, noTracking, detach, commitish } = options
+    const { force, createBranch, noTracking, restoresBranch, detach, commitish } = options
     refuseOptionLike(createBranch, commitish)
     const path = resolvePath(repoPath, worktreePath)
     const args = ['worktree', 'add']
@@ -85,6 +87,7 @@ export function createWorktreesSubProvider(context: SubProviderContext): Worktre
         git.run({ cwd: repoPath, ...runOptions }, ...args),
       )
       branch ??= findCreatedBranch(stderr)
+      if (branch && !restoresBranch) await provider.branches.forgetDeletedBranch(repoPath, branch)
     } catch (err) {
       Logger.error(err)
       if (err instanceof GitError) branch ??= findCreatedBranch(err.stderr)
