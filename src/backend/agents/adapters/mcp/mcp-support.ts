@@ -17,6 +17,8 @@ import type { Environment } from '../agent-adapter.ts'
 export interface McpContext {
   cwd: string | null
   env: Environment
+  /** Of the program's own login, when `env` is a named account's. */
+  normalEnv?: Environment
   /** Whether Orvane would tell the program to trust a folder. */
   orvanePreTrusts?: (folder: string) => boolean
 }

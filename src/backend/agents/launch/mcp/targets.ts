@@ -57,7 +57,8 @@ export function createMcpTargets({ launching, isFolderTrusted }: McpTargetOption
       const extraEnv = accounts.spawnEnv(adapterId, accountId)
       const env = launchCommands.buildAgentEnv(adapter, findLaunchCommand(adapter), { accountId, extraEnv })
       const cwd = folder === null ? null : resolve(homedir(), folder)
-      const context = { cwd, env, orvanePreTrusts: isFolderTrusted }
+      const normalEnv = accountId === null ? undefined : accounts.envOf(adapterId, null)
+      const context = { cwd, env, orvanePreTrusts: isFolderTrusted, ...(normalEnv && { normalEnv }) }
       if (support.available?.(context) === false) return null
       const isTrusted = cwd === null || isFolderTrusted(cwd)
       return {

@@ -123,6 +123,40 @@ test("a cloned repository starts nothing until it is trusted, and the agent's ow
   expect(readFileSync(join(folder.path, '.mcp.json'), 'utf8')).toBe('{ broken')
 })
 
+test('a named account changes the shared servers where they are kept, and its own in its own home', async () => {
+  const { agent } = client
+  using folder = temporaryFolder()
+  const { command } = referenceServer
+  const shared = () => JSON.parse(readFileSync(join(server.home, '.claude.json'), 'utf8'))
+  const projects = { [folder.path]: { disabledMcpServers: ['kept'], mine: 1 } }
+  writeFiles(server.home, {
+    '.claude.json': JSON.stringify({ mcpServers: { kept: { command }, gone: { command } }, projects }),
+  })
+  const { id: accountId } = await agent.createClaudeAccount('claude-code', 'Work')
+  const place = { adapterId: 'claude-code', accountId, cwd: folder.path }
+  const kept = { ...place, scope: 'user', name: 'kept' } as const
+  const own = { ...kept, name: 'own' }
+  await agent.addMcpServer({ ...own, definition: referenceServer })
+  await agent.removeMcpServer({ ...kept, name: 'gone' })
+  await agent.addMcpServer({ ...kept, definition: { transport: 'stdio', args: ['new'] }, replace: true })
+  await agent.setMcpEnabled({ ...kept, level: 'project', enabled: true })
+  const named = async () =>
+    (await agent.listMcpServers('claude-code', folder.path, accountId))!.servers.map(({ name, enabled }) => [
+      name,
+      enabled,
+    ])
+  expect(await named()).toEqual([
+    ['kept', true],
+    ['own', true],
+  ])
+  expect(shared()).toEqual({
+    mcpServers: { kept: { command, args: ['new'] } },
+    projects: { [folder.path]: expect.objectContaining({ disabledMcpServers: [], mine: 1 }) },
+  })
+  await agent.removeMcpServer(own)
+  expect(await named()).toEqual([['kept', true]])
+})
+
 test('a remote server is signed in to and out of, and its last status outlives a failed read', async () => {
   const { agent } = client
   await using guarded = await serveGuardedMcp()

@@ -15,7 +15,7 @@ const projectFields = [
 
 const serverNamesOf = (holder: JsonRecord) => Object.keys(recordOf(holder.mcpServers) ?? {})
 const saysSomething = (value: unknown) => (Array.isArray(value) ? value.length > 0 : value !== undefined)
-const isWorthCarrying = (project: JsonRecord) =>
+export const isWorthCarrying = (project: JsonRecord) =>
   serverNamesOf(project).length > 0 || projectFields.some((field) => saysSomething(project[field]))
 
 /** Servers that the account added itself stay. */
@@ -51,7 +51,8 @@ export function syncAccountConfig(sharedPath: string, accountPath: string) {
       else delete to[field]
     }
     config.projects = { ...recordOf(config.projects), [key]: to }
-    if (serverNamesOf(from).length > 0) nextRecord.projects[key] = serverNamesOf(from)
+    // Also without servers: a switch that the shared file no longer has is to go from the account, too.
+    if (isWorthCarrying(from)) nextRecord.projects[key] = serverNamesOf(from)
   }
   const recordChanged = !isDeepStrictEqual(nextRecord, previous)
   return { config, configChanged: JSON.stringify(config) !== before, recordPath, nextRecord, recordChanged }

@@ -11,6 +11,7 @@ import { readJsonFile } from '#backend/agents/adapters/shared/json-settings-file
 import { mainRepositoryOfWorktree } from '#backend/agents/adapters/shared/linked-worktree.ts'
 import { claudeConfigDir, claudeConfigPath } from '../home.ts'
 import { listOf } from '../transcripts/records.ts'
+import { carrySharedConfig, isWorthCarrying } from './account-sync.ts'
 import { changeConfig, projectKeyOf, readJsonObject } from './config-file.ts'
 import { managedDirs } from './managed-settings.ts'
 import { pluginMcpServers } from './plugin-servers.ts'
@@ -69,8 +70,7 @@ async function list(context: McpContext): Promise<McpServerRow[]> {
 }
 
 /** `edit` answers the new content, or why it refuses. */
-async function editConfig({ env }: McpContext, edit: (config: JsonRecord) => JsonRecord | Error): Promise<void> {
-  const path = claudeConfigPath(env)
+async function editConfig(path: string, edit: (config: JsonRecord) => JsonRecord | Error): Promise<void> {
   let refusal: Error | undefined
   const { outcome } = await changeConfig(path, (config) => {
     const edited = edit(config)
@@ -78,6 +78,22 @@ async function editConfig({ env }: McpContext, edit: (config: JsonRecord) => Jso
   })
   if (refusal) throw refusal
   if (outcome !== 'written') throw new Error(`${path} could not be ${outcome === 'unreadable' ? 'read' : 'written'}.`)
+}
+
+/**
+ * A named account is given again, before each use, what the shared file says. So that is changed in the shared file: in the
+ * account's own, the change would be undone at once.
+ */
+async function editDecidingConfig(
+  { env, normalEnv }: McpContext,
+  decides: (shared: JsonRecord) => boolean,
+  edit: (config: JsonRecord) => JsonRecord,
+): Promise<void> {
+  const own = claudeConfigPath(env)
+  const shared = normalEnv && claudeConfigPath(normalEnv)
+  if (!shared || !decides(await readJsonFile(shared, {}))) return editConfig(own, edit)
+  await editConfig(shared, edit)
+  await carrySharedConfig(shared, own)
 }
 
 /** False for a server of the project's own file. */
@@ -88,11 +104,12 @@ async function editOwnServers(
 ): Promise<boolean> {
   const cwd = scope === 'project' ? context.cwd : null
   const holderOf = (config: JsonRecord) => (scope === 'user' ? config : entryOf(config, cwd))
-  if (!Object.hasOwn(serversOf(holderOf(await readJsonFile(claudeConfigPath(context.env), {}))), name)) {
+  const hasServer = (config: JsonRecord) => Object.hasOwn(serversOf(holderOf(config)), name)
+  if (!hasServer(await readJsonFile(claudeConfigPath(context.env), {}))) {
     if (scope === 'user') throw noSuchServer(name)
     return false
   }
-  await editConfig(context, (config) => {
+  await editDecidingConfig(context, hasServer, (config) => {
     const change = { mcpServers: edit(serversOf(holderOf(config))) }
     return cwd === null ? { ...config, ...change } : withEntry(config, cwd, change)
   })
@@ -113,7 +130,7 @@ export const claudeMcp: McpSupport = {
   projectWritesShared: true,
   async add(context, ref, server) {
     if (ref.scope === 'project') return projectFile.add(context, ref, server)
-    await editConfig(context, (config) =>
+    await editConfig(claudeConfigPath(context.env), (config) =>
       Object.hasOwn(serversOf(config), ref.name)
         ? serverExists(ref.name)
         : { ...config, mcpServers: { ...serversOf(config), [ref.name]: encodeServer(server) } },
@@ -136,7 +153,8 @@ export const claudeMcp: McpSupport = {
   async setEnabled(context, { name }, enabled) {
     const { cwd } = context
     if (cwd === null) return
-    await editConfig(context, (config) => {
+    const isCarried = (shared: JsonRecord) => isWorthCarrying(entryOf(shared, cwd) ?? {})
+    await editDecidingConfig(context, isCarried, (config) => {
       const others = (key: string) => listOf(entryOf(config, cwd)?.[key]).filter((other) => other !== name)
       const disabledMcpServers = [...others('disabledMcpServers'), ...(enabled ? [] : [name])]
       return withEntry(config, cwd, { disabledMcpServers, disabledMcpjsonServers: others('disabledMcpjsonServers') })
