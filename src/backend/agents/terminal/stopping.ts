@@ -6,6 +6,7 @@ import {
   probeProcessIdentity,
   type ProcessIdentity,
 } from '#backend/foundation/processes/identity.ts'
+import { readSessionError } from '#backend/storage/tables/session-facts.ts'
 import { stopIdentitySearch } from './binding/conversations.ts'
 import { dropHeldSends } from './input/held-sends.ts'
 import { uncertainDelivery } from './input/retained-prompt.ts'
@@ -121,7 +122,7 @@ export function noteTerminalProcessEnded(
   move(session, state, 'process')
   session.lastError = lastError
   session.expectedExit = undefined
-  services.db.setSessionTerminalError(id, isGone ? null : { code: 'session_link_lost', message: lastError.message })
+  services.db.setSessionTerminalError(id, readSessionError(lastError) ?? null)
   commitTerminalState(session)
 }
 

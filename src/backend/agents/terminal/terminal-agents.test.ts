@@ -90,14 +90,15 @@ test('a dialog that only the screen shows gets no prompt either', async () => {
   expect(await server.agent.getStagedTerminalPrompt(session.id)).toBeNull()
 })
 
-test('half a line, a staged prompt, a permission and the end of a turn all outlast a killed server', async () => {
+test('half a line, a staged prompt, a permission and the end of a turn or a program outlast a killed server', async () => {
   const { agent } = server
-  const [typing, asking, working] = await Promise.all([
+  const [typing, asking, working, crashed] = await Promise.all([
     server.start({ initialPrompt: 'first' }),
     server.start({ initialPrompt: 'ASK TOOLS' }),
     server.start({ initialPrompt: 'UNTIL:go' }),
+    server.start({ initialPrompt: 'CRASH' }),
   ])
-  await Promise.all([typing.rests(1), asking.until('waiting'), working.until('running')])
+  await Promise.all([typing.rests(1), asking.until('waiting'), working.until('running'), crashed.until('errored')])
   await typing.type('half a li')
   await agent.sendPrompt(typing.id, 'second')
   expect((await typing.record()).terminalPromptDelivery?.reason).toBe('input_line_not_empty')
@@ -108,6 +109,10 @@ test('half a line, a staged prompt, a permission and the end of a turn all outla
   await waitUntil(() => working.noted('done').length === 1, { what: 'the end of the turn' })
   await server.restart()
   await working.rests(1)
+  expect(await crashed.record()).toMatchObject({
+    state: 'errored',
+    lastError: { code: 'program_error', message: expect.stringContaining('Out of luck') },
+  })
 
   const { pendingRequests } = await asking.until((session) => session.pendingRequests?.[0]?.options?.length)
   await agent.answerRequest(asking.id, pendingRequests![0]!.requestId, { kind: 'permission', optionId: 'allow-once' })

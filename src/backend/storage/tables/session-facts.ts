@@ -13,9 +13,9 @@ import {
 } from '#common/session/record.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 
-/** Why the last launch or stop of a session failed. */
+/** Why the last launch or stop of a session failed, or with `program_error` how its program ended in a terminal. */
 export interface StoredSessionError {
-  code: LaunchErrorCode | 'conversation_store_unrecorded'
+  code: LaunchErrorCode | 'program_error'
   message: string
   /** Only with `orbiter_start_failed`. */
   orbiter?: LaunchFailureRecord
@@ -75,7 +75,7 @@ const count = z.int().min(0)
 
 const sessionErrorSchema = z.object({
   message: z.string().transform((message) => message.slice(0, maxErrorLength)),
-  code: z.enum([...launchErrorCodes, 'conversation_store_unrecorded']),
+  code: z.enum([...launchErrorCodes, 'program_error']),
   orbiter: z.unknown().optional(),
   hostBridged: z.unknown().optional(),
 })
