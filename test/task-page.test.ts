@@ -1,8 +1,11 @@
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import type { AgentScript } from './kit/agent/script.ts'
 import { startBrowser } from './kit/browser.ts'
+import { temporaryFolder } from './kit/folders.ts'
 import { createRepository } from './kit/repositories.ts'
 import { pageClient } from './kit/requests.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
@@ -39,10 +42,10 @@ async function slowDown(page: Page) {
 }
 
 /** A server with a task of two sessions, and a window that shows it. */
-async function openTask() {
+async function openTask(script: AgentScript = {}) {
   await using stack = new AsyncDisposableStack()
   const repository = stack.use(await createRepository({ 'README.md': '# Shop\n' }))
-  const scripted = stack.use(scriptedAgent({}))
+  const scripted = stack.use(scriptedAgent(script))
   const server = stack.use(await startServer())
   const browser = stack.use(await startBrowser())
   const page = await browser.signIn(server)
@@ -180,4 +183,78 @@ test('whoever leaves a session or terminal for another finds it as it was, and w
   await expect.poll(screen).toEqual([])
   await rowOf(rail, 'Terminal').click()
   await expect.poll(screen).toEqual(before)
+}, 400_000)
+
+test('a started draft becomes its session wherever the person is, and a discarded one leaves no agent at work', async () => {
+  using gates = temporaryFolder({ open: '' })
+  const gate = join(gates.path, 'open')
+  const close = () => rmSync(gate)
+  const open = () => writeFileSync(gate, '')
+  await using opened = await openTask({ start: [{ do: 'wait-for-file', path: gate }] })
+  const { page, rail, requests, screenshot } = opened
+  const { agent, app } = requests
+  await app.setSetting('taskDetail.tabsEnabled', 'true')
+  await opened.show()
+  const message = page.getByRole('textbox', { name: 'First message' })
+  const start = page.getByRole('button', { name: 'Start session' })
+  const starting = page.getByRole('status').filter({ hasText: 'Starting A' })
+  const newSession = () => rowOf(rail, 'New session').click()
+  const labels = async () => (await agent.listSessions()).map(({ label }) => label).toSorted()
+  const goTo = (path: string) => page.evaluate((hash) => void (location.hash = hash), path)
+  const taskPath = new URL(page.url()).hash
+
+  close()
+  await newSession()
+  await message.fill('say Hello from afar')
+  await start.click()
+  await starting.waitFor()
+  await goTo('/dashboard')
+  await page.getByRole('button', { name: 'Start task' }).waitFor()
+  open()
+  await expect.poll(labels).toContain('Say Hello from afar')
+  await expect.poll(async () => (await agent.listSessions()).every(({ state }) => state !== 'spawning')).toBe(true)
+  await goTo(taskPath)
+  await page.getByText('Hello from afar', { exact: true }).waitFor()
+  await screenshot('landed')
+  expect(await message.count()).toBe(0)
+  const before = await labels()
+
+  const discard = async () => {
+    await page.getByRole('tab', { selected: true }).hover()
+    await page.getByRole('tab', { selected: true }).press('Delete')
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click()
+    await message.waitFor({ state: 'hidden' })
+  }
+  // While its agent starts.
+  close()
+  await newSession()
+  await message.fill('say Never')
+  await start.click()
+  await starting.waitFor()
+  await expect.poll(labels).toHaveLength(before.length + 1)
+  await discard()
+  open()
+  await expect.poll(labels).toEqual(before)
+
+  // While its file is on the way.
+  const upload = Promise.withResolvers<void>()
+  await page.route('**/api/attachments/upload*', async (route) => {
+    await upload.promise
+    await route.continue()
+  })
+  await newSession()
+  await message.fill('say Never again')
+  const choosing = page.waitForEvent('filechooser')
+  await page.getByRole('button', { name: 'Attach files' }).click()
+  await (await choosing).setFiles({ name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('notes') })
+  await start.click()
+  await starting.waitFor()
+  await discard()
+  const answered = page.waitForResponse('**/api/attachments/upload*')
+  upload.resolve()
+  await answered
+  await newSession()
+  await message.waitFor()
+  expect(await message.innerText()).not.toContain('Never')
+  expect(await labels()).toEqual(before)
 }, 400_000)

@@ -2,7 +2,7 @@ import { useCallback, useMemo, useSyncExternalStore } from 'react'
 import { parseJson, recordOf } from '#common/json/read.ts'
 import { ListenerSet } from '../client/event-hub.ts'
 import { emptyDraft, fromStored, type ComposerDraft } from './composer-draft.ts'
-import { draftStoreWarn, keyOf } from './local-drafts.ts'
+import { draftStoreWarn, keyOf, type DraftRef } from './local-drafts.ts'
 import { taskDrafts } from './task-drafts.ts'
 
 export interface DraftTabLayout {
@@ -53,28 +53,32 @@ export function useStoredTabLayout(taskId: string): DraftTabLayout {
   return useMemo(() => readStoredTabLayout(taskId, raw), [taskId, raw])
 }
 
-/** The task's next draft tab begins with the choices of this draft. */
+/** The task's next draft begins with the choices of this one. */
 export function rememberDraftSettings(taskId: string, draft: ComposerDraft): void {
   const { agent, strategy, workdirKey, branchTarget } = draft
   store(lastSettingsKey(taskId), { agent, strategy, workdirKey, branchTarget })
+}
+
+/** Whoever names a place wants the session there, and not where the last one was. */
+export function beginDraft(ref: DraftRef, workdirKey: string | undefined, presetMode: string): void {
+  const metadata = recordOf(parseJson(localStorage.getItem(lastSettingsKey(ref.taskId)) ?? ''))
+  if (!metadata && workdirKey === undefined) return
+  const last = fromStored({ text: '', attachments: [], metadata })
+  const folder = workdirKey ?? last.workdirKey
+  taskDrafts.local.write(keyOf(ref), {
+    ...(taskDrafts.local.read(keyOf(ref)) ?? emptyDraft),
+    ...(last.strategy && { strategy: last.strategy }),
+    ...(last.agent && presetMode !== 'default' && { agent: last.agent }),
+    ...(folder !== undefined && { workdirKey: folder }),
+    ...(last.branchTarget && workdirKey === undefined && { branchTarget: last.branchTarget }),
+  })
 }
 
 export function openDraftTab(taskId: string, draftId: string, workdirKey: string | undefined, presetMode: string) {
   const ref = { taskId, draftId }
   const { ids } = readStoredTabLayout(taskId)
   const isNew = !ids.includes(draftId)
-  const metadata = recordOf(parseJson(localStorage.getItem(lastSettingsKey(taskId)) ?? ''))
-  if (isNew && (metadata || workdirKey !== undefined)) {
-    const last = fromStored({ text: '', attachments: [], metadata })
-    const folder = workdirKey ?? last.workdirKey
-    taskDrafts.local.write(keyOf(ref), {
-      ...(taskDrafts.local.read(keyOf(ref)) ?? emptyDraft),
-      ...(last.strategy && { strategy: last.strategy }),
-      ...(last.agent && presetMode !== 'default' && { agent: last.agent }),
-      ...(folder !== undefined && { workdirKey: folder }),
-      ...(last.branchTarget && workdirKey === undefined && { branchTarget: last.branchTarget }),
-    })
-  }
+  if (isNew) beginDraft(ref, workdirKey, presetMode)
   store(layoutKey(taskId), { ids: isNew ? [...ids, draftId] : ids, activeId: draftId })
   void taskDrafts.ensure(ref)
 }

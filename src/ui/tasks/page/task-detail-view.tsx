@@ -87,7 +87,7 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
   const sections = useRailSections(task, contents)
   const used = useTaskTabs(taskId, { ...tabSettings, tabsEnabled }, contents)
   const { tabs } = used
-  const land = useLandings({ taskId, tabs, sessions: contents.sessions })
+  const land = useLandings({ taskId, tabs, tabsEnabled, sessions: contents.sessions })
   const launchPhase = useTaskLaunchPhase(taskId)
   const failures = useTaskStartFailures(taskId, ({ id: sessionId }) => land({ sessionId }))
   const isLaunching = launchPhase !== undefined || hasLaunchSession

@@ -6,6 +6,7 @@ import type { SessionStrategy } from '#common/session/state.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { emptyDraft, type ComposerDraft } from '#ui/foundation/drafts/composer-draft.ts'
 import { keyOf, type DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
@@ -30,7 +31,7 @@ export interface DraftStart {
   /** The repository of that worktree. */
   repo: Pick<RepoRecord, 'id' | 'path'> | undefined
   startedFrom: StartedFrom
-  /** Once it is aborted, no session is started any more. */
+  /** Aborted once the draft is discarded: no session is started any more, and one that was started is archived. */
   attempt: AbortSignal
 }
 
@@ -48,24 +49,32 @@ const readDraft = (ref: DraftRef): ComposerDraft => taskDrafts.local.read(keyOf(
 export async function startFromDraft(client: StartClient, start: DraftStart): Promise<string | undefined> {
   const { attempt, ref } = start
   const place = start.place ?? (await createPlace(client, start))
-  if (attempt.aborted) return undefined
+  if (!place || attempt.aborted) return undefined
 
   const startIds = readDraft(ref).startIds ?? { sessionId: crypto.randomUUID(), initialPromptId: createId() }
   taskDrafts.update(ref, (draft) => ({ ...draft, startIds }))
   await taskDrafts.local.save()
   const { sessionId } = startIds
+  if (attempt.aborted) return undefined
+  const archive = () => logFailure('archiving a discarded session', client.agent.closeSession(sessionId))
+  attempt.addEventListener('abort', archive)
   // Sessions are listed before their agents run, and go again with an agent that can't be started.
   await client.agent.startSession(toRequest(start, place, startIds))
-  return attempt.aborted ? undefined : sessionId
+  if (!attempt.aborted) return sessionId
+  // The back end may have heard of the end before it knew the session.
+  archive()
+  return undefined
 }
 
-async function createPlace(client: StartClient, { ref, repo }: DraftStart): Promise<DraftPlace> {
+async function createPlace(client: StartClient, { attempt, ref, repo }: DraftStart): Promise<DraftPlace | undefined> {
   const { branchTarget } = readDraft(ref)
   if (!repo || !branchTarget) throw new Error('Choose where the session is to work.')
   const { value } = branchTarget
   const named = { ...value, branchName: cleanBranchName(value.branchName) }
   const config = launchStrategyFromParams(repo.id, repo.path, named)
   const { worktreeId, worktreePath } = await client.app.createTaskWorktree(ref.taskId, config)
+  // Nothing is written to a draft that was discarded meanwhile.
+  if (attempt.aborted) return undefined
   taskDrafts.update(ref, ({ branchTarget: _made, ...draft }) => ({
     ...draft,
     workdirKey: worktreeKeyOf(ref.taskId, worktreeId),

@@ -1,6 +1,5 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useRef } from 'react'
-import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
@@ -11,6 +10,7 @@ import { emptyDraft, type ComposerDraft } from '#ui/foundation/drafts/composer-d
 import { rememberDraftSettings } from '#ui/foundation/drafts/draft-tabs.ts'
 import { keyOf, type DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
+import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
 import { linkAttacherOf } from '#ui/session/composer/attachments/pasted-task-links.ts'
@@ -20,7 +20,8 @@ import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { useAgentSessionById } from '#ui/session/data/roster.ts'
 import { rememberLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
 import { reviewItemsQuery } from '#ui/session/transcript/requests/reviews/review-items.ts'
-import { draftStarts } from './draft-starts.ts'
+import { useTask } from '#ui/tasks/data/tasks.ts'
+import { draftStarts, useIsDraftStarting } from './draft-starts.ts'
 import { withoutSentComments } from './sent-comments.ts'
 import { startFromDraft, type DraftPlace, type DraftStart } from './start-from-draft.ts'
 
@@ -30,6 +31,7 @@ interface StartOptions {
   startedFrom: StartedFrom
   /** An earlier session of the task still waits for a sign-in, and would start beside this one. */
   awaitsSignIn: boolean
+  /** Also hears of a start that ends after its pane was closed. */
   onLanded: (sessionId: string, attempt: AbortSignal) => void
 }
 
@@ -56,6 +58,8 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
   const client = useBackendClient()
   const queryClient = useQueryClient()
   const access = useFileAccess()
+  const revealTask = useRevealTask()
+  const { data: task } = useTask(ref.taskId)
   const isMounted = useRef(false)
   useEffect(() => {
     isMounted.current = true
@@ -63,54 +67,74 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
   }, [])
 
   const land = useEffectEvent((sessionId: string, attempt: AbortSignal) => {
-    pageLog('task-launch', 'session landed', { sessionId, taskId: ref.taskId, via: 'draft-start-resolved' })
+    if (isMounted.current) {
+      pageLog('task-launch', 'session landed', { sessionId, taskId: ref.taskId, via: 'draft-start-resolved' })
+    }
     onLanded(sessionId, attempt)
   })
 
-  /** Nothing for files that could not be uploaded; a toast has told why. */
-  async function upload(): Promise<PromptAttachment[] | undefined> {
+  /** Nothing when no session came of it: the person has given up, or was told what is missing. */
+  async function run({ text: given, agent, ...place }: StartRequest, attempt: AbortSignal) {
     const uploader = { ...createAttachmentUploader(client, access), attachLink: linkAttacherOf(client, ref.taskId) }
     const target = { kind: 'task', taskId: ref.taskId } as const
     const uploaded = await uploadPromptAttachments(prompt.read().attachments, target, uploader).catch(() => undefined)
+    // For files that could not be uploaded, a toast has told why.
+    if (!uploaded || attempt.aborted) return undefined
+    const { attachments, updated } = uploaded
     // They are not uploaded again when the start fails.
-    if (uploaded) prompt.setAttachments(uploaded.updated)
-    return uploaded?.attachments
+    prompt.setAttachments(updated)
+    if (awaitsSignIn) await client.app.cancelTaskSignInWait(ref.taskId).catch(() => {})
+
+    const ids = readDraft(ref).reviewItemIds ?? []
+    const items = ids.length > 0 ? await queryClient.fetchQuery(reviewItemsQuery(client, ref.taskId)) : []
+    if (attempt.aborted) return undefined
+    const { text, reviewItemIds } = withoutSentComments(given, ids, items)
+    if (text.trim() === '' && given.trim() !== '' && attachments.length === 0) {
+      toast.error({ title: translate('changesOverlay.commentsAlreadySentStart') })
+      return undefined
+    }
+    rememberLaunchChoice(agent)
+    rememberSettings(ref)
+    const request = { ...place, ref, agent, text: text.trim(), attachments, reviewItemIds, startedFrom, attempt }
+    return startFromDraft(client, request)
   }
 
   const start = useMutation({
-    async mutationFn({ text: given, agent, ...place }: StartRequest) {
-      const attachments = await upload()
-      if (!attachments) return
-      if (awaitsSignIn) await client.app.cancelTaskSignInWait(ref.taskId).catch(() => {})
-
-      const ids = readDraft(ref).reviewItemIds ?? []
-      const items = ids.length > 0 ? await queryClient.fetchQuery(reviewItemsQuery(client, ref.taskId)) : []
-      const { text, reviewItemIds } = withoutSentComments(given, ids, items)
-      if (text.trim() === '' && given.trim() !== '' && attachments.length === 0) {
-        toast.error({ title: translate('changesOverlay.commentsAlreadySentStart') })
-        return
-      }
+    async mutationFn(request: StartRequest) {
       const attempt = draftStarts.begin(ref)
       if (!attempt) return
-      rememberLaunchChoice(agent)
-      rememberSettings(ref)
-      const request = { ...place, ref, agent, text: text.trim(), attachments, reviewItemIds, startedFrom, attempt }
       try {
-        const sessionId = await startFromDraft(client, request)
-        if (sessionId === undefined) return
-        if (isMounted.current) return land(sessionId, attempt)
-        // The person has left the task: the session stands in the draft's place when they come back.
-        if (!draftStarts.isStarting(ref, attempt)) return
-        draftStarts.end(ref, attempt)
-        taskDrafts.remove(ref)
+        const sessionId = await run(request, attempt)
+        if (sessionId === undefined) draftStarts.end(ref, attempt)
+        else land(sessionId, attempt)
       } catch (err) {
+        if (attempt.aborted) return
         draftStarts.end(ref, attempt)
+        if (!isMounted.current) reportUnseen(err as Error)
         throw err
       }
     },
   })
 
-  // The page was closed while the session started, or never got the answer.
+  /** The pane that would show it is gone. */
+  function reportUnseen(error: Error): void {
+    toast.error({
+      title: translate('taskAction.failed.startSession'),
+      message: error.message,
+      cause: error,
+      context: { task: task?.name },
+      actions: [
+        {
+          label: translate('taskDetail.wtDelete.openTask'),
+          effect: 'leaves',
+          onClick: () => revealTask({ taskId: ref.taskId }),
+        },
+      ],
+    })
+  }
+
+  // The page was loaded anew while the session started, or never got the answer.
+  const isStarting = useIsDraftStarting(ref)
   const { startIds } = readDraft(ref)
   const { data: session } = useAgentSessionById(startIds?.sessionId ?? '')
   const isThere = session !== undefined && session.state !== 'spawning'
@@ -119,7 +143,7 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
     if (attempt && startIds) land(startIds.sessionId, attempt)
   })
   useEffect(() => {
-    if (isThere) takeOver()
-  }, [isThere, start.isError])
+    if (isThere && !isStarting) takeOver()
+  }, [isThere, isStarting])
   return start
 }

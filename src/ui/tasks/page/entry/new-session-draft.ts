@@ -1,11 +1,14 @@
 import type { SessionRecord } from '#common/session/record.ts'
-import { openDraftTab, readStoredTabLayout } from '#ui/foundation/drafts/draft-tabs.ts'
+import { folderIdOfWorktreeId } from '#common/terminal/calls.ts'
+import type { ComposerDraft } from '#ui/foundation/drafts/composer-draft.ts'
+import { beginDraft, openDraftTab, readStoredTabLayout } from '#ui/foundation/drafts/draft-tabs.ts'
 import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import type { StartingAgent } from '#ui/session/workspace/launch/starting-agent.ts'
 import type { SessionTarget } from '#ui/session/view/session-pane.ts'
+import { worktreeKeyOf } from '#ui/tasks/composer/session-draft/start-from-draft.ts'
 import { isWorthKeeping } from '#ui/tasks/composer/session-draft/use-discard-draft.tsx'
 import { previewIdOf } from '../preview-ids.ts'
 
@@ -31,18 +34,29 @@ export function nextDraftPreview(
   // Whoever names a place wants a session there, and not the one that was begun for another.
   const begun = workdirKey === undefined ? free.find(isBegun) : undefined
   const draftId = begun ?? (free.includes('') && !isBegun('') ? '' : crypto.randomUUID())
+  const ref = { taskId, draftId }
   if (draftId !== '') openDraftTab(taskId, draftId, workdirKey, startingAgent)
-  else if (workdirKey !== undefined) taskDrafts.update({ taskId, draftId }, (draft) => ({ ...draft, workdirKey }))
+  else if (!hasPlace(taskDrafts.local.read(keyOf(ref)))) beginDraft(ref, workdirKey, startingAgent)
+  else if (workdirKey !== undefined) {
+    taskDrafts.update(ref, ({ branchTarget: _earlier, ...draft }) => ({ ...draft, workdirKey }))
+  }
   return previewOf(taskId, draftId)
 }
 
-/** A composer for a session that goes on from another one, with what was written there. */
+const hasPlace = (draft: ComposerDraft | undefined) =>
+  draft?.workdirKey !== undefined || draft?.branchTarget !== undefined
+
+/** Where a session of the task works, as the places of drafts are called. */
+const workdirKeyOf = (taskId: string, worktreeId: string): string =>
+  worktreeId === '' ? 'task-folder' : worktreeKeyOf(taskId, folderIdOfWorktreeId(worktreeId) ?? worktreeId)
+
+/** A composer for a session that goes on from another one where that one works, with what was written there. */
 export function continuationDraftPreview(taskId: string, source: SessionRecord, target?: SessionTarget): string {
   const draftId = crypto.randomUUID()
   const own = sessionDrafts.draftOf(source.id)
   const { text, attachments } = own.read()
   const { adapterId, accountId, strategy } = target ?? source
-  openDraftTab(taskId, draftId, undefined, 'default')
+  openDraftTab(taskId, draftId, workdirKeyOf(taskId, source.worktreeId), 'default')
   taskDrafts.update({ taskId, draftId }, (draft) => ({
     ...draft,
     text,

@@ -1,10 +1,12 @@
-import { useEffect, useState, type RefObject } from 'react'
+import { useCallback, useEffect, useState, type RefObject } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { draftStarts } from '#ui/tasks/composer/session-draft/draft-starts.ts'
+import { slotOfSelection } from '../data/slot-of.ts'
+import { createLayoutStore } from '../layout/page-layout.ts'
 import { rememberedTaskSession } from '../layout/remembered-session.ts'
-import type { TaskTabs } from '../layout/task-tabs.ts'
+import { createPaneTabs, createSlotTabs, type TaskTabs } from '../layout/task-tabs.ts'
 import { parsePreviewId } from '../preview-ids.ts'
 import { selectionKey, type OpenMode } from '../selection.ts'
 
@@ -21,39 +23,63 @@ export interface Landing {
 interface LandingPlace {
   taskId: string
   tabs: TaskTabs
+  tabsEnabled: boolean
   sessions: readonly SessionRecord[] | undefined
+}
+
+/** The tabs of a task that no page shows now. */
+function storedTabs({ taskId, tabsEnabled }: LandingPlace): TaskTabs {
+  const store = createLayoutStore(taskId)
+  return tabsEnabled ? createPaneTabs(store, true) : createSlotTabs(store, slotOfSelection)
 }
 
 /** Holds landings back until the page knows their sessions: a tab without one would go at once. */
 function createLandings(place: Readonly<RefObject<LandingPlace>>) {
   let waiting: readonly Landing[] = []
-  function landAll(isReady: (landing: Landing) => boolean) {
+  let isLeft = false
+  function landKnown() {
+    const { taskId, tabs, sessions } = place.current
+    const isReady = ({ sessionId }: Landing) => isLeft || sessions?.some(({ id }) => id === sessionId) === true
     const ready = waiting.filter(isReady)
     waiting = waiting.filter((landing) => !ready.includes(landing))
-    const { taskId, tabs } = place.current
-    for (const landing of ready) landSession(taskId, tabs, landing)
+    const target = isLeft && ready.length > 0 ? storedTabs(place.current) : tabs
+    for (const landing of ready) landSession(taskId, target, landing)
   }
-  const landKnown = () =>
-    landAll(({ sessionId }) => place.current.sessions?.some(({ id }) => id === sessionId) ?? false)
   return {
-    add: (landing: Landing) => {
+    add(landing: Landing) {
       waiting = [...waiting, landing]
       landKnown()
     },
     landKnown,
-    landAll: () => landAll(() => true),
+    setLeft(left: boolean) {
+      isLeft = left
+      landKnown()
+    },
   }
 }
 
-/** Puts sessions into the place of the previews that have become them, each as soon as the page knows the session. */
+/** Of the tasks that are on screen. */
+const shown = new Map<string, ReturnType<typeof createLandings>>()
+
+/**
+ * Puts sessions into the place of the previews that have become them, each as soon as the page knows the session. One that
+ * comes after the page was left is found there by whoever returns, and no draft of it.
+ */
 export function useLandings(place: LandingPlace): (landing: Landing) => void {
+  const { taskId, sessions } = place
   const latest = useLatest(place)
   const [landings] = useState(() => createLandings(latest))
-  const { sessions } = place
   useEffect(() => landings.landKnown(), [landings, sessions])
-  // Whoever has left the page finds the session there, and no draft of it.
-  useEffect(() => () => landings.landAll(), [landings])
-  return landings.add
+  useEffect(() => {
+    shown.set(taskId, landings)
+    landings.setLeft(false)
+    return () => {
+      shown.delete(taskId)
+      landings.setLeft(true)
+    }
+  }, [landings, taskId])
+  // The task may be on screen again, in another page than the one that began the session.
+  return useCallback((landing) => (shown.get(taskId) ?? landings).add(landing), [landings, taskId])
 }
 
 function landSession(taskId: string, tabs: TaskTabs, { previewId, sessionId, mode, attempt }: Landing): void {
