@@ -17,6 +17,9 @@ import { SessionSides } from '#ui/tasks/page/content/session-sides.tsx'
 import { useSessionActions } from '#ui/tasks/page/sessions/use-session-actions.tsx'
 import styles from './home.module.css'
 
+/** The address names the session, whatever becomes of it. */
+const keepsAddress = () => () => {}
+
 /** A session that belongs to no task. What goes on from it becomes a task. */
 export function LooseSession({ session }: { session: SessionRecord }) {
   const t = useTranslation()
@@ -25,7 +28,7 @@ export function LooseSession({ session }: { session: SessionRecord }) {
   const openAttempt = useOpenAttemptDialog()
   const signIn = openAttempt && ((shown: SessionRecord) => openAttempt(signInAttemptOf(shown), document.activeElement))
   const continueAsTask = useContinuationAsTask()
-  const actions = useSessionActions(continueAsTask)
+  const actions = useSessionActions(continueAsTask, keepsAddress)
   const browser = useSessionBrowser(session.id)
   const pane = useMemo<SessionPane>(() => ({ openContinuationDraft: continueAsTask }), [continueAsTask])
   return (

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { Play } from 'lucide-react'
-import { useId, type ReactNode } from 'react'
+import { use, useId, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
@@ -11,6 +11,7 @@ import { useAgentSessionById, useArchivedSessionsForTask } from '#ui/session/dat
 import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
 import { useReconnectSession, useRestoreArchivedSession } from '#ui/session/view/actions/lifecycle.ts'
 import { CardActionButton, SessionFooterCard } from '#ui/session/view/dormant/dormant-card.tsx'
+import { SessionPaneContext } from '#ui/session/view/session-pane.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import styles from './resume-card.module.css'
 import { setResumeState, useResumeState } from './resume-states.ts'
@@ -88,6 +89,7 @@ export function ArchivedSessionCard({ session, controls }: ArchivedSessionCardPr
   const t = useTranslation()
   const sentenceId = useId()
   const { id: sessionId, adapterId, taskId } = session
+  const { onRestored } = use(SessionPaneContext)
   const { sessions } = useArchivedSessionsForTask(taskId ?? '', { enabled: taskId !== undefined })
   const archived = sessions.find((stored) => stored.sessionId === sessionId)
   const resume = useSessionResumeRestorer()
@@ -100,7 +102,7 @@ export function ArchivedSessionCard({ session, controls }: ArchivedSessionCardPr
     const forget = () => setResumeState(sessionId, undefined)
     void resume(
       sessionId,
-      () => restore({ sessionId }),
+      () => restore({ sessionId }).then(() => onRestored?.(sessionId)),
       settings ?? null,
       () => {
         start({ sessionId }).then(forget, forget)

@@ -18,6 +18,8 @@ export interface SessionPane {
   openContinuationDraft?: (source: SessionRecord, target?: SessionTarget) => void
   /** Leads to another session, of any task. */
   openSession?: (session: SessionRecord) => void
+  /** The archived session that is shown here is back among the others. */
+  onRestored?: (sessionId: string) => void
 }
 
 export const SessionPaneContext = createContext<SessionPane>({})

@@ -13,6 +13,7 @@ import type { TaskContents } from './data/task-contents.ts'
 import { continuationDraftPreview, nextDraftPreview } from './entry/new-session-draft.ts'
 import type { Landing } from './entry/use-landings.ts'
 import type { TaskTabs } from './layout/task-tabs.ts'
+import { previewIdOf } from './preview-ids.ts'
 import { selectionKey } from './selection.ts'
 import { useSessionActions } from './sessions/use-session-actions.tsx'
 import type { TaskPage } from './task-page.ts'
@@ -39,7 +40,8 @@ interface UsedTaskPage {
   dialogs: ReactNode
 }
 
-const draftSelection = (previewId: string) => ({ kind: 'session-preview', previewId }) as const
+const previewSelection = (previewId: string) => ({ kind: 'session-preview', previewId }) as const
+const archivedPreviewOf = (sessionId: string) => previewIdOf({ kind: 'archived', sessionId })
 
 /** What the parts of a task's page can ask for. What conversations get stays the same from one drawing to the next. */
 export function useTaskPage(options: TaskPageOptions): UsedTaskPage {
@@ -61,20 +63,26 @@ export function useTaskPage(options: TaskPageOptions): UsedTaskPage {
     }
     const sessionPane: Required<SessionPane> = {
       openSession,
+      onRestored: (sessionId) =>
+        latest.current.land({ previewId: archivedPreviewOf(sessionId), sessionId }),
       onNewSessionFromSource: (source, target = source) =>
         latest.current.startFrom(newSessionFromSourceRequest(source, target)),
       openContinuationDraft(source, target) {
-        const draft = draftSelection(continuationDraftPreview(taskId, source, target))
+        const draft = previewSelection(continuationDraftPreview(taskId, source, target))
         tabs.open(draft, 'permanent', { focus: true })
       },
     }
     return { openAdopted, sessionPane, openSession }
   }, [latest, taskId, tabs, router])
 
-  const sessionActions = useSessionActions(steady.sessionPane.openContinuationDraft)
+  const sessionActions = useSessionActions(steady.sessionPane.openContinuationDraft, (sessionId) => {
+    const shownAs = [{ kind: 'session', sessionId } as const, previewSelection(archivedPreviewOf(sessionId))]
+    const isShown = shownAs.some((selection) => tabs.isOpen(selectionKey(selection)))
+    return () => isShown && steady.sessionPane.onRestored(sessionId)
+  })
   function openNewSession(workdirKey?: string) {
-    const isOpen = (previewId: string) => tabs.isOpen(selectionKey(draftSelection(previewId)))
-    const draft = draftSelection(nextDraftPreview(taskId, startingAgent, isOpen, workdirKey))
+    const isOpen = (previewId: string) => tabs.isOpen(selectionKey(previewSelection(previewId)))
+    const draft = previewSelection(nextDraftPreview(taskId, startingAgent, isOpen, workdirKey))
     tabs.open(draft, 'permanent', { focus: true })
   }
   return {

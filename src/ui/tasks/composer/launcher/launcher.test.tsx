@@ -67,6 +67,51 @@ test('a task that is started before its agent is known starts with it', async ()
   await expect.poll(() => launchTask.mock.calls).toMatchObject([[{ prompt: 'Sort the goods', adapterId: 'codex' }]])
 })
 
+test('what is added to a task while its files are uploaded belongs to the next one', async () => {
+  await page.viewport(1000, 700)
+  const launchTask = vi.fn<(input: unknown) => Promise<never>>().mockRejectedValue(new Error('The disk is full.'))
+  const uploaded = Promise.withResolvers<void>()
+  const agents = [{ id: 'codex', name: 'Codex', enabled: true, installed: true } as AgentListEntry]
+  await openTestWindow({
+    hosts: [launcherOverlay],
+    pages: { 'task-detail': FailedLaunch },
+    client: {
+      app: { launchTask, listTasks: async () => [] },
+      agent: {
+        listAdapters: async () => agents,
+        listSessions: async () => [],
+        uploadAttachment: async ({ name, mimeType }) => {
+          await uploaded.promise
+          return { name, mimeType, path: `/uploads/${name}` }
+        },
+      },
+    },
+  })
+  const { change, clear, content, prompt } = launcherComposition()
+  const fileOf = (name: string) => ({ id: name, name, mimeType: 'text/plain', blob: new Blob([name]) })
+  const folderOf = (name: string) => ({ resourceId: name, path: `/${name}`, name })
+  const stageFolder = (name: string) =>
+    change(({ staged, ...others }) => ({
+      ...others,
+      staged: { ...staged, folders: [...staged.folders, folderOf(name)] },
+    }))
+  clear()
+  prompt.write({ text: 'Sort the goods', attachments: [fileOf('sent')] })
+  stageFolder('sent')
+  openLauncher()
+  const start = page.getByRole('button', { name: 'Start task' })
+  await expect.element(page.getByRole('button', { name: 'Agent: Codex' })).toBeVisible()
+  await start.click()
+  await expect.element(start).toHaveAttribute('aria-busy', 'true')
+  prompt.setAttachments([...prompt.read().attachments, fileOf('next')])
+  stageFolder('next')
+  uploaded.resolve()
+  await expect.poll(() => launchTask.mock.calls).toMatchObject([[{ attachments: [{ name: 'sent' }] }]])
+  await expect.poll(() => prompt.read()).toMatchObject({ text: '', attachments: [{ name: 'next' }] })
+  expect(content.read()?.staged.folders).toEqual([folderOf('next')])
+  clear()
+})
+
 test('windows that show the same new task tell each other only what is new', async () => {
   const composition = launcherComposition()
   composition.clear()

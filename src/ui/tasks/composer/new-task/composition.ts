@@ -4,9 +4,10 @@ import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
 import type { ComposerAttachment } from '#ui/session/composer/attachments/composer-attachment.ts'
 import { mergeIntoDraft } from '#ui/session/composer/drafts/merge-drafts.ts'
-import { sessionDrafts, type PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
+import { sessionDrafts, type DraftContent, type PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import type { DraftAgent } from '../agent/use-composer-agent.ts'
 import { sameDraftValue, toNewTaskDraft, type NewTaskDraft } from '../staged/new-task-draft.ts'
+import { stagedSince } from '../staged/removal.ts'
 import { stageRepo } from '../staged/stage-repo.ts'
 import { startStagedResources } from '../staged/start-staged.ts'
 import type { AutoSeed, NewTaskSeed, StagedResources } from '../staged-resources.ts'
@@ -24,6 +25,11 @@ interface StoredComposition extends Omit<NewTaskDraft, 'prompt' | 'attachments'>
   appliedAutoSeed?: AutoSeed
 }
 
+/** What a launch has taken along. Whatever was added since then belongs to the next task. */
+export interface SentTask extends Pick<DraftContent, 'attachments'> {
+  staged: StagedResources
+}
+
 /** A new task that is being written. */
 export interface TaskComposition {
   readonly prompt: PromptDraft
@@ -32,7 +38,8 @@ export interface TaskComposition {
   change: (next: (content: CompositionContent) => CompositionContent) => void
   /** As a composer would begin with it again. */
   toSeed: () => NewTaskSeed
-  clear: () => void
+  /** Without `sent`, nothing stays. */
+  clear: (sent?: SentTask) => void
   /** Completes once the next page would find what stands here. */
   save: () => Promise<void>
 }
@@ -118,11 +125,12 @@ class StoredTaskComposition implements TaskComposition {
 
   toSeed = (): NewTaskSeed => seedOf(this)
 
-  clear = (): void => {
-    this.prompt.clear()
+  clear = (sent?: SentTask): void => {
+    clearPrompt(this.prompt, sent)
     // The next task begins with the agent that was just used.
-    const { agent, strategy } = this.content.read()?.agent ?? {}
-    this.content.set(contentOf({}, { agent, strategy }))
+    const { agent: { agent, strategy } = {}, staged } = this.content.read() ?? {}
+    const next = contentOf({}, { agent, strategy })
+    this.content.set(sent && staged ? { ...next, staged: stagedSince(staged, sent.staged) } : next)
     void this.#write()
   }
 
@@ -132,6 +140,13 @@ class StoredTaskComposition implements TaskComposition {
 
   #warn = (action: string) => (err: unknown) =>
     pageLog('drafts', `${action} a new task failed`, { surface: this.#surface, err }, 'warn')
+}
+
+function clearPrompt(prompt: PromptDraft, sent: SentTask | undefined): void {
+  const isSent = ({ id }: ComposerAttachment) => !sent || sent.attachments.some((each) => each.id === id)
+  const attachments = prompt.read().attachments.filter((attachment) => !isSent(attachment))
+  if (attachments.length > 0) prompt.write({ text: '', attachments })
+  else prompt.clear()
 }
 
 function seedOf({ content, prompt }: Pick<TaskComposition, 'content' | 'prompt'>): NewTaskSeed {
@@ -167,7 +182,10 @@ export function seededComposition(seed: NewTaskSeed): TaskComposition {
     content,
     change: (next) => content.set(next(content.read()!)),
     toSeed: () => seedOf(composition),
-    clear: () => prompt.clear(),
+    clear(sent) {
+      clearPrompt(prompt, sent)
+      if (sent) composition.change((before) => ({ ...before, staged: stagedSince(before.staged, sent.staged) }))
+    },
     save: async () => {},
   }
   return composition

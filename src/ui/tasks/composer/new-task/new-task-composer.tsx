@@ -320,18 +320,19 @@ function useLaunch({ composition, startedFrom, onLaunch, onLaunched }: NewTaskCo
     async mutationFn({ content: { staged }, agent, strategy }: LaunchFacts) {
       const { prompt: draft } = composition
       const { text, attachments } = draft.read()
+      const written = composition.toSeed()
       const uploader = { ...createAttachmentUploader(client, access), attachLink: undefined }
       const uploaded = await uploadPromptAttachments(attachments, { kind: 'staging' }, uploader).catch(() => null)
       // A toast has told why.
       if (!uploaded) return
       // A failed launch comes back with files that are there already.
-      const seed = { ...composition.toSeed(), attachments: uploaded.updated }
+      const seed = { ...written, attachments: uploaded.updated }
       const task = { staged, text, attachments: uploaded.attachments, agent, strategy, startedFrom, seed }
       const launch = await prepareLaunch(task, { client, queryClient })
       await onLaunch(launch)
       rememberRepositories(staged.repos.map(({ config }) => config.repoId))
-      // What was typed meanwhile belongs to the next task.
-      if (draft.read().text === text) composition.clear()
+      // Whoever has gone on writing has the next task before them.
+      if (draft.read().text === text) composition.clear({ attachments, staged })
       await composition.save()
       onLaunched?.(launch)
     },

@@ -1,6 +1,7 @@
 import type { PasteRecord } from '../paste-record.ts'
 import type { StagedResources } from '../staged-resources.ts'
 import { takeOver } from './stage-repo.ts'
+import { startStagedResources } from './start-staged.ts'
 
 const kinds = ['repo', 'clone', 'folder', 'file', 'upload', 'link'] as const
 type StagedKind = (typeof kinds)[number]
@@ -78,6 +79,23 @@ export function removeStaged(
       disownedSeedUrls: new Set([...before.disownedSeedUrls, ...disowned]),
     }),
   }
+}
+
+/** What was staged since a task was launched with `sent`. Places that its links have brought meanwhile went along. */
+export function stagedSince(staged: StagedResources, sent: StagedResources): StagedResources {
+  const keys = [
+    ...sent.repos.map(({ id }) => removalKey('repo', id)),
+    ...sent.pendingClones.map(({ cloneUrl }) => removalKey('clone', cloneUrl)),
+    ...sent.folders.map(({ resourceId }) => removalKey('folder', resourceId)),
+    ...sent.files.map(({ resourceId }) => removalKey('file', resourceId)),
+    ...sent.stagedUploads.map(({ stagedPath }) => removalKey('upload', stagedPath)),
+    ...sent.links.map(({ url }) => removalKey('link', url)),
+  ]
+  const { sourceSession, ...left } = removeStaged(staged, keys, new Set())
+  const isNewSource = sourceSession && sourceSession.sessionId !== sent.sourceSession?.sessionId
+  const lists = [left.repos, left.pendingClones, left.folders, left.files, left.stagedUploads, left.links]
+  if (!isNewSource && lists.every(({ length }) => length === 0)) return startStagedResources({})
+  return { ...left, ...(isNewSource && { sourceSession }) }
 }
 
 function keyOfOwned({ owns }: PasteRecord): StagedRemovalKey[] {

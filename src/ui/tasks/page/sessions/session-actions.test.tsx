@@ -18,7 +18,10 @@ test('a session goes on under another account from its menu', async () => {
   const continueSessionAs = vi.fn<() => Promise<object>>(async () => ({}))
   const session = sessionOf({ id: 's', adapterId: 'one', accountId: null, state: 'idle' })
   function Row() {
-    const { dialogs, menuOf } = useSessionActions(() => {})
+    const { dialogs, menuOf } = useSessionActions(
+      () => {},
+      () => () => {},
+    )
     return (
       <>
         <SectionedDropdownMenu sections={menuOf(session)} trigger={<button type="button">Menu</button>} />

@@ -22,8 +22,14 @@ export interface SessionActions {
   dialogs: ReactNode
 }
 
+/** Asked before a session is archived or restored: how to show it again where it is shown now. */
+type KeepShown = (sessionId: string) => () => void
+
 /** What the page does with the task's sessions. */
-export function useSessionActions(onNewFromSource: (session: SessionRecord) => void): SessionActions {
+export function useSessionActions(
+  onNewFromSource: (session: SessionRecord) => void,
+  keepShown: KeepShown,
+): SessionActions {
   const t = useTranslation()
   const linkTo = useOutsideLink()
   const dialogs = useSessionDialogs()
@@ -33,16 +39,17 @@ export function useSessionActions(onNewFromSource: (session: SessionRecord) => v
   const { mutate: stop } = useStopSession()
   const { mutateAsync: archiveSession } = useArchiveSession()
   const { mutateAsync: restoreSession } = useRestoreArchivedSession()
-  const restore = async (sessionId: string) => {
-    await restoreSession({ sessionId }).catch(() => {})
-  }
+  // A failure has its own notice.
+  const restore = (sessionId: string, showAgain = keepShown(sessionId)) =>
+    restoreSession({ sessionId }).then(showAgain, () => {})
 
   function archive({ id: sessionId }: Pick<SessionRecord, 'id'>) {
+    const showAgain = keepShown(sessionId)
     const offerUndo = () =>
       toast.info({
         id: `session-archived:${sessionId}`,
         title: t('session.archived'),
-        actions: [{ label: t('common.undo'), onClick: () => restore(sessionId) }],
+        actions: [{ label: t('common.undo'), onClick: () => restore(sessionId, showAgain) }],
       })
     // A failure has its own notice.
     archiveSession({ sessionId }).then(offerUndo, () => {})
