@@ -257,4 +257,14 @@ test('a started draft becomes its session wherever the person is, and a discarde
   await message.waitFor()
   expect(await message.innerText()).not.toContain('Never')
   expect(await labels()).toEqual(before)
+
+  // The archived session goes on in its tab.
+  const { id } = (await agent.listSessions()).find(({ label }) => label === 'Say Hello from afar')!
+  await agent.closeSession(id)
+  await rail.getByText('archived session').waitFor()
+  await goTo(`${taskPath}?session=${id}`)
+  await page.getByRole('button', { name: 'Resume' }).click()
+  await page.getByRole('textbox', { name: 'Prompt' }).waitFor()
+  await page.getByText('Hello from afar', { exact: true }).waitFor()
+  expect(await page.getByRole('tab', { selected: true }).innerText()).toContain('Say Hello from afar')
 }, 400_000)

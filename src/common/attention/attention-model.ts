@@ -9,6 +9,10 @@ export interface AttentionReads {
   terminals: readonly ListedTerminal[]
 }
 
+/** Its program waits for the person. An agent's terminal is told of by its session. */
+export const isBlockedTerminal = ({ agentSessionId, exited, programStatus }: ListedTerminal): boolean =>
+  !agentSessionId && !exited && programStatus.headline?.state === 'blocked'
+
 const none = new Map<never, never>()
 
 /** A task's stage and repositories say nothing of whether it waits, so the model leaves them out. */
@@ -33,9 +37,10 @@ export function buildAttentionModel({ tasks, sessions, terminals }: AttentionRea
     askOrvaneChats,
     lastObservedStages: none,
     explicitStages: none,
-    blockedTerminals: terminals.flatMap(({ id, taskId, agentSessionId, exited, programStatus }) =>
-      taskId && !agentSessionId && !exited && programStatus.headline?.state === 'blocked' ? [{ id, taskId }] : [],
-    ),
+    blockedTerminals: terminals.flatMap((terminal) => {
+      const { id, taskId } = terminal
+      return taskId && isBlockedTerminal(terminal) ? [{ id, taskId }] : []
+    }),
     now: Date.now(),
   }
 }

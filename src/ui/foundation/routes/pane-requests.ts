@@ -14,6 +14,8 @@ interface PaneRequests {
   note: ShownNote
   /** The key names the resource, not the task. */
   file: { line: number }
+  /** The key names the session, not the task. */
+  approval: { approvalId: string }
 }
 
 export type PaneKey<Kind extends keyof PaneRequests> = `${Kind}:${string}`

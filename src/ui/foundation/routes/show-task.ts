@@ -81,6 +81,7 @@ export async function showTask(router: AnyRouter, request: ShowTaskRequest, opti
   const { taskId, sessionId, requestId, approvalId, terminalId, note } = request
   const { focus = 'stay' } = options
   uncover(options)
+  if (sessionId && approvalId) requestInPane<'approval'>(`approval:${sessionId}`, { approvalId, focus })
   const decision = decideForRouter(router, request)
   switch (decision.kind) {
     case 'stay':

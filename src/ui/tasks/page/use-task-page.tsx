@@ -63,8 +63,7 @@ export function useTaskPage(options: TaskPageOptions): UsedTaskPage {
     }
     const sessionPane: Required<SessionPane> = {
       openSession,
-      onRestored: (sessionId) =>
-        latest.current.land({ previewId: archivedPreviewOf(sessionId), sessionId }),
+      onRestored: (sessionId) => latest.current.land({ previewId: archivedPreviewOf(sessionId), sessionId }),
       onNewSessionFromSource: (source, target = source) =>
         latest.current.startFrom(newSessionFromSourceRequest(source, target)),
       openContinuationDraft(source, target) {

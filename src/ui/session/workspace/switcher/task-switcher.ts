@@ -115,7 +115,7 @@ interface DrawerItem {
   /** Nothing goes on without the person. */
   blocked?: boolean
   /** Milliseconds: since when it waits. */
-  since?: number
+  since?: number | undefined
 }
 
 export interface DrawerSegment {

@@ -32,7 +32,13 @@ test.each([
 ])('a session that goes on from another one works in the same place: %s', (_what, worktreeId, key) => {
   const taskId = crypto.randomUUID()
   rememberDraftSettings(taskId, { ...emptyDraft, workdirKey: 'elsewhere', branchTarget: { repoId: 'shop', value } })
-  const source = { id: crypto.randomUUID(), label: 'Cart', adapterId: 'a', accountId: null, worktreeId } as SessionRecord
+  const source = {
+    id: crypto.randomUUID(),
+    label: 'Cart',
+    adapterId: 'a',
+    accountId: null,
+    worktreeId,
+  } as SessionRecord
   const draft = draftOf(continuationDraftPreview(taskId, source))
   expect(draft).toMatchObject({ workdirKey: `${taskId}:${key}`, source: { sessionId: source.id } })
   expect(draft).not.toHaveProperty('branchTarget')

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { TaskPageSearch } from '#ui/foundation/routes/page-searches.ts'
+import { requestInPane } from '#ui/foundation/routes/pane-requests.ts'
 import { presenceOf } from '../data/presence.ts'
 import { requestNoteComment, requestNoteSection } from '#ui/tasks/resources/notes/note-reveal.ts'
 import type { TaskContents } from '../data/task-contents.ts'
@@ -64,14 +65,14 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
   const claimEntry = () => void (entryOf().didInitChat = true)
 
   const showAddressed = useEffectEvent(() => showSearch({ ...options, claimEntry }))
-  const { session, draft, terminal, note, section, comment } = search
+  const { session, approval, draft, terminal, note, section, comment } = search
   const { sessions, archivedSessions, terminals, resources } = contents
   const isAddressKnown =
     sessions !== undefined &&
     (session === undefined || archivedSessions !== undefined || sessions.some(({ id }) => id === session))
   useEffect(() => {
     if (isAddressKnown) showAddressed()
-  }, [isAddressKnown, session, draft, terminal, note, section, comment])
+  }, [isAddressKnown, session, approval, draft, terminal, note, section, comment])
 
   const enter = useEffectEvent(() => chooseEntry(options, entryOf(), claimEntry))
   const showAwaited = useEffectEvent(() => showAwaitedWorktree(options, entryOf()))
@@ -90,11 +91,20 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
 
 function showSearch(options: EntryOptions & { claimEntry: () => void }): void {
   const { taskId, search, tabs, tabsEnabled, contents, claimEntry } = options
-  const { session: sessionId, draft, terminal: terminalId, note: noteId, section, comment } = search
+  const {
+    session: sessionId,
+    approval: approvalId,
+    draft,
+    terminal: terminalId,
+    note: noteId,
+    section,
+    comment,
+  } = search
   if (sessionId && contents.sessions?.some(({ id }) => id === sessionId)) {
     claimEntry()
     rememberedTaskSession.set(taskId, sessionId)
     tabs.open({ kind: 'session', sessionId }, 'permanent')
+    if (approvalId) requestInPane<'approval'>(`approval:${sessionId}`, { approvalId, focus: 'stay' })
   } else if (sessionId && contents.archivedSessions?.some((archived) => archived.sessionId === sessionId)) {
     claimEntry()
     const previewId = previewIdOf({ kind: 'archived', sessionId })

@@ -4,8 +4,7 @@ import { PageHeaderIcon } from '#ui/components/inputs/page-header.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { needsUser } from '#ui/session/view/status/session-facts.ts'
-import { segmentTapAction, type DrawerSegment } from '#ui/session/workspace/switcher/task-switcher.ts'
+import { segmentTapAction } from '#ui/session/workspace/switcher/task-switcher.ts'
 import { TabContent } from '../content/tab-content.tsx'
 import { TabPanelFrame } from '../content/tab-panel-frame.tsx'
 import { TaskHeader } from '../header/task-header.tsx'
@@ -17,6 +16,7 @@ import type { RailRow, RailSection } from '../rail/rail-sections.ts'
 import { SessionStatusDot } from '../rail/session-status-dot.tsx'
 import { selectionKey, type OpenMode, type TaskSelection, type TaskSlot } from '../selection.ts'
 import type { TaskPage } from '../task-page.ts'
+import { segmentOf } from './drawer-segments.ts'
 import { PhoneSheet } from './phone-sheet.tsx'
 import { PhoneTaskSwitcher } from './phone-task-switcher.tsx'
 import { useSwipeDown } from './swipes.ts'
@@ -40,16 +40,6 @@ interface PhonePageProps {
   /** In place of the conversation while there is none. */
   empty: ReactNode
 }
-
-const segmentOf = ({ id, rows }: RailSection): DrawerSegment => ({
-  id: id === 'chat' ? 'sessions' : id,
-  items: rows.flatMap(({ item }) =>
-    item ? [{ id: item.selection.id, ...('session' in item && { waiting: needsUser(item.session) }) }] : [],
-  ),
-  showsWhenEmpty: id === 'chat',
-  startsOnTap: id === 'terminal',
-  addAction: {},
-})
 
 /** A task on a phone: one thing at a time, and below it the way to all others. */
 export function PhonePage({ page, used, sections, onOpen, onAdd, onLeave, notices, empty }: PhonePageProps) {

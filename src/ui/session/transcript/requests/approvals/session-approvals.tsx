@@ -7,6 +7,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { usePendingPaneRequest } from '#ui/foundation/routes/pane-requests.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ApprovalActionRow, pressByNumber } from '../permissions/approval-action-row.tsx'
 import { askedByLine } from './announcements.ts'
@@ -27,6 +28,11 @@ export function SessionApprovals({ sessionId }: { sessionId: string }) {
   const t = useTranslation()
   const { requests, running, failures, decide, dismiss } = useSessionApprovals(sessionId)
   const [shownId, setShownId] = useState<string>()
+  usePendingPaneRequest<'approval'>(`approval:${sessionId}`, [requests], ({ approvalId }) => {
+    if (!requests.some(({ id }) => id === approvalId)) return false
+    setShownId(approvalId)
+    return true
+  })
   const index = Math.max(
     0,
     requests.findIndex(({ id }) => id === shownId),
