@@ -62,7 +62,7 @@ test.skipIf(process.platform === 'win32')(
     expect((await agent.listSessions()).map((session) => session.id)).toEqual([own.id])
     await agent.stopSession(own.id, { force: true })
     await shows(own.id, 'Polish the marmalade')
-    expect(await app.repairHooks('claude-code')).toEqual({ registered: false, hooksInstalled: false })
+    expect(await app.repairHooks('claude-code')).toEqual({ registered: false, hooksInstalled: true })
   },
   180_000,
 )

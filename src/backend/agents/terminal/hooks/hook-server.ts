@@ -285,7 +285,11 @@ export function createHookServer(options: HookServerOptions): HookServer {
     async repair(adapterId) {
       const hooks = adapterId === undefined ? undefined : getAdapterMap().get(adapterId)?.hooks
       if (adapterId !== undefined && !hooks) throw new HookAdapterUnknownError(adapterId)
-      if (isRelayStaged) files.stageRelay()
+      const usesRelay = hooks?.nativeHooks !== undefined
+      if (isRelayStaged || usesRelay) files.stageRelay()
+      isRelayStaged ||= usesRelay
+      // An agent that gets its hooks with each launch needs nothing but the relay.
+      if (!qm) return { registered: false, hooksInstalled: usesRelay && endpoint !== undefined }
       return registrar.repair(adapterId === undefined ? undefined : [hooks?.qmClientId ?? adapterId])
     },
   }

@@ -21,7 +21,7 @@ export interface DataFolderHookTarget {
 }
 
 export interface HookRegistrarOptions {
-  /** Undefined: nothing is run, and every check is `inactive`. */
+  /** Undefined: nothing is run, and there is no record that could be lost. */
   qm: QmTool | undefined
   logger: ScopedLogger
   /** Undefined while the hook server is stopped. */
@@ -178,7 +178,8 @@ export class HookRegistrar {
   async #check(): Promise<DiscoveryCheck> {
     const { qm, endpoint, logger, now = Date.now } = this.#options
     const serverUrl = endpoint()?.serverUrl
-    if (!qm || !serverUrl) return 'inactive'
+    if (!serverUrl) return 'inactive'
+    if (!qm) return 'intact'
     const reason = await findDiscoveryFault(qm, serverUrl)
     if (!endpoint()) return 'inactive'
     if (!reason) {

@@ -24,12 +24,13 @@ function open() {
   return { ...ground, qm: { path: file('qm'), alpha: false, env: {} }, file, calls, logged }
 }
 
-test('without the tool nothing is repaired, and silent hooks raise no notice', async () => {
-  const { start, db } = open()
+test('without the tool silent hooks are told too, and a repair puts the relay back for the next launch', async () => {
+  const { start, db, dataDir } = open()
   const { server } = await start()
   await server.reportHooksSilent('session', 'agent')
-  expect(db.getSetting(hookHealthNoticeKey)).toBeUndefined()
-  expect(await server.repair()).toEqual({ registered: false, hooksInstalled: false })
+  expect(db.getSettingParsed(hookHealthNoticeKey)).toMatchObject({ acknowledged: false, adapterIds: ['agent'] })
+  expect(await server.repair('agent')).toEqual({ registered: false, hooksInstalled: true })
+  expect(existsSync(join(dataDir, 'hooks/relay/package.json'))).toBe(true)
   await expect(server.repair('nobody')).rejects.toMatchObject({ name: 'HookAdapterUnknownError' })
 })
 
