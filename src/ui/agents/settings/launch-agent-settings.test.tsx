@@ -83,6 +83,7 @@ async function openPicker(start: Partial<SessionLaunchOverrides> = {}, more: obj
           strategy={undefined}
           onStrategyChange={onStrategy}
           worktreePath={undefined}
+          repoId={null}
         />
       </div>
     )
@@ -97,6 +98,8 @@ async function openPicker(start: Partial<SessionLaunchOverrides> = {}, more: obj
         getAdapterAuthStatus: async () => ({ authenticated: true }),
         getAdapterCapabilities: async (adapterId: string) => catalog(adapterId),
         refreshAdapterCapabilities: async () => null,
+        getAgentDefaults: async () => null,
+        refreshDefaultEffort: async () => {},
         ...more,
       } as never,
     },
@@ -144,6 +147,19 @@ test('an agent is picked with its account, and then with its model, mode and pla
   await screenshot('panel')
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('button', { name: 'Agent settings: Deep · High' })).toBeVisible()
+})
+
+test('the default effort is named with the level that the agent applies to the chosen model', async () => {
+  const refreshDefaultEffort = vi.fn<(...args: unknown[]) => Promise<void>>(async () => {})
+  const getAgentDefaults = async () => ({ effortByModel: { Swift: 'High', Deep: null } })
+  await openPicker({ adapterIdOverride: 'one' }, { getAgentDefaults, refreshDefaultEffort })
+  await userEvent.click(page.getByRole('button', { name: 'Agent settings: Default' }))
+  expect(refreshDefaultEffort).toHaveBeenCalledWith('one', null, null)
+  await expect.element(panel.getByRole('button', { name: 'Effort: Default effort (High)' })).toBeVisible()
+  await screenshot('default-effort')
+  await userEvent.click(panel.getByRole('button', { name: 'Model: Default model' }))
+  await userEvent.keyboard('deep{Enter}')
+  await expect.element(panel.getByRole('button', { name: 'Effort: Default effort', exact: true })).toBeVisible()
 })
 
 test('what an account no longer offers is given up', async () => {

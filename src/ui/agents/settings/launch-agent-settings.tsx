@@ -26,6 +26,7 @@ import { summarizePicks } from './picks-summary.ts'
 import { defaultedSelectionFields, reconcileCatalogSelection } from './selection.ts'
 import { SettingRow, SettingsGroupDropdown } from './settings-parts.tsx'
 import { strategyGroup } from './strategy-group.ts'
+import { useAppliedEffort } from './use-applied-effort.ts'
 import { useLaunchCatalog } from './use-launch-catalog.ts'
 import { useLaunchPresets } from './use-launch-presets.ts'
 
@@ -42,6 +43,8 @@ export interface LaunchAgentSettingsProps {
   onStrategyChange: ((strategy: SessionStrategy) => void) | null
   /** Where the agent will work, if that is there already: its MCP servers can depend on it. */
   worktreePath: string | undefined
+  /** The repository whose own settings hold for the agent. */
+  repoId: string | null
   /** For what is a preset itself. */
   hidesPresets?: boolean
   /** What runs when no agent is chosen; without it, one has to be. */
@@ -53,7 +56,7 @@ const modeShedAt = 4
 
 /** With which agent, account and settings a session is to start. */
 export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
-  const { value, onChange, onCorrect, onStrategyChange, worktreePath, hidesPresets = false, inherit } = props
+  const { value, onChange, onCorrect, onStrategyChange, worktreePath, repoId, hidesPresets = false, inherit } = props
   const t = useTranslation()
   const { agents, strategyOf } = useAgentAccounts()
   const { accountId, adapterIdOverride, presetId } = value
@@ -61,6 +64,7 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
   const agent = agents.find(({ id }) => id === adapterId)
   const strategy = props.strategy ?? strategyOf(adapterId) ?? agent?.terminal?.defaultStrategy ?? 'acp'
   const { catalog, isProbing } = useLaunchCatalog({ adapterId, accountId })
+  const applied = useAppliedEffort({ adapterId, accountId, repoId })
 
   const corrected = reconcileCatalogSelection(catalog, value, {
     isProbing,
@@ -88,13 +92,14 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
     strategy,
     agent,
     defaults: defaultedSelectionFields({ overrides }, offered ?? {}, catalog, null, {}),
+    effortByModel: applied.effortByModel,
     orgModeCap: catalog?.orgModeCap,
     onMode: (modeId) => pickOption({ modeId }),
     onOption,
   })
 
   const { agentControls, onAgentSettingsOpenChange } = useAgentSettingsPanel(
-    { mcpSelection: agent ? { adapterId, accountId } : null, onRevalidateCapabilities() {} },
+    { mcpSelection: agent ? { adapterId, accountId } : null, onRevalidateCapabilities: applied.refresh },
     { worktreePath: worktreePath ?? null },
   )
   const { mcp } = agentControls

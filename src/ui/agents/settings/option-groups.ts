@@ -6,6 +6,7 @@ import {
   valuesOf,
   type OptionValue,
 } from '#common/agents/selection/config-options.ts'
+import { defaultModelKey, type LaunchDefaults } from '#common/agents/capabilities.ts'
 import type { ModeCap } from '#common/agents/mode-cap.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { AgentMode } from '#common/session/record.ts'
@@ -26,6 +27,8 @@ interface OptionGroupsSource {
   agent: Pick<AgentListEntry, 'terminal'> | undefined
   /** What still follows the agent's defaults. */
   defaults: DefaultedFields | undefined
+  /** The effort that the agent applies by itself, as far as it is known. */
+  effortByModel: LaunchDefaults['effortByModel']
   /** What an organisation allows at most. */
   orgModeCap: ModeCap | undefined
   onMode: (modeId: string) => void
@@ -44,7 +47,8 @@ export interface OptionGroups {
 
 /** The agent's own choices as the rows of a panel. */
 export function buildOptionGroups(source: OptionGroupsSource): OptionGroups {
-  const { agent, availableModes, configOptions, defaults, onMode, onOption, orgModeCap, strategy, t } = source
+  const { agent, availableModes, configOptions, defaults, effortByModel, onMode, onOption, orgModeCap, strategy, t } =
+    source
   const support = strategy === 'terminal' ? agent?.terminal : undefined
   const isOffered = (option: SessionConfigOption): boolean => {
     if (isLaunchTimeOption(option) && strategy !== 'terminal') return false
@@ -55,6 +59,13 @@ export function buildOptionGroups(source: OptionGroupsSource): OptionGroups {
   const modeOption = findModeOption(configOptions)
   const options = configOptions.filter((option) => option !== modeOption && isOffered(option))
 
+  const modelId = String(findModelOption(configOptions)?.currentValue ?? defaultModelKey)
+  const defaultEffortOf = (option: SessionConfigOption): string => {
+    const level = effortByModel?.[modelId]
+    if (!level) return t('composer.settings.defaultEffort')
+    const name = valuesOf(option).find(({ value }) => value === level)?.name ?? level
+    return t('composer.settings.defaultEffort.level', { level: name })
+  }
   const groupOf = (option: SessionConfigOption): SettingsGroup => {
     const isModel = option.category === 'model'
     const isEffort = isEffortOption(option)
@@ -64,9 +75,7 @@ export function buildOptionGroups(source: OptionGroupsSource): OptionGroups {
       label: isModel ? t('composer.settings.model') : isEffort ? t('composer.settings.effort') : option.name,
       options: valuesOf(option),
       selected: String(option.currentValue),
-      ...(isDefault && {
-        selectedLabel: t(isModel ? 'composer.settings.defaultModel' : 'composer.settings.defaultEffort'),
-      }),
+      ...(isDefault && { selectedLabel: isModel ? t('composer.settings.defaultModel') : defaultEffortOf(option) }),
       onSelect: (value) => onOption(option, value),
     }
   }

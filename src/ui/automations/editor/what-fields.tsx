@@ -71,6 +71,7 @@ export function WhatFields({ id, state, error, onChange }: WhatFieldsProps) {
               strategy="acp"
               onStrategyChange={null}
               worktreePath={undefined}
+              repoId={null}
               inherit={{
                 label: t('automations.editor.agent.inherit'),
                 description: t('automations.editor.agent.inheritHelp'),

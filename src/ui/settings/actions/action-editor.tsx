@@ -134,6 +134,7 @@ export function ActionEditor({ action, isChanged, onClose }: ActionEditorProps) 
               strategy="acp"
               onStrategyChange={null}
               worktreePath={undefined}
+              repoId={null}
               inherit={{
                 label: t('settings.actions.anyAgent'),
                 description: t('automations.editor.agent.inheritHelp'),

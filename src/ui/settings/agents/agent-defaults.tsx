@@ -101,6 +101,7 @@ function DefaultAgentControl({ agents, surface, label, help }: DefaultAgentContr
             strategy={surface === askPanelSurface ? 'acp' : undefined}
             onStrategyChange={null}
             worktreePath={undefined}
+            repoId={null}
             onChange={choose}
             onCorrect={choose}
           />

@@ -15,6 +15,7 @@ export const agentSettings = {
   'composer.settings.chooseAgent': 'Choose an agent',
   'composer.settings.default': 'Default',
   'composer.settings.defaultEffort': 'Default effort',
+  'composer.settings.defaultEffort.level': 'Default effort ({level})',
   'composer.settings.defaultMode': 'Default mode',
   'composer.settings.defaultModel': 'Default model',
   'composer.settings.effort': 'Effort',

@@ -15,6 +15,7 @@ export const agentSettings: TranslationOf<typeof english> = {
   'composer.settings.chooseAgent': 'Elegir un agente',
   'composer.settings.default': 'Predeterminado',
   'composer.settings.defaultEffort': 'Esfuerzo predeterminado',
+  'composer.settings.defaultEffort.level': 'Esfuerzo predeterminado ({level})',
   'composer.settings.defaultMode': 'Modo predeterminado',
   'composer.settings.defaultModel': 'Modelo predeterminado',
   'composer.settings.effort': 'Esfuerzo',

@@ -77,6 +77,7 @@ export function useSessionOptions(
       strategy,
       agent,
       defaults,
+      effortByModel: undefined,
       orgModeCap: cache?.orgModeCap,
       onMode: chooseMode,
       onOption: ({ id }, value) => chooseOption(id, value),

@@ -156,6 +156,7 @@ function LoadedEditor({ presets, before, onClose }: LoadedEditorProps) {
               strategy={undefined}
               onStrategyChange={null}
               worktreePath={undefined}
+              repoId={null}
               onChange={change}
               onCorrect={setAgent}
             />

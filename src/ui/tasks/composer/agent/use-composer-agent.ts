@@ -43,6 +43,7 @@ interface ComposerAgentOptions {
   /** Of the task that gets the session; absent for a new task. */
   taskId?: string | undefined
   worktreePath?: string | undefined
+  repoId?: string | undefined
   /** Where the session is started, when that is not a task. */
   surface?: StartingSurface
 }
@@ -62,6 +63,7 @@ export function useComposerAgent({
   onChange,
   taskId,
   worktreePath,
+  repoId,
   surface = launcherSurface,
 }: ComposerAgentOptions) {
   const client = useBackendClient()
@@ -133,6 +135,7 @@ export function useComposerAgent({
     value: agent ?? noLaunchOverrides,
     strategy,
     worktreePath,
+    repoId: repoId || null,
     onChange(next, picked) {
       restorer.markUserPick()
       const { strategy: before, ...others } = draft

@@ -106,14 +106,15 @@ function LoadedComposer(props: LoadedComposerProps) {
   const pastes = usePastes(composition, staged, defaultValue)
   const place = staged.repos[0]?.config ?? staged.folders[0]
   const worktreePath = place && ('repoPath' in place ? place.repoPath : place.path)
+  const repoId = staged.repos[0]?.config.repoId ?? ''
   const { picker, agent, agents, error, isSettled, readSelection } = useComposerAgent({
     draft: content.agent,
     onChange: (next) => change((before) => ({ ...before, agent: next })),
     worktreePath,
+    repoId,
   })
   const commands = useRepoCommands(agent?.id, worktreePath, { onDemand: true })
   const { commands: known = noCommands.commands, request } = commands
-  const repoId = staged.repos[0]?.config.repoId ?? ''
   const suggestions = useMemo(
     () => (worktreePath ? createAgentSuggestions(client, { repoId, worktreePath }, { commands: known, request }) : []),
     [client, repoId, worktreePath, known, request],

@@ -90,15 +90,16 @@ export function DraftStartPane(props: DraftStartPaneProps) {
   const targetRepo = branchTarget && newWorktreeRepos.find(({ id }) => id === branchTarget.repoId)
   const place = workdirKey === undefined ? defaultPlace(workdirs) : workdirs.find(({ key }) => key === workdirKey)
   const worktreePath = targetRepo?.path ?? place?.worktreePath
+  const repoId = targetRepo?.id ?? place?.repoId ?? ''
 
   const { picker, agent, agents, readSelection } = useComposerAgent({
     draft: agentOfDraft({ ...settings, text: '', attachments: [] }),
     onChange: (next) => change((draft) => withDraftAgent(draft, next)),
     taskId,
     worktreePath,
+    repoId,
   })
   const { commands = noCommands, request } = useRepoCommands(agent?.id, worktreePath, { onDemand: true })
-  const repoId = targetRepo?.id ?? place?.repoId ?? ''
   const suggestions = useMemo(
     () => (worktreePath ? createAgentSuggestions(client, { repoId, worktreePath }, { commands, request }) : []),
     [client, repoId, worktreePath, commands, request],
