@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openGitPage } from '../handlers/git/testing/git-page.ts'
 import { writeFiles } from '#test/kit/folders.ts'
@@ -64,6 +65,24 @@ test('a branch is split into a stack of two, and commits are regrouped with the 
   await service.compose({ ...wish, from: first, withChanges: true })
   expect(await repository.git('log', '--format=%s', 'main..topic')).toBe('Do rest\nDo edit')
   expect(await repository.git('status', '--porcelain', '--branch')).toBe('## topic')
+})
+
+test('a split leaves HEAD alone when another branch was checked out while the model was asked', async () => {
+  const part = (branchName: string, id: string) => ({ branchName, title: '', description: '', commitIds: [id] })
+  const { repository, service } = await openComposing(() => {
+    execFileSync('git', ['switch', '--quiet', 'main'], { cwd: repository.path })
+    return output({ partitions: [part('topic', 'commit-1'), part('upper', 'commit-2')] })
+  })
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  await repository.commit({ b: '1\n' }, 'First')
+  await repository.commit({ c: '1\n' }, 'Second')
+  const before = await repository.git('for-each-ref')
+  const split = service.split({ branchName: 'upper', baseBranch: 'main', instructions: undefined })
+  await expect(split).rejects.toThrow('HEAD changed from')
+  expect([await repository.git('for-each-ref'), await repository.git('status', '--porcelain', '--branch')]).toEqual([
+    before,
+    '## main',
+  ])
 })
 
 test.each<{ name: string; answer: ModelAnswer; says: string }>([

@@ -3,14 +3,21 @@ import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { currentBranchOf, findCheckoutOf, mergeBaseOf, refreshCheckout, resolveRef } from '../engine/git-port.ts'
 import { captureWorkspace, type WorkspaceCapture } from '../engine/workspace-capture.ts'
 import { buildPlanCommits, readTreeOfHunks, verifyComposed } from './build-commits.ts'
-import { branchTip, captureComposeChanges, layersOf, type ComposeCapture, type ComposeSnapshot } from './capture.ts'
+import {
+  branchTip,
+  captureComposeChanges,
+  layersOf,
+  readHead,
+  type ComposeCapture,
+  type ComposeSnapshot,
+} from './capture.ts'
 import type { CommitSigning } from './commits.ts'
 import { ComposeError, ComposeInputError, ComposePreconditionError } from './compose-errors.ts'
 import type { ComposeHunk } from './hunks.ts'
 import type { ComposedBranch, ComposePlan, ComposeSource, ComposeTarget, StackPartition } from './plan.ts'
 import { checkNewNames, listBranchNames, writeUndoably, type PreparedWrite, type RefChange } from './ref-changes.ts'
 import { reparentDescendants } from './reparent.ts'
-import { checkDrift, checkNothingFollows, checkPartialApply, guardRewriteRange } from './safety.ts'
+import { checkDrift, checkHead, checkNothingFollows, checkPartialApply, guardRewriteRange } from './safety.ts'
 import { adoptInIndex, diffTrees, plainApply } from './trees.ts'
 
 export interface ApplyComposeRequest {
@@ -60,9 +67,12 @@ export async function applyCompose({
   signal,
 }: ApplyComposeRequest): Promise<AppliedComposition> {
   const target = await resolveTarget(git, source, wanted)
-  if (hunkFilter || applyCommitIds) await checkPartialApply(git, source, target)
-  if (hunkFilter || applyCommitIds || layersOf(source)) await checkNothingFollows(git, target)
+  const isPartial = Boolean(hunkFilter || applyCommitIds)
+  if (isPartial) await checkPartialApply(git, source, target)
+  const changesFiles = isPartial || layersOf(source) !== undefined
+  if (changesFiles) await checkNothingFollows(git, target)
   await guardRewriteRange(git, source, target)
+  const head = { headSha: await readHead(git), headBranch: await currentBranchOf(git) }
   const capture = await captureComposeChanges(git, source)
   checkDrift(source, snapshot, capture.snapshot)
   checkPlan(plan, hunkFilter ? capture.hunks.filter(hunkFilter) : capture.hunks)
@@ -95,10 +105,12 @@ export async function applyCompose({
 
   signal?.throwIfAborted()
   const workspace = await captureWorkspace(git)
+  const isAside = target.type === 'branch' && target.preserveOriginal
+  // Building takes a while, and whoever works here goes on. Commits regrouped as a whole take along what was added to them.
+  if (!isAside && (target.type !== 'rewrite-range' || changesFiles)) checkHead(head, workspace)
   const applied = new Set(branches.flatMap(({ commits }) => commits.flatMap(({ hunkIndices }) => hunkIndices)))
   const write = await prepareWrite(git, { capture, target, groups, workspace, applied })
   const count = target.type === 'branch' ? groups.flatMap(({ partitions }) => partitions).length : 1
-  const isAside = target.type === 'branch' && target.preserveOriginal
   const restored = isAside ? { ...workspace, workdirClean: true, workdirBackupSha: undefined } : workspace
   const undoId = await writeUndoably(git, restored, {
     ...write,
@@ -220,10 +232,9 @@ async function prepareWrite(git: SyncGitPort, parts: WriteParts): Promise<Omit<P
   if (!changes.some(({ kind, name }) => kind === 'branch' && name === target.branch))
     throw new ComposePreconditionError(`'${target.branch}' does not have the commits that are to be replaced.`)
   const ofHead = changes.find(({ kind, name }) => kind === 'branch' && name === headBranch)
-  return {
-    changes,
-    settle: async () => ofHead && adoptInIndex(git, headSha, ofHead.newSha!),
-  }
+  if (!ofHead) return { changes }
+  checkHead(workspace, { headBranch, headSha: ofHead.previousSha! })
+  return { changes, settle: () => adoptInIndex(git, headSha, ofHead.newSha!) }
 }
 
 async function writeNewBranches(
@@ -237,7 +248,7 @@ async function writeNewBranches(
     name,
     newSha: commitIds.at(-1)!,
   }))
-  if (target.preserveOriginal) return { changes: created, settle: async () => {} }
+  if (target.preserveOriginal) return { changes: created }
 
   const { branchName: original, hunks, snapshot } = capture
   if (original === undefined) return { changes: created, settle: await prepareRemoval(git, capture, applied) }
@@ -260,13 +271,14 @@ async function writeNewBranches(
         'Some of the uncommitted changes are in files that go to another branch. Commit or stash them first, or keep the original.',
       )
     })
+  const changes: RefChange[] = [
+    ...created.filter((change) => change !== successor),
+    { kind: 'branch', name: original, previousSha, newSha: successor?.newSha },
+  ]
+  if (!isCheckedOut) return { changes }
   return {
-    changes: [
-      ...created.filter((change) => change !== successor),
-      { kind: 'branch', name: original, previousSha, newSha: successor?.newSha },
-    ],
+    changes,
     async settle() {
-      if (!isCheckedOut) return
       if (movesFiles) await refreshCheckout(git, headSha, last.newSha!)
       else await adoptInIndex(git, headSha, last.newSha!)
       await git.exec(['symbolic-ref', '-m', 'compose', 'HEAD', `refs/heads/${last.name}`])

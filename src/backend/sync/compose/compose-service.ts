@@ -23,7 +23,7 @@ import { defaultInputTokenBudget } from './model/prompt-inputs.ts'
 import { namesOfPlan, readPayload, type ComposePayload } from './payload.ts'
 import { planCompose, type ComposeRequest, type PlannedComposition } from './plan-compose.ts'
 import type { ComposeTarget } from './plan.ts'
-import { splitBranch } from './split-branch.ts'
+import { applySplit, planSplit } from './split-branch.ts'
 
 /** Regroups the changes of one working copy into commits. A person has approved whatever changes the repository. */
 export interface ComposeService {
@@ -112,6 +112,7 @@ export function createCompositions(parts: ComposeParts): Compositions {
   }
 
   async function apply(repo: RepositoryHandle, git: SyncGitPort, payload: ComposePayload, signal: AbortSignal) {
+    await refusePaused(repo)
     const { enabled, signingKey, gpgProgram } = await repo.config.getSigningConfig()
     const { source } = payload
     const named = source.type === 'branch' ? source.name : source.type === 'commit-range' ? source.branch : undefined
@@ -199,25 +200,25 @@ export function createCompositions(parts: ComposeParts): Compositions {
       return apply(repo, git, payload, signal)
     }),
     apply: operation(async (repo, git, signal, text: string) => {
-      const payload = readPayload(text)
-      await refusePaused(repo)
-      return apply(repo, git, payload, signal)
+      return apply(repo, git, readPayload(text), signal)
     }),
     split: operation(async (repo, git, signal, wish: Parameters<ComposeService['split']>[0]) => {
       await refusePaused(repo)
       const branch = await currentBranchOf(git)
       const options = await modelOptions('compose_split', wish.instructions, signal)
-      const { undoId, partitions } = await splitBranch({
+      const planned = await planSplit({
         ...options,
         git,
         branchName: wish.branchName,
         baseBranch: await findMergeTarget(repo, branch ?? 'HEAD', wish.baseBranch),
         conventions: await readConventions(git, repo.path),
       })
+      await refusePaused(repo)
+      const undoId = await whileAlone(git, planned.original, () => applySplit(git, planned))
       announce(repo.path)
       return {
         undoId,
-        branches: partitions.map(({ branchName, title, commitIds }) => ({
+        branches: planned.partitions.map(({ branchName, title, commitIds }) => ({
           branchName,
           title,
           commits: commitIds.length,

@@ -260,3 +260,32 @@ test('a branch is parted in two around uncommitted changes, unless they are in w
   expect((await undo(undoId)).warnings).toEqual([])
   expect([await state(), await repository.git('rev-parse', 'HEAD')]).toEqual(['## topic\n M a\n?? d', before])
 })
+
+test.each<{ name: string; meanwhile: string[][]; target: ApplyComposeRequest['target'] }>([
+  { name: 'a commit', meanwhile: [['commit', '--quiet', '-m', 'Meanwhile', 'b']], target: { type: 'head' } },
+  { name: 'another branch', meanwhile: [['switch', '--quiet', '--create', 'other']], target: { type: 'head' } },
+  {
+    name: 'a commit of what moves elsewhere',
+    meanwhile: [['commit', '--quiet', '-m', 'Meanwhile', 'a']],
+    target: { type: 'branch', preserveOriginal: false },
+  },
+])('$name, made while the new commits are built, is never overrun', async ({ meanwhile, target }) => {
+  const { repository, git, plan, apply } = await openComposition({ a: '1\n', b: '1\n' })
+  writeFiles(repository.path, { a: '2\n' })
+  const planned = await plan()
+  planned.plan.branches[0]!.name = 'moved'
+  let seen = ''
+  const state = async () =>
+    (await repository.git('for-each-ref', 'refs/heads')) + (await repository.git('status', '--porcelain', '--branch'))
+  const exec: typeof git.exec = async (args, options) => {
+    if (args.includes('commit-tree') && !seen) {
+      if (meanwhile[0]!.at(-1) === 'b') writeFiles(repository.path, { b: '2\n' })
+      for (const command of meanwhile) await repository.git(...command)
+      seen = await state()
+    }
+    return git.exec(args, options)
+  }
+  await expect(apply(target, { ...planned, git: { ...git, exec } })).rejects.toThrow('HEAD changed from')
+  expect(await state()).toBe(seen)
+  expect(seen).not.toBe('')
+})

@@ -1,7 +1,7 @@
 import { errorMessage } from '#common/text/error-message.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
-import { updateRefGuarded } from '../engine/git-port.ts'
+import { currentBranchOf, updateRefGuarded } from '../engine/git-port.ts'
 import {
   createUndoId,
   fullRefOf,
@@ -89,8 +89,8 @@ export function checkNewNames(names: readonly string[], existing: readonly strin
 export interface PreparedWrite {
   changes: readonly RefChange[]
   description: string
-  /** Runs once the refs are written. When it fails, they go back. */
-  settle: () => Promise<void>
+  /** Brings index, files or HEAD in line once the refs are written. When it fails, they go back. */
+  settle?: () => Promise<void>
 }
 
 /** Stores how to undo the changes before the first of them. Answers the undo's id. */
@@ -125,7 +125,10 @@ export async function writeUndoably(
     throw err
   }
   try {
-    await settle()
+    if (settle) {
+      if ((await currentBranchOf(git)) !== headBranch) throw new Error('Another branch was checked out meanwhile.')
+      await settle()
+    }
   } catch (err) {
     await writeRefs(git, changes.map(reversed))
     // Files may have changed by now, and the way back holds them as they were.

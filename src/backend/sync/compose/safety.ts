@@ -132,13 +132,25 @@ function describeIssues(
 
 const layerNames = { staged: 'staged changes', unstaged: 'unstaged changes', untracked: 'untracked files' }
 
+export interface HeadState {
+  headSha: string
+  /** Null when detached, and absent where the branch doesn't matter. */
+  headBranch?: string | null
+}
+
+/** Refuses a HEAD that has moved, or is on another branch. */
+export function checkHead(seen: HeadState, now: HeadState): void {
+  if (seen.headSha !== now.headSha)
+    throw new ComposePreconditionError(`HEAD changed from ${seen.headSha} to ${now.headSha}`)
+  const [before, after] = [seen, now].map(({ headBranch }) => headBranch ?? 'no branch')
+  if (before !== after) throw new ComposePreconditionError(`HEAD changed from ${before} to ${after}`)
+}
+
 /** Refuses a repository that is no longer as it was when the model looked. `now` is a fresh capture of the same source. */
 export function checkDrift(source: ComposeSource, seen: ComposeSnapshot, now: ComposeSnapshot): void {
   const refuse = (message: string) => new ComposePreconditionError(message)
   if (seen.branchSha !== now.branchSha) throw refuse('Branch has been modified since the AI analysis')
-  if (layersOf(source) && seen.headSha !== now.headSha)
-    throw refuse(`HEAD changed from ${seen.headSha} to ${now.headSha}`)
-  if (seen.headBranch !== now.headBranch) throw refuse(`HEAD changed from ${seen.headBranch} to ${now.headBranch}`)
+  if (layersOf(source)) checkHead(seen, now)
   if (seen.diffHash === now.diffHash && seen.baseSha === now.baseSha) return
   const changed = (['staged', 'unstaged', 'untracked'] as const).filter(
     (layer) => !isDeepStrictEqual(seen.sourceHashes?.[layer], now.sourceHashes?.[layer]),

@@ -9,6 +9,7 @@ import { partition } from './model/partition.ts'
 import type { StepOptions } from './model/run-step.ts'
 import type { StackPartition } from './plan.ts'
 import { checkNewNames, listBranchNames, writeUndoably, type RefChange } from './ref-changes.ts'
+import { checkHead } from './safety.ts'
 
 const shownFiles = 20
 
@@ -39,11 +40,15 @@ export interface SplitRequest extends Omit<StepOptions, 'session'> {
   conventions: Conventions
 }
 
-/**
- * Splits the commits of the branch that is checked out into a stack of two: the new branch below or above it. The commits
- * stay as they are, and so do the files.
- */
-export async function splitBranch(request: SplitRequest): Promise<{ undoId: string; partitions: StackPartition[] }> {
+export interface PlannedSplit {
+  original: string
+  branchSha: string
+  /** From the lower branch to the upper one, which has all that the files have. */
+  partitions: StackPartition[]
+}
+
+/** Asks the model how to make a stack of two from the branch that is checked out: the new branch is below or above it. */
+export async function planSplit(request: SplitRequest): Promise<PlannedSplit> {
   const { git, branchName, baseBranch, conventions, instructions = '' } = request
   const original = await currentBranchOf(git)
   if (original === null) throw new ComposePreconditionError('No branch is checked out here, so there is none to split.')
@@ -80,25 +85,30 @@ export async function splitBranch(request: SplitRequest): Promise<{ undoId: stri
     ...part,
     commitIds: part.commitIds.map((id) => shaOf.get(id)!),
   }))
+  return { original, branchSha, partitions }
+}
 
+/** Writes the two branches. The commits stay as they are, and so do the files. */
+export async function applySplit(git: SyncGitPort, { original, branchSha, partitions }: PlannedSplit): Promise<string> {
   const changes = partitions.flatMap(({ branchName: name, commitIds }): RefChange[] => {
     const newSha = commitIds.at(-1)!
     if (name !== original) return [{ kind: 'branch', name, newSha }]
     return newSha === branchSha ? [] : [{ kind: 'branch', name, previousSha: branchSha, newSha }]
   })
   const workspace = await captureWorkspace(git)
-  const isOnTop = partitions.at(-1)!.branchName === branchName
-  const undoId = await writeUndoably(
-    git,
-    isOnTop ? workspace : { ...workspace, workdirBackupSha: undefined, workdirClean: true },
-    {
-      changes,
-      description: `split: ${partitions.length} branches from '${original}'`,
-      // The new branch has all that the files have.
-      settle: async () => {
-        if (isOnTop) await git.exec(['symbolic-ref', '-m', 'compose', 'HEAD', `refs/heads/${branchName}`])
-      },
-    },
-  )
-  return { undoId, partitions }
+  const description = `split: ${partitions.length} branches from '${original}'`
+  const { branchName: top } = partitions.at(-1)!
+  if (top === original)
+    return writeUndoably(
+      git,
+      { ...workspace, workdirBackupSha: undefined, workdirClean: true },
+      { changes, description },
+    )
+  // Whoever works here went on while the model was asked.
+  checkHead({ headSha: branchSha, headBranch: original }, workspace)
+  return writeUndoably(git, workspace, {
+    changes,
+    description,
+    settle: async () => void (await git.exec(['symbolic-ref', '-m', 'compose', 'HEAD', `refs/heads/${top}`])),
+  })
 }
