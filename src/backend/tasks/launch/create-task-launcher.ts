@@ -15,7 +15,13 @@ import { toTaskSummary } from '../service/task-summary.ts'
 import { readIssuesForLaunch } from './issue-notes.ts'
 import { attachLaunchLinks, resolveLaunchLinks, storeIssueReads, type ResolvedLink } from './launch-links.ts'
 import type { LaunchParts } from './launch-parts.ts'
-import { keepFailedPlaces, listPlannedConfigs, prepareLaunchPlaces, toAggregateError } from './launch-places.ts'
+import {
+  keepFailedPlaces,
+  listPlannedConfigs,
+  planNewWorktrees,
+  prepareLaunchPlaces,
+  toAggregateError,
+} from './launch-places.ts'
 import { reportTaskLaunched } from './launch-report.ts'
 import { createSessionStarts, type TaskSessionRequest } from './session-starts.ts'
 import { adoptStagedUploads, withCopies } from './staged-uploads.ts'
@@ -75,7 +81,10 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
     const isNew = db.getTaskName(taskId) === undefined
     const { held, unmark } = db.transaction(() => {
       const { prompt = '', projectId } = input
-      if (isNew) insertTask(parts, { id: taskId, name: nameOf(input, links), prompt, projectId })
+      if (isNew) {
+        insertTask(parts, { id: taskId, name: nameOf(input, links), prompt, projectId })
+        planNewWorktrees(db, taskId, input.repos)
+      }
       const held = tasks.holdTask(taskId)
       if (!held) throw new TaskRequestRefusal('The task is archived. Unarchive it, or start a new task.')
       return { held, unmark: input.adapterId ? markLaunching(taskId) : () => {} }

@@ -97,6 +97,13 @@ export function toAggregateError(errors: readonly PlaceError[]): WorktreeCreateA
   return new WorktreeCreateAggregateError([...new Set(errors.map(({ error }) => error))].join('\n'), kinds, errors)
 }
 
+/** The new worktrees of a new task are planned until they are made, so that it gets them also after a kill in between. */
+export function planNewWorktrees(db: AppDatabase, taskId: string, configs: readonly RepoConfig[]): void {
+  for (const { repoId, ...config } of configs) {
+    if (config.strategy === 'new-branch' && findRepo(db, repoId)) db.saveTaskPlannedPlace(taskId, repoId, config)
+  }
+}
+
 /** A new worktree that could not be made stays planned, with the reason, so that it can be tried again. */
 export function keepFailedPlaces(
   db: AppDatabase,

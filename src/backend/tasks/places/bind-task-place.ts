@@ -1,5 +1,6 @@
 import type { PlaceStrategy, PreparedPlace, RepoConfig } from '#common/tasks/repo-config.ts'
 import { folderIdOfWorktreeId } from '#common/terminal/calls.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { TaskRecord } from '#backend/storage/tables/task-records.ts'
 import type { Provenance } from '#backend/storage/tables/task-worktrees.ts'
 import { claimWorktreeLock } from '../locks/worktree-locks.ts'
@@ -8,7 +9,7 @@ import { bindFsResource } from '../service/task-bindings.ts'
 import { requireTask } from '../service/task-errors.ts'
 import { findRepo, type TaskParts } from '../service/task-parts.ts'
 import { generateBranchName } from './branch-names.ts'
-import type { PlaceContext, PlaceOptions } from './place-context.ts'
+import type { BegunBranch, PlaceContext, PlaceOptions } from './place-context.ts'
 import type { PreparePlace } from './prepare-repo-place.ts'
 
 export type BindContext = PlaceContext & Pick<TaskParts, 'runCreatedWorktreeCommands' | 'track'>
@@ -37,7 +38,11 @@ export async function bindTaskPlace(
   const createdBy = addedBy === 'agent' ? 'agent' : 'user'
   const name = nameBranch(config, task, item?.identifier ?? undefined)
 
-  const place = await prepare(context, config, name, [], { ...options, creator: { createdBy, sessionId } })
+  const place = await prepare(context, config, name, [], {
+    ...options,
+    creator: { createdBy, sessionId },
+    begun: findBegunBranch(db, taskId, repoId),
+  })
   const { worktreeId, worktreePath, newWorktreeSetup: setup } = place
   const folderId = folderIdOfWorktreeId(worktreeId)
   if (folderId !== undefined) {
@@ -66,4 +71,14 @@ export async function bindTaskPlace(
       .catch((err: unknown) => logger.warn('the setup commands of a new worktree failed', { worktreePath, err }))
   }
   return place
+}
+
+/** It stands in the plan of the place, which goes when the task has its worktree. */
+function findBegunBranch(db: AppDatabase, taskId: string, repoId: string): BegunBranch {
+  const [planned] = db.listTaskPlannedPlaces(taskId, repoId)
+  const { begunBranch } = planned?.config ?? {}
+  return {
+    name: typeof begunBranch === 'string' ? begunBranch : undefined,
+    note: (name) => planned && db.saveTaskPlannedPlace(taskId, repoId, { ...planned.config, begunBranch: name }),
+  }
 }

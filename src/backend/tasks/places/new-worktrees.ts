@@ -15,7 +15,14 @@ import {
   takenBranchNames,
 } from './base-branches.ts'
 import { uniqueBranchName } from './branch-names.ts'
-import { listWorktrees, placeRefusal, type PlaceContext, type PlaceOptions, type Prepared } from './place-context.ts'
+import {
+  listWorktrees,
+  placeRefusal,
+  type PlaceContext,
+  type PlaceOptions,
+  type PrepareOptions,
+  type Prepared,
+} from './place-context.ts'
 import { createAtFreePath } from './worktree-paths.ts'
 
 export const toNewPlace = (
@@ -31,17 +38,21 @@ export async function prepareNewBranch(
   context: PlaceContext,
   config: RepoConfigOf<'new-branch'>,
   generatedName: string,
-  options: PlaceOptions,
+  options: PrepareOptions,
 ): Promise<Prepared> {
   const { git } = context
+  const { begun, creator } = options
   const { repoPath, repoId, upstreamRemote = 'origin' } = config
   // Outside the lock: other launches need not wait for the network.
   const { base, fetched } = await prepareBase(context, config, options)
   const entry = await withRepoWorktreeLock(context, repoPath, async () => {
+    const left = begun.name && (await takeOver(context, config, begun.name))
+    if (left) return left
     const taken = takenBranchNames(await git.branchList(repoPath))
     const branch = uniqueBranchName(config.branchName || generatedName, taken)
+    begun.note(branch)
     const created = await createAtFreePath(context, config, branch, (path) =>
-      git.worktreeCreate(repoPath, repoId, { path, branch, baseBranch: base, noTrack: true }, options.creator),
+      git.worktreeCreate(repoPath, repoId, { path, branch, baseBranch: base, noTrack: true }, creator),
     )
     // The worktree is there, and must reach its task whatever becomes of these.
     try {
@@ -53,6 +64,25 @@ export async function prepareNewBranch(
     return created
   })
   return { place: toNewPlace(config, entry, base ?? null), fetched }
+}
+
+/** What git gives as the reason of its own lock while it writes the files of a new worktree. */
+const unfinished = 'initializing'
+
+/** What an earlier attempt for the same task made before the back end was killed. Half a worktree is made anew. */
+async function takeOver(context: PlaceContext, config: RepoConfig, branch: string): Promise<WorktreeEntry | undefined> {
+  const { db, git } = context
+  const { repoPath, repoId } = config
+  const entry = (await listWorktrees(context, config)).find((each) => each.branch === branch)
+  if (entry) {
+    if (entry.isMainWorktree || db.getTasksForWorktree(entry.id).length > 0) return undefined
+    const { reason } = await git.worktreeLockState(repoPath, entry.path)
+    if (reason !== unfinished) return entry
+    await git.worktreeDelete(repoPath, repoId, entry.path, { force: true, unlock: true })
+  }
+  // Git refuses when somebody's commits are on it.
+  await git.branchDelete(repoPath, branch).catch(() => {})
+  return undefined
 }
 
 /** The ref to cut from, as fresh as it can be had. */
@@ -99,7 +129,7 @@ const checkOut = (
   context: PlaceContext,
   config: RepoConfig,
   { branch, createFrom }: { branch: string; createFrom?: string },
-  { creator }: PlaceOptions,
+  { creator }: PrepareOptions,
 ) =>
   createAtFreePath(context, config, branch, (path) => {
     const fromRemote = createFrom && ({ commitish: createFrom, mode: 'create-from-remote' } as const)
@@ -112,7 +142,7 @@ const checkOut = (
   })
 
 /** A branch has one worktree. Where it has one that no task works in, that is the place. */
-export function prepareBranch(context: PlaceContext, config: RepoConfigOf<'branch'>, options: PlaceOptions) {
+export function prepareBranch(context: PlaceContext, config: RepoConfigOf<'branch'>, options: PrepareOptions) {
   const { db, git } = context
   const { repoPath, branch } = config
   if (!branch) throw new TaskRequestRefusal('Pick a branch for the worktree, or start the task on a new branch.')
@@ -150,7 +180,7 @@ async function findOnOrigin(
 }
 
 /** A worktree that has the branch already is taken as it is: the launcher has offered to replace it. */
-export function preparePrBranch(context: PlaceContext, config: RepoConfigOf<'pr-branch'>, options: PlaceOptions) {
+export function preparePrBranch(context: PlaceContext, config: RepoConfigOf<'pr-branch'>, options: PrepareOptions) {
   const { git, events } = context
   const { repoPath, repoId, branch: headBranch, headRepo } = config
   const base = config.baseBranch || null

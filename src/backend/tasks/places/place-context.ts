@@ -8,8 +8,19 @@ export type PlaceContext = Pick<TaskParts, 'agent' | 'db' | 'events' | 'git' | '
 
 export interface PlaceOptions {
   fetchIntent: FetchIntent
+}
+
+export interface PrepareOptions extends PlaceOptions {
   /** Who a new worktree's row names as its maker. */
-  creator?: { createdBy: 'user' | 'agent'; sessionId: string | null }
+  creator: { createdBy: 'user' | 'agent'; sessionId: string | null }
+  begun: BegunBranch
+}
+
+/** The new branch that is being made for a place. It is noted before, because a kill in between leaves it to nobody. */
+export interface BegunBranch {
+  /** Of an earlier attempt that never came to its end. */
+  name: string | undefined
+  note(name: string): void
 }
 
 /** What one strategy answers. */

@@ -13,7 +13,7 @@ import {
   findMainWorktree,
   requireWorktree,
   type PlaceContext,
-  type PlaceOptions,
+  type PrepareOptions,
   type Prepared,
 } from './place-context.ts'
 
@@ -25,7 +25,7 @@ export async function prepareRepoPlace(
   asked: RepoConfig,
   branchName: string,
   outcomes: BaseFetchOutcome[],
-  options: PlaceOptions,
+  options: PrepareOptions,
 ): Promise<PreparedPlace> {
   checkBranchNames(asked)
   // Git runs where the catalog says that the repository is, whatever path came with the request.
@@ -40,7 +40,7 @@ async function prepare(
   context: PlaceContext,
   config: RepoConfig,
   name: string,
-  options: PlaceOptions,
+  options: PrepareOptions,
 ): Promise<Prepared> {
   switch (config.strategy) {
     case 'direct':

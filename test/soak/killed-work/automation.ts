@@ -1,0 +1,58 @@
+import { deepStrictEqual } from 'node:assert'
+import { waitUntil } from '#test/kit/processes.ts'
+import { countPrompts, type KilledWork } from './world.ts'
+
+/** A run starts one agent in one task, or says that it didn't. */
+export const automation: KilledWork = async (world) => {
+  const { adapterId, requests } = world
+  const { agent, aiTriggers, app } = requests
+  const repository = await world.addRepository()
+  return async (round) => {
+    const word = `automation${round}x`
+    const { id } = await aiTriggers.createTrigger({
+      name: word,
+      provider: 'schedule',
+      prompt: `say ${word}`,
+      agentConfig: { adapterId },
+      rootFolder: repository.path,
+      scheduleRRule: 'FREQ=DAILY;BYHOUR=3;BYMINUTE=0',
+      scheduleTimezone: 'Europe/Madrid',
+      scheduleStartDate: '2099-01-01',
+    })
+    const runs = async () => (await aiTriggers.listTriggerRuns(id, null, 10)).runs
+    return {
+      start: () => aiTriggers.runTriggerNow(id),
+      async finish() {
+        const settled = () =>
+          waitUntil(async () => (await runs()).every(({ finishedAt }) => finishedAt), { what: `the runs of ${word}` })
+        await settled()
+        if (!(await runs()).some(({ status }) => status === 'done')) {
+          await aiTriggers.runTriggerNow(id)
+          await settled()
+        }
+        await waitUntil(() => countPrompts(world, word) > 0, {
+          what: () => `the prompt of ${word}`,
+        })
+        const launched = (await aiTriggers.listLaunchedTasks()).filter(({ triggerId }) => triggerId === id)
+        const tasks = await app.listTasks()
+        const own = tasks.filter((task) => launched.some(({ taskId }) => taskId === task.id))
+        const sessions = await Promise.all(own.map((task) => agent.listTaskSessions(task.id)))
+        deepStrictEqual(
+          {
+            done: (await runs()).filter(({ status }) => status === 'done').length,
+            tasks: tasks.filter(({ prompt }) => prompt.includes(word)).length,
+            sessions: sessions.map(({ length }) => length),
+            prompts: countPrompts(world, word),
+          },
+          { done: 1, tasks: 1, sessions: [1], prompts: 1 },
+        )
+        await aiTriggers.deleteTrigger(id)
+        const all = { deleteWorktrees: true, deleteBranches: true, confirmed: true }
+        await app.deleteTasks(
+          own.map((task) => task.id),
+          all,
+        )
+      },
+    }
+  }
+}
