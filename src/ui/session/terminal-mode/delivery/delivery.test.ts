@@ -1,12 +1,16 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { SessionRecord } from '#common/session/record.ts'
 import type { ShownSubmissionAttempt } from '#common/session/session-requests.ts'
 import type { TerminalPromptDelivery } from '#common/session/terminal-prompt.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { AttachmentTooLargeError } from '#ui/session/composer/attachments/attachment-errors.ts'
-import type { DraftContent } from '#ui/session/composer/drafts/session-drafts.ts'
+import type { AttachmentUploader } from '#ui/session/composer/attachments/uploader.ts'
+import { createSessionDraftStore, type DraftContent } from '#ui/session/composer/drafts/session-drafts.ts'
 import { classifySendFailure, terminalDeliveryNotice, terminalDeliveryNoticeText } from './delivery-notice.ts'
 import { recordAttemptDraftChange, rewindDraftForVanishedAttempts } from './draft-rewind.ts'
 import { recoverTerminalDelivery, type RecoverySteps } from './recover-delivery.ts'
@@ -18,6 +22,7 @@ import {
   reconcileSubmissionAttempts,
   recordSubmissionAttempt,
 } from './submission-attempts.ts'
+import { TerminalPrompts } from './terminal-prompts.ts'
 
 const stored = (attemptId: string, more: Partial<ShownSubmissionAttempt> = {}): ShownSubmissionAttempt => ({
   attemptId,
@@ -244,4 +249,34 @@ test('comments follow a prompt into another session when they belong to it', () 
     text: 'Fix it',
     reattach: ['unsent', 'with it', 'attached'],
   })
+})
+
+test('a prompt that is being prepared is not sent twice when the terminal answers an earlier one', async () => {
+  const table = { get: async () => undefined, getAll: async () => [], put: async () => {} }
+  const channel = { postMessage() {}, addEventListener() {} }
+  const draft = createSessionDraftStore({ texts: table, attachments: table, channel }).draftOf('slow')
+  const [answer, upload] = [Promise.withResolvers<void>(), Promise.withResolvers<PromptAttachment>()]
+  const sendPrompt = vi.fn<() => Promise<void>>().mockReturnValueOnce(answer.promise).mockResolvedValue()
+  const client = fakeClient({ agent: { sendPrompt, saveTerminalSubmissionRecovery: async () => {} } })
+  const session = { id: 'slow', state: 'idle', strategy: 'terminal' } as SessionRecord
+  const comments = { hold() {}, release() {}, build: (prompt: string) => ({ prompt, reviewItemIds: [] }) }
+  const prompts = new TerminalPrompts({
+    client,
+    draft,
+    uploader: { upload: () => upload.promise } as unknown as AttachmentUploader,
+    view: () => ({ session, comments, hasComposer: true, isAttaching: () => false }),
+  })
+
+  const first = prompts.sendTerminalPrompt('First', [])
+  await vi.waitFor(() => expect(sendPrompt).toHaveBeenCalledOnce())
+  const large = { id: 'f', name: 'large.bin', mimeType: 'application/octet-stream', blob: new Blob(['…']) }
+  const second = prompts.sendTerminalPrompt('Second', [large])
+  answer.resolve()
+  await first
+  expect(prompts.state.read().isPreparing).toBe(true)
+  void prompts.sendTerminalPrompt('Second', [large])
+  upload.resolve({ name: large.name, mimeType: large.mimeType, path: '/large.bin' })
+  await second
+  expect(sendPrompt).toHaveBeenCalledTimes(2)
+  expect(prompts.state.read().isPreparing).toBe(false)
 })

@@ -95,7 +95,13 @@ export class TerminalPrompts {
     const recoveryAttemptId = repeated?.outcome === 'sending' ? undefined : repeated?.id
     this.#carriedId = recoveryAttemptId
 
-    this.#set({ isPreparing: true })
+    let isPreparing = true
+    const endPreparing = () => {
+      // By the time the terminal has answered, the composer may be preparing the next prompt.
+      if (isPreparing) this.#set({ isPreparing: false })
+      isPreparing = false
+    }
+    this.#set({ isPreparing })
     comments.hold(reviewItemIds)
     let isSent = false
     try {
@@ -111,7 +117,7 @@ export class TerminalPrompts {
         uploaded: records,
         recoveryAttemptId,
         onDispatched: () => {
-          this.#set({ isPreparing: false })
+          endPreparing()
           this.#carriedId = undefined
           const now = draft.read()
           const isSame =
@@ -122,7 +128,7 @@ export class TerminalPrompts {
         },
       })
     } finally {
-      this.#set({ isPreparing: false })
+      endPreparing()
       if (!isSent) comments.release(reviewItemIds)
     }
     if (isSent) onSent?.()
