@@ -5,6 +5,7 @@ import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useReadLastReplyCommand } from '#ui/session/read-aloud/use-read-aloud.ts'
 import { TerminalModeSessionView } from '#ui/session/terminal-mode/terminal-mode-session-view.tsx'
+import { TaskLinksScope } from '#ui/session/transcript/rows/content/task-links.tsx'
 import { ChatSessionView, type ChatSessionViewProps } from './chat/chat-session-view.tsx'
 import { ExternalSessionView } from './external/external-session-view.tsx'
 import type { TaskScope } from './external/move-conversation.ts'
@@ -67,11 +68,13 @@ function ModeView({ mode, taskScope, onContinueHereChange, ...props }: ModeViewP
   }
   return (
     <KeyboardZone name="chat">
-      {mode === 'external' ? (
-        <ExternalSessionView {...{ session, active, taskScope, onAdopted, onContinueHereChange }} />
-      ) : (
-        <ChatSessionView {...props} />
-      )}
+      <TaskLinksScope taskId={session.taskId} repoId={session.repoId}>
+        {mode === 'external' ? (
+          <ExternalSessionView {...{ session, active, taskScope, onAdopted, onContinueHereChange }} />
+        ) : (
+          <ChatSessionView {...props} />
+        )}
+      </TaskLinksScope>
     </KeyboardZone>
   )
 }

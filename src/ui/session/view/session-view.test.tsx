@@ -1,11 +1,13 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import type { AuthState } from '#common/account/auth-state.ts'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
-import type { WorktreeResource } from '#common/tasks/task-resources.ts'
+import type { LinkResource, WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import '#ui/shell/theme/base.css'
 import { SessionPaneContext } from './session-pane.ts'
@@ -219,6 +221,30 @@ test('comments that wait for the next prompt can be seen, taken out, and go with
   const [, prompt, , , reviewItemIds] = sendPrompt.mock.lastCall!
   expect(prompt).toContain('Never added up')
   expect(reviewItemIds).toEqual(['a', 'b'])
+})
+
+test('numbers and addresses of issues and pull requests lead to them', async () => {
+  document.documentElement.className = 'light'
+  const text = 'Fixes #42, not #43. It builds on https://github.com/acme/shop/pull/7, see [the plan](https://github.com/acme/shop/issues/8).'
+  const log: SessionUpdate[] = [
+    { type: 'session_update', update: { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } } },
+    { type: 'turn_complete', stopReason: 'end_turn' },
+  ]
+  const issue = { kind: 'link', bindingState: 'live', linkKind: 'issue', identifier: '42', provider: 'github' }
+  const url = 'https://github.com/acme/shop/issues/42'
+  const app = {
+    listTaskResources: async () => [{ ...issue, url, scope: null } as LinkResource],
+    getAuthState: async () => ({ authenticated: false, serviceConfigured: false }) as AuthState,
+  }
+  const provider = {
+    listProviders: async () => [{ id: 'github', connected: true, connections: [] } as unknown as ProviderSummary],
+  }
+  await renderView({ session: sessionOf({ taskId: 'task' }), log, app, provider, draw })
+  await expect.element(page.getByRole('link', { name: '#42' })).toHaveAttribute('href', url)
+  expect(page.getByRole('link', { name: '#43' }).elements()).toEqual([])
+  await expect.element(page.getByRole('link', { name: 'shop#7' })).toHaveAttribute('href', 'https://github.com/acme/shop/pull/7')
+  await expect.element(page.getByRole('link', { name: 'the plan' })).toBeVisible()
+  await page.screenshot({ path: '../../../../.cache/screenshots/view-item-links.png' })
 })
 
 test('a later prompt can be written anew where the agent can go back', async () => {

@@ -1,14 +1,14 @@
 import { useMemo } from 'react'
 import { actionsSettingKey } from '#contract/prompts/actions.ts'
-import type { ActionTarget, PromptPreset } from '#contract/prompts/presets.ts'
+import type { PromptPreset } from '#contract/prompts/presets.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
-import type { Translator } from '#contract/messages/translator.ts'
 import { sendKeys } from '#contract/settings/choices.ts'
 import { settings } from '#contract/settings/values.ts'
 import { useAppSetting, useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { listNamedActions } from '#ui/foundation/settings/named-actions.ts'
 import { preferredActionKeys, sortActions } from '#ui/tasks/actions/preferred-actions.ts'
+import { useTask } from '#ui/tasks/data/tasks.ts'
 
 /** What somebody chose in the send menu. */
 export type SendAction = { kind: 'send' } | { kind: 'sendAfterTurn' } | { kind: 'action'; action: PromptPreset }
@@ -29,8 +29,6 @@ const plainVerbs: readonly SendVerb[] = [sendNow]
 
 export interface SessionComposerActionsOptions<Options> {
   taskId: string | undefined
-  /** The kinds of what the task is linked with. */
-  resourceKinds?: readonly Exclude<ActionTarget, 'task'>[]
   readText: () => string
   send: (text: string, options?: Options) => void
   sendAfterTurn?: ((text: string, options?: Options) => void) | undefined
@@ -41,7 +39,6 @@ export interface SessionComposerActionsOptions<Options> {
 /** What the send menu offers, and what it does with the text. */
 export function useSessionComposerActions<Options = undefined>({
   taskId,
-  resourceKinds = noKinds,
   readText,
   send,
   sendAfterTurn,
@@ -51,10 +48,14 @@ export function useSessionComposerActions<Options = undefined>({
   const sendShortcut = useSendShortcut()
   const { value: stored } = useAppSetting(actionsSettingKey)
   const { value: preferred } = useAppSetting(preferredActionKeys.task)
-  const actions = useMemo(
-    () => sortActions(findQuickActions(stored, t, taskId ? ['task', ...resourceKinds] : []), 'task', preferred),
-    [stored, t, preferred, taskId, resourceKinds],
-  )
+  const { data: task } = useTask(taskId)
+  const hasIssue = Boolean(task?.issueLinks.length)
+  const hasPullRequest = Boolean(task?.prLinks.length)
+  const actions = useMemo(() => {
+    const has = { task: taskId !== undefined, issue: hasIssue, pr: hasPullRequest }
+    const offered = listNamedActions(stored, t).filter(({ targets }) => targets.some((target) => has[target]))
+    return sortActions(offered, 'task', preferred)
+  }, [stored, t, preferred, taskId, hasIssue, hasPullRequest])
   return {
     actions,
     verbs: steering && sendAfterTurn ? steeringVerbs : plainVerbs,
@@ -68,12 +69,6 @@ export function useSessionComposerActions<Options = undefined>({
     steering,
   }
 }
-
-const noKinds: readonly never[] = []
-
-/** As the person has changed and added them. */
-const findQuickActions = (stored: unknown, t: Translator, kinds: readonly ActionTarget[]): readonly PromptPreset[] =>
-  listNamedActions(stored, t).filter(({ targets }) => targets.some((target) => kinds.includes(target)))
 
 const composeActionPrompt = ({ content }: PromptPreset, text: string) =>
   text === '' ? content : `${content}\n\n${text}`

@@ -50,11 +50,12 @@ interface ViewOptions {
   agent?: FakeRequests['agent']
   app?: FakeRequests['app']
   git?: FakeRequests['git']
+  provider?: FakeRequests['provider']
   draw: (session: SessionRecord) => ReactNode
 }
 
 /** For tests: a view of one session, whose back end answers as it is told. */
-export async function renderView({ session, others = [], log = [], agent, app, git = {}, draw }: ViewOptions) {
+export async function renderView({ session, others = [], log = [], agent, app, git = {}, provider = {}, draw }: ViewOptions) {
   store.dismiss()
   const queryClient = createPageQueryClient()
   const rows = numbered(log)
@@ -72,6 +73,7 @@ export async function renderView({ session, others = [], log = [], agent, app, g
     },
     app: { getSettings: async () => [], getEditorDraft: async () => null, setEditorDraft: async () => {}, ...app },
     git,
+    provider,
   })
   const put = (record: SessionRecord) => queryClient.setQueryData(queryKeys.agentSessions(), [record, ...others])
   put(session)

@@ -7,9 +7,11 @@ import { MarkdownLink } from '#ui/components/markdown/markdown-elements.tsx'
 import { safeLink } from '#ui/foundation/links/external-address.ts'
 import { findAppLinksInText } from '#ui/foundation/links/links-in-text.ts'
 import { ItemLinkCard } from '#ui/providers/previews/item-link-card.tsx'
+import chips from '#ui/tasks/resources/app-links/app-links.module.css'
 import { OrvaneLinkChip } from '#ui/tasks/resources/app-links/orvane-link-chip.tsx'
 import { parseFileCandidate } from './files/file-candidate.ts'
 import { InlineFileReference } from './files/file-link.tsx'
+import { IssueNumberReference } from './task-links.tsx'
 
 /** A link in a message or a note. It leads to a place in the text, to one in Orvane, or out of the application. */
 export function MessageLink({
@@ -17,8 +19,10 @@ export function MessageLink({
   title,
   children,
   'data-local': local,
+  'data-reference-number': number,
   ...props
 }: ComponentProps<typeof MarkdownLink> & { 'data-local'?: string }) {
+  if (number !== undefined) return <IssueNumberReference number={number}>{children}</IssueNumberReference>
   const file = local !== undefined && isPlainText(children) ? fileOfAddress(local) : undefined
   if (file) return <InlineFileReference file={file}>{children}</InlineFileReference>
   if (href && parseEntityLink(href)) {
@@ -29,17 +33,24 @@ export function MessageLink({
     )
   }
   if (!href?.startsWith('#') && !safeLink(href) && !parseAppUrl(href ?? '')) return children
+  const draw = (text: ReactNode, className?: string) => (
+    <MarkdownLink {...props} title={title} href={href} className={className}>
+      {text}
+    </MarkdownLink>
+  )
   return (
-    <ItemLinkCard href={href}>
-      <MarkdownLink {...props} title={title} href={href}>
-        {children}
-      </MarkdownLink>
+    <ItemLinkCard href={href} {...(isTextOf(children, href) && { drawChip: (item) => draw(item, chips.chip) })}>
+      {draw(children)}
     </ItemLinkCard>
   )
 }
 
 /** Agents link to files as to pages: `[the cart](src/cart.ts#L12)`. */
 const fileOfAddress = (href: string) => parseFileCandidate(fileUrlToPath(href) ?? percentDecode(href) ?? '')
+
+/** The link's text is its address, which says less than the name of what stands there. */
+const isTextOf = (children: ReactNode, href: string | undefined): boolean =>
+  isPlainText(children) && [children].flat().join('') === href
 
 const isPlainText = (children: ReactNode): boolean => [children].flat().every(isText)
 

@@ -1,0 +1,40 @@
+import { createContext, use, useMemo, type ReactNode } from 'react'
+import type { LinkResource } from '#common/tasks/task-resources.ts'
+import { MarkdownLink } from '#ui/components/markdown/markdown-elements.tsx'
+import { safeLink } from '#ui/foundation/links/external-address.ts'
+import { PreviewHoverCard } from '#ui/providers/previews/preview-hover-card.tsx'
+import { toShownLink } from '#ui/providers/previews/use-held-link.ts'
+import { buildIssueLinkMap, type IssueLinkMap } from '#ui/session/terminal/links/issue-links.ts'
+import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
+
+const TaskLinksContext = createContext<IssueLinkMap>(new Map())
+
+interface TaskLinksScopeProps {
+  taskId: string | undefined
+  /** Of another repository, a number means another item. */
+  repoId: string | undefined
+  children: ReactNode
+}
+
+/** Around texts of a task, in which a number such as `#42` can mean one of its issues or pull requests. */
+export function TaskLinksScope({ taskId, repoId, children }: TaskLinksScopeProps) {
+  const { data: resources } = useTaskResources(taskId)
+  const links = useMemo(() => buildIssueLinkMap(resources, repoId || null), [resources, repoId])
+  return <TaskLinksContext value={links}>{children}</TaskLinksContext>
+}
+
+/** Plain text, unless the task around it knows what the number stands for. */
+export function IssueNumberReference({ number, children }: { number: string; children: ReactNode }) {
+  const resource = use(TaskLinksContext).get(number)
+  return resource && safeLink(resource.url) ? (
+    <TaskResourceLink resource={resource}>{children}</TaskResourceLink>
+  ) : (
+    children
+  )
+}
+
+const TaskResourceLink = ({ resource, children }: { resource: LinkResource; children: ReactNode }) => (
+  <PreviewHoverCard link={toShownLink(resource)}>
+    <MarkdownLink href={resource.url}>{children}</MarkdownLink>
+  </PreviewHoverCard>
+)
