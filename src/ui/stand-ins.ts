@@ -6,6 +6,3 @@ import type { ConnectSite } from './foundation/client/connect-site.ts'
 
 /** There is no relay, and so no site that signs browsers in for it. */
 export const noConnectSite: ConnectSite | undefined = undefined
-
-/** Nothing holds a send back. */
-export const noSendGate = () => null

@@ -81,6 +81,7 @@ function ContinueAsAccountRow(props: ContinueAsAccountRowProps) {
   return (
     <AuthAwareAccountItem
       {...{ adapterId, accountId, Item }}
+      disabled={state === 'ineligible'}
       onSelect={() => (isCurrent ? onPickCurrent?.() : onPick(row))}
       onSignIn={() => onSignIn(row)}
     >
@@ -103,6 +104,7 @@ interface AuthAwareAccountItemProps {
   adapterId: string
   accountId: string | null
   Item: MenuParts['Item']
+  disabled?: boolean
   onSelect: () => void
   onSignIn: () => void
   /** Gets the mark of an account that is signed out. */
@@ -111,13 +113,13 @@ interface AuthAwareAccountItemProps {
 
 /** An account that is signed out leads to its sign-in. */
 export function AuthAwareAccountItem(props: AuthAwareAccountItemProps) {
-  const { adapterId, accountId, Item, onSelect, onSignIn, children } = props
+  const { adapterId, accountId, Item, disabled = false, onSelect, onSignIn, children } = props
   const t = useTranslation()
   const { data, isPending } = useQuery(adapterAuthStatusQuery(useBackendClient(), adapterId, accountId))
   const isSignedOut = data?.authenticated === false
   return (
     <Item
-      disabled={isPending}
+      disabled={disabled || isPending}
       onSelect={(event) => {
         if (!isSignedOut) return onSelect()
         event.preventDefault()

@@ -55,9 +55,6 @@ const resources = { kind: 'resources' } as const
 /** From here on, a task's session and what it holds stand side by side. */
 const sideBySidePx = 776
 
-/** What goes on from a session needs the task's own page. */
-const noOffers: SessionPane = {}
-
 interface PreviewColumnProps {
   task: TaskSummary
   panels: OpenPanels
@@ -120,6 +117,11 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
 
   const openSession = useCallback(
     (session: SessionRecord) => showTask({ taskId: session.taskId ?? taskId, sessionId: session.id }),
+    [showTask, taskId],
+  )
+  /** What goes on from a session needs the task's own page. */
+  const sessionPane = useMemo<SessionPane>(
+    () => ({ openArchivedSession: (sessionId) => showTask({ taskId, sessionId, taskPageOnly: true }) }),
     [showTask, taskId],
   )
   const onAdopted = useCallback((sessionId: string) => choosePanelSession(taskId, sessionId), [taskId])
@@ -194,7 +196,7 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
                       browserElsewhere
                       session={session}
                       taskId={taskId}
-                      pane={noOffers}
+                      pane={sessionPane}
                       onOpenSession={openSession}
                       onAdopted={onAdopted}
                     />

@@ -26,7 +26,7 @@ function startPage({ receiving = [] as string[], visible = true } = {}) {
     createEmpty: () => 'empty',
     canResume: (state) => state !== 'unusable',
     readAfterResume: async (_, __, id) => page.log.push(`resume ${id}`),
-    questionResolved: (id, requestId) => void page.log.push(`resolved ${id} ${requestId}`),
+    questionResolved: ({ requestId }) => void page.log.push(`resolved ${requestId}`),
   }
   const client = fakeClient({ events, sessionStreams: {} })
   startEventBridge({
@@ -160,7 +160,7 @@ test('frames reach the transcripts that the page receives', () => {
   ] as const) {
     page.emit('session-update', { ...frame, sessionId, update } as SessionStreamFrame)
   }
-  expect(page.log).toEqual(['frame 1', 'applied shown true', 'resolved other q'])
+  expect(page.log).toEqual(['frame 1', 'applied shown true', 'resolved q'])
 })
 
 test.each([

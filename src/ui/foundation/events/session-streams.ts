@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query'
 import type { SessionStreamFrame } from '#common/session/stream.ts'
+import type { ElicitationResolvedUpdate } from '#common/session/updates.ts'
 import { cancelRead } from '../cache/query-client.ts'
 import { queryKeys } from '../cache/query-keys.ts'
 import type { BackendClient, SessionStreamChannel } from '../client/backend-client.ts'
@@ -19,7 +20,8 @@ export interface SessionStreams {
   /** Whether the transcript can be read on from its last frame. */
   canResume(state: unknown): boolean
   readAfterResume(queryClient: QueryClient, client: BackendClient, sessionId: string): Promise<unknown>
-  questionResolved(sessionId: string, requestId: string): void
+  /** Comes for all sessions. */
+  questionResolved(update: ElicitationResolvedUpdate): void
 }
 
 export function wireSessionStreamEvents(
@@ -29,7 +31,7 @@ export function wireSessionStreamEvents(
 ): void {
   events.onSessionUpdate((frame) => {
     const { sessionId, update } = frame
-    if (update.type === 'elicitation_resolved') streams.questionResolved(sessionId, update.requestId)
+    if (update.type === 'elicitation_resolved') streams.questionResolved(update)
     if (!streams.isReceiving(sessionId) || !streams.receiveFrame(queryClient, frame).applied) return
     const foldedMessageChunk = update.type === 'session_update' && update.update.sessionUpdate === 'agent_message_chunk'
     streams.afterApplied(queryClient, sessionId, foldedMessageChunk)

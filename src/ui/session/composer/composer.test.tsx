@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import '#ui/shell/theme/base.css'
 import { prompt } from '../transcript/stream/testing/test-updates.ts'
 import { renderChat, type TestChat } from './testing/test-chat.tsx'
@@ -63,6 +64,22 @@ test('the arrow keys lead through earlier prompts and back to what was being wri
   expect([textOf(chat), chat.sending!.draft.storedText()]).toEqual(['First', 'Mine'])
   await userEvent.keyboard('{Control>}{End}{/Control}{ArrowDown}{ArrowDown}{ArrowDown}')
   expect(textOf(chat)).toBe('Mine')
+  await userEvent.keyboard('{Home}{ArrowUp}{ArrowUp}')
+  await page.getByRole('button', { name: 'Send' }).click()
+  expect(sentTexts(chat)).toEqual(['First'])
+  textbox().element().focus()
+  await userEvent.keyboard('{ArrowUp}')
+  expect(textOf(chat)).toBe('Second')
+})
+
+test('links to notes show their titles', async () => {
+  const app = {
+    resolveNoteTask: async () => ({ status: 'known', taskId: 'task' }) as const,
+    getTaskContext: async () => ({ items: [{ id: 'ab12', title: 'How totals work' }] }) as never,
+  }
+  await renderChat({ app })
+  await userEvent.keyboard('See orvane://note/ab12 first')
+  await expect.element(page.getByRole('img', { name: 'How totals work' })).toBeVisible()
 })
 
 test('a suggestion is taken with Enter, and Escape closes the list alone', async () => {
@@ -162,9 +179,11 @@ test('while the agent works, a prompt can wait for its turn or take its place', 
 })
 
 test('an action goes with what was written for it', async () => {
-  const chat = await renderChat({ taskId: 'task' })
+  const task = { id: 'task', issueLinks: [], prLinks: [{}] } as unknown as TaskSummary
+  const chat = await renderChat({ taskId: 'task', app: { listTasks: async () => [task] } })
   await userEvent.keyboard('Only the login')
   await page.getByRole('button', { name: 'More ways' }).click()
+  await expect.element(page.getByRole('menuitem', { name: 'Address Feedback' })).toBeVisible()
   await page.getByRole('menuitem', { name: 'Plan' }).click()
   expect(sentTexts(chat)[0]).toMatch(/^Please work out a plan.+\n\nOnly the login$/s)
   expect(textOf(chat)).toBe('')

@@ -159,10 +159,8 @@ export function PromptComposer({
             onSendAfterTurn,
             isPreparing: files.isPreparing,
             onTextReplaced,
-            onSend() {
-              history.reset()
-              onSend()
-            },
+            onSend,
+            onEmptied: history.reset,
           }}
           paste={{
             attachments: { add: files.add, addText: addPastedText },

@@ -61,7 +61,7 @@ export function PromptEditor({ edit, sending }: { edit: PromptEdit; sending: Cha
         start={null}
         end={
           <>
-            <Button variant="ghost" size="sm" onClick={sending.cancelEdit}>
+            <Button variant="ghost" size="sm" disabled={edit.sending} onClick={sending.cancelEdit}>
               {t('common.cancel')}
             </Button>
             <Button variant="primary" size="sm" loading={edit.sending} disabled={isEmpty} onClick={send}>

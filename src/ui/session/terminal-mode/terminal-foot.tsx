@@ -23,6 +23,7 @@ import { useSetTerminalRichInput } from '#ui/session/terminal/settings/terminal-
 import { SessionApprovals } from '#ui/session/transcript/requests/approvals/session-approvals.tsx'
 import { AgentReplies } from '#ui/session/transcript/requests/reviews/agent-replies.tsx'
 import { AttachedComments } from '#ui/session/transcript/requests/reviews/attached-comments.tsx'
+import { ActivityUnconfirmedCard } from '#ui/session/view/cards/activity-unconfirmed-card.tsx'
 import { isAtRest } from '#ui/session/view/cards/facts-of-session.ts'
 import { FailedTurnCard } from '#ui/session/view/cards/failed-turn-card.tsx'
 import { PausedReportsCard } from '#ui/session/view/cards/paused-reports-card.tsx'
@@ -97,6 +98,7 @@ export function TerminalFoot({
     <ComposerArea confirm={controls.continueAsDialog}>
       {session.taskId && <AgentReplies taskId={session.taskId} sessionId={sessionId} active={active} />}
       <SessionApprovals sessionId={sessionId} />
+      <ActivityUnconfirmedCard session={session} />
       <PausedReportsCard session={session} />
       <TurnRetryCard session={session} />
       <FailedTurnCard session={session} />

@@ -93,7 +93,7 @@ export function Conversation({
     // oxlint-disable-next-line react/exhaustive-deps -- a start counts once, with the rows that came with it
   }, [start, startFrom])
 
-  const quotes = useQuoteMarks(root, { entries, draft })
+  const quotes = useQuoteMarks(root, { entries, draft, folder })
   const { remember, showQuote } = quotes
   useImperativeHandle(ref, () => ({ showQuote }), [showQuote])
   const takeQuote = useMemo<OnQuote | undefined>(

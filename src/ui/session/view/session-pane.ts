@@ -20,6 +20,8 @@ export interface SessionPane {
   openSession?: (session: SessionRecord) => void
   /** The archived session that is shown here is back among the others. */
   onRestored?: (sessionId: string) => void
+  /** Leads to a session of the same task that was put away. */
+  openArchivedSession?: (sessionId: string) => void
 }
 
 export const SessionPaneContext = createContext<SessionPane>({})

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import type { ListedAgentAccount } from '#common/agents/accounts.ts'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { SessionRecord } from '#common/session/record.ts'
@@ -52,6 +53,35 @@ test('a copy of an outside conversation goes to the place that was made ready fo
   expect(openSession).toHaveBeenCalledWith('copy')
   expect(adoptExternalSession).toHaveBeenCalledWith(
     expect.objectContaining({ worktreeId: 'made', repoId: 'r2', taskId: 't' }),
+  )
+})
+
+test('a copy can go on with another account', async () => {
+  const adoptExternalSession = vi.fn<Adopt>().mockResolvedValue(sessionOf({ id: 'copy' }))
+  const account = { baseAdapterId: 'custom:one', historyMode: 'shared', isCli: false }
+  const agent = {
+    adoptExternalSession,
+    listAdapters: async () => [{ id: 'custom:one', name: 'Agent One', supportsMultiAccount: true } as AgentListEntry],
+    listClaudeAccounts: async () =>
+      [
+        { ...account, id: 'cli', isCli: true, label: '', login: 'anna@example.com' },
+        { ...account, id: 'work', label: 'Work', login: 'anna@shop.example' },
+        { ...account, id: 'apart', label: 'Apart', login: 'a@b.example', historyMode: 'isolated' },
+      ] as ListedAgentAccount[],
+    getAdapterAuthStatus: async () => ({ authenticated: true }) as never,
+  }
+  const draw = (session: SessionRecord) => (
+    <SessionViewHost {...noSurroundings} session={session} active taskScope={taskScope} />
+  )
+  await renderView({ session: outside(), agent, draw })
+  await expect.element(page.getByRole('button', { name: 'Continue on anna@example.com' })).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Fork on anna@example.com' })).toBeVisible()
+  await userEvent.click(page.getByRole('button', { name: 'Resume as' }).first())
+  await expect.element(page.getByRole('menuitem', { name: 'Apart' })).toHaveAttribute('aria-disabled', 'true')
+  await page.screenshot({ path: '../../../../.cache/screenshots/external-accounts.png' })
+  await userEvent.click(page.getByRole('menuitem', { name: 'Work' }))
+  await vi.waitFor(() =>
+    expect(adoptExternalSession).toHaveBeenCalledWith(expect.objectContaining({ mode: 'fork', accountId: 'work' })),
   )
 })
 

@@ -2,6 +2,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AuthState } from '#common/account/auth-state.ts'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
@@ -14,7 +15,10 @@ import { SessionPaneContext } from './session-pane.ts'
 import { SessionViewHost } from './session-view-host.tsx'
 import { noSurroundings, renderView, sessionOf } from './testing/test-view.tsx'
 
-const pane = { onNewSessionFromSource: vi.fn<(source: SessionRecord) => void>() }
+const pane = {
+  onNewSessionFromSource: vi.fn<(source: SessionRecord) => void>(),
+  openArchivedSession: vi.fn<(sessionId: string) => void>(),
+}
 const draw = (session: SessionRecord) => (
   <SessionPaneContext value={pane}>
     <SessionViewHost {...noSurroundings} session={session} active />
@@ -139,8 +143,10 @@ const states: State[] = [
   },
   {
     name: 'unconfirmed',
-    session: { activityUnconfirmed: true },
+    session: { strategy: 'terminal', terminalId: 'gone', activityUnconfirmed: true },
     says: 'Orvane missed an activity update',
+    offers: 'No signals',
+    writes: false,
   },
   {
     name: 'paused-reports',
@@ -225,7 +231,8 @@ test('comments that wait for the next prompt can be seen, taken out, and go with
 
 test('numbers and addresses of issues and pull requests lead to them', async () => {
   document.documentElement.className = 'light'
-  const text = 'Fixes #42, not #43. It builds on https://github.com/acme/shop/pull/7, see [the plan](https://github.com/acme/shop/issues/8).'
+  const text =
+    'Fixes #42, not #43. It builds on https://github.com/acme/shop/pull/7, see [the plan](https://github.com/acme/shop/issues/8).'
   const log: SessionUpdate[] = [
     { type: 'session_update', update: { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } } },
     { type: 'turn_complete', stopReason: 'end_turn' },
@@ -242,9 +249,19 @@ test('numbers and addresses of issues and pull requests lead to them', async () 
   await renderView({ session: sessionOf({ taskId: 'task' }), log, app, provider, draw })
   await expect.element(page.getByRole('link', { name: '#42' })).toHaveAttribute('href', url)
   expect(page.getByRole('link', { name: '#43' }).elements()).toEqual([])
-  await expect.element(page.getByRole('link', { name: 'shop#7' })).toHaveAttribute('href', 'https://github.com/acme/shop/pull/7')
+  await expect
+    .element(page.getByRole('link', { name: 'shop#7' }))
+    .toHaveAttribute('href', 'https://github.com/acme/shop/pull/7')
   await expect.element(page.getByRole('link', { name: 'the plan' })).toBeVisible()
   await page.screenshot({ path: '../../../../.cache/screenshots/view-item-links.png' })
+})
+
+test('a conversation leads to the archived one that it goes on from', async () => {
+  const archived = { sessionId: 'before', label: 'First look' } as ArchivedSession
+  const session = sessionOf({ taskId: 'task', sourceSessionId: 'before' })
+  await renderView({ session, log: talk, agent: { listArchivedForTask: async () => [archived] }, draw })
+  await page.getByRole('button', { name: 'Continues from First look (archived). Open session' }).click()
+  expect(pane.openArchivedSession).toHaveBeenCalledWith('before')
 })
 
 test('a later prompt can be written anew where the agent can go back', async () => {

@@ -64,6 +64,8 @@ export function useTaskPage(options: TaskPageOptions): UsedTaskPage {
     const sessionPane: Required<SessionPane> = {
       openSession,
       onRestored: (sessionId) => latest.current.land({ previewId: archivedPreviewOf(sessionId), sessionId }),
+      openArchivedSession: (sessionId) =>
+        tabs.open(previewSelection(archivedPreviewOf(sessionId)), 'permanent', { focus: true }),
       onNewSessionFromSource: (source, target = source) =>
         latest.current.startFrom(newSessionFromSourceRequest(source, target)),
       openContinuationDraft(source, target) {

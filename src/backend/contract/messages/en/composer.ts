@@ -60,5 +60,6 @@ export const composer = {
   'composer.waiting.unconfirmed': 'Not confirmed',
   'session.continueAs.badgeLabel': 'Runs on {login}',
   'session.continueAs.limitReachedSr': 'usage limit reached',
+  'session.continueAs.resumeAs': 'Resume as',
   'session.continueAs.title': 'Continue as',
 } as const satisfies MessageCatalog

@@ -91,9 +91,11 @@ export const sessionView = {
 
   // Conversations of agent programs outside of Orvane
   'agent.externalView.continue': 'Continue here',
+  'agent.externalView.continueOn': 'Continue on {account}',
   'agent.externalView.continueTip': 'Stops the other program and goes on with the conversation in Orvane',
   'agent.externalView.continuedHere': 'The conversation continues here',
   'agent.externalView.fork': 'Fork',
+  'agent.externalView.forkOn': 'Fork on {account}',
   'agent.externalView.forkTip': 'Goes on with a copy of the conversation, and leaves the other program alone',
   'agent.externalView.forked': 'A copy of the conversation continues in a new session',
   'agent.externalView.moveFailed': 'Unable to take over the conversation',

@@ -62,5 +62,6 @@ export const composer: TranslationOf<typeof english> = {
   'composer.waiting.unconfirmed': 'Sin confirmar',
   'session.continueAs.badgeLabel': 'Funciona con {login}',
   'session.continueAs.limitReachedSr': 'límite de uso alcanzado',
+  'session.continueAs.resumeAs': 'Reanudar como',
   'session.continueAs.title': 'Continuar como',
 }

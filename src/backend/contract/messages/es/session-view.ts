@@ -89,9 +89,11 @@ export const sessionView: TranslationOf<typeof english> = {
   'session.turnRetryWait.tip': '{reason}. Intento {attempt} de {max}.',
 
   'agent.externalView.continue': 'Continuar aquí',
+  'agent.externalView.continueOn': 'Continuar con {account}',
   'agent.externalView.continueTip': 'Detiene el otro programa y continúa la conversación en Orvane',
   'agent.externalView.continuedHere': 'La conversación continúa aquí',
   'agent.externalView.fork': 'Bifurcar',
+  'agent.externalView.forkOn': 'Bifurcar con {account}',
   'agent.externalView.forkTip': 'Continúa con una copia de la conversación y no toca el otro programa',
   'agent.externalView.forked': 'Una copia de la conversación continúa en una sesión nueva',
   'agent.externalView.moveFailed': 'No se pudo traer la conversación',

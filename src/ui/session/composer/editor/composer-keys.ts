@@ -16,6 +16,8 @@ export interface ComposerKeys {
   isPreparing?: () => boolean
   /** What somebody has dictated is gone from the text. */
   onTextReplaced?: () => void
+  /** Somebody has taken the whole text out of the composer, as when it is sent. */
+  onEmptied?: () => void
   combos: ComposerCombos
 }
 

@@ -115,10 +115,11 @@ export function PromptComposerEditor({
         // A person can take back what they did here: a prompt that was sent is there again after one undo.
         annotations: [draftChange.of('received'), Transaction.addToHistory.of(change === 'here')],
       })
+      if (text === '') latest.current.keys.onEmptied?.()
     }
     follow('elsewhere')
     return draft.subscribe(follow)
-  }, [draft])
+  }, [draft, latest])
 
   useImperativeHandle(ref, () => createHandle(editor.current!), [])
   return <div ref={container} data-slot="prompt-composer-editor" />

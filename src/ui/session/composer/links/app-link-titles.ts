@@ -3,6 +3,7 @@ import { useMemo } from 'react'
 import { isRecord } from '#common/json/read.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useNoteTitles } from '#ui/session/cards/use-note-titles.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import type { PromptDraft } from '../drafts/session-drafts.ts'
 import { useDraft } from '../drafts/use-draft.ts'
@@ -11,7 +12,7 @@ import { appObjectKey } from '../editor/markup/app-links.ts'
 
 const noTitles: ReadonlyMap<string, string> = new Map()
 
-/** The titles of the tasks and sessions that a draft links to, by `appObjectKey`. */
+/** The titles of what a draft links to, by `appObjectKey`. */
 export function useAppLinkTitles(draft: PromptDraft): ReadonlyMap<string, string> {
   const { app } = useBackendClient()
   // Another text with the same links asks for nothing anew.
@@ -31,13 +32,15 @@ export function useAppLinkTitles(draft: PromptDraft): ReadonlyMap<string, string
     queryFn: () => app.listTasks(),
     enabled: hasKind('task'),
   })
+  const notes = useNoteTitles(useMemo(() => [...keys].flatMap((key) => key.split('note:')[1] ?? []), [keys]))
   return useMemo(() => {
     const titles = [
+      ...[...notes].map(([id, title]): [string, string] => [appObjectKey('note', id), title]),
       ...listTitles('session', sessions, 'label').filter(([key]) => keys.has(key)),
       ...listTitles('task', tasks, 'name').filter(([key]) => keys.has(key)),
     ]
     return titles.length > 0 ? new Map(titles) : noTitles
-  }, [keys, sessions, tasks])
+  }, [keys, notes, sessions, tasks])
 }
 
 function listTitles(kind: AppLinkKind, records: unknown, member: string): [key: string, title: string][] {

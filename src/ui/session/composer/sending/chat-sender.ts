@@ -57,8 +57,6 @@ export interface ChatSendingOptions {
   toastContext: ToastContext | undefined
   /** A text that the view won't send. */
   refuses?: (text: string) => boolean
-  /** What runs sends and rewinds in its own time; null while they may start at once. */
-  sendGate: () => ((run: () => Promise<void>) => Promise<void>) | null
   /** The comments that go with the next prompt. */
   reviewComments?: ReviewComments
   /** The turn that runs now is about to be interrupted. */
@@ -172,9 +170,8 @@ export class ChatSender {
     if (this.#isSending) return
     this.#isSending = true
     const release = holdWorkUnderWay()
-    const gate = this.#context.view().sendGate()
     try {
-      await (gate ? gate(send) : send())
+      await send()
     } finally {
       this.#isSending = false
       release()

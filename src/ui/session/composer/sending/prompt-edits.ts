@@ -49,7 +49,12 @@ export class PromptEdits {
     if (draft.read().text === '') draft.setText(content)
   }
 
+  /** What is on its way stays, so that it is still there when it comes back. */
   cancelEdit(): void {
+    if (!this.#edit?.sending) this.#end()
+  }
+
+  #end(): void {
     this.#edit?.draft.clear()
     this.#set(null)
   }
@@ -59,20 +64,16 @@ export class PromptEdits {
     const edit = this.#edit
     if (!edit || edit.sending) return
     const { client, view } = this.#context
-    const { session, sendGate } = view()
+    const { session } = view()
     const { sourceSeq: beforeSeq, epoch } = edit
-    const send = async () => {
-      this.#set({ ...edit, sending: true, error: null })
-      const request = { beforeSeq, epoch, promptId: createId(), text, keepAttachments }
-      try {
-        await retryOnce(() => client.agent.rewindSession(session.id, request))
-      } catch (err) {
-        return this.#set({ ...edit, sending: false, error: describeRewindFailure(err) })
-      }
-      this.cancelEdit()
+    this.#set({ ...edit, sending: true, error: null })
+    const request = { beforeSeq, epoch, promptId: createId(), text, keepAttachments }
+    try {
+      await retryOnce(() => client.agent.rewindSession(session.id, request))
+    } catch (err) {
+      return this.#set({ ...edit, sending: false, error: describeRewindFailure(err) })
     }
-    const gate = sendGate()
-    await (gate ? gate(send) : send())
+    this.#end()
   }
 
   #set(edit: PromptEdit | null): void {

@@ -222,8 +222,9 @@ test.each([
 })
 
 test('an earlier prompt is written anew in the composer’s place', async () => {
+  const answer = Promise.withResolvers<void>()
   const rewindSession = vi.fn<(...request: unknown[]) => Promise<void>>()
-  rewindSession.mockRejectedValueOnce(new CodedError('REWIND_BUSY', 'Busy')).mockResolvedValueOnce()
+  rewindSession.mockReturnValueOnce(answer.promise).mockResolvedValueOnce()
   const chat = await renderChat({ agent: { rewindSession } })
   await userEvent.keyboard('Draft')
   const attachments = [{ name: 'a.txt' }, { name: 'b.txt' }]
@@ -231,7 +232,8 @@ test('an earlier prompt is written anew in the composer’s place', async () => 
   await expect.element(page.getByRole('textbox', { name: 'Editing' })).toHaveFocus()
   await button('Remove a.txt').click()
   await page.getByRole('textbox', { name: 'Editing' }).click()
-  await userEvent.keyboard('{Control>}{End}{/Control} and new{Enter}')
+  await userEvent.keyboard('{Control>}{End}{/Control} and new{Enter}{Escape}')
+  answer.reject(new CodedError('REWIND_BUSY', 'Busy'))
   await expect.element(page.getByRole('alert')).toHaveTextContent('The agent is at work')
   await button('Send edited prompt').click()
   await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveTextContent('Draft')

@@ -102,7 +102,6 @@ export async function renderChat({
       session: session as SessionRecord,
       accepting: true,
       toastContext: undefined,
-      sendGate: () => null,
       onInterrupt() {},
       canInterrupt: true,
       sendPrompt,

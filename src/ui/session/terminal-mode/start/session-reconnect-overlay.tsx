@@ -1,4 +1,4 @@
-import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
+import { Mascot } from '#ui/components/mascot/mascot.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { linkPhase } from '#ui/session/view/status/session-facts.ts'
 import styles from './start.module.css'
@@ -8,8 +8,8 @@ export function SessionReconnectOverlay({ phase }: { phase: NonNullable<ReturnTy
   const t = useTranslation()
   return (
     <div className={styles.reconnecting}>
-      <p role="status" className={styles.caption}>
-        <Spinner />
+      <p role="status" className={styles.arrival}>
+        <Mascot mood="listening" size={112} />
         {t(phase === 'reconnecting' ? 'chat.reconnectingSession' : 'chat.catchingUpSession')}
       </p>
     </div>

@@ -60,11 +60,16 @@ export function locateQuotes(
   quotes: readonly string[],
   records: QuoteRecords,
   items: readonly ListEntry[],
+  folder?: string,
 ): (LocatedQuote | null)[] {
   let pieces: { itemIndex: number; openId: string; key: string }[] | undefined
   const findByWords = (key: string) => {
     pieces ??= items.flatMap((item, itemIndex) =>
-      entrySearchText(item).map((segment) => ({ itemIndex, openId: segment.openId, key: keyOfSegment(segment) })),
+      entrySearchText(item, folder).map((segment) => ({
+        itemIndex,
+        openId: segment.openId,
+        key: keyOfSegment(segment),
+      })),
     )
     return key === '' ? undefined : pieces.find((piece) => piece.key.includes(key))
   }

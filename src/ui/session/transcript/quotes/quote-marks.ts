@@ -13,14 +13,23 @@ const none: readonly LocatedQuote[] = []
 /** Paints the passages that the prompt quotes, and leads to each of them. */
 export function useQuoteMarks(
   root: RefObject<HTMLElement | null>,
-  { entries, draft }: { entries: readonly ListEntry[]; draft: PromptDraft | undefined },
+  {
+    entries,
+    draft,
+    folder,
+  }: {
+    entries: readonly ListEntry[]
+    draft: PromptDraft | undefined
+    /** The session's, as the search has it. */
+    folder: string | undefined
+  },
 ) {
   const controls = useScrollControls()
   const quotes = useQuotesInPrompt(draft)
   const { records, remember, prune } = useQuoteLocations()
   const located = useMemo(
-    () => (quotes.length === 0 ? none : locateQuotes(quotes, records, entries)),
-    [quotes, records, entries],
+    () => (quotes.length === 0 ? none : locateQuotes(quotes, records, entries, folder)),
+    [quotes, records, entries, folder],
   )
   useEffect(() => prune(quotes.map(quoteKey)), [quotes, prune])
 

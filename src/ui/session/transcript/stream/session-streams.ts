@@ -1,7 +1,7 @@
 import type { SessionRecord } from '#common/session/record.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import type { SessionStreams } from '#ui/foundation/events/session-streams.ts'
+import { storedDrafts } from '../requests/questions/question-draft.ts'
 import { afterSessionStreamApplied } from './history/live-stream.ts'
 import { forgetSessionReads } from './history/read-state.ts'
 import { receiveSessionStreamFrame } from './receive-frame.ts'
@@ -12,9 +12,6 @@ import {
   startSessionStreamSubscriptions,
 } from './subscriptions.ts'
 import { sessionViewAnchor } from './view-anchor.ts'
-
-/** Hears of each question that was answered, here or elsewhere: what the person had typed for it is no longer needed. */
-export const questionResolved = new ListenerSet<{ sessionId: string; requestId: string }>()
 
 /** The page's transcripts, as its event bridge needs them. */
 export const sessionStreams: SessionStreams = {
@@ -38,5 +35,8 @@ export const sessionStreams: SessionStreams = {
   canResume: (state) => (state as SessionStreamState | undefined)?.epoch != null,
   readAfterResume: (queryClient, _client, sessionId) =>
     queryClient.refetchQueries({ queryKey: queryKeys.sessionStream(sessionId), exact: true }, { cancelRefetch: false }),
-  questionResolved: (sessionId, requestId) => questionResolved.call({ sessionId, requestId }),
+  questionResolved({ requestId, outcome }) {
+    // A question that nobody waits for any more can still be answered with a prompt.
+    if (outcome !== 'abandoned') storedDrafts.clear(requestId)
+  },
 }

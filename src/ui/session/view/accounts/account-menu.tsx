@@ -16,6 +16,10 @@ import type { AccountRow } from './use-account-data.ts'
 interface AccountMenuProps {
   session: SessionRecord
   rows: readonly AccountRow[]
+  /** In place of the usual one. */
+  title?: string
+  /** Also lists accounts that can't take the conversation. */
+  showIneligible?: boolean
   variant: ButtonVariant
   disabled?: boolean
   onPick: (row: AccountRow) => void
@@ -26,11 +30,12 @@ interface AccountMenuProps {
 const parts = { Item: DropdownMenuItem, Label: DropdownMenuLabel }
 
 /** Beside a button that goes on with a session: does it on another account. */
-export function AccountMenu({ session, rows, variant, disabled = false, onPick, onPickCurrent }: AccountMenuProps) {
+export function AccountMenu(props: AccountMenuProps) {
   const t = useTranslation()
+  const { session, rows, variant, disabled = false, showIneligible = false, onPick, onPickCurrent } = props
+  const { title = t('session.continueAs.title') } = props
   const openAttempt = useOpenAttemptDialog()
   const { adapterId, adapterName } = session
-  const title = t('session.continueAs.title')
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
@@ -44,6 +49,7 @@ export function AccountMenu({ session, rows, variant, disabled = false, onPick, 
           rows={rows}
           parts={parts}
           title={title}
+          showIneligible={showIneligible}
           onPick={onPick}
           onPickCurrent={onPickCurrent}
           onSignIn={(row) =>

@@ -11,7 +11,7 @@ import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { ToastHost } from '#ui/shell/toasts/toast-host.tsx'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { useContinueSessionAs, useSwitchSessionStrategy } from './continuation.ts'
-import { useReconnectSession, useRestartSession, useStopSession } from './lifecycle.ts'
+import { useReconnectSession, useRestartSession, useRestoreArchivedSession, useStopSession } from './lifecycle.ts'
 import { useSetSessionMode } from './settings.ts'
 import { terminalReplacements } from './terminal-replacement.ts'
 import { useRetryTurnNow, useStopBackgroundTask } from './turns.ts'
@@ -109,6 +109,16 @@ test('a session that is gone is put away without a failure', async () => {
   await shown('This session no longer exists')
   expect(closeSession).toHaveBeenCalledWith(sessionId)
   expect(page.getByText('Resume failed').elements()).toHaveLength(0)
+})
+
+test.each([
+  { error: new Error('The disk is full'), text: 'The disk is full' },
+  { error: new CodedError('session_restore_refused', 'x'), text: 'Something of it is still in use.' },
+])('whoever restores a session learns why it failed: $text', async ({ error, text }) => {
+  const { run } = await useAction(useRestoreArchivedSession, { restoreSession: () => Promise.reject(error) })
+  await run({ sessionId })
+  await shown('Unable to restore the session')
+  await expect.element(page.getByText(text)).toBeVisible()
 })
 
 test.each([

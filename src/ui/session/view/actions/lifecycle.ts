@@ -96,6 +96,7 @@ function settleGone(
 
 export const useRestoreArchivedSession = () =>
   useSessionAction((agent, { sessionId }: OfSession) => agent.restoreSession(sessionId), {
+    failed: 'taskDetail.chat.archivedRestoreFailedTitle',
     succeeded(_answer, _variables, { queryClient }) {
       readSessionsAgain(queryClient)
       void queryClient.invalidateQueries({ queryKey: queryKeys.archivedSessions() })
@@ -103,14 +104,15 @@ export const useRestoreArchivedSession = () =>
     handlesFailure(error, { sessionId }, { queryClient }) {
       if (settleGone(error, sessionId, queryClient)) {
         void queryClient.invalidateQueries({ queryKey: queryKeys.archivedSessions.all() })
-      } else if (isFailure(error, 'restoreRefused')) {
-        toast.error({
-          id: `archived-restore-refused:${sessionId}`,
-          title: translate('taskDetail.chat.archivedRestoreFailedTitle'),
-          message: translate('taskDetail.chat.archivedRestoreFailed'),
-          showCopy: false,
-        })
+        return true
       }
+      if (!isFailure(error, 'restoreRefused')) return false
+      toast.error({
+        id: `archived-restore-refused:${sessionId}`,
+        title: translate('taskDetail.chat.archivedRestoreFailedTitle'),
+        message: translate('taskDetail.chat.archivedRestoreFailed'),
+        showCopy: false,
+      })
       return true
     },
   })

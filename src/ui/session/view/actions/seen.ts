@@ -31,7 +31,7 @@ export function useSessionSeenEffect(
   isShown: boolean,
   { onOpened, isOpen = isShown }: { onOpened?: (sessionId: string) => void; isOpen?: boolean } = {},
 ): void {
-  const { id } = session
+  const { id, lastReceivedAt } = session
   const isAttended = useWindowAttended()
   const { isPending, mutate } = useMarkSessionRead()
   const needsMark = isShown && hasUnreadReply(session)
@@ -43,10 +43,12 @@ export function useSessionSeenEffect(
     if (isOpen && openedId.current !== id) opened()
     openedId.current = isOpen ? id : undefined
   }, [isOpen, id])
-  const markRead = useEffectEvent(() => {
-    if (!isPending) mutate({ sessionId: id })
-  })
+  /** The reply that was marked last. One that arrives while another is being marked has its turn afterwards. */
+  const marked = useRef<string>(undefined)
   useEffect(() => {
-    if (isAttended && needsMark) markRead()
-  }, [isAttended, needsMark, id])
+    const reply = isAttended && needsMark ? `${id} ${lastReceivedAt}` : undefined
+    if (reply !== undefined && (isPending || reply === marked.current)) return
+    marked.current = reply
+    if (reply !== undefined) mutate({ sessionId: id })
+  }, [isAttended, needsMark, isPending, mutate, id, lastReceivedAt])
 }

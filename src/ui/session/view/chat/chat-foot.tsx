@@ -12,7 +12,6 @@ import { SessionApprovals } from '#ui/session/transcript/requests/approvals/sess
 import { AgentReplies } from '#ui/session/transcript/requests/reviews/agent-replies.tsx'
 import { AttachedComments } from '#ui/session/transcript/requests/reviews/attached-comments.tsx'
 import type { TranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
-import { ActivityUnconfirmedCard } from '../cards/activity-unconfirmed-card.tsx'
 import { isAtRest } from '../cards/facts-of-session.ts'
 import { FailedTurnCard } from '../cards/failed-turn-card.tsx'
 import { PausedReportsCard } from '../cards/paused-reports-card.tsx'
@@ -72,7 +71,6 @@ export const ChatFoot = memo(function ChatFoot({
     <ComposerArea confirm={controls.continueAsDialog}>
       <WorkChipStrip chips={useWorkChips(session, rows, openSubagent)} />
       <LoosePlanOffer />
-      <ActivityUnconfirmedCard session={session} />
       <PausedReportsCard session={session} />
       {session.taskId && <AgentReplies taskId={session.taskId} sessionId={id} active={active} />}
       <SessionApprovals sessionId={id} />

@@ -9,7 +9,6 @@ import { useChatSending, type ChatSending } from '#ui/session/composer/sending/u
 import { buildReviewPrompt } from '#ui/session/transcript/requests/reviews/review-prompt.ts'
 import type { HeldReviewItems } from '#ui/session/transcript/requests/reviews/use-held-review-items.ts'
 import { useScrollControls } from '#ui/session/transcript/rows/scroll-controls.ts'
-import { noSendGate } from '#ui/stand-ins.ts'
 import { markInterruption } from '#ui/session/transcript/rows/interruptions.ts'
 import { cachedStream } from '#ui/session/transcript/stream/history/live-stream.ts'
 import { repoWorktreesQuery, useRepos } from '#ui/tasks/data/places.ts'
@@ -43,7 +42,6 @@ export function useViewSending(
     }
   return useChatSending({
     toastContext: useToastContext(session),
-    sendGate: noSendGate,
     onInterrupt() {
       const rows = cachedStream({ queryClient, sessionId: session.id })?.messages ?? []
       const running = rows.findLast(({ type }) => type === 'user')

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { ButtonVariant } from '#ui/components/primitives/button/button.tsx'
 import type { IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
-import type { AccountRow } from '../accounts/use-account-data.ts'
+import { accountPlainName, type AccountRow } from '../accounts/use-account-data.ts'
 
 /** One way on for a session that rests, has ended or can't start. */
 export interface DormantAction {
@@ -23,8 +23,6 @@ export interface DormantAction {
 
 /** The accounts on which a session can go on. */
 export interface ResumeAccountMenu {
-  /** The one that was remembered for resuming. */
-  resumeOn: AccountRow | null
   /** Goes on with the account that the session has. */
   pickCurrent: () => void
   pick: (account: AccountRow) => void
@@ -48,7 +46,7 @@ export interface RestartHost {
   isStarting: boolean
   /** What another start says of itself. */
   startPendingLabel?: string | undefined
-  accounts?: Pick<ResumeAccountMenu, 'resumeOn' | 'pick' | 'state'>
+  accounts?: Pick<ResumeAccountMenu, 'pick' | 'state'>
 }
 
 export function makeRestartAction(
@@ -57,7 +55,6 @@ export function makeRestartAction(
   variant: ButtonVariant,
 ): DormantAction {
   const isResume = verb === 'resume'
-  const resumeOn = (isResume && accounts?.resumeOn) || null
   const pickCurrent = () => start(verb)
   return {
     id: verb,
@@ -65,16 +62,16 @@ export function makeRestartAction(
     pendingLabel: startPendingLabel ?? t(`session.${verb}.pending`),
     icon: isResume ? Play : RotateCw,
     variant,
-    run: () => (accounts && resumeOn ? accounts.pick(resumeOn) : pickCurrent()),
+    run: pickCurrent,
     pending: isStarting,
     disabled: false,
     namesAccount: isResume,
-    ...(accounts && { accountMenu: { ...accounts, resumeOn, pickCurrent } }),
+    ...(accounts && { accountMenu: { ...accounts, pickCurrent } }),
   }
 }
 
 /** Names the account that the session goes on with, where there is more than one. */
 export function resumeActionLabel(t: Translator, { accountMenu, label, namesAccount }: DormantAction): string {
-  const row = accountMenu?.resumeOn ?? accountMenu?.state.rows.find(({ state }) => state === 'current')
-  return namesAccount && row ? t('chat.resume.resumeOn', { account: row.account.login ?? row.account.label }) : label
+  const row = accountMenu?.state.rows.find(({ state }) => state === 'current')
+  return namesAccount && row ? t('chat.resume.resumeOn', { account: accountPlainName(row.account) }) : label
 }

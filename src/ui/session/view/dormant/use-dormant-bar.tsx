@@ -96,7 +96,6 @@ export function useDormantBar(
       continueAs.isPending,
     ...(rows && {
       accounts: {
-        resumeOn: null,
         pick: (row) => void withHome(() => continueAs.request(session, row))(),
         state: { rows },
       },

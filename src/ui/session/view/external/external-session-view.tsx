@@ -1,7 +1,7 @@
 import { ArrowRightToLine, Clock, GitFork } from 'lucide-react'
 import { useMemo } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
-import { Button, type ButtonVariant } from '#ui/components/primitives/button/button.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -15,7 +15,7 @@ import { emptyTranscript } from '#ui/session/transcript/stream/stream-state.ts'
 import { useSessionTranscript } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { AccountMenu } from '../accounts/account-menu.tsx'
-import { useAccountRows } from '../accounts/use-account-data.ts'
+import { accountPlainName, useAccountRows, type AccountRow } from '../accounts/use-account-data.ts'
 import { SessionViewFrame } from '../session-view-frame.tsx'
 import { isTurnActive, lastActivityAt } from '../status/session-facts.ts'
 import { ExternalFoot } from './external-foot.tsx'
@@ -55,28 +55,19 @@ export function ExternalSessionView(props: ExternalSessionViewProps) {
             actions={
               <>
                 <ExternalMoveButton
+                  {...{ session, accountRows, canMove }}
                   variant="quiet"
                   action="fork"
                   icon={GitFork}
-                  canMove={canMove}
-                  onMove={() => void move('fork')}
+                  onMove={(row) => void move('fork', row)}
                 />
                 <ExternalMoveButton
+                  {...{ session, accountRows, canMove }}
                   variant="primary"
                   action="continue"
                   icon={ArrowRightToLine}
-                  canMove={canMove}
-                  onMove={() => void move('continue-here')}
+                  onMove={(row) => void move('continue-here', row)}
                 />
-                {accountRows && canMove && (
-                  <AccountMenu
-                    session={session}
-                    rows={accountRows}
-                    variant="primary"
-                    onPick={(row) => void move('continue-here', row)}
-                    onPickCurrent={() => void move('continue-here')}
-                  />
-                )}
               </>
             }
           >
@@ -111,25 +102,48 @@ function ExternalSessionEmptyState() {
 }
 
 interface ExternalMoveButtonProps {
-  variant: ButtonVariant
+  session: SessionRecord
+  /** The accounts on which the conversation can go on; null when there is nothing to choose. */
+  accountRows: readonly AccountRow[] | null
+  variant: 'quiet' | 'primary'
   action: 'continue' | 'fork'
   icon: IconComponent
   canMove: boolean
-  onMove: () => void
+  /** Without an account, the conversation keeps the one that it has. */
+  onMove: (row?: AccountRow) => void
 }
 
-function ExternalMoveButton({ variant, action, icon: Icon, canMove, onMove }: ExternalMoveButtonProps) {
+function ExternalMoveButton(props: ExternalMoveButtonProps) {
+  const { session, accountRows, variant, action, icon: Icon, canMove, onMove } = props
   const t = useTranslation()
+  const current = accountRows?.find(({ state }) => state === 'current')
+  const look = accountRows && variant === 'quiet' ? 'secondary' : variant
   return (
-    <Tooltip>
-      <TooltipTrigger asChild>
-        <Button variant={variant} size="sm" aria-disabled={!canMove} onClick={onMove}>
-          <Icon aria-hidden />
-          {t(`agent.externalView.${action}`)}
-        </Button>
-      </TooltipTrigger>
-      <TooltipContent>{t(`agent.externalView.${action}Tip`)}</TooltipContent>
-    </Tooltip>
+    <div className={styles.move}>
+      <Tooltip>
+        <TooltipTrigger asChild>
+          <Button variant={look} size="sm" aria-disabled={!canMove} onClick={() => onMove()}>
+            <Icon aria-hidden />
+            {current
+              ? t(`agent.externalView.${action}On`, { account: accountPlainName(current.account) })
+              : t(`agent.externalView.${action}`)}
+          </Button>
+        </TooltipTrigger>
+        <TooltipContent>{t(`agent.externalView.${action}Tip`)}</TooltipContent>
+      </Tooltip>
+      {accountRows && (
+        <AccountMenu
+          session={session}
+          rows={accountRows}
+          title={t('session.continueAs.resumeAs')}
+          showIneligible
+          variant={look}
+          disabled={!canMove}
+          onPick={onMove}
+          onPickCurrent={() => onMove()}
+        />
+      )}
+    </div>
   )
 }
 

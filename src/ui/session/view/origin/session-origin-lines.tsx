@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import type { ReactElement } from 'react'
+import { use, type ReactElement } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -8,6 +8,7 @@ import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { SessionPaneContext } from '../session-pane.ts'
 import {
   sessionOriginKey,
   useReferencedSession,
@@ -57,12 +58,15 @@ export function SessionOriginLines({ session, onOpenSession, placement = 'transc
   const archived = useArchivedSource(taskId, source.record ? undefined : sourceSessionId)
   const starter = useReferencedSession(startedBySessionId, taskId)
   const relation = useTaskRelation(taskId, starter.record?.taskId)
+  const { openArchivedSession } = use(SessionPaneContext)
   const openerOf = ({ record }: ReferencedSession) => (record && onOpenSession ? () => onOpenSession(record) : null)
 
   const lines: OriginLineModel[] = []
   if (sourceSessionId) {
     const text = archived ? t('chat.emptyState.archivedSource', { name: archived.label }) : source.text
-    lines.push(originLineModel(t, t('chat.emptyState.continuesFrom'), { ...source, text }, openerOf(source)))
+    const openArchived = archived && openArchivedSession && (() => openArchivedSession(archived.sessionId))
+    const open = openArchived ?? openerOf(source)
+    lines.push(originLineModel(t, t('chat.emptyState.continuesFrom'), { ...source, text }, open))
   }
   if (startedBySessionId) {
     lines.push(originLineModel(t, t(sessionOriginKey(startedAs, relation)), starter, openerOf(starter)))

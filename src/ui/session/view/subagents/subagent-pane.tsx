@@ -54,6 +54,7 @@ export function SubagentPane({
         <h2 className={styles.title}>{name}</h2>
         {isRunning && call.subagentCancellable !== false && (
           <StopSubagentButton
+            key={toolCallId}
             sessionId={sessionId}
             toolCallId={toolCallId}
             name={name}

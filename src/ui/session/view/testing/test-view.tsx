@@ -55,7 +55,16 @@ interface ViewOptions {
 }
 
 /** For tests: a view of one session, whose back end answers as it is told. */
-export async function renderView({ session, others = [], log = [], agent, app, git = {}, provider = {}, draw }: ViewOptions) {
+export async function renderView({
+  session,
+  others = [],
+  log = [],
+  agent,
+  app,
+  git = {},
+  provider = {},
+  draw,
+}: ViewOptions) {
   store.dismiss()
   const queryClient = createPageQueryClient()
   const rows = numbered(log)

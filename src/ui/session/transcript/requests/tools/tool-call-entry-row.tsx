@@ -11,7 +11,7 @@ import { ToolCallRow } from './tool-call-row.tsx'
 export function ToolCallEntryRow({ entry, nested }: RowProps<'tool_call'>) {
   const { permissions } = useTranscriptScope()
   const request = permissions.pendingByToolCallId.get(entry.toolCallId)
-  if (request) return <PermissionCard request={request} call={entry} />
+  if (request) return <PermissionCard key={request.requestId} request={request} call={entry} />
   switch (toolCallPresentationKind(entry)) {
     case 'plan':
       return <PlanToolCallRow call={entry} />

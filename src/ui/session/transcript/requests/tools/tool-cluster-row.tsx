@@ -51,9 +51,10 @@ export function ToolClusterRow({ entry: { id, calls } }: RowProps<'tool_cluster'
           </ToolContent>
         </Tool>
       )}
-      {waiting.map((call) => (
-        <PermissionCard key={call.id} request={permissions.pendingByToolCallId.get(call.toolCallId)!} call={call} />
-      ))}
+      {waiting.map((call) => {
+        const request = permissions.pendingByToolCallId.get(call.toolCallId)!
+        return <PermissionCard key={request.requestId} request={request} call={call} />
+      })}
     </div>
   )
 }
