@@ -160,7 +160,7 @@ export function PromptComposer({
             isPreparing: files.isPreparing,
             onTextReplaced,
             onSend,
-            onEmptied: history.reset,
+            onEmptied: () => history.reset(),
           }}
           paste={{
             attachments: { add: files.add, addText: addPastedText },

@@ -23,7 +23,7 @@ export function MessageLink({
   ...props
 }: ComponentProps<typeof MarkdownLink> & { 'data-local'?: string }) {
   if (number !== undefined) return <IssueNumberReference number={number}>{children}</IssueNumberReference>
-  const file = local !== undefined && isPlainText(children) ? fileOfAddress(local) : undefined
+  const file = local !== undefined && plainTextOf(children) !== undefined ? fileOfAddress(local) : undefined
   if (file) return <InlineFileReference file={file}>{children}</InlineFileReference>
   if (href && parseEntityLink(href)) {
     return (
@@ -39,7 +39,7 @@ export function MessageLink({
     </MarkdownLink>
   )
   return (
-    <ItemLinkCard href={href} {...(isTextOf(children, href) && { drawChip: (item) => draw(item, chips.chip) })}>
+    <ItemLinkCard href={href} {...(plainTextOf(children) === href && { drawChip: (item) => draw(item, chips.chip) })}>
       {draw(children)}
     </ItemLinkCard>
   )
@@ -48,16 +48,14 @@ export function MessageLink({
 /** Agents link to files as to pages: `[the cart](src/cart.ts#L12)`. */
 const fileOfAddress = (href: string) => parseFileCandidate(fileUrlToPath(href) ?? percentDecode(href) ?? '')
 
-/** The link's text is its address, which says less than the name of what stands there. */
-const isTextOf = (children: ReactNode, href: string | undefined): boolean =>
-  isPlainText(children) && [children].flat().join('') === href
-
-const isPlainText = (children: ReactNode): boolean => [children].flat().every(isText)
+/** Nothing where there is more than text. */
+function plainTextOf(children: ReactNode): string | undefined {
+  const parts: unknown[] = [children].flat()
+  return parts.every(isText) ? parts.join('') : undefined
+}
 
 /** Nobody has given the link a text: it only says where it leads. */
 function isReference(children: ReactNode): boolean {
-  const parts: unknown[] = [children].flat()
-  if (!parts.every(isText)) return false
-  const text = parts.join('')
-  return findAppLinksInText(text).some(({ start, end }) => start === 0 && end === text.length)
+  const text = plainTextOf(children)
+  return text !== undefined && findAppLinksInText(text).some(({ start, end }) => start === 0 && end === text.length)
 }
