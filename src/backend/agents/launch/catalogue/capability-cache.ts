@@ -5,6 +5,7 @@ import type {
   CatalogReadOptions,
   RepoCommandsAnswer,
 } from '#common/agents/capabilities.ts'
+import type { AvailableCommand } from '#common/session/acp.ts'
 import type { AgentAdapter, AgentAdapterId } from '#backend/agents/adapters/agent-adapter.ts'
 import { createCapabilityRecords, keepsAccountCatalogs, type AccountView } from './capability-records.ts'
 import type { AgentScope, CatalogueGround } from './catalogue-ground.ts'
@@ -30,6 +31,8 @@ export interface AdapterCapabilityCache {
     accountId: string | null,
     options?: { recheck?: boolean },
   ): Promise<AccountView | undefined>
+  /** What the agent last told of its commands in this folder. */
+  cachedCommands(adapterId: AgentAdapterId, cwd: string): AvailableCommand[]
   getRepoCommands(adapterId: AgentAdapterId, cwd: string, options?: CatalogReadOptions): Promise<RepoCommandsAnswer>
   refreshDefaultEffort(adapterId: AgentAdapterId, accountId: string | null, repoId: string | null): Promise<void>
   /** Call it as the agent is launched: what the session tells holds for the program and the login of that moment. */
@@ -122,6 +125,10 @@ export function createAdapterCapabilityCache(ground: CatalogueGround): AdapterCa
         if (isNeeded) await probeOrLog(scope, 'capability probe before a start failed')
       }
       return db.isClosed() ? undefined : records.accountView(scope)
+    },
+    cachedCommands(adapterId, cwd) {
+      const adapter = getAdapterMap().get(adapterId)
+      return adapter ? commands.known(adapter, cwd) : []
     },
     async getRepoCommands(adapterId, cwd, options = {}) {
       await programs.ready()

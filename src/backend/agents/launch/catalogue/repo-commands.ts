@@ -27,6 +27,7 @@ export interface RepoCommands {
   ): Promise<RepoCommandsAnswer>
   runningRefresh(adapter: AgentAdapter, cwd: string): Promise<RepoCommandsAnswer> | undefined
   store(adapter: AgentAdapter, cwd: string, commands: AvailableCommand[]): void
+  known(adapter: AgentAdapter, cwd: string): AvailableCommand[]
 }
 
 /** What is known of one agent in one folder. Each `epoch` stands for the program and the sign-in of its time. */
@@ -112,6 +113,7 @@ export function createRepoCommands(ground: CatalogueGround, validity: Validity):
   return {
     store,
     runningRefresh,
+    known: (adapter, cwd) => catalogOf(adapter, cwd).list?.commands ?? [],
     async read(adapter, cwd, { force, mount }, board) {
       const catalog = catalogOf(adapter, cwd)
       const { list, unanswered } = catalog

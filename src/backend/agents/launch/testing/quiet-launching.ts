@@ -15,7 +15,8 @@ export const quietLaunchingOptions = {
 export const noOrganisation = createOrganisationCaps({ activePolicy: () => null, catalogOf: () => undefined })
 
 /** A session learns everything from its own agent. */
-export const nothingCached: Pick<AdapterCapabilityCache, 'cached' | 'observeSession'> = {
+export const nothingCached: Pick<AdapterCapabilityCache, 'cached' | 'cachedCommands' | 'observeSession'> = {
   cached: () => undefined,
+  cachedCommands: () => [],
   observeSession: () => ({ noteDefaults() {}, noteOptions() {}, noteCommands() {} }),
 }

@@ -21,7 +21,7 @@ export interface ChatSessionServices extends Pick<
   signIns: AgentSignIns
   quotaHolds: QuotaHolds
   programs: Pick<AgentPrograms, 'ready'>
-  capabilities: Pick<AgentLaunching['capabilities'], 'cached' | 'observeSession'>
+  capabilities: Pick<AgentLaunching['capabilities'], 'cached' | 'cachedCommands' | 'observeSession'>
   logger: ScopedLogger
   database: Pick<
     AppDatabase,

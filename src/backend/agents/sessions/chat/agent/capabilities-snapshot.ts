@@ -47,9 +47,15 @@ export function getCapabilitiesSnapshot(session: ChatSession): CapabilitiesSnaps
 }
 
 /** Shows what the agent offered last, until it has told anew. */
-export function seedSpawnCapabilities(session: ChatSession, cached: ModelCatalog | undefined): void {
+export function seedSpawnCapabilities(
+  session: ChatSession,
+  cached: ModelCatalog | undefined,
+  commands: AvailableCommand[],
+): void {
   // A probe would read back what the last one stored.
-  if (!cached || session.ephemeralProbe) return
+  if (session.ephemeralProbe) return
+  if (session.availableCommands.length === 0) session.availableCommands = commands
+  if (!cached) return
   const { availableModes, currentModeId } = cached
   const options = defaultOptionsOf(cached) ?? []
   if (session.configOptions.length === 0) {

@@ -29,7 +29,9 @@ export async function openConversation(session: ChatSession, options: ChatLaunch
   takeAgentFacts(session, (await startupRequest(session, methods.agent.initialize, about, 'initialize')) ?? {})
   services.signIns.rememberAdvertisedMethods(adapterId, session.authMethods)
   if (options.signIn) await callAuthenticate(session, options.signIn.methodId, options.signIn.meta)
-  seedSpawnCapabilities(session, services.capabilities.cached(adapterId, accountId))
+  const { capabilities } = services
+  const commands = capabilities.cachedCommands(adapterId, session.worktreePath)
+  seedSpawnCapabilities(session, capabilities.cached(adapterId, accountId), commands)
 
   const opening = openingOf(session, options)
   session.suppressLoadReplay = opening.method === methods.agent.session.load

@@ -40,9 +40,12 @@ function standsAlone(session: ChatSession, { text, relay, limitContinue, turnRet
 }
 
 /** The text is one of the agent's own commands, which it takes only as the very first thing of a prompt. */
-export function isCommandPrompt({ availableCommands }: ChatSession, text: string): boolean {
+export function isCommandPrompt({ availableCommands, commandsReported }: ChatSession, text: string): boolean {
   const name = /^\/(\S+)/.exec(text)?.[1]
-  return name !== undefined && availableCommands.some((command) => command.name === name)
+  if (name === undefined) return false
+  // Agents tell their commands a moment after they are ready, and the first prompt doesn't wait for that.
+  const isUntold = availableCommands.length === 0 && !commandsReported.isOpen
+  return isUntold ? /^[\w:.-]+$/.test(name) : availableCommands.some((command) => command.name === name)
 }
 
 /** The batch goes to the agent as one prompt: the others leave the queue. Answers them. */

@@ -111,6 +111,19 @@ test('what the agent is told beside a prompt goes with it once, and is remembere
   expect(log().find(({ type }) => type === 'status')).toMatchObject({ notice: { kind: 'inbox_wake', unread: 2 } })
 })
 
+test('a first prompt that is a command goes without context, though the agent has not told its commands yet', async () => {
+  const { start, agent } = openBackEnd()
+  const session = await start()
+  const getTaskResources = () => ({ block: '<orvane-task-resources count="1"/>', fingerprint: 'f', sections: {} })
+  for (const [index, text] of ['/review the door', '/tmp/door is shut'].entries()) {
+    session.sendPrompt(text, { getTaskResources })
+    await waitUntil(() => agent.received('session/prompt').length > index, { what: text })
+    await settled(session, 'unread')
+  }
+  const texts = agent.received('session/prompt').map(({ params }) => JSON.stringify(params.prompt))
+  expect(texts).toEqual([expect.not.stringContaining('orvane-task'), expect.stringContaining('orvane-task-resources')])
+})
+
 test('a queue that moves takes everything along but inbox wakes', () => {
   const session = openBackEnd().create()
   session.sendPrompt('one', { promptId: 'one', limitResends: 1 })
