@@ -4,13 +4,16 @@ import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { ConnectionTestResult } from '#common/remote/remote-bridge.ts'
 import { shellQuote } from '#common/text/shell-quote.ts'
 import { redactPassword } from '../command-errors.ts'
+import { detectWindows } from '../connect/detect-windows.ts'
+import { packPowerShellCommand } from '../install/windows/powershell.ts'
+import { buildWindowsKeyInstallScript } from '../install/windows/windows-scripts.ts'
 import type { AskpassHandle } from './askpass/askpass-handle.ts'
 import { passwordAskpass, waitForAskpassHelper } from './askpass/handles.ts'
-import { buildSshCommandArgs } from './command-line.ts'
 import { resolveDialAlias } from './dial-alias.ts'
 import type { DialConfig } from './dial-config.ts'
 import { runSsh } from './run-ssh.ts'
 import { explainSshFailure } from './ssh-errors.ts'
+import { SshCommandExecutor } from './ssh-executor.ts'
 
 export interface KeyInstall {
   config: ConnectionConfig
@@ -55,8 +58,12 @@ export async function installPublicKey({
   } catch (err) {
     return { ok: false, stderr: `failed to read public key at ${publicKeyPath}: ${errorMessage(err)}` }
   }
-  const args = buildSshCommandArgs(config, 'sh', ['-c', buildKeyInstallScript(publicKey)], { askpass })
-  const { exitCode, stderr } = await runSsh('ssh', args, { askpass, signal })
+  const executor = new SshCommandExecutor(config, askpass, signal)
+  // A host that can't be reached says so to the command itself.
+  const isWindows = await detectWindows(executor).catch(() => false)
+  const { exitCode, stderr } = isWindows
+    ? await executor.execRaw(packPowerShellCommand('powershell', buildWindowsKeyInstallScript(publicKey)))
+    : await executor.execFile('sh', ['-c', buildKeyInstallScript(publicKey)])
   return exitCode === 0
     ? { ok: true, stderr: '' }
     : { ok: false, stderr: redactPassword(stderr.trim(), askpass?.password) || `ssh exited ${exitCode}` }

@@ -8,21 +8,21 @@ import { toForwardRequest } from './forward-request.ts'
 import { openLinkWithPortForward } from './forwarded-links.ts'
 
 test.each([
-  ['http://localhost:5173/a?b#c', 5173],
-  ['http://app.localhost', 80],
-  ['https://127.0.0.1', 443],
-  ['http://[::1]:3000/', 3000],
+  ['http://localhost:5173/a?b#c', { remotePort: 5173 }],
+  ['http://app.localhost', { remotePort: 80 }],
+  ['https://127.0.0.1', { remotePort: 443 }],
+  ['http://[::]:8000/', { remotePort: 8000 }],
+  ['http://[::1]:3000/', { remotePort: 3000, remoteHost: '::1' }],
   ['https://example.com:3000', undefined],
   ['mailto:ada@localhost', undefined],
   ['no address', undefined],
-])('%s names the port %s of the host', (address, remotePort) =>
-  expect(toForwardRequest(address)?.remotePort).toBe(remotePort),
-)
+])('%s names the port %s of the host', (address, request) => expect(toForwardRequest(address)).toEqual(request))
 
 const forwarded = { status: 'forwarded', remotePort: 3000, localPort: 40001 } as const
 const limit = new Error(encodeErrorText(new CodedError(portForwardCodes.capReached, 'Too many')))
 test.each<[string, string, PortForwardAnswer | Error, string | undefined, string | undefined]>([
   ['of the whole host', 'http://0.0.0.0:3000/a', forwarded, 'http://localhost:40001/a', undefined],
+  ['to an IPv6 address of the host', 'http://[::]:3000/', forwarded, 'http://localhost:40001/', undefined],
   ['elsewhere', 'https://example.com/', forwarded, 'https://example.com/', undefined],
   ['of this computer', 'http://localhost:3000/', { status: 'not-applicable' }, 'http://localhost:3000/', undefined],
   ['of a host that is away', 'http://localhost:1/', { status: 'unavailable' }, undefined, 'unavailable'],

@@ -7,7 +7,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { openInBrowser } from '#ui/foundation/links/external-address.ts'
 import { getRemoteBridge } from '../data/remote-member.ts'
-import { toForwardRequest } from './forward-request.ts'
+import { toForwardRequest, toLocalAddress } from './forward-request.ts'
 
 const failureKeys: Readonly<Record<string, PlainMessageKey>> = {
   [portForwardCodes.invalidPort]: 'remote.portForward.invalidPort',
@@ -32,11 +32,7 @@ export async function openLinkWithPortForward(address: string, t: Translator): P
     const answer = await open(request)
     if (answer.status === 'not-applicable') return openInBrowser(address)
     if (answer.status !== 'forwarded' || !isPort(answer.localPort)) return refuse(t('remote.portForward.unavailable'))
-    const url = new URL(address)
-    // Every address of a machine is no address that a browser goes to.
-    if (url.hostname === '0.0.0.0') url.hostname = 'localhost'
-    url.port = String(answer.localPort)
-    openInBrowser(url.href)
+    openInBrowser(toLocalAddress(address, answer.localPort))
   } catch (err) {
     refuse(portForwardFailureMessage(err, t), err)
   }

@@ -23,7 +23,7 @@ import type { ConnectCredentials } from '#backend/remote/ssh/askpass/credentials
 import { serverFiles } from '#common/remote/server-files.ts'
 import { deliverBuild, provideServer, type ServerDelivery } from '../server-steps.ts'
 import { createPreparedUpdate, isUpdateAvailable } from '../start-plan.ts'
-import { connectWslRelay, type StartRelay } from './wsl-bridge.ts'
+import { connectWslRelay, type StartRelay, type WslBridge } from './wsl-bridge.ts'
 import { decodeWslOutput, WslCommandExecutor } from './wsl-executor.ts'
 
 export interface WslResolverOptions extends ServerDelivery {
@@ -33,6 +33,11 @@ export interface WslResolverOptions extends ServerDelivery {
   program?: string
 }
 
+interface SharedBridge {
+  bridge: WslBridge
+  windows: number
+}
+
 const tag = 'wsl:installer'
 const lockBudget = { stallMs: 45_000, ceilingMs: 30 * 60_000 }
 const never = new AbortController().signal
@@ -40,6 +45,8 @@ const never = new AbortController().signal
 /** Brings up the server in a WSL distribution of this machine, and leads to it. Nobody signs in there. */
 export class WslResolver implements ConnectionResolver {
   readonly #options: WslResolverOptions
+  /** By the key of the forward, which all windows of a distribution share. */
+  readonly #bridges = new Map<string, SharedBridge>()
 
   constructor(options: WslResolverOptions) {
     this.#options = options
@@ -52,16 +59,18 @@ export class WslResolver implements ConnectionResolver {
     onProgress: OnProgress,
     options: ConnectOptions,
   ): Promise<RemoteConnectResult> {
-    const { forwards, forwardKey } = this.#options
+    const { forwards } = this.#options
+    const key = this.#options.forwardKey(config)
     const { executor, host } = this.#open(config, signal)
     const { port, token } = await this.#provide(host, config, signal, onProgress, options)
     onProgress({ stage: 'tunneling' })
     const relay = await connectWslRelay(port, () => this.#findRelay(executor, config), signal)
     const { latencyMs: roundTripMs, started } = relay.health
+    const { port: bridgePort, leave } = await this.#share(key, relay.bridge)
     const forward = await forwards
-      .acquireLoopbackForward(forwardKey(config), relay.port, { remoteType: config.type, roundTripMs })
+      .acquireLoopbackForward(key, bridgePort, { remoteType: config.type, roundTripMs })
       .catch(async (err: unknown) => {
-        await relay.bridge.close()
+        await leave()
         throw err
       })
     return {
@@ -72,9 +81,28 @@ export class WslResolver implements ConnectionResolver {
       uiMode: forward.mode,
       cleanup: once(async () => {
         await forward.release()
-        forwards.retargetForward(forwardKey(config), relay.port, undefined)
-        await relay.bridge.close()
+        await leave()
       }),
+    }
+  }
+
+  /** A bridge that leads to the same server already takes the place of a new one, so no window's connections are cut. */
+  async #share(key: string, bridge: WslBridge): Promise<{ port: number; leave(): Promise<void> }> {
+    const known = this.#bridges.get(key)
+    const isKnown = known?.bridge.daemonPort === bridge.daemonPort
+    const shared = isKnown ? known : { bridge, windows: 0 }
+    shared.windows += 1
+    this.#bridges.set(key, shared)
+    if (isKnown) await bridge.close()
+    return {
+      port: shared.bridge.port,
+      leave: async () => {
+        shared.windows -= 1
+        if (shared.windows > 0) return
+        if (this.#bridges.get(key) === shared) this.#bridges.delete(key)
+        this.#options.forwards.retargetForward(key, shared.bridge.port, undefined)
+        await shared.bridge.close()
+      },
     }
   }
 

@@ -77,6 +77,13 @@ test.skipIf(process.platform === 'win32')('a distribution serves its page on a l
   expect(await Promise.all([ask(), ask(), ask()])).toEqual(
     [1, 2, 3].map(() => expect.objectContaining({ build: 'first' }) as object),
   )
+  // A second window neither cuts the connections of the first one when it opens, nor takes its server along.
+  const target = () => forwards.find(config.id)?.targetPort
+  const before = target()
+  const second = await resolver.start(config, {}, signal, () => {}, {})
+  expect([second.localPort, target()]).toEqual([connection.localPort, before])
+  await second.cleanup()
+  expect([await ask(), target()]).toEqual([expect.objectContaining({ build: 'first' }), before])
   const prepared = await resolver.prepareUpdate(config, {}, signal, () => {}, {})
   expect(prepared.needsInstall).toBe(false)
   const lock = createUpdateLockClient((...request) => resolver.runUpdateLockOp(...request))

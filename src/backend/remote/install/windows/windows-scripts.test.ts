@@ -4,6 +4,7 @@ import treeSitter from '@vscode/tree-sitter-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import { packPowerShellCommand, psQuote } from './powershell.ts'
 import {
+  buildWindowsKeyInstallScript,
   buildWindowsProbeScript,
   buildWindowsServerScript,
   buildWindowsStopScript,
@@ -40,6 +41,7 @@ test.each([
   { name: 'lock', script: buildWindowsUpdateLockScript(folder, { kind: 'acquire', claim, wait: false }) },
   { name: 'refresh', script: buildWindowsUpdateLockScript(folder, { kind: 'refresh', owner: 'ada' }) },
   { name: 'release', script: buildWindowsUpdateLockScript(folder, { kind: 'release', owner: 'ada' }) },
+  { name: 'key', script: buildWindowsKeyInstallScript("ssh-ed25519 AAAA it's mine") },
   { name: 'stop', script: buildWindowsStopScript(folder, { endSessions: true }) },
   {
     name: 'install',

@@ -306,3 +306,29 @@ function launchServer({ isolated, profile, idleShutdownMinutes }: DaemonStartOpt
   $Started = Invoke-CimMethod -ClassName Win32_Process -MethodName Create -Arguments @{ CommandLine = $Command; CurrentDirectory = $HOME }
   if ($Started.ReturnValue -ne 0) { ${fail('The host did not let the server start.')} }`
 }
+
+/** The server reads the keys of administrators from a file of its own, unless its configuration was changed. */
+export const buildWindowsKeyInstallScript = (publicKey: string) => `
+$ErrorActionPreference = 'Stop'
+$ProgressPreference = 'SilentlyContinue'
+$key = ${psQuote(publicKey)}
+$file = Join-Path $HOME '.ssh\\authorized_keys'
+$shared = Join-Path $env:ProgramData 'ssh\\administrators_authorized_keys'
+$user = New-Object Security.Principal.WindowsPrincipal([Security.Principal.WindowsIdentity]::GetCurrent())
+$config = Get-Content -LiteralPath (Join-Path $env:ProgramData 'ssh\\sshd_config') -ErrorAction SilentlyContinue
+$isShared = [bool]($config -match '^\\s*AuthorizedKeysFile\\s.*administrators_authorized_keys')
+if ($isShared -and $user.IsInRole([Security.Principal.WindowsBuiltInRole]::Administrator)) { $file = $shared }
+New-Item -ItemType Directory -Force -Path (Split-Path -Parent $file) | Out-Null
+$known = ''
+if (Test-Path -LiteralPath $file) { $known = [IO.File]::ReadAllText($file) }
+if (($known -split '\\r?\\n') -cnotcontains $key) {
+  if ($known -and -not $known.EndsWith([string][char]10)) { $key = [string][char]10 + $key }
+  [IO.File]::AppendAllText($file, $key + [char]10)
+}
+if ($file -eq $shared) {
+  # The server takes no keys from a file that others may write to.
+  icacls $file /inheritance:r /grant '*S-1-5-32-544:F' '*S-1-5-18:F' | Out-Null
+  if ($LASTEXITCODE -ne 0) { exit 1 }
+}
+exit 0
+`

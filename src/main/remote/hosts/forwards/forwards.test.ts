@@ -31,10 +31,17 @@ test.skipIf(missingSshHost())('a port of the host is open here until it is stopp
   await ask('close-port-forward', { remotePort })
   await expect(text(connect(localPort, '127.0.0.1'))).rejects.toThrow('ECONNREFUSED')
 
+  const other = createServer((socket) => socket.end('hello there'))
+  await new Promise<void>((resolve) => other.listen(0, '::1', resolve))
+  const onSix = { remotePort: (other.address() as AddressInfo).port, remoteHost: '::1' }
+  expect(await text(connect(((await open(onSix)) as PortForward).localPort, '127.0.0.1'))).toBe('hello there')
+  await ask('close-port-forward', onSix)
+  other.close()
+
   await open({ remotePort })
   await host.drop()
   await expect.poll(() => forwards.list(1)).toEqual([])
-  expect(onChanged.mock.calls.map(([, shown]) => shown.length)).toEqual([1, 0, 1, 0])
+  expect(onChanged.mock.calls.map(([, shown]) => shown.length)).toEqual([1, 0, 1, 0, 1, 0])
 
   await expect(open({ remotePort: 0 })).rejects.toThrow('port_forward_invalid')
   await expect(open({ remotePort, remoteHost: '-oProxyCommand=x' })).rejects.toThrow('port_forward_invalid')

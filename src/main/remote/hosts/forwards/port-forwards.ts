@@ -34,7 +34,10 @@ interface Entry {
   close?: () => Promise<void>
 }
 
-const keyOf = ({ remoteHost = '127.0.0.1', remotePort }: PortForwardRequest) => `${remoteHost}|${remotePort}`
+/** The host tries both of its loopback addresses: development servers often listen on one alone. */
+const itself = 'localhost'
+
+const keyOf = ({ remoteHost = itself, remotePort }: PortForwardRequest) => `${remoteHost}|${remotePort}`
 
 export function createPortForwards({
   onChanged,
@@ -55,7 +58,7 @@ export function createPortForwards({
 
   async function start(link: ForwardLink, request: PortForwardRequest, onExit: () => void) {
     const localPort = await choosePort(request.remotePort)
-    const opened = await openPortForward({ ...link, ...request, localPort, onExit })
+    const opened = await openPortForward({ remoteHost: itself, ...link, ...request, localPort, onExit })
     return { forward: { ...request, localPort }, close: () => opened.close() }
   }
 
