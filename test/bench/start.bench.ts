@@ -24,7 +24,7 @@ export default async function start(): Promise<BenchRow[]> {
   const watchedBrowser = writeWatchedBrowser(folder)
 
   const back = openScratchBackend(folder, createRecordingLogger().logger)
-  using _profile = await furnishProfile(back).finally(() => back.shutdown({ endSessions: true }))
+  using _profile = await furnishProfile(back, 'large').finally(() => back.shutdown({ endSessions: true }))
 
   const ours: Start = {
     command: ['npm', 'start', '--', `--user-data-dir=${join(folder, 'data')}`],
@@ -57,7 +57,7 @@ export default async function start(): Promise<BenchRow[]> {
       ours: median(times.ours),
       yardstick: median(times.yardstick),
       unit: 'ms',
-      wanted: { atMost: 2 },
+      wanted: { atMost: 1.5 },
     },
   ]
 }

@@ -82,7 +82,7 @@ export default (async () => {
         ours: bare.bytes / megabyte / seconds,
         yardstick: bare.bytes / megabyte / bare.seconds,
         unit: 'MB/s',
-        wanted: { atLeast: 0.7 },
+        wanted: { atLeast: 0.9 },
       },
       {
         what: 'how much of it the view was sent',

@@ -57,6 +57,8 @@ export type Step =
   | ({ do: 'tool'; call: Partial<ToolCall> & { title: string } } & ToolCourse)
   /** Really changes the file, which lies in the conversation's folder; without a text it gets one more line. */
   | ({ do: 'edit'; path: string; text?: string } & ToolCourse)
+  /** Runs it in the conversation's folder. The turn fails with what it complained of. */
+  | { do: 'run'; command: string }
   /** Works through the entries one after another. */
   | { do: 'plan'; entries: string[]; everyMs?: number }
   | { do: 'question'; message: string; schema: ElicitationSchema }

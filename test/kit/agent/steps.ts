@@ -1,7 +1,9 @@
+import { execFile } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { promisify } from 'node:util'
 import type {
   CreateElicitationResponse,
   PermissionOption,
@@ -77,6 +79,13 @@ const actions: Actions<Step, Turn, Ending> = {
     await runTool(call, course, turn, () => {
       mkdirSync(dirname(file), { recursive: true })
       writeFileSync(file, newText)
+    })
+  },
+
+  async run({ command }, { conversation, signal }) {
+    const options = { cwd: conversation.cwd, signal }
+    await promisify(execFile)('sh', ['-c', command], options).catch(({ message }: Error) => {
+      throw new TurnFailure({ message })
     })
   },
 

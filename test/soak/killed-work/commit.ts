@@ -8,7 +8,8 @@ const filesPerCommit = 200
 
 /** Every file is in one commit, whenever the back end and its git are killed. */
 export const commit: KilledWork = async ({ addRepository, requests: { git } }) => {
-  const { path, git: run } = await addRepository()
+  const repository = await addRepository()
+  const { path } = repository
   return async (round) => {
     const files = Array.from({ length: filesPerCommit }, (_, file) => [`${round}/${file}.txt`, `${round}.${file}\n`])
     writeFiles(path, Object.fromEntries(files) as Record<string, string>)
@@ -22,14 +23,14 @@ export const commit: KilledWork = async ({ addRepository, requests: { git } }) =
       async finish() {
         // What a killed git leaves behind, as the product tells people to do.
         rmSync(join(path, '.git/index.lock'), { force: true })
-        if ((await run('log', '-1', '--format=%s')) !== message) await commitAll()
+        if ((await repository.git('log', '-1', '--format=%s')) !== message) await commitAll()
         deepStrictEqual(
           {
-            message: await run('log', '-1', '--format=%s'),
-            commits: (await run('log', '--format=%s')).split('\n').length,
-            changes: await run('status', '--porcelain'),
-            last: await run('show', `HEAD:${round}/${filesPerCommit - 1}.txt`),
-            files: (await run('ls-tree', '-r', '--name-only', 'HEAD', `${round}/`)).split('\n').length,
+            message: await repository.git('log', '-1', '--format=%s'),
+            commits: (await repository.git('log', '--format=%s')).split('\n').length,
+            changes: await repository.git('status', '--porcelain'),
+            last: await repository.git('show', `HEAD:${round}/${filesPerCommit - 1}.txt`),
+            files: (await repository.git('ls-tree', '-r', '--name-only', 'HEAD', `${round}/`)).split('\n').length,
           },
           { message, commits: round + 2, changes: '', last: `${round}.${filesPerCommit - 1}`, files: filesPerCommit },
         )

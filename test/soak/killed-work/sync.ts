@@ -6,20 +6,21 @@ import type { KilledWork } from './world.ts'
 
 /** An update, its application and its undo move a branch from one whole state to another, and leave begun work alone. */
 export const sync: KilledWork = async ({ addRepository, requests: { sync: updates } }) => {
-  const { path, git: run, commit: add } = await addRepository({ base: '0\n', draft: '' })
-  await run('switch', '--quiet', '--create', 'topic')
-  const tip = () => run('rev-parse', 'topic')
+  const repository = await addRepository({ base: '0\n', draft: '' })
+  const { path } = repository
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  const tip = () => repository.git('rev-parse', 'topic')
   const prepare = async () => {
     const { resultSha } = await updates.run(path, { target: 'main' })
     return resultSha!
   }
   return async (round) => {
-    await run('restore', '.')
-    await run('clean', '--quiet', '--force')
-    const own = await add({ [`own-${round}`]: '' }, `Own ${round}`)
-    await run('switch', '--quiet', 'main')
-    await add({ base: `${round + 1}\n` }, `Main ${round}`)
-    await run('switch', '--quiet', 'topic')
+    await repository.git('restore', '.')
+    await repository.git('clean', '--quiet', '--force')
+    const own = await repository.commit({ [`own-${round}`]: '' }, `Own ${round}`)
+    await repository.git('switch', '--quiet', 'main')
+    await repository.commit({ base: `${round + 1}\n` }, `Main ${round}`)
+    await repository.git('switch', '--quiet', 'topic')
     writeFiles(path, { draft: `Draft ${round}`, 'untracked.txt': `${round}` })
     const results: string[] = [own]
     return {
@@ -32,7 +33,8 @@ export const sync: KilledWork = async ({ addRepository, requests: { sync: update
       async finish() {
         rmSync(join(path, '.git/index.lock'), { force: true })
         const before = await tip()
-        const isKnown = results.includes(before) || (await run('log', '-1', '--format=%s')) === `Own ${round}`
+        const isKnown =
+          results.includes(before) || (await repository.git('log', '-1', '--format=%s')) === `Own ${round}`
         const isUpdated = async () => readFileSync(join(path, 'base'), 'utf8') === `${round + 1}\n`
         const status = await updates.status(path)
         if (!(await isUpdated())) {
@@ -43,10 +45,10 @@ export const sync: KilledWork = async ({ addRepository, requests: { sync: update
           {
             isKnown,
             isUpdated: await isUpdated(),
-            subjects: (await run('log', '--format=%s', 'main..')).split('\n'),
-            changes: (await run('status', '--porcelain')).split('\n'),
+            subjects: (await repository.git('log', '--format=%s', 'main..')).split('\n'),
+            changes: (await repository.git('status', '--porcelain')).split('\n'),
             draft: readFileSync(join(path, 'draft'), 'utf8'),
-            branch: await run('symbolic-ref', '--short', 'HEAD'),
+            branch: await repository.git('symbolic-ref', '--short', 'HEAD'),
           },
           {
             isKnown: true,

@@ -12,15 +12,15 @@ export interface World extends AsyncDisposable {
   scripted: ScriptedAgent
   adapterId: string
   /** A repository of its own that the server knows and trusts. It goes with the world. */
-  addRepository(files?: Record<string, string>): Promise<TestRepository & { id: string }>
+  addRepository(this: void, files?: Record<string, string>): Promise<TestRepository & { id: string }>
 }
 
 /** One piece of work in one round. */
 export interface Attempt {
   /** What the kill may interrupt. */
-  start(): Promise<unknown>
+  start(this: void): Promise<unknown>
   /** After the next start: finishes what was begun as a person would, and throws when anything was lost or doubled. */
-  finish(): Promise<void>
+  finish(this: void): Promise<void>
 }
 
 /** The rounds of a work follow each other in the same places. */

@@ -131,9 +131,10 @@ function useRemoveLocations() {
     async mutationFn(items: readonly LocationItem[]) {
       const repoIds = items.flatMap(({ kind, id }) => (kind === 'repo' ? [id] : []))
       for (const { kind, id } of items) if (kind === 'folder') await app.removeFsResource(id)
-      // The question names what a single one takes along. Of several, those in use stay.
-      if (repoIds.length <= 1) {
-        for (const id of repoIds) await app.removeRepo(id)
+      if (repoIds.length === 0) return 0
+      // The question names what a single item takes along. Of several, repositories in use stay.
+      if (items.length === 1) {
+        await app.removeRepo(repoIds[0]!)
         return 0
       }
       const { removedRepoIds } = await app.removeUnusedRepos(repoIds)

@@ -1,0 +1,158 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { chromium, type Browser, type Page } from 'playwright-core'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { startBackendServer } from '#backend/server/http/http-server.ts'
+import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
+import { findBrowser } from '#platform/chromium/find-browser.ts'
+import { pagesFolder } from '#server/built-files.ts'
+import { openScratchBackend } from '#test/kit/backend.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { addRepositories } from '#test/kit/lived-in/repositories.ts'
+import { furnishProfile } from '#test/kit/lived-in/profile.ts'
+import { waitUntil } from '#test/kit/processes.ts'
+import { pageClient } from '#test/kit/requests.ts'
+import { prepareDist } from '../../scripts/build/prepare.ts'
+import type { Bench, BenchRow } from './bench.ts'
+
+const repositories = 50
+const idleMs = 60_000
+const writers = 30
+const requests = 100
+const openings = 200
+
+/** What somebody notices who has worked with Orvane for a year. */
+const bench: Bench = async () => {
+  const executablePath = findBrowser()
+  if (!executablePath) throw new Error('This benchmark needs a browser.')
+  await prepareDist()
+  const browser = await chromium.launch({ executablePath, args: ['--enable-precise-memory-info'] })
+  try {
+    return [await measureIdleness(browser), await timeRequests(), await measureMemory(browser)]
+  } finally {
+    await browser.close()
+  }
+}
+
+export default bench
+
+/** A back end in this process, which does nothing else meanwhile, and the way of a page into it. */
+async function serveProfile(furnish: (root: ReturnType<typeof openScratchBackend>) => Promise<Disposable>) {
+  await using stack = new AsyncDisposableStack()
+  const folder = stack.use(temporaryFolder())
+  const root = openScratchBackend(folder.path, createRecordingLogger().logger)
+  root.settingsWriter.set('defaultWorktreeRoot', JSON.stringify(join(folder.path, 'worktrees')))
+  stack.use(await furnish(root))
+  stack.defer(() => root.shutdown({ endSessions: true }))
+  const server = await startBackendServer({ root, pagesFolder, port: 0, version: {} })
+  stack.defer(() => server.close())
+  const { token } = issueRemoteSessionToken(root.db, { role: 'owner' })
+  const origin = `http://127.0.0.1:${server.port}`
+  const owned = stack.move()
+  return {
+    root,
+    requests: pageClient(origin, token),
+    async openPage(browser: Browser): Promise<Page> {
+      const page = await browser.newPage({ viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' })
+      await page.goto(`${origin}/?token=${token}`)
+      await page.waitForSelector('[data-slot=top-bar]')
+      return page
+    },
+    [Symbol.asyncDispose]: () => owned.disposeAsync(),
+  }
+}
+
+async function measureIdleness(browser: Browser): Promise<BenchRow> {
+  await using served = await serveProfile(async (root) => {
+    const made = new DisposableStack()
+    await addRepositories(root, repositories, made)
+    return made
+  })
+  await served.openPage(browser)
+  // What a start sets off is over by then.
+  await sleep(idleMs / 2)
+  const before = processorMs()
+  await sleep(idleMs)
+  return {
+    what: `processor time of the back end in an idle minute with ${repositories} repositories and 200 worktrees, against one core`,
+    ours: processorMs() - before,
+    yardstick: idleMs,
+    unit: 'ms',
+    wanted: { atMost: 0.005 },
+  }
+}
+
+/** Of this process and of the programs that it has run to their end. */
+function processorMs(): number {
+  if (process.platform !== 'linux') return process.cpuUsage().user / 1000 + process.cpuUsage().system / 1000
+  const fields = readFileSync('/proc/self/stat', 'utf8')
+    .replace(/^.*\) /, '')
+    .split(' ')
+  const ticks = fields.slice(11, 15).reduce((sum, field) => sum + Number(field), 0)
+  return ticks * 10
+}
+
+async function timeRequests(): Promise<BenchRow> {
+  await using served = await serveProfile((root) => furnishProfile(root, 'large'))
+  const { root } = served
+  const slowest = async () => {
+    let longest = 0
+    for (let count = 0; count < requests; count++) {
+      const started = performance.now()
+      await served.requests.app.getHomeDirectory()
+      longest = Math.max(longest, performance.now() - started)
+      await sleep(20)
+    }
+    return longest
+  }
+  await slowest()
+  const yardstick = await slowest()
+  const [session] = await served.requests.agent.listSessions()
+  const { adapterId, repoId, worktreeId, worktreePath } = session!
+  const place = { adapterId, repoId, worktreeId, worktreePath, initialPrompt: 'write 100000 lines' }
+  const started = await Promise.all(Array.from({ length: writers }, () => served.requests.agent.startSession(place)))
+  const isWriting = ({ sessionId }: { sessionId: string }) =>
+    root.agent.findSessionRecord(sessionId)?.state === 'running'
+  await waitUntil(() => started.every(isWriting), { what: 'the agents to write', timeoutMs: 120_000 })
+  await sleep(1000)
+  return {
+    what: `the slowest of ${requests} simple requests while ${writers} agents write, against the slowest with none`,
+    ours: await slowest(),
+    yardstick,
+    unit: 'ms',
+    wanted: { atMost: 5 },
+  }
+}
+
+async function measureMemory(browser: Browser): Promise<BenchRow> {
+  await using served = await serveProfile((root) => furnishProfile(root, 'large'))
+  const page = await served.openPage(browser)
+  const devTools = await page.context().newCDPSession(page)
+  const heldMegabytes = async () => {
+    await devTools.send('HeapProfiler.collectGarbage')
+    const { usedSize } = await devTools.send('Runtime.getHeapUsage')
+    return usedSize / 1024 ** 2
+  }
+  const ids = (await served.requests.app.listTasks()).filter(({ status }) => status === 'active').map(({ id }) => id)
+  let first = 0
+  for (let opening = 0; opening < openings; opening++) {
+    if (opening === 10) first = await heldMegabytes()
+    await page.evaluate((id) => {
+      location.hash = `#/task-detail/${id}`
+    }, ids[opening])
+    await page.locator('#task-detail-rail').waitFor()
+    await page.locator('[data-tab-content]').first().waitFor()
+    await page.evaluate(() => {
+      location.hash = '#/dashboard'
+    })
+    await page.locator('#task-detail-rail').waitFor({ state: 'detached' })
+  }
+  return {
+    what: `the page's memory after opening and leaving ${openings} tasks, against the first 10`,
+    ours: await heldMegabytes(),
+    yardstick: first,
+    unit: 'MB',
+    wanted: { atMost: 1.3 },
+  }
+}
