@@ -1,11 +1,11 @@
-import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import { useQuery } from '@tanstack/react-query'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
 import { folderWorktreeId } from '#common/terminal/calls.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
+import { useRecreateTaskFolder, useRecreateWorktree, useTaskResources } from '#ui/tasks/data/task-resources.ts'
 
 /** Where a session worked, when that is gone from the disk and can be made again. */
 export type MissingPlace =
@@ -63,21 +63,16 @@ interface RecreateOptions {
   restore?: boolean
 }
 
+/** Whoever asks for it tells of a failure. */
 export function useRecreatePlace() {
-  const { app, git } = useBackendClient()
-  const queryClient = useQueryClient()
-  const { mutateAsync, isPending } = useMutation({
-    async mutationFn({ place, taskId, options }: { place: MissingPlace; taskId: string; options: RecreateOptions }) {
-      if (place.kind === 'folder') await app.recreateTaskFolder(taskId, place.resourceId)
-      else await git.recreateWorktree(place.repoPath, place.repoId, place.worktreeId, options)
-    },
-    onSuccess: (_answer, { taskId }) =>
-      queryClient.invalidateQueries({ queryKey: queryKeys.taskResources(taskId), exact: true }),
-  })
+  const folder = useRecreateTaskFolder({ failed: null })
+  const worktree = useRecreateWorktree({ failed: null })
   return {
-    recreate: (place: MissingPlace, taskId: string, options: RecreateOptions = {}) =>
-      mutateAsync({ place, taskId, options }),
-    isPending,
+    async recreate(place: MissingPlace, taskId: string, options: RecreateOptions = {}): Promise<void> {
+      if (place.kind === 'folder') await folder.mutateAsync({ taskId, resourceId: place.resourceId })
+      else await worktree.mutateAsync({ taskId, ...place, options })
+    },
+    isPending: folder.isPending || worktree.isPending,
   }
 }
 

@@ -4,7 +4,7 @@ import type { ResourceStateChange } from '#common/tasks/resource-changes.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { taskAction } from './task-action.ts'
+import { taskAction, type TaskActionContext } from './task-action.ts'
 
 interface TaskResourcesOptions {
   enabled?: boolean
@@ -83,3 +83,31 @@ export const useFinalizeTaskResourceRemovals = taskAction(
   'taskAction.failed.remove',
   ({ app }, { taskId, ids }: HeldResources) => app.finalizeTaskResourceRemovals(taskId, ids),
 )
+
+interface WorktreeToRecreate {
+  taskId: string
+  repoPath: string
+  repoId: string
+  worktreeId: string
+  /** `restore`: also brings back what was not committed when the worktree was cleaned up. */
+  options?: { restore?: boolean }
+}
+
+/** Makes a worktree again whose folder is gone, on its branch or a new one. */
+export const useRecreateWorktree = taskAction(
+  'taskDetail.worktree.recreateFailed',
+  ({ git }, { repoPath, repoId, worktreeId, options }: WorktreeToRecreate) =>
+    git.recreateWorktree(repoPath, repoId, worktreeId, options),
+  { succeeded: readResourcesAgain },
+)
+
+/** Makes a folder of the task again that is gone from the disk. */
+export const useRecreateTaskFolder = taskAction(
+  'taskDetail.worktree.recreateFailed',
+  ({ app }, { taskId, resourceId }: ResourceOfTask) => app.recreateTaskFolder(taskId, resourceId),
+  { succeeded: readResourcesAgain },
+)
+
+function readResourcesAgain(_answer: unknown, { taskId }: { taskId: string }, { queryClient }: TaskActionContext) {
+  return queryClient.invalidateQueries({ queryKey: queryKeys.taskResources(taskId), exact: true })
+}
