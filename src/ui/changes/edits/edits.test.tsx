@@ -2,7 +2,7 @@ import { structuredPatch } from 'diff'
 import { QueryClientProvider } from '@tanstack/react-query'
 import { Suspense, useState } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { ChangedFileDiff } from '#common/git/diffs.ts'
 import { editHash, type WriteFileRequest } from '#common/git/file-contents.ts'
@@ -11,6 +11,8 @@ import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { BackendClientProvider } from '#ui/foundation/client/backend-client.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import '#ui/shell/theme/base.css'
+import { CodeFindBar } from '../code/find/find-bar.tsx'
+import { useCodeFind } from '../code/find/use-code-find.ts'
 import { buildFileDiff } from '../code/patch/file-diffs.ts'
 import { createFullTexts } from '../code/patch/full-texts.ts'
 import type { SelectionSurface } from '../code/selection-surface.ts'
@@ -74,8 +76,11 @@ async function openEditor(kind: 'file' | 'diff') {
   function View() {
     const [items, setItems] = useState<readonly ViewerItem[]>(() => [readItem()])
     show = setItems
+    const [shown, setShown] = useState<SelectionSurface>()
+    const controls = useCodeFind({ kind: 'file', offersScope: false, surface: shown, selection, items, texts })
     return (
-      <div style={{ height: 500, width: 800 }}>
+      <div ref={controls.areaRef} style={{ position: 'relative', height: 500, width: 800 }}>
+        <CodeFindBar controls={controls} />
         <Suspense>
           <EditableCodeStack
             label="Changes"
@@ -87,7 +92,10 @@ async function openEditor(kind: 'file' | 'diff') {
             edits={edits}
             editTarget={({ id }) => id}
             onRefused={onRefused}
-            onSurface={(next) => void (surface = next)}
+            onSurface={(next) => {
+              surface = next
+              setShown(next)
+            }}
             onRendered={() => {}}
           />
         </Suspense>
@@ -253,3 +261,23 @@ test('the files that the person took away themselves take their edits along', as
   expect(kept.list()).toEqual([])
   expect(onSetAside).not.toHaveBeenCalled()
 })
+
+test.each(['file', 'diff'] as const)(
+  'in a %s, find follows what is typed, and steps on from the caret',
+  async (kind) => {
+    const { edits, type } = await openEditor(kind)
+    await type('one', '{Control>}f{/Control}')
+    const field = page.getByRole('textbox', { name: 'Find in this view' })
+    await field.fill('e')
+    const count = (text: string) => expect.element(page.getByText(text, { exact: true })).toBeVisible()
+    // One, three (2), five, seven (2), eight.
+    await count('1 of 7')
+    await type('one', '{Enter}eee')
+    await count('1 of 10')
+    expect(edits.armedEditor(path)?.getLineText(2)).toBe('eee')
+    await type('three', '{F3}')
+    await count('7 of 10')
+    await userEvent.keyboard('{F3}')
+    await count('8 of 10')
+  },
+)

@@ -50,6 +50,8 @@ export interface CodeFind {
 }
 
 const spokenLineLength = 100
+/** While somebody writes, the lines change many times a second. */
+export const refreshDelayMs = 100
 
 export function createCodeFind(selection: CodeSelectionController): CodeFind {
   const owner = {}
@@ -61,6 +63,11 @@ export function createCodeFind(selection: CodeSelectionController): CodeFind {
   let matchesByLine = new Map<string, TextMatch[]>()
   /** What find selected, or what was selected when the bar opened: steps go on from the current match then. */
   let known: CodeSelection | undefined
+  /** Where the caret of each editor was at that time. */
+  const knownCarets = new Map<string, string>()
+  /** The versions of the texts in which the matches were found. */
+  let searchedEdits = new Map<string, number>()
+  let editTimer: ReturnType<typeof setTimeout> | undefined
   let endSearch = () => {}
   let view: CodeFindView = {
     isOpen: false,
@@ -132,7 +139,7 @@ export function createCodeFind(selection: CodeSelectionController): CodeFind {
     const isEdited = surface.armedEditor(doc.itemId) !== undefined
     selection.set(isEdited ? undefined : { doc, anchor: start!, active: end! })
     selection.setCopyFallback(isEdited && doc.side !== 'old' ? () => text.slice(match.start, match.end) : undefined)
-    known = selection.current()
+    noteSelection()
     surface.revealPosition(doc, start!, { align: 'center', focus: false })
   }
 
@@ -150,6 +157,7 @@ export function createCodeFind(selection: CodeSelectionController): CodeFind {
     if (!surface || !view.isOpen) return
     const { documents, armedEditor, itemOrder } = surface
     const items = itemOrder().map((id) => ({ id, documents: documents(id), editor: armedEditor(id) }))
+    searchedEdits = new Map(items.flatMap(({ id, editor }) => (editor ? [[id, editor.version] as const] : [])))
     const corpus = buildCorpus(items, settings.scope)
     const { query } = view
     let isDone = false
@@ -186,15 +194,38 @@ export function createCodeFind(selection: CodeSelectionController): CodeFind {
       const text = documentOf(surface?.documents(doc.itemId), doc.side)?.lineText(start.line)
       return { start: { doc, position: start }, end: { doc, position: end }, text }
     }
-    for (const { itemId } of surface?.hosts() ?? []) {
-      const editor = surface!.armedEditor(itemId)
-      const range = editor?.selection()
-      if (!editor || !range) continue
-      const doc = { itemId, side: surface!.documents(itemId)?.kind === 'diff' ? 'new' : 'file' } as const
+    for (const { itemId, editor } of drawnEditors()) {
+      const range = editor.selection()
+      if (!range) continue
+      const doc = { itemId, side: surface?.documents(itemId)?.kind === 'diff' ? 'new' : 'file' } as const
       const [start, end] = [range.start, range.end].map((position) => ({ doc, position }))
       return { start: start!, end: end!, text: editor.getLineText(range.start.line) }
     }
     return undefined
+  }
+
+  const drawnEditors = () =>
+    surface?.hosts().flatMap(({ itemId }) => {
+      const editor = surface!.armedEditor(itemId)
+      return editor ? [{ itemId, editor }] : []
+    }) ?? []
+
+  function noteSelection() {
+    known = selection.current()
+    for (const { itemId, editor } of drawnEditors()) knownCarets.set(itemId, JSON.stringify(editor.selection()))
+  }
+
+  const hasSelectionMoved = () =>
+    selection.current() !== known ||
+    drawnEditors().some(({ itemId, editor }) => knownCarets.get(itemId) !== JSON.stringify(editor.selection()))
+
+  /** What is typed into an editor changes the lines, and nothing else tells of it. */
+  function followRows() {
+    paint()
+    const isTyped = drawnEditors().some(({ itemId, editor }) => searchedEdits.get(itemId) !== editor.version)
+    if (!view.isOpen || !isTyped) return
+    clearTimeout(editTimer)
+    editTimer = setTimeout(() => search({ goes: false, speaks: false }), refreshDelayMs)
   }
 
   function readSeed(): string | undefined {
@@ -208,7 +239,7 @@ export function createCodeFind(selection: CodeSelectionController): CodeFind {
     return isWordText(around) ? around : undefined
   }
 
-  function step(direction: 1 | -1, fromSelection = selection.current() !== known) {
+  function step(direction: 1 | -1, fromSelection = hasSelectionMoved()) {
     const next = stepFind(state, direction, fromSelection ? readSelection() : undefined)
     if (next === state) return
     state = next
@@ -223,10 +254,11 @@ export function createCodeFind(selection: CodeSelectionController): CodeFind {
     subscribe: (listener) => changes.add(listener),
     attach(next) {
       surface = next
-      const stop = next.onRowsChanged(paint)
+      const stop = next.onRowsChanged(followRows)
       search({ goes: false, speaks: false })
       return () => {
         stop()
+        clearTimeout(editTimer)
         endSearch()
         surface = undefined
         paint()
@@ -246,7 +278,7 @@ export function createCodeFind(selection: CodeSelectionController): CodeFind {
       const wasOpen = view.isOpen
       const seed = readSeed()
       const seeded = seed && settings.options.regex ? RegExp.escape(seed) : seed
-      known = selection.current()
+      noteSelection()
       const focusRequests = view.focusRequests + (focus ? 1 : 0)
       update({ isOpen: true, focusRequests, query: seeded || view.query })
       const from = readSelection()?.start

@@ -6,7 +6,7 @@ import type { FullTexts } from '../patch/full-texts.ts'
 import type { CodeSelectionController } from '../selection/code-selection.ts'
 import type { SelectionSurface } from '../selection-surface.ts'
 import type { ViewerItem } from '../viewer-item.ts'
-import { createCodeFind, type CodeFind, type CodeFindView, type FindSettings } from './code-find.ts'
+import { createCodeFind, refreshDelayMs, type CodeFind, type CodeFindView, type FindSettings } from './code-find.ts'
 import { findActionFor } from './find-keys.ts'
 import type { UnheldItem } from './find-state.ts'
 
@@ -54,8 +54,6 @@ export interface CodeFindControls extends FindSettings {
   toggle: (name: FindOptionName | 'onlyInChanges') => void
 }
 
-const refreshDelayMs = 100
-
 export function useCodeFind(given: CodeFindOptions): CodeFindControls {
   const { kind, offersScope, surface, selection, items, texts } = given
   const [area, areaRef] = useState<HTMLElement | null>(null)
@@ -72,7 +70,6 @@ export function useCodeFind(given: CodeFindOptions): CodeFindControls {
     [find, matchCase, wholeWord, regex, scope],
   )
   useEffect(() => {
-    // While an agent writes, the lines change many times a second.
     const timer = setTimeout(find.refresh, refreshDelayMs)
     return () => clearTimeout(timer)
   }, [find, items])
