@@ -93,6 +93,11 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
   await thread.getByText('It is the sum.').waitFor()
   await screenshot('answered')
 
+  // Changes of which nobody told, as on a network folder, are read when the person asks for it.
+  const isReadAgain = page.waitForRequest(/\/git\/diff-files/)
+  await review.getByRole('button', { name: 'Refresh' }).click()
+  await isReadAgain
+
   await changed.click()
   const isTyping = () =>
     page.evaluate(() => {
@@ -110,9 +115,11 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
   await review.getByRole('button', { name: 'Save', exact: true }).click()
   await expect.poll(() => cart()[30]).toBe('export const total = 42 + 1')
 
+  writeFileSync(join(worktreePath, 'notes.md'), '# Notes\n\nThe total is a *sum*.\n')
+  await review.locator('[data-item-path="notes.md"]').waitFor()
   await review.getByRole('checkbox', { name: 'Stage all changes' }).click()
-  await review.getByText('1 of 1 staged').waitFor()
-  expect(await git('status', '--porcelain')).toBe('M  src/cart.ts')
+  await review.getByText('2 of 2 staged').waitFor()
+  expect(await git('status', '--porcelain')).toBe('A  notes.md\nM  src/cart.ts')
   await review.getByRole('button', { name: 'Commit…' }).click()
   const message = review.getByLabel('Commit message')
   await message.fill('Count the total')
@@ -147,6 +154,9 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
   await expect.poll(comments).toBe(1)
   await onChange.press('Escape')
   await onChange.waitFor({ state: 'detached' })
+  await review.locator('[data-item-path="notes.md"]').click()
+  await review.getByRole('heading', { name: 'Notes' }).waitFor()
+  await screenshot('committed-document')
   await showView('Changes')
   await review.getByText('All changes', { exact: true }).first().click()
 
@@ -272,15 +282,18 @@ test('a review stands still while an agent writes, and a copy from it has the by
     plain: { path: 'README.md', quoted: ['# Shop'] },
     gone: { path: 'gone.md', quoted: ['# Shop'] },
   }
-  for (const [id, place] of Object.entries(comments)) {
+  const outside = join(worktreePath, '..', 'outside.txt')
+  writeFileSync(outside, 'Far from here\n')
+  const elsewhere = { outside: { path: outside, quoted: ['Far from here'], homeKey: 'elsewhere', root: null } }
+  for (const [id, place] of Object.entries({ ...comments, ...elsewhere })) {
     await requests.app.createReviewItem({
+      homeKey: worktree!.id,
+      root: worktreePath,
       ...place,
       id,
       taskId,
       kind: 'comment',
-      homeKey: worktree!.id,
       worktreeId: '',
-      root: worktreePath,
       side: 'additions',
       startLine: 1,
       endLine: 1,
@@ -294,6 +307,12 @@ test('a review stands still while an agent writes, and a copy from it has the by
     await review.locator(`[data-comment-row="${id}"]`).click()
     await review.locator(`[data-review-comment="${id}"]`).getByText(`On the ${id} one`).waitFor()
   }
+  await review.locator('[data-comment-row="outside"]').press('ArrowRight')
+  await review.locator('[data-review-comment="outside"]').getByRole('button', { name: 'Line 1' }).click()
+  await page.getByText('Far from here').last().waitFor()
+  await screenshot('outside')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => review.count()).toBe(1)
 
   await page.setViewportSize({ width: 390, height: 800 })
   await review.getByRole('button', { name: 'Close', exact: true }).click()

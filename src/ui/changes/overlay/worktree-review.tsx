@@ -11,6 +11,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { scopeLabel } from '../branch-line/scope-texts.ts'
+import { useReadCheckoutAgain } from '../data/checkout-reads.ts'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import { UnsavedEditsBar, useUnsavedGuard } from '../edits/unsaved-edits.tsx'
 import { keptEditsOf } from '../edits/kept-edits.ts'
@@ -165,6 +166,12 @@ export function WorktreeReview({
   )
   const wantedPlace = chosenView?.request === request ? chosenView : asked
   const start = wantedPlace.path === only?.path ? wantedPlace.start : undefined
+
+  const readAgain = useReadCheckoutAgain()
+  function refresh() {
+    files.retry()
+    readAgain(worktree.path)
+  }
 
   function showComments() {
     if (!frame.treeWanted) frame.toggleTree()
@@ -329,7 +336,7 @@ export function WorktreeReview({
         onWrap={setWrap}
         collapsed={collapsed}
         onCollapse={setCollapsed}
-        onRefresh={files.retry}
+        onRefresh={refresh}
         placeText={placeText()}
         isUnsaved={unsaved.length > 0}
         isSaving={unsaved.some(({ isSaving }) => isSaving)}

@@ -38,6 +38,8 @@ export interface ScrollMemory {
   save: (path: string, offset: ScrollOffset) => void
   /** What is saved until the person scrolls themselves would be a place on the way. */
   restore: (path: string, scroller: HTMLElement) => ScrollRestore
+  /** False once the person scrolls themselves. */
+  isRestoring: () => boolean
 }
 
 export function createScrollMemory(): ScrollMemory {
@@ -58,5 +60,6 @@ export function createScrollMemory(): ScrollMemory {
       }
       return { kind: 'pending', target }
     },
+    isRestoring: () => endRestoring !== undefined,
   }
 }

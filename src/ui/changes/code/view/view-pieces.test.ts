@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { findChangeMarks, styleChangeMarks } from './change-marks.ts'
 import { holdBackItems } from './held-items.ts'
-import { restoreScroll } from './scroll-memory.ts'
+import { createScrollMemory, restoreScroll } from './scroll-memory.ts'
 
 const marksOf = (header: string, body: string, text: string) =>
   findChangeMarks({ status: 'modified', hunks: [{ header, body }] }, text.split('\n'))
@@ -50,4 +50,13 @@ test('a place is restored as far as the text goes, until it has grown or the tim
   expect(first).toMatchObject({ apply: { top: 100 }, state: { kind: 'pending', deadline: 4000 } })
   expect(restoreScroll(first.state, view(600), 2000)).toEqual({ state: { kind: 'settled' }, apply: target })
   expect(restoreScroll(first.state, view(600), 4001)).toEqual({ state: { kind: 'settled' } })
+})
+
+test('a place is no longer restored once the person scrolls', () => {
+  const memory = createScrollMemory()
+  const scroller = new EventTarget() as HTMLElement
+  memory.save('a', { top: 500, left: 0 })
+  expect([memory.restore('a', scroller).kind, memory.isRestoring()]).toEqual(['pending', true])
+  scroller.dispatchEvent(new Event('wheel'))
+  expect(memory.isRestoring()).toBe(false)
 })

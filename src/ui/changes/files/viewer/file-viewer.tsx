@@ -29,11 +29,10 @@ import {
   UnreadableMessage,
 } from './file-messages.tsx'
 import { HtmlPreview } from './html-preview.tsx'
-import { ImagePreview } from './image-preview.tsx'
-import { MarkdownDocument } from '#ui/changes/chat/markdown-document.tsx'
 import { PaneHeader } from './pane-header.tsx'
 import { PdfPreview } from './pdf-preview.tsx'
 import { usePreviewMode } from './preview-mode.ts'
+import { MarkdownFile, PictureFile } from './rendered-file.tsx'
 import { useWriterName } from './use-writer-name.ts'
 import styles from './viewer.module.css'
 
@@ -217,33 +216,16 @@ function LocatedFile(props: LocatedFileProps) {
     }
     if (tooLargeBytes !== undefined) return <TooLargeMessage sizeBytes={tooLargeBytes} actions={buttons} />
     const mimeType = mimeTypeOf(path)
-    if (format === 'image' && completeRanges) {
-      return (
-        <div className={styles.picture}>
-          <ImagePreview source={{ kind: 'bytes', mimeType, bytes: completeRanges }} name={name} />
-        </div>
-      )
+    if (completeRanges && (format === 'image' || (isPreview && format === 'svg'))) {
+      return <PictureFile mimeType={mimeType} bytes={completeRanges} name={name} />
     }
     if (format === 'pdf' && completeRanges) return <PdfPreview bytes={completeRanges} name={name} />
     if (text === null) return <NoPreviewMessage mimeType={mimeType} sizeBytes={totalBytes} actions={buttons} />
-    if (isPreview && format === 'svg' && completeRanges) {
-      return (
-        <div className={styles.picture}>
-          <ImagePreview source={{ kind: 'bytes', mimeType, bytes: completeRanges }} name={name} />
-        </div>
-      )
-    }
     if (isPreview && format === 'html') {
       const request = disk?.version ?? ''
       return <HtmlPreview path={path} name={name} request={request} onUnavailable={() => setPageFailed(true)} />
     }
-    if (isPreview && format === 'markdown') {
-      return (
-        <div className={styles.document}>
-          <MarkdownDocument source={text} path={location?.path ?? path} />
-        </div>
-      )
-    }
+    if (isPreview && format === 'markdown') return <MarkdownFile text={text} path={location?.path ?? path} />
     return (
       <Suspense fallback={<LoadingStatus label={t('fileViewer.loading')} />}>
         <FileCode

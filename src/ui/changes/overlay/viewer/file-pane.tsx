@@ -2,6 +2,7 @@ import { Suspense, useMemo, useRef, useState, type Ref } from 'react'
 import { mimeTypeOf } from '#common/files/mime-types.ts'
 import type { DiffSource, DiffSummaryFile } from '#common/git/diffs.ts'
 import { baseName } from '#common/text/base-name.ts'
+import { MarkdownViewToggle } from '#ui/changes/chat/markdown-view-toggle.tsx'
 import { splitLines } from '#ui/changes/code/patch/full-texts.ts'
 import { findChangeMarks, styleChangeMarks } from '#ui/changes/code/view/change-marks.ts'
 import { WrapToggle } from '#ui/changes/code/view/wrap-toggle.tsx'
@@ -16,6 +17,7 @@ import {
   WorkingBadge,
   type SincePoint,
 } from '#ui/changes/files/pane/file-badges.tsx'
+import { findReadOnlyReason } from '#ui/changes/files/pane/read-only-reason.ts'
 import { buildRevisionDocument } from '#ui/changes/files/pane/revision-document.ts'
 import { FileCode } from '#ui/changes/files/viewer/file-code.tsx'
 import type { OnFileCodeView } from '#ui/changes/files/viewer/file-code-view.ts'
@@ -26,8 +28,9 @@ import {
   UnreadableMessage,
 } from '#ui/changes/files/viewer/file-messages.tsx'
 import { FileViewer, type FileViewerHandle } from '#ui/changes/files/viewer/file-viewer.tsx'
-import { ImagePreview } from '#ui/changes/files/viewer/image-preview.tsx'
 import { PaneHeader } from '#ui/changes/files/viewer/pane-header.tsx'
+import { usePreviewMode } from '#ui/changes/files/viewer/preview-mode.ts'
+import { MarkdownFile, PictureFile, SvgFile } from '#ui/changes/files/viewer/rendered-file.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -120,19 +123,37 @@ function CommittedFile(props: FilePaneProps & { revision: string }) {
   )
   const [isHinting, setHinting] = useState(false)
   const body = useRef<HTMLDivElement>(null)
-  const document = buildRevisionDocument(path, { contents: data, error, refetch: () => void refetch() })
+  const isDeleted = row?.status === 'deleted'
+  const document = useMemo(
+    () => buildRevisionDocument(path, { contents: data, error, refetch: () => void refetch() }),
+    [path, data, error, refetch],
+  )
   const { phase, text, format, completeRanges, totalBytes, tooLargeBytes, errorMessage, retry } = document
   const mimeType = mimeTypeOf(path)
+  // A page needs its other files, which only the disk has.
+  const [mode, chooseMode] = usePreviewMode(format === 'html' ? null : format, { opensLine: line !== undefined })
+  const isPreview = mode === 'preview'
+  const readOnlyReason = findReadOnlyReason({
+    document: isDeleted ? undefined : document,
+    disk: undefined,
+    isFromHistory: true,
+    isIncoming,
+    isPreview,
+    isSymbolicLink: false,
+    isBehindLink: false,
+  })
 
   function renderBody() {
-    if (row?.status === 'deleted') return <MissingMessage />
+    if (isDeleted) return <MissingMessage />
     if (phase === 'locating') return <LoadingStatus label={t('fileViewer.loading')} />
     if (phase === 'unreadable') return <UnreadableMessage message={errorMessage} onRetry={retry} />
     if (tooLargeBytes !== undefined) return <TooLargeMessage sizeBytes={tooLargeBytes} />
     if (format === 'image' && completeRanges) {
-      return <ImagePreview source={{ kind: 'bytes', mimeType, bytes: completeRanges }} name={name} />
+      return <PictureFile mimeType={mimeType} bytes={completeRanges} name={name} />
     }
     if (text === null) return <NoPreviewMessage mimeType={mimeType} sizeBytes={totalBytes} />
+    if (isPreview && format === 'svg') return <SvgFile mimeType={mimeType} text={text} name={name} />
+    if (isPreview && format === 'markdown') return <MarkdownFile text={text} path={undefined} />
     return (
       <Suspense fallback={<LoadingStatus label={t('fileViewer.loading')} />}>
         <FileCode
@@ -157,11 +178,9 @@ function CommittedFile(props: FilePaneProps & { revision: string }) {
         toggles={
           <>
             <AsOfLabel sha={revision} />
-            <ReadOnlyBadge
-              reason={isIncoming ? 'incoming' : 'commits'}
-              offersWorkingCopy={Boolean(onEditWorkingCopy)}
-            />
-            {text !== null && <WrapToggle wrap={wrap} onChange={setWrap} />}
+            {readOnlyReason && <ReadOnlyBadge reason={readOnlyReason} offersWorkingCopy={Boolean(onEditWorkingCopy)} />}
+            {readOnlyReason && chooseMode && <MarkdownViewToggle value={mode} onChange={chooseMode} />}
+            {readOnlyReason && !isPreview && <WrapToggle wrap={wrap} onChange={setWrap} />}
           </>
         }
         actions={onEditWorkingCopy && <EditWorkingCopyButton isEditing={false} onClick={onEditWorkingCopy} />}

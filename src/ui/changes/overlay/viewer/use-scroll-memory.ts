@@ -18,6 +18,7 @@ export function useScrollMemory(surface: SelectionSurface | undefined, shown: st
     let state = memory.restore(shown, scroller)
     let frame = 0
     const step = () => {
+      if (!memory.isRestoring()) return
       const viewport = {
         visible: scroller.clientHeight > 0,
         maxTop: scroller.scrollHeight - scroller.clientHeight,
