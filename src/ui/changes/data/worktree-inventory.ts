@@ -6,7 +6,7 @@ import { pageVisibility } from '#ui/foundation/cache/page-visibility.ts'
 import { cancelRead } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 
@@ -31,6 +31,7 @@ export function worktreeInventoryRefreshOptions(
 
 const inspectionFreshMs = 10 * 60_000
 const inspectionBatch = 8
+const inspectionRetryMs = 60_000
 /** Worktrees that some view of the page inspects right now. */
 const inspecting = createPageValue<ReadonlySet<string>>(new Set())
 
@@ -50,19 +51,25 @@ export function useWorktreeInventoryInspection(entries: readonly WorktreeInvento
   const [round, setRound] = useState(0)
   const lookAgain = () => setRound((count) => count + 1)
 
-  const inspectDue = useEffectEvent(async (isCurrent: () => boolean) => {
+  /** Answers whether some of it failed. */
+  const inspectDue = useEffectEvent(async (isCurrent: () => boolean): Promise<boolean> => {
+    let hasFailed = false
     const now = Date.now()
     const due = entries.filter((entry) => dueAt(entry) <= now && !inspecting.read().has(entry.worktreeId))
     for (let start = 0; start < due.length; start += inspectionBatch) {
-      if (!isCurrent() || !pageVisibility.isVisible()) return
+      if (!isCurrent() || !pageVisibility.isVisible()) break
       const ids = due.slice(start, start + inspectionBatch).map(({ worktreeId }) => worktreeId)
       inspecting.set(new Set([...inspecting.read(), ...ids]))
       try {
         await inspect(ids)
+      } catch (err) {
+        hasFailed = true
+        pageLog('page', 'inspecting worktrees failed', { err }, 'warn')
       } finally {
         inspecting.set(inspecting.read().difference(new Set(ids)))
       }
     }
+    return hasFailed
   })
 
   const names = JSON.stringify(entries.map(({ worktreeId, inspectedAt }) => [worktreeId, inspectedAt]))
@@ -71,12 +78,11 @@ export function useWorktreeInventoryInspection(entries: readonly WorktreeInvento
     let isCurrent = true
     const next = findNextDue()
     const wait = next - Date.now()
-    const timer = Number.isFinite(wait) && wait > 0 ? setTimeout(lookAgain, wait) : undefined
+    let timer = Number.isFinite(wait) && wait > 0 ? setTimeout(lookAgain, wait) : undefined
     if (wait <= 0) {
-      logFailure(
-        'inspecting worktrees',
-        inspectDue(() => isCurrent),
-      )
+      void inspectDue(() => isCurrent).then((hasFailed) => {
+        if (hasFailed && isCurrent) timer = setTimeout(lookAgain, inspectionRetryMs)
+      })
     }
     const stop = pageVisibility.onVisible(lookAgain)
     return () => {

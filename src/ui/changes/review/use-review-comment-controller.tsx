@@ -392,7 +392,8 @@ function useDraftFollowing(storeKey: string, draft: CommentDraft | undefined, pl
 function useReplyNews({ comments, delivery: { candidates } }: CommentThreads): void {
   const known = useRef<ReadonlyMap<string, number>>(undefined)
   const announce = useEffectEvent((item: ReviewItem, sessionId: string | null) => {
-    const name = candidates.find(({ id }) => id === sessionId)?.adapterName ?? ''
+    const session = candidates.find(({ id }) => id === sessionId)
+    const name = session?.adapterName ?? translate('changesOverlay.statusSessionGone')
     const isResolved = item.resolvedAt !== null
     const key = isResolved ? 'changesOverlay.agentRepliedResolvedAnnounce' : 'changesOverlay.agentRepliedAnnounce'
     announceText(translate(key, { name }))

@@ -104,6 +104,7 @@ export const branchSync = {
   'sync.update.failed.push': 'Unable to push the update',
   'sync.update.failed.retryUndoPush': 'Unable to undo the push',
   'sync.update.failed.run': 'Unable to prepare the update',
+  'sync.update.failed.stop': 'Unable to stop the update',
   'sync.update.failed.undoApply': 'Unable to undo the update',
   'sync.update.failed.undoPush': 'Unable to undo the push',
   'sync.update.git.failed.merge': 'Unable to merge {base}',

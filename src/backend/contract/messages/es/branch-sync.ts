@@ -107,6 +107,7 @@ export const branchSync: TranslationOf<typeof english> = {
   'sync.update.failed.push': 'No se pudo enviar la actualización',
   'sync.update.failed.retryUndoPush': 'No se pudo deshacer el push',
   'sync.update.failed.run': 'No se pudo preparar la actualización',
+  'sync.update.failed.stop': 'No se pudo detener la actualización',
   'sync.update.failed.undoApply': 'No se pudo deshacer la actualización',
   'sync.update.failed.undoPush': 'No se pudo deshacer el push',
   'sync.update.git.failed.merge': 'No se pudo fusionar {base}',

@@ -5,6 +5,7 @@ import type { StatusAnswer } from '#common/git/status.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { matchesCombo } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 import type { ListSelectionAction } from '#ui/foundation/helpers/list-selection.ts'
@@ -153,6 +154,8 @@ export function ChangeList(props: ChangeListProps) {
     event.preventDefault()
     if (event.repeat || paths.length === 0) return true
     if (toggles) actions.onToggleStage(paths)
+    else if (paths.some((path) => actions.staging.conflicted.has(path)))
+      toast.warning({ id: 'discard-needs-resolve', title: t('changesOverlay.discardNeedsResolve') })
     else actions.onDiscard(paths, row.kind === 'folder' ? { folder: row.path.slice(0, -1) } : {})
     return true
   }

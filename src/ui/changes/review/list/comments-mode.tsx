@@ -20,6 +20,7 @@ import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tool
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { useNoteLabels } from '#ui/session/transcript/requests/reviews/use-note-labels.ts'
+import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useTaskComments } from '../comments/comment-homes.ts'
 import { formatAge } from '#ui/foundation/settings/format-age.ts'
@@ -57,15 +58,13 @@ export function CommentsMode({ taskId, worktree, worktrees, onOpenComment }: Com
   const groups = useMemo(() => groupComments(comments, options, worktrees), [comments, options, worktrees])
   const count = groups.reduce((sum, { items }) => sum + items.length, 0)
   const home = useMemo(() => worktreeCommentHome(taskId, worktree), [taskId, worktree])
+  const openById = useLatest((id: string) => {
+    const item = comments.find((comment) => comment.id === id)
+    if (item) open(item)
+  })
   const threads = useCommentThreads({
     home,
-    selectLines: useCallback(
-      (id) => {
-        const item = comments.find((comment) => comment.id === id)
-        if (item) onOpenComment(item)
-      },
-      [comments, onOpenComment],
-    ),
+    selectLines: useCallback((id) => openById.current(id), [openById]),
     leave: doNothing,
   })
 
@@ -235,7 +234,12 @@ function CommentRow({ item, threads, file, isGone, onOpen }: CommentRowProps) {
       </div>
       {isOpen && (
         <div className={styles.card}>
-          <CommentCard threads={threads} item={item} placement={{ state: 'exact', side, startLine, endLine }} />
+          <CommentCard
+            threads={threads}
+            item={item}
+            placement={{ state: 'exact', side, startLine, endLine }}
+            isGone={isGone}
+          />
         </div>
       )}
     </li>

@@ -41,9 +41,11 @@ interface CommentCardProps {
   threads: CommentThreads
   item: ReviewItem
   placement: CommentPlacement
+  /** Its lines are nowhere any more. */
+  isGone?: boolean
 }
 
-export function CommentCard({ threads, item, placement }: CommentCardProps) {
+export function CommentCard({ threads, item, placement, isGone }: CommentCardProps) {
   const t = useTranslation()
   const now = useNow()
   const { delivery, writes, savedIds, noteName, selectLines } = threads
@@ -83,7 +85,7 @@ export function CommentCard({ threads, item, placement }: CommentCardProps) {
             <span>{words}</span>
           </span>
         </OptionalTooltip>
-        <Button variant="plain" size="xs" className={styles.lines} onClick={() => selectLines(id)}>
+        <Button variant="plain" size="xs" className={styles.lines} disabled={isGone} onClick={() => selectLines(id)}>
           {rangeLabel(t, placement)}
         </Button>
         {isOutdated && (

@@ -36,7 +36,11 @@ export function ReplyRow({ reply, unread, candidates, ref }: ReplyRowProps) {
     <li ref={ref as Ref<HTMLLIElement>} className={styles.reply} data-author={author} data-unread={unread || undefined}>
       <header>
         <ReplyAuthorMark author={author} session={session} />
-        <strong>{author === 'user' ? t('changesOverlay.replyYou') : (session?.adapterName ?? '')}</strong>
+        <strong>
+          {author === 'user'
+            ? t('changesOverlay.replyYou')
+            : (session?.adapterName ?? t('changesOverlay.statusSessionGone'))}
+        </strong>
         <time dateTime={new Date(createdAt).toISOString()}>{formatAge(t, createdAt, now)}</time>
         {unread && <InlineTag className={styles.new}>{t('changesOverlay.replyNew')}</InlineTag>}
       </header>

@@ -142,6 +142,14 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
     },
   }
 
+  const reportFailure = (action: BusyStep['action'] | 'stop', cause: unknown) =>
+    void toast.error({
+      title: t(`sync.update.failed.${action}`),
+      message: errorMessage(cause),
+      cause,
+      context: { branch },
+    })
+
   /** One action at a time; a failure is told, and the view stays usable. */
   async function during(busy: BusyStep, work: () => Promise<void>) {
     if (isBusy.current) return
@@ -150,12 +158,7 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
     try {
       await work()
     } catch (err) {
-      toast.error({
-        title: t(`sync.update.failed.${busy.action}`),
-        message: errorMessage(err),
-        cause: err,
-        context: { branch },
-      })
+      reportFailure(busy.action, err)
     } finally {
       isBusy.current = false
       // A run has had it read anew itself.
@@ -275,7 +278,7 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
       undoPushRetry: retry?.status === 'retry',
     }),
     run: () => void run(),
-    stop: () => void client.sync.stop(path),
+    stop: () => void client.sync.stop(path).catch((err: unknown) => reportFailure('stop', err)),
     discard: () =>
       void during({ action: 'discard', phase: 'discarding' }, async () => {
         await client.sync.abort(path, branch)
