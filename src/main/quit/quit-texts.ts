@@ -3,10 +3,12 @@ import type { Translator } from '#contract/messages/translator.ts'
 /** What a quit would disturb in this profile. */
 export interface QuitCounts {
   sessions: number
+  /** Otherwise the agents of these sessions run on. */
+  endsSessions?: boolean
   /** Those with a busy program. */
   terminals: number
   unsavedWindows?: number
-  /** Sessions that the quit will end. */
+  /** Sessions that the quit will end, where several profiles quit. */
   endingSessions?: number
 }
 
@@ -19,7 +21,7 @@ export interface QuitTexts {
 }
 
 /** For each kind of work that there is: how much, and what quitting does to it. */
-function describeWork({ sessions, terminals, unsavedWindows = 0 }: QuitCounts, t: Translator) {
+function describeWork({ sessions, endsSessions, terminals, unsavedWindows = 0 }: QuitCounts, t: Translator) {
   const describe = (kind: 'activeSessions' | 'busyTerminals' | 'unsavedWindows', count: number) =>
     count > 0
       ? {
@@ -27,8 +29,11 @@ function describeWork({ sessions, terminals, unsavedWindows = 0 }: QuitCounts, t
           detail: t(`quit.${kind}.detail${count === 1 ? 'One' : 'Other'}`),
         }
       : undefined
+  const working = describe('activeSessions', sessions)
+  const end = t(`quit.activeSessions.end${sessions === 1 ? 'One' : 'Other'}`)
+  const agents = working && endsSessions ? { ...working, detail: end } : working
   const unsaved = describe('unsavedWindows', unsavedWindows)
-  return { agents: describe('activeSessions', sessions), programs: describe('busyTerminals', terminals), unsaved }
+  return { agents, programs: describe('busyTerminals', terminals), unsaved }
 }
 
 const inOne = (work: { message: string; detail: string } | undefined) => work && `${work.message} ${work.detail}`

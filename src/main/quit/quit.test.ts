@@ -18,8 +18,9 @@ test.each([
     { ...idle, sessions: 2, unsavedWindows: 1 },
     [],
     '2 sessions are still working.',
-    'Quitting may interrupt them. 1 window has unsaved changes. Quitting discards them.',
+    'Their agents go on working in the background. 1 window has unsaved changes. Quitting discards them.',
   ],
+  [{ ...idle, sessions: 1, endsSessions: true }, [], '1 session is still working.', 'Quitting ends it.'],
   [
     { ...idle, unsavedWindows: 2 },
     [],

@@ -77,8 +77,11 @@ export function createQuitting(options: QuittingOptions): Quitting {
     ])
     const others = names.flat()
     if (others.length + counts.sessions + counts.terminals + (counts.unsavedWindows ?? 0) === 0) return true
-    const ends = others.length > 0 && (request.endSessions || !agentsOutliveUs())
-    const told = ends ? { ...counts, sessions: 0, endingSessions: counts.sessions } : counts
+    const endsSessions = request.endSessions || !agentsOutliveUs()
+    const isOneOfSeveral = endsSessions && others.length > 0
+    const told = isOneOfSeveral
+      ? { ...counts, sessions: 0, endingSessions: counts.sessions }
+      : { ...counts, endsSessions }
     return ask(buildQuitAllConfirmation(told, others, 'Orvane', translate(), request.mode === 'update'))
   }
 

@@ -7,8 +7,10 @@ export const quit = {
     one: '{count} session is still working.',
     other: '{count} sessions are still working.',
   },
-  'quit.activeSessions.detailOne': 'Quitting may interrupt it.',
-  'quit.activeSessions.detailOther': 'Quitting may interrupt them.',
+  'quit.activeSessions.detailOne': 'Its agent goes on working in the background.',
+  'quit.activeSessions.detailOther': 'Their agents go on working in the background.',
+  'quit.activeSessions.endOne': 'Quitting ends it.',
+  'quit.activeSessions.endOther': 'Quitting ends them.',
   'quit.busyTerminals.message': {
     one: '{count} terminal is still running a program.',
     other: '{count} terminals are still running a program.',

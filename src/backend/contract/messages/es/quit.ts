@@ -8,8 +8,10 @@ export const quit: TranslationOf<typeof english> = {
     one: '{count} sesión sigue trabajando.',
     other: '{count} sesiones siguen trabajando.',
   },
-  'quit.activeSessions.detailOne': 'Salir puede interrumpirla.',
-  'quit.activeSessions.detailOther': 'Salir puede interrumpirlas.',
+  'quit.activeSessions.detailOne': 'Su agente sigue trabajando en segundo plano.',
+  'quit.activeSessions.detailOther': 'Sus agentes siguen trabajando en segundo plano.',
+  'quit.activeSessions.endOne': 'Salir la termina.',
+  'quit.activeSessions.endOther': 'Salir las termina.',
   'quit.busyTerminals.message': {
     one: '{count} terminal sigue ejecutando un programa.',
     other: '{count} terminales siguen ejecutando un programa.',
