@@ -83,8 +83,11 @@ export function toPermissionAttention(
 export function toolInputText(input: unknown): string {
   if (typeof input === 'string') return input
   if (input === undefined || input === null) return ''
-  const command = isRecord(input) ? input.command : undefined
+  if (!isRecord(input)) return JSON.stringify(input)
+  const { command } = input
   if (typeof command === 'string') return command
   if (Array.isArray(command) && command.every((word) => typeof word === 'string')) return command.join(' ')
-  return JSON.stringify(input)
+  const parts = Object.entries(input).map(([name, value]) => ({ name, text: textOf(value) ?? JSON.stringify(value) }))
+  if (parts.length === 1) return parts[0]!.text
+  return parts.map(({ name, text }) => `${name.replaceAll('_', ' ')}: ${text}`).join(' · ')
 }

@@ -75,8 +75,9 @@ test.each([
   ],
   [
     { rawInput: { path: '/a' }, kind: 'read' },
-    { title: 'Read', detail: '{"path":"/a"}' },
+    { title: 'Read', detail: '/a' },
   ],
+  [{ rawInput: { file_path: '/a', limit: 5 } }, { detail: 'file path: /a · limit: 5' }],
   [{ title: 'x', rawInput: `${'a'.repeat(499)}😀` }, { detail: 'a'.repeat(499) }],
   [null, { title: 'Tool', toolCallId: '', detail: '' }],
 ])('the permission for %o', (toolCall, expected) => {

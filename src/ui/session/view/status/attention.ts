@@ -133,7 +133,10 @@ export function attentionNotice(request: PendingRequest, t: Translator): Attenti
       const isOwn = request.source === 'acp'
       const description = isOwn ? request.description : textOf(recordOf(request.toolInput)?.description)
       const command = isOwn ? request.detail || request.title : commandOf(request.toolInput)
-      const parts = isOwn ? [request.title, request.detail] : [request.toolName, command]
+      // Many titles name the file that is all of the input.
+      const parts = isOwn
+        ? [request.title, request.title.includes(request.detail) ? '' : request.detail]
+        : [request.toolName, command]
       return {
         kind,
         body: joinParts(description ? [description, command] : parts),
