@@ -35,6 +35,8 @@ export interface PersistentShells {
   recover(): Promise<void>
   /** Each listener also hears of those that were found before. */
   onCommandTerminalRecovered(listener: (terminal: RecoveredCommandTerminal) => void): () => void
+  /** Those of agents in Orbiters, which their sessions look after. */
+  listAgentTerminals(): ReadonlySet<string>
   /** Deletes all that is left of a shell whose Orbiter was stopped. */
   forgetShellOrbiterTerminal(terminalId: string): Promise<void>
   /** The terminal isn't looked for any longer. */
@@ -175,7 +177,6 @@ export function createPersistentShells(options: PersistentShellsOptions): Persis
     return true
   }
 
-  /** Terminals of agents, which their sessions look after. */
   function listAgentTerminals(): Set<string> {
     const records = db.listOrbiterSessionOwnerPids().map(({ sessionId }) => db.getOrbiterSession(sessionId))
     const states = records.map((record) => (record?.ownerKind === 'agent' ? record.recovery.state : undefined))
@@ -226,6 +227,7 @@ export function createPersistentShells(options: PersistentShellsOptions): Persis
       for (const terminal of recovered) tell(listener, terminal)
       return () => void listeners.delete(listener)
     },
+    listAgentTerminals,
     forgetShellOrbiterTerminal,
     cancelReattach: (terminalId) => void waiting.delete(terminalId),
     dispose() {

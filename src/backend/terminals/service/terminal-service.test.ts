@@ -289,7 +289,9 @@ test('a shell that is ended is still known when the back end dies before it has 
   })
   await service.endTerminalProcess(terminalId)
   await service.waitForTerminalExit(terminalId)
-  expect((await terminals.restart()).listTerminals()).toMatchObject([{ id: terminalId, exited: true, stopped: true }])
+  const next = await terminals.restart()
+  expect(next.listTerminals()).toMatchObject([{ id: terminalId, exited: true, stopped: true }])
+  expect(next.getBuffer(terminalId)).not.toBe('')
 })
 
 test.each([

@@ -310,7 +310,9 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
 
     async recover() {
       await shells?.recover()
-      await attachments.recoverAttachmentRoot(new Set(live.all().map(({ id }) => id)))
+      // The terminals of agents come back with their sessions, which may take longer.
+      const ofAgents = shells?.listAgentTerminals() ?? []
+      await attachments.recoverAttachmentRoot(new Set([...live.all().map(({ id }) => id), ...ofAgents]))
     },
     onCommandTerminalRecovered: (listener) => shells?.onCommandTerminalRecovered(listener) ?? (() => {}),
     endUserTerminals,

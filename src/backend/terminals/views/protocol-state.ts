@@ -446,7 +446,7 @@ export function createTerminalProtocolState({
     holdTextMirror: (terminalId) => replayOf(terminalId)?.holdText() ?? (() => {}),
     exitRepaint(terminalId) {
       const terminal = getTerminal(terminalId)
-      const replay = terminal && replays.get(terminalId)?.replay({}, { cols: terminal.cols, rows: terminal.rows })
+      const replay = terminal && replayOf(terminalId)?.replay({}, { cols: terminal.cols, rows: terminal.rows })
       return replay && replay.restorePrefix + replay.data
     },
     freezeScreen: async (terminalId, exitScreen) =>

@@ -1,7 +1,13 @@
 import { capLaunchPicks } from '#backend/agents/launch/caps/org-policy.ts'
 import { mergeLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
-import { findModelOption, findModeOption } from '#common/agents/selection/config-options.ts'
+import {
+  findModelOption,
+  findModeOption,
+  modelIdsOf,
+  offers,
+  type OptionValue,
+} from '#common/agents/selection/config-options.ts'
 import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { StopContext } from '../registry/live-sessions.ts'
@@ -50,8 +56,39 @@ function keepPicks({ db, launching }: StoppingRoom, session: AcpAgentSession): v
     stored,
     active,
   })
-  const overrides = mergeLaunchOverrides(stored, picks)
-  if (overrides) db.updateSessionMetadata(session.id, { overrides })
+  const overrides = mergeLaunchOverrides(withoutUndonePicks(stored, session), picks)
+  if (overrides || stored) db.updateSessionMetadata(session.id, { overrides: overrides ?? null })
+}
+
+/** The agent may have gone back to its own default since, by a command in the conversation for instance. */
+function withoutUndonePicks(
+  stored: LaunchOverrides | undefined,
+  session: AcpAgentSession,
+): LaunchOverrides | undefined {
+  if (!stored) return undefined
+  const snapshot = session.getCapabilitiesSnapshot()
+  const { availableModes, configOptions, currentModeId, currentModelId, agentDefaultConfigValues: defaults } = snapshot
+  const { modeId, modelId, configOverrides = {}, ...others } = stored
+  // What this agent doesn't offer was picked for another way to run.
+  const isModeUndone =
+    modeId !== currentModeId &&
+    currentModeId === snapshot.agentDefaultModeId &&
+    availableModes.some(({ id }) => id === modeId)
+  const isModelUndone =
+    modelId !== currentModelId &&
+    currentModelId === snapshot.agentDefaultModelId &&
+    modelIdsOf(configOptions).some((id) => id === modelId)
+  const isUndone = ([id, value]: [string, OptionValue]) => {
+    const option = configOptions.find((each) => each.id === id)
+    if (!option || option.currentValue === value || option.currentValue !== defaults[id]) return false
+    return option.type === 'boolean' || offers(option, value)
+  }
+  return {
+    ...others,
+    ...(modeId && !isModeUndone && { modeId }),
+    ...(modelId && !isModelUndone && { modelId }),
+    configOverrides: Object.fromEntries(Object.entries(configOverrides).filter((entry) => !isUndone(entry))),
+  }
 }
 
 function picksOf(session: AcpAgentSession): LaunchOverrides {

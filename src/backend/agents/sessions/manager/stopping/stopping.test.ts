@@ -63,13 +63,22 @@ test('an agent that is deaf is given no more time once somebody is in a hurry', 
   expect(() => context.stopping.stop(sessionId, { sleeping: true, deliberate: true })).toThrow('never both')
 })
 
-test('what the user picked while the agent ran holds for the next one', async () => {
+test.each([
+  ['', { modeId: 'code' }],
+  // As a command in the conversation can.
+  ['ask', undefined],
+])('what the user picked holds for the next agent, unless this one went back to "%s"', async (mode, kept) => {
   const modes = { currentModeId: 'ask', availableModes: ['ask', 'code'].map((id) => ({ id, name: id })) }
-  const { context, db, sessionId, rest } = await startSession({ script: { session: { modes } } })
+  const { context, db, manager, sessionId, rest } = await startSession({ script: { session: { modes } } })
   await rest()
-  await context.live.acp.get(sessionId)!.setMode('code')
+  await manager.setSessionMode(sessionId, 'code')
+  if (mode) {
+    const update = { sessionUpdate: 'current_mode_update', currentModeId: mode }
+    await manager.sendPrompt(sessionId, { text: promptOf({ do: 'update', update }) })
+    await waitUntil(() => manager.findSessionRecord(sessionId)?.currentModeId === mode, { what: 'the mode' })
+  }
   await context.stopping.stop(sessionId, { deliberate: true })
-  expect(db.getSessionMetadata(sessionId)!.overrides).toEqual({ modeId: 'code' })
+  expect(db.getSessionMetadata(sessionId)!.overrides).toEqual(kept)
 })
 
 describe('the idle sweep', () => {
