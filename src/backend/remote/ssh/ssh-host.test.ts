@@ -216,7 +216,8 @@ test.skipIf(skipReason)('a key that was installed with the password lets in with
 
 test.skipIf(skipReason)('a port of the host is forwarded, with a connection of its own or a shared one', async () => {
   await using host = await openHost()
-  const server = createServer((socket) => socket.end('hello'))
+  // Whoever only looks whether the port answers hangs up without reading.
+  const server = createServer((socket) => socket.on('error', () => {}).end('hello'))
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const { port: remotePort } = server.address() as AddressInfo
   const { config, password } = host

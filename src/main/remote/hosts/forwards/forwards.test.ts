@@ -12,7 +12,8 @@ afterEach(() => void vi.unstubAllEnvs())
 
 test.skipIf(missingSshHost())('a port of the host is open here until it is stopped, or the host goes', async () => {
   await using host = await openHost()
-  const program = createServer((socket) => socket.end('hello'))
+  // Whoever only looks whether the port answers hangs up without reading.
+  const program = createServer((socket) => socket.on('error', () => {}).end('hello'))
   await new Promise<void>((resolve) => program.listen(0, '127.0.0.1', resolve))
   const { port: remotePort } = program.address() as AddressInfo
   const onChanged = vi.fn<(windowKey: number, forwards: PortForward[]) => void>()
