@@ -25,6 +25,9 @@ const scripted = fileURLToPath(new URL('../src/backend/agents/terminal/testing/s
 const sentence = [{ silence: 1 }, { say: 'Read the fine manual, please.' }, { silence: 1 }] as const
 const sentenceMs = 4500
 
+/** A page loads the runtime of the speech models, of 28 MB, with its first sentence. */
+const heard = { timeout: 120_000 }
+
 test('a person installs a speech model at the microphone, dictates without the hub, and teaches it a word', async ({
   skip,
 }) => {
@@ -90,7 +93,7 @@ test('a person installs a speech model at the microphone, dictates without the h
   await task.fill('First,')
   await speak()
   await picture(page, 'transcribing')
-  await expect.poll(() => task.textContent(), { timeout: 30_000 }).toBe('First, read the fine manual')
+  await expect.poll(() => task.textContent(), heard).toBe('First, read the fine manual')
   expect([...asked].filter((origin) => origin !== server.origin && origin !== 'null')).toEqual([])
 
   await addAgent(page, { name: 'Scripted', ...agent })
@@ -100,7 +103,7 @@ test('a person installs a speech model at the microphone, dictates without the h
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
   for (const round of [1, 2]) {
     await speak()
-    await expect.poll(() => prompt.textContent(), { timeout: 30_000 }).toBe('read the fine manual')
+    await expect.poll(() => prompt.textContent(), heard).toBe('read the fine manual')
     await prompt.fill('read the fine Manuel')
     await prompt.press('Enter')
     await expect.poll(() => conversation.getByText('I have read it.').count()).toBe(round + 1)
@@ -120,9 +123,9 @@ test('a person installs a speech model at the microphone, dictates without the h
   await page.evaluate(() => Object.assign(window, { dies: true }))
   microphone.hear(...sentence, { silence: 20 })
   await composer.getByRole('button', { name: 'Dictate', exact: true }).click()
-  await page.getByText('What you said is kept').waitFor({ timeout: 60_000 })
+  await page.getByText('What you said is kept').waitFor(heard)
   await page.getByRole('button', { name: 'Retry' }).click()
-  await expect.poll(() => prompt.textContent(), { timeout: 60_000 }).toBe('read the fine manual')
+  await expect.poll(() => prompt.textContent(), heard).toBe('read the fine manual')
   await prompt.fill('')
 
   // Each sentence is written as soon as it was said.
@@ -130,10 +133,10 @@ test('a person installs a speech model at the microphone, dictates without the h
   await composer.getByRole('button', { name: 'Dictate', exact: true }).click()
   // The title bar says which conversation is spoken to.
   await page.getByRole('button', { name: /^Stop dictation in ./ }).waitFor()
-  await expect.poll(() => prompt.textContent(), { timeout: 60_000 }).toContain('read the fine manual')
+  await expect.poll(() => prompt.textContent(), heard).toContain('read the fine manual')
   await picture(page, 'hands-free')
-  await expect.poll(() => conversation.getByText('I have read it.').count(), { timeout: 60_000 }).toBe(4)
-  await composer.getByRole('button', { name: 'Dictate', exact: true }).waitFor()
+  await expect.poll(() => conversation.getByText('I have read it.').count(), heard).toBe(4)
+  await composer.getByRole('button', { name: 'Dictate', exact: true }).waitFor(heard)
 
   await conversation.getByRole('button', { name: 'Read aloud from here' }).last().click()
   await expect.poll(voice.said).toEqual(['I have read it.'])
@@ -203,7 +206,7 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
     await stop.click()
   }
   await speak()
-  await page.getByText('No speech was heard').waitFor()
+  await page.getByText('No speech was heard').waitFor(heard)
   expect(await page.evaluate(() => 'isAsked' in window)).toBe(false)
   expect(await task.textContent()).toBe('First,')
 
@@ -215,7 +218,7 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
   await page.evaluate(() =>
     (window as never as { tracks: MediaStreamTrack[] }).tracks.at(-1)!.dispatchEvent(new Event('ended')),
   )
-  await page.getByText('The microphone was disconnected').waitFor()
+  await page.getByText('The microphone was disconnected').waitFor(heard)
   await picture(page, 'unplugged')
   expect(await task.textContent()).toBe('First, read the fine manual')
 
@@ -225,18 +228,18 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
   await page.getByRole('button', { name: 'Stop dictation in New task' }).waitFor()
   await page.waitForTimeout(sentenceMs)
   await stop.click()
-  await page.getByText('What you said is kept').waitFor()
+  await page.getByText('What you said is kept').waitFor(heard)
   await picture(page, 'kept')
   await page.evaluate(() => Reflect.deleteProperty(window, 'dies'))
   await page.getByRole('button', { name: 'Retry' }).click()
-  await expect.poll(() => task.textContent(), { timeout: 30_000 }).toBe('First, read the fine manual')
+  await expect.poll(() => task.textContent(), heard).toBe('First, read the fine manual')
 
   await speak()
   await task.fill('Second,')
   await page.getByRole('button', { name: 'Agent graph' }).or(page.getByText('Agent graph')).first().click()
   await task.waitFor({ state: 'detached' })
   await page.getByText('Tasks', { exact: true }).first().click()
-  await expect.poll(() => task.textContent(), { timeout: 30_000 }).toBe('Second, read the fine manual')
+  await expect.poll(() => task.textContent(), heard).toBe('Second, read the fine manual')
   const states = await page.evaluate(() =>
     (window as never as { tracks: MediaStreamTrack[] }).tracks.map(({ readyState }) => readyState),
   )
@@ -278,7 +281,7 @@ test('what is said is typed into the terminal of an agent, and Escape ends only 
   await page.waitForTimeout(sentenceMs)
   await picture(page, 'terminal')
   await page.keyboard.press('Escape')
-  await dictate.waitFor()
+  await dictate.waitFor(heard)
   // The keyboard is the program's again.
   await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
   await page.keyboard.press('Enter')

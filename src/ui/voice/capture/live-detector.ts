@@ -1,5 +1,6 @@
 import type { MicVAD, RealTimeVADOptions } from '@ricky0123/vad-web'
-import { configureDetectorRuntime, speechThresholds } from './speech-gate.ts'
+import { configureDetectorRuntime } from '#ui/voice/workers/detector/detector-runtime.ts'
+import { speechThresholds } from './speech-gate.ts'
 
 type Callbacks = Pick<
   RealTimeVADOptions,

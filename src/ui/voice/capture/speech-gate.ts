@@ -1,20 +1,13 @@
-import type { NonRealTimeVAD } from '@ricky0123/vad-web'
-import type { Samples } from '#ui/voice/workers/messages.ts'
+import { createWorkerClient } from '#ui/voice/engine/worker-client.ts'
+import type {
+  DetectorOptions,
+  DetectorReply,
+  DetectorRequest,
+  Samples,
+  SpeechThresholds,
+} from '#ui/voice/workers/messages.ts'
 
-/** Of the detector, which says how likely each frame is speech. */
-export interface SpeechThresholds {
-  positiveSpeechThreshold: number
-  negativeSpeechThreshold: number
-  /** So long may a speaker pause within a segment. */
-  redemptionMs: number
-  minSpeechMs: number
-  /** Kept before the first frame of speech, or its first syllable would be cut. */
-  preSpeechPadMs: number
-}
-
-export interface SpeechGateOptions extends SpeechThresholds {
-  /** Where the detector's model and runtime are served. */
-  vadBaseUrl: string
+export interface SpeechGateOptions extends DetectorOptions {
   /** The silence between two segments that are joined. */
   separatorMs: number
   frameMs: number
@@ -50,59 +43,48 @@ export interface SpeechGate {
   close(): void
 }
 
+/** The page stays quick while the detector is loaded, which takes a slow machine many seconds. */
+const detector = createWorkerClient<DetectorRequest, DetectorReply>('detector')
+
 /** Whoever speaks next has their own turn at the detector, which keeps what it has heard. */
 let lastGate: Promise<unknown> = Promise.resolve()
 
 /** Listens along to a recording at 16 kHz, so that at its end only the last moment is left to be looked at. */
-export function gateRecordedSpeech(options: Promise<SpeechGateOptions>): SpeechGate {
+export function gateRecordedSpeech(given: Promise<SpeechGateOptions>): SpeechGate {
   const turn = lastGate
   const { promise: isOver, resolve: close } = Promise.withResolvers<void>()
   lastGate = Promise.all([turn, isOver])
-  const spoken: { start: number; end: number }[] = []
-  let [pushed, heard, start] = [0, 0, 0]
-  let rest: Samples = new Float32Array()
+  let pushed = 0
   let hearing: Promise<unknown> = turn
   let failure: unknown
   let isFinished = false
   // Whoever gave them hears of it too.
-  options.catch(() => {})
+  given.catch(() => {})
 
-  async function hear(samples: Samples): Promise<void> {
-    const { frameProcessor, frameSamples } = await getRecordedDetector(await options)
-    rest = joinSegments([rest, samples], 0)
-    while (rest.length >= frameSamples) {
-      const frame = rest.slice(0, frameSamples)
-      rest = rest.subarray(frameSamples)
-      await frameProcessor.process(frame, ({ msg }) => note(msg, heard, heard + frameSamples))
-      heard += frameSamples
-    }
-  }
-  function note(event: string, from: number, to: number): void {
-    if (event === 'SPEECH_START') start = from
-    else if (event === 'SPEECH_END') spoken.push({ start, end: to })
-  }
+  const hear = async (samples: Samples) => detector.ask({ type: 'hear', options: await given, samples }, 'heard').result
   const push = (samples: Samples) => {
     pushed += samples.length
     hearing = hearing
       .then(() => (failure === undefined ? hear(samples) : undefined))
       .catch((err: unknown) => (failure ??= err))
   }
+  const finish = async () => (await detector.ask({ type: 'finish' }, 'finished').result).spoken
 
   return {
     push,
     async finish(recording) {
       isFinished = true
-      push(recording.subarray(pushed))
+      // Not a part of it: the worker would be sent the whole recording again.
+      push(recording.slice(pushed))
       try {
         await hearing
+        const spoken = await finish()
         if (failure !== undefined) throw failure
-        const given = await options
-        const { frameProcessor } = await getRecordedDetector(given)
-        frameProcessor.endSegment(({ msg }) => note(msg, heard, heard))
-        const pad = toSample(given.preSpeechPadMs)
-        const parts = spoken.map(({ start: from, end }) => recording.subarray(Math.max(0, from - pad), end))
-        const speech = joinSegments(parts, toSample(given.separatorMs))
-        return hasSpeechEnergy(speech, speechSampleRate, given) ? speech : undefined
+        const options = await given
+        const pad = toSample(options.preSpeechPadMs)
+        const parts = spoken.map(({ start, end }) => recording.subarray(Math.max(0, start - pad), end))
+        const speech = joinSegments(parts, toSample(options.separatorMs))
+        return hasSpeechEnergy(speech, speechSampleRate, options) ? speech : undefined
       } finally {
         close()
       }
@@ -111,9 +93,8 @@ export function gateRecordedSpeech(options: Promise<SpeechGateOptions>): SpeechG
       // The detector may be listening to somebody else by now.
       if (isFinished) return
       isFinished = true
-      // What it has heard must not count for the next recording.
-      void Promise.all([options, hearing])
-        .then(async ([given]) => (await getRecordedDetector(given)).frameProcessor.endSegment(() => {}))
+      void hearing
+        .then(() => (pushed > 0 ? finish() : undefined))
         .catch(() => {})
         .finally(close)
     },
@@ -164,48 +145,4 @@ export function hasSpeechEnergy(
   const rms = Math.sqrt(total / samples.length)
   const peakToRms = rms === 0 ? Infinity : peak / rms
   return (active / sampleRate) * 1000 >= minActiveMs && peakToRms <= maxPeakToRmsRatio
-}
-
-const detectors = new Map<string, Promise<NonRealTimeVAD>>()
-
-/** Loading a detector takes longer than running it, so it is kept. */
-function getRecordedDetector(options: SpeechGateOptions): Promise<NonRealTimeVAD> {
-  const known = detectors.get(options.vadBaseUrl)
-  if (known) return known
-  const created = createRecordedDetector(options)
-  detectors.set(options.vadBaseUrl, created)
-  created.catch(() => detectors.delete(options.vadBaseUrl))
-  return created
-}
-
-async function createRecordedDetector({
-  vadBaseUrl,
-  positiveSpeechThreshold,
-  negativeSpeechThreshold,
-  redemptionMs,
-  minSpeechMs,
-  preSpeechPadMs,
-}: SpeechGateOptions): Promise<NonRealTimeVAD> {
-  const { NonRealTimeVAD: Detector } = await import('@ricky0123/vad-web')
-  return Detector.new({
-    modelURL: `${vadBaseUrl}silero_vad_legacy.onnx`,
-    positiveSpeechThreshold,
-    negativeSpeechThreshold,
-    redemptionMs,
-    minSpeechMs,
-    preSpeechPadMs,
-    submitUserSpeechOnPause: true,
-    ortConfig: (runtime) => configureDetectorRuntime(runtime, vadBaseUrl),
-  })
-}
-
-interface DetectorRuntime {
-  env: { logLevel?: string; wasm: { wasmPaths?: unknown; numThreads?: number } }
-}
-
-/** Threads need a page that is isolated from other origins. */
-export function configureDetectorRuntime({ env }: DetectorRuntime, vadBaseUrl: string): void {
-  env.logLevel = 'error'
-  env.wasm.wasmPaths = vadBaseUrl
-  if (!crossOriginIsolated) env.wasm.numThreads = 1
 }

@@ -241,3 +241,39 @@ export type KokoroReply =
   | (Request & { type: 'synthesize:done'; waveform: Samples })
   | Cancelled
   | Failed
+
+// The detector of speech.
+
+/** Of the detector, which says how likely each frame is speech. */
+export interface SpeechThresholds {
+  positiveSpeechThreshold: number
+  negativeSpeechThreshold: number
+  /** So long may a speaker pause within a segment. */
+  redemptionMs: number
+  minSpeechMs: number
+  /** Kept before the first frame of speech, or its first syllable would be cut. */
+  preSpeechPadMs: number
+}
+
+export interface DetectorOptions extends SpeechThresholds {
+  /** Where the detector's model and runtime are served. */
+  vadBaseUrl: string
+}
+
+/** Numbers of samples. */
+export interface SpeechSpan {
+  start: number
+  end: number
+}
+
+export type DetectorRequest =
+  /** What was recorded since the last request, at 16 kHz. */
+  | (Request & { type: 'hear'; options: DetectorOptions; samples: Samples })
+  /** The next request begins another recording. */
+  | (Request & { type: 'finish' })
+
+export type DetectorReply =
+  | (Request & { type: 'heard' })
+  | (Request & { type: 'finished'; spoken: readonly SpeechSpan[] })
+  | Cancelled
+  | Failed

@@ -1,11 +1,12 @@
 /* oxlint-disable import/default -- the bundler answers with a worker's address */
 import { modelSourcesMeta } from '#common/voice/model-sources.ts'
+import detector from './detector/detector-worker.ts?worker&url'
 import kokoro from './kokoro/kokoro-worker.ts?worker&url'
 import parakeet from './parakeet/parakeet-worker.ts?worker&url'
 import qwen from './qwen/qwen-worker.ts?worker&url'
 import whisper from './whisper/whisper-worker.ts?worker&url'
 
-const scripts = { whisper, qwen, parakeet, kokoro }
+const scripts = { detector, whisper, qwen, parakeet, kokoro }
 
 /** `toAddress` may lead the worker to the models that the application keeps. */
 export function startVoiceWorker(name: keyof typeof scripts, toAddress: (url: string) => string): Worker {
