@@ -75,14 +75,11 @@ test('"Review" on a pull request clones its repository and starts one task on it
   await expect.poll(() => textsOf('Lost'), patience).toEqual(['hold-wheels: 0', 'bolt: 1'])
   await panel.getByRole('note').getByText('Set up 1 of 1').waitFor()
 
-  const other = panel.getByRole('button', { name: 'Other worktrees' })
-  await other.click()
-  await page.getByRole('menuitem', { name: 'bolt' }).click()
-  await panel.getByText('bolt', { exact: true }).first().waitFor()
   await panel.getByRole('button', { name: 'Unpin' }).click()
   await panel.getByRole('button', { name: 'Refresh' }).click()
   await panel.getByRole('button', { name: 'Back to the worktrees' }).click()
-  await expect.poll(() => other.evaluate((button) => button === document.activeElement)).toBe(true)
+  const worktrees = panel.getByRole('button', { name: 'Worktrees', exact: true })
+  await expect.poll(() => worktrees.evaluate((button) => button === document.activeElement)).toBe(true)
   await page.screenshot({ path: '.cache/screenshots/item-panel.png' })
 
   // The task doesn't hold this issue, so its agent could not look it up.

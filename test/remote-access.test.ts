@@ -1,8 +1,11 @@
 import { once } from 'node:events'
+import { get, type IncomingMessage } from 'node:http'
+import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import type { ShowPushMessage } from '#common/remote-access/web-push.ts'
+import { connectPageMeta } from '#common/server/http.ts'
 import { startAccountService } from './kit/account-service.ts'
 import { startHosts } from './kit/hosts/hosts.ts'
 import { PushServiceStandIn } from './kit/push-service.ts'
@@ -36,6 +39,13 @@ test('a phone pairs through the relay and answers an agent from a notice, until 
   const isUp = async () => (await desk.tunnel.getState()).status === 'active' && relay.countForwards() === 1
   await expect.poll(isUp, patience).toBe(true)
   const { url, sessionId, shareUrl } = await desk.tunnel.getState()
+  // A browser without a session learns there where it gets one, and nowhere else.
+  const firstPageAt = async (host: string) => {
+    const [answer] = (await once(get(relay.origin, { headers: { host } }), 'response')) as [IncomingMessage]
+    return text(answer)
+  }
+  expect(await firstPageAt(new URL(url!).host)).toContain(`<meta name="${connectPageMeta}" content="${shareUrl}">`)
+  expect(await firstPageAt('127.0.0.1')).not.toContain(connectPageMeta)
 
   async function pair() {
     const answer = await post('/api/auth/connect', { connectToken: relay.issueConnectToken('id-ada', sessionId!) })

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
@@ -72,9 +72,23 @@ test('what a task holds is previewed, opened and removed beside the list of task
   await column.getByRole('button', { name: 'Terminals', exact: true }).click()
   await column.getByText('You said: Mend the cart').waitFor()
 
+  const announced = page.locator('[data-slot="announcer"]')
   await column.getByRole('button', { name: 'Resources' }).click()
   await region.getByRole('row', { name: /Plan/ }).waitFor()
+  expect(await announced.innerText()).toBe('Showing Resources')
+  // How each worktree stands is told beside its name, which leads to its changes.
+  await writeFile(join(worktrees[0]!.worktreePath, 'axle.txt'), 'M8')
+  const places = region.getByRole('region', { name: 'Worktrees' })
+  await places.getByRole('button', { name: '1 changed file' }).waitFor()
   await screenshot('list')
+  await places.getByRole('button', { name: 'Actions for cart' }).click()
+  await page.getByRole('menuitem', { name: 'Copy branch name' }).waitFor()
+  await screenshot('worktree-menu')
+  await page.keyboard.press('Escape')
+  await places.getByRole('button', { name: 'cart', exact: true }).click()
+  await page.getByRole('region', { name: 'cart' }).getByText('axle.txt').waitFor()
+  await screenshot('worktree')
+  await page.keyboard.press('Escape')
   await region.getByRole('button', { name: 'Links' }).click()
   await page.getByRole('region', { name: 'Links' }).getByText('https://example.com/wheels').waitFor()
   await page.keyboard.press('Escape')
@@ -90,7 +104,7 @@ test('what a task holds is previewed, opened and removed beside the list of task
   await page.emulateMedia({ colorScheme: 'dark' })
   await screenshot('phone')
   await column.getByRole('button', { name: 'Back' }).last().click()
-  await region.getByRole('row', { name: /cart/ }).waitFor()
+  await region.getByRole('region', { name: 'Worktrees' }).getByRole('button', { name: 'cart', exact: true }).waitFor()
   await region.getByRole('region', { name: 'Sessions' }).getByRole('button', { name: /^Mend/ }).click()
   await column.getByText('You said: Mend the cart').waitFor()
   await screenshot('phone-session')

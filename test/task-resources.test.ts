@@ -181,4 +181,16 @@ test('a linked issue and pull request show what their host tells of them', async
   await page.getByRole('menuitem', { name: 'Close issue' }).click()
   await dialog.getByRole('button', { name: 'Close issue' }).click()
   await expect.poll(() => issue.state).toBe('CLOSED')
+
+  // A host that is slow has not failed.
+  const answer = Promise.withResolvers<void>()
+  await page.route(/correlations/i, async (route) => {
+    await answer.promise
+    await route.continue()
+  })
+  await page.reload()
+  await page.getByRole('heading', { name: 'Carts lose wheels' }).waitFor()
+  expect(await page.getByText('did not answer').count()).toBe(0)
+  answer.resolve()
+  await page.getByText('Mine too.').waitFor()
 }, 240_000)

@@ -4,7 +4,6 @@ import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { pages } from './pages.ts'
 import { dashboardPlaces } from './dashboard/page/dashboard-places.ts'
-import { noConnectSite } from './stand-ins.ts'
 import { createPageQueryClient } from './foundation/cache/query-client.ts'
 import type { BackendClient } from './foundation/client/backend-client.ts'
 import { redirectToConnectSite } from './foundation/client/connect-site.ts'
@@ -46,7 +45,7 @@ export async function startPage({ element, appVersion }: StartPageOptions): Prom
     preloadCurrentRouteModule(pages, location.hash.length > 2 ? location.hash : '#/dashboard'),
   )
   await exchangeUrlAuthParams()
-  if (await redirectToConnectSite(noConnectSite)) return
+  if (await redirectToConnectSite()) return
 
   const client = stampStartCalls(selectBackendTransport())
   const queryClient = createPageQueryClient()

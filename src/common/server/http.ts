@@ -62,6 +62,8 @@ export function parseServerVersion(answer: unknown): ServerVersion | undefined {
 
 /** The `meta` element of a served page that says which build it belongs to. */
 export const pageBuildMeta = 'orvane-build'
+/** Names the website that gives browsers a session for the machine behind the relay. */
+export const connectPageMeta = 'orvane-connect-page'
 
 /** Writes a `meta` element into the page's text. */
 export function markPage(html: string, name: string, value: string): string {

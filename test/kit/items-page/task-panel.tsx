@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { promptPresets } from '#contract/prompts/presets.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -22,13 +22,9 @@ import { resolvePanelItems, resolvePanelLookups, type PanelEntry } from '#ui/tas
 import { PreviewActionsMenu } from '#ui/tasks/panes/preview-actions.tsx'
 import { PreviewContextMenu } from '#ui/tasks/panes/preview-context-menu.tsx'
 import { PreviewHeaderControls } from '#ui/tasks/panes/preview-header-controls.tsx'
-import { PreviewPaneHost } from '#ui/tasks/panes/preview-host.tsx'
-import type { PreviewTarget } from '#ui/tasks/panes/preview-panes.ts'
 import { RefreshLinksButton } from '#ui/tasks/panes/worktrees/refresh-links-button.tsx'
 import { useWorktreeRemovalChecks } from '#ui/tasks/panes/worktrees/removal-checks.ts'
 import { terminalTabLabels } from '#ui/tasks/panes/worktrees/terminal-labels.ts'
-import { WorktreeRow } from '#ui/tasks/panes/worktrees/worktree-row.tsx'
-import { worktreeSwitcherModel } from '#ui/tasks/panes/worktrees/worktree-switcher.tsx'
 
 const callout = { id: 'look', anchorId: 'worktrees', priority: 1, anchorPolicy: 'required', views: ['panel'] } as const
 const anchors = createAnchorRegistry()
@@ -38,70 +34,43 @@ export function TaskPanel({ taskId, pull }: { taskId: string; pull: string }) {
   const t = useTranslation()
   const { data: resources = [] } = useTaskResources(taskId)
   const worktrees = resources.filter((resource) => resource.kind === 'worktree')
-  const [target, setTarget] = useState<PreviewTarget | null>(null)
   const [isPinned, setPinned] = useState(true)
   const [isMaximized, setMaximized] = useState(true)
   const [isOpen, setOpen] = useState(true)
-  const pane = useMemo(
-    () => ({
-      target,
-      paneId: 'panel',
-      toggleChanges: (worktreeId: string) => setTarget({ kind: 'changes', worktreeId }),
-      toggleLink: (linkKey: string) => setTarget({ kind: 'link', linkKey }),
-    }),
-    [target],
-  )
   const close = () => setOpen(false)
   const address = { url: pull, provider: 'github' } as const
   if (!isOpen) return <p>Closed</p>
   return (
-    <PreviewPaneHost
-      taskId={taskId}
-      pane={pane}
-      revealTerminal={() => {}}
-      openDraft={() => {}}
-      sessionLaunchKeys={undefined}
-    >
-      <section id="panel" aria-label="Panel" tabIndex={-1}>
-        <PreviewContextMenu compact={false} address={address} onClose={close}>
-          <header style={{ display: 'flex' }}>
-            <AccountAvatar name="Ada Lovelace" avatarUrl={undefined} authenticated />
-            <h2>{t('taskPreview.resources')}</h2>
-            <RefreshLinksButton taskId={taskId} scope={{ worktrees: true }} />
-            <PreviewHeaderControls
-              active
-              compact={false}
-              condensed={false}
-              terminalLabelShedAt={0}
-              pin={{ pinned: isPinned, onToggle: () => setPinned(!isPinned) }}
-              maximize={{ maximized: isMaximized, onToggle: () => setMaximized(!isMaximized) }}
-              onClose={close}
-              menu={<PreviewActionsMenu compact={false} address={address} onClose={close} />}
-            />
-          </header>
-        </PreviewContextMenu>
-        <Worktrees worktrees={worktrees} />
-        <Related taskId={taskId} />
-        <Panels ids={[taskId, pull, 'https://github.com/ada/shop/pull/999']} />
-        <Guidance taskId={taskId} />
-      </section>
-    </PreviewPaneHost>
+    <section id="panel" aria-label="Panel" tabIndex={-1}>
+      <PreviewContextMenu compact={false} address={address} onClose={close}>
+        <header style={{ display: 'flex' }}>
+          <AccountAvatar name="Ada Lovelace" avatarUrl={undefined} authenticated />
+          <h2>{t('taskPreview.resources')}</h2>
+          <RefreshLinksButton taskId={taskId} scope={{ worktrees: true }} />
+          <PreviewHeaderControls
+            active
+            compact={false}
+            condensed={false}
+            terminalLabelShedAt={0}
+            pin={{ pinned: isPinned, onToggle: () => setPinned(!isPinned) }}
+            maximize={{ maximized: isMaximized, onToggle: () => setMaximized(!isMaximized) }}
+            onClose={close}
+            menu={<PreviewActionsMenu compact={false} address={address} onClose={close} />}
+          />
+        </header>
+      </PreviewContextMenu>
+      <Worktrees worktrees={worktrees} />
+      <Related taskId={taskId} />
+      <Panels ids={[taskId, pull, 'https://github.com/ada/shop/pull/999']} />
+      <Guidance taskId={taskId} />
+    </section>
   )
 }
 
 function Worktrees({ worktrees }: { worktrees: readonly WorktreeResource[] }) {
   const [list, setList] = useState<HTMLElement | null>(null)
-  const [follow, setFollow] = useState(false)
-  const [displayedId, setDisplayed] = useState<string>()
   const { inputs } = useWorktreeRemovalChecks(worktrees)
   const { data: terminals = [] } = useTerminals()
-  const shown = worktrees.find(({ worktreeId }) => worktreeId === displayedId) ?? worktrees[0]
-  const items = worktrees.map(({ worktreeId, branch }) => ({
-    id: worktreeId,
-    name: branch ?? '',
-    merged: false,
-    needsAttention: false,
-  }))
   useFocusRegion(
     'worktrees',
     list,
@@ -115,20 +84,7 @@ function Worktrees({ worktrees }: { worktrees: readonly WorktreeResource[] }) {
       <AggregateWorktreeIcon
         entries={[{ kind: 'worktree', count: worktrees.length, mergedCount: 0, hasChanges: false }]}
       />
-      {shown && (
-        <WorktreeRow
-          key={shown.id}
-          worktree={shown}
-          menu={[]}
-          fileActivity={false}
-          toggle={null}
-          switcher={{
-            model: worktreeSwitcherModel({ items, recentlyActive: new Set(), follow }, 'worktree', shown.worktreeId),
-            onFollowChange: setFollow,
-            onPick: setDisplayed,
-          }}
-        />
-      )}
+      <Button>Worktrees</Button>
       <ul aria-label="Terminals">
         {terminalTabLabels(terminals, branches, true).map(({ id, primary, ordinal }) => (
           <li key={id}>{[primary, ordinal].filter(Boolean).join(' ')}</li>

@@ -83,7 +83,10 @@ export async function startBackendServer(options: BackendServerOptions): Promise
       return runJsonRoute(() => refusePath(pathname), { request, response, logger })
     }
     if (devServer) return proxyDevServer(devServer, request, response)
-    return serveStaticUi(pagesFolder, pathname, request, response, { pageBuild: buildId })
+    const { url, shareUrl } = root.tunnel.getState()
+    const isThroughRelay = url !== undefined && URL.parse(url)?.host === request.headers.host
+    const connectPage = isThroughRelay ? shareUrl : undefined
+    return serveStaticUi(pagesFolder, pathname, request, response, { pageBuild: buildId, connectPage })
   }
 
   const server = createServer((request, response) => {

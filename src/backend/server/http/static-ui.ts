@@ -6,7 +6,7 @@ import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import { readModelSources } from '#backend/foundation/model-sources.ts'
-import { markPage, pageBuildMeta } from '#common/server/http.ts'
+import { connectPageMeta, markPage, pageBuildMeta } from '#common/server/http.ts'
 import { defaultModelSources, modelSourcesMeta, writeModelSources } from '#common/voice/model-sources.ts'
 import { acceptsGzip } from './gzip.ts'
 
@@ -47,6 +47,8 @@ const compress = promisify(gzip)
 export interface StaticUiOptions {
   /** Written into the first page, so that it can tell when the server has become another. */
   pageBuild?: string | null
+  /** Where a browser gets a session, for one that comes through the relay. */
+  connectPage?: string | undefined
   compress?: boolean
 }
 
@@ -56,7 +58,7 @@ export async function serveStaticUi(
   requestPath: string,
   request: Pick<IncomingMessage, 'headers'>,
   response: ServerResponse,
-  { pageBuild, compress: mayCompress = true }: StaticUiOptions = {},
+  { pageBuild, connectPage, compress: mayCompress = true }: StaticUiOptions = {},
 ): Promise<void> {
   const path = resolvePagePath(requestPath)
   if (path === null) return notFound(response)
@@ -70,7 +72,7 @@ export async function serveStaticUi(
   }
   if (!file) return notFound(response)
 
-  const content = file.path === '/index.html' ? markFirstPage(file.content, pageBuild) : file.content
+  const content = file.path === '/index.html' ? markFirstPage(file.content, { pageBuild, connectPage }) : file.content
   const extension = extname(file.path)
   const isHashed = hashedAsset.test(file.path)
   const isCompressible = mayCompress && compressible.has(extension)
@@ -93,10 +95,11 @@ export async function serveStaticUi(
   response.writeHead(200, { ...headers, 'Content-Length': body.length }).end(body)
 }
 
-function markFirstPage(content: Buffer, pageBuild: string | null | undefined): Buffer {
+function markFirstPage(content: Buffer, { pageBuild, connectPage }: StaticUiOptions): Buffer {
   const sources = writeModelSources(readModelSources(process.env))
   const marks = [
     ...(pageBuild ? [[pageBuildMeta, pageBuild] as const] : []),
+    ...(connectPage ? [[connectPageMeta, connectPage] as const] : []),
     ...(sources === writeModelSources(defaultModelSources) ? [] : [[modelSourcesMeta, sources] as const]),
   ]
   if (marks.length === 0) return content

@@ -31,9 +31,11 @@ import {
   closePreviewPane,
   openPreviewTarget,
   useItemPreview,
+  type PreviewCloseOptions,
   type PreviewTarget,
 } from '#ui/tasks/panes/preview-panes.ts'
 import { TaskPreview } from '#ui/tasks/panes/task-preview.tsx'
+import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
 import { TaskActionItems } from '../menus/task-action-items.tsx'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { choosePanelSession } from '../page/panel-sessions.ts'
@@ -86,11 +88,15 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
   const isWide = (width ?? 0) >= sideBySidePx
   const opensItself = useOpensPreview(taskId) && isWide && !pane.dismissed
   const target = pane.target ?? (!shown || opensItself ? resources : null)
-  const closePane = () => closePreviewPane(place, { restoreFocus: true })
+  const { data: held = none } = useTaskResources(taskId)
+  const nameOf = (shownTarget: PreviewTarget) => previewPaneTitle(shownTarget, t, held)
+  const leavePane = (options: PreviewCloseOptions) =>
+    closePreviewPane(place, { name: pane.target ? nameOf(pane.target) : undefined, ...options })
+  const closePane = () => leavePane({ restoreFocus: true })
   const tabs = useSessionPreviewTabs(taskId)
   const hasSessions = shown !== undefined || tabs.anyOpen
   const shownSession = all?.find(({ id }) => liveTabId(id) === tabs.state.activeId) ?? shown
-  const openPane = (next: PreviewTarget) => openPreviewTarget(place, next, previewPaneTitle(next, t, []))
+  const openPane = (next: PreviewTarget) => openPreviewTarget(place, next, nameOf(next))
   useBrowserPaneFollow({
     enabled: useAgentBrowserHost() !== undefined,
     itemId: taskId,
@@ -100,18 +106,14 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
     narrow: !isWide,
     open: openPane,
     switchTo: openPane,
-    close: (options) => closePreviewPane(place, options),
+    close: leavePane,
   })
   const showsResources = target !== null && target.kind !== 'browser'
-  const togglePane = () =>
-    showsResources ? closePreviewPane(place, { restoreFocus: false }) : openPreviewTarget(place, resources)
+  const togglePane = () => (showsResources ? leavePane({ restoreFocus: false }) : openPane(resources))
   const shownWorktree = useShownWorktree({ taskId, sessions, shownSession, target: pane.target })
   const worktreeId = shownWorktree?.worktreeId
   const showsChanges = pane.target?.kind === 'changes'
-  const toggleChanges = () =>
-    showsChanges
-      ? closePreviewPane(place, { restoreFocus: true })
-      : worktreeId && openPane({ kind: 'changes', worktreeId })
+  const toggleChanges = () => (showsChanges ? closePane() : worktreeId && openPane({ kind: 'changes', worktreeId }))
   usePageCommand('toggle-changes-pane', toggleChanges, isActive && Boolean(worktreeId))
   usePageCommand('toggle-resources-pane', togglePane, isActive && shown !== undefined)
 

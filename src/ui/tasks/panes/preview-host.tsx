@@ -5,15 +5,10 @@ import type { UpdateOperation } from '#ui/tasks/resources/changes-views.ts'
 import type { PreviewTarget } from './preview-panes.ts'
 
 /** What rows inside a pane can open there. */
-export interface PreviewHost {
-  taskId: string
-  changesOpen: (worktree: WorktreeResource) => boolean
+interface PreviewHost {
   openChanges: (worktree: WorktreeResource) => void
   openPullRequest: (link: LinkResource) => void
   openUpdate: (worktree: WorktreeResource, operation: UpdateOperation) => void
-  revealTerminal: (terminalId: string) => void
-  openDraft: () => void
-  sessionLaunchKeys: string | undefined
 }
 
 const PreviewHostContext = createContext<PreviewHost | null>(null)
@@ -24,44 +19,21 @@ export function usePreviewHost(): PreviewHost {
   return host
 }
 
-interface PreviewPaneHostProps extends Pick<
-  PreviewHost,
-  'taskId' | 'revealTerminal' | 'openDraft' | 'sessionLaunchKeys'
-> {
-  pane: {
-    target: PreviewTarget | null
-    /** Of the pane's element. */
-    paneId: string | undefined
-    toggleChanges: (worktreeId: string) => void
-    toggleLink: (linkId: string) => void
-  }
+interface PreviewPaneHostProps {
+  open: (target: PreviewTarget) => void
   children: ReactNode
 }
 
-export function PreviewPaneHost({ pane, children, ...passed }: PreviewPaneHostProps) {
-  const { paneId, target, toggleChanges, toggleLink } = pane
-  const { taskId, revealTerminal, openDraft, sessionLaunchKeys } = passed
-  const { update, dialog } = useWorktreeUpdate()
-  const host = useMemo<PreviewHost>(() => {
-    const changesOpen = ({ worktreeId }: WorktreeResource) =>
-      target?.kind === 'changes' && target.worktreeId === worktreeId
-    return {
-      taskId,
-      revealTerminal,
-      openDraft,
-      sessionLaunchKeys,
-      changesOpen,
-      openChanges(worktree) {
-        const shown = paneId !== undefined && changesOpen(worktree) ? document.getElementById(paneId) : null
-        if (shown) shown.focus()
-        else toggleChanges(worktree.worktreeId)
-      },
-      openPullRequest({ id }) {
-        if (target?.kind !== 'link' || target.linkKey !== id) toggleLink(id)
-      },
-      openUpdate: update,
-    }
-  }, [taskId, revealTerminal, openDraft, sessionLaunchKeys, target, paneId, toggleChanges, toggleLink, update])
+export function PreviewPaneHost({ open, children }: PreviewPaneHostProps) {
+  const { update: openUpdate, dialog } = useWorktreeUpdate()
+  const host = useMemo<PreviewHost>(
+    () => ({
+      openChanges: ({ worktreeId }) => open({ kind: 'changes', worktreeId }),
+      openPullRequest: ({ id }) => open({ kind: 'link', linkKey: id }),
+      openUpdate,
+    }),
+    [open, openUpdate],
+  )
   return (
     <PreviewHostContext value={host}>
       {children}

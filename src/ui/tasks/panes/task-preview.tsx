@@ -17,12 +17,14 @@ import { ResourcePane } from './bodies/resource-pane.tsx'
 import { ResourcesListPane } from './bodies/resources-list-pane.tsx'
 import { TaskSummaryLine } from './chips/task-summary-line.tsx'
 import { focusIntoPane } from './focus-into-pane.ts'
+import { PreviewPaneHost } from './preview-host.tsx'
 import { PreviewPaneRegion, PreviewCloseButton, type PaneControl } from './pane-controls.tsx'
 import styles from './panes.module.css'
 import { findShownResource, previewPaneTitle } from './preview-pane-title.ts'
 import { openPreviewTarget, type PreviewPaneRecord, type PreviewTarget } from './preview-panes.ts'
 import { TaskPromptBlock } from './task-prompt-block.tsx'
 import { TaskSessionList } from './task-session-list.tsx'
+import { TaskWorktreeList } from './worktrees/task-worktree-list.tsx'
 
 /** What a task holds. The pages of its browser are no part of that. */
 export type TaskPreviewTarget = Exclude<PreviewTarget, { kind: 'browser' }>
@@ -75,7 +77,10 @@ export function TaskPreview({ pane, onClose, onOpenSession }: TaskPreviewProps) 
             onOpen={open}
           >
             {task?.prompt && <TaskPromptBlock prompt={task.prompt} />}
-            <TaskSummaryLine resources={resources} onOpenLinks={() => openTarget({ kind: 'links' })} />
+            <TaskSummaryLine taskId={taskId} resources={resources} onOpenLinks={() => openTarget({ kind: 'links' })} />
+            <PreviewPaneHost open={openTarget}>
+              <TaskWorktreeList resources={resources} sessions={sessions} />
+            </PreviewPaneHost>
             <TaskSessionList sessions={sessions} resources={resources} onOpen={onOpenSession} />
           </ResourcesListPane>
         )

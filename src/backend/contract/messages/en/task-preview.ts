@@ -26,7 +26,6 @@ export const taskPreview = {
   'dashboard.preview.unpin': 'Unpin',
   'dashboard.preview.unsolo': 'Show beside the others',
   'dashboard.preview.worktree.pushFailed': 'Unable to push',
-  'dashboard.preview.worktree.switcherFollow': 'Follow the work',
   'files.phone.goToFileMenuItem': 'Go to file',
   'task.actions.panel': 'Panel',
   'task.actions.refresh': 'Refresh',
@@ -45,4 +44,5 @@ export const taskPreview = {
   'taskPreview.resources': 'Resources',
   'taskPreview.sessions': 'Sessions',
   'taskPreview.worktree': { one: '{count} worktree', other: '{count} worktrees' },
+  'taskPreview.worktreeActions': 'Actions for {name}',
 } as const satisfies MessageCatalog

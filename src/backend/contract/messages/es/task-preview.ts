@@ -29,7 +29,6 @@ export const taskPreview: TranslationOf<typeof english> = {
   'dashboard.preview.unpin': 'Desfijar',
   'dashboard.preview.unsolo': 'Mostrar junto a los demás',
   'dashboard.preview.worktree.pushFailed': 'No se pudo enviar',
-  'dashboard.preview.worktree.switcherFollow': 'Seguir el trabajo',
   'files.phone.goToFileMenuItem': 'Ir a un archivo',
   'task.actions.panel': 'Panel',
   'task.actions.refresh': 'Actualizar',
@@ -48,4 +47,5 @@ export const taskPreview: TranslationOf<typeof english> = {
   'taskPreview.resources': 'Recursos',
   'taskPreview.sessions': 'Sesiones',
   'taskPreview.worktree': { one: '{count} árbol de trabajo', other: '{count} árboles de trabajo' },
+  'taskPreview.worktreeActions': 'Acciones para {name}',
 }

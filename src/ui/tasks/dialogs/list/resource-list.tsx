@@ -104,7 +104,7 @@ export function ResourceList(props: ResourceListProps) {
     focusRow(target)
   }
 
-  function onRowKeyDown(event: KeyboardEvent<HTMLElement>, resource: TaskResourceRecord): void {
+  function onRowKeyDown(event: KeyboardEvent<HTMLElement>, resource: TaskResourceRecord) {
     const action = resourceRowKeyAction(event)
     if (event.defaultPrevented || isTextField(event.target) || !action || action.kind === 'move') return
     const isOnRow = event.target === event.currentTarget
@@ -112,6 +112,7 @@ export function ResourceList(props: ResourceListProps) {
     if (writes.writing.has(resource.id)) return
     event.preventDefault()
     const open = openerOf(resource)
+    const beginEdit = () => resource.bindingState === 'live' && edit(resource.id)
     switch (action.kind) {
       case 'menu':
         return openMenuOf(event.currentTarget)
@@ -120,9 +121,9 @@ export function ResourceList(props: ResourceListProps) {
       case 'remove':
         return writes.remove(selected.has(resource.id) && chosen.length > 0 ? chosen : [resource])
       case 'open':
-        return open ? open() : edit(resource.id)
+        return open ? open() : beginEdit()
       case 'edit':
-        return edit(resource.id)
+        return beginEdit()
     }
   }
 

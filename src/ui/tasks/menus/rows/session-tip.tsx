@@ -8,7 +8,7 @@ import { useAgentAccounts } from '#ui/session/view/accounts/use-account-data.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import type { ResourceRowModel } from '../resource-row-model.ts'
 import styles from './rows.module.css'
-import { sessionTooltipModel } from './session-tooltip.ts'
+import { effortNameOf, sessionTooltipModel } from './session-tooltip.ts'
 
 interface SessionTipProps {
   session: SessionRecord
@@ -23,7 +23,8 @@ export function SessionTip({ session, branch, repo }: SessionTipProps) {
   const { accounts } = useAgentAccounts()
   const pick = { adapterId: session.adapterId, accountId: session.accountId }
   const capabilities = useCapabilitiesForSelections([pick]).get(agentPickKey(pick))
-  const data = sessionTooltipModel(session, t, { accounts, capabilities, branch, repo, now })
+  const effort = effortNameOf(session)
+  const data = sessionTooltipModel(session, t, { accounts, capabilities, branch, effort, repo, now })
   const { account, agent, background = { shown: [], more: 0 }, facts = [], signedInAs, status, sourceSessionId } = data
   const row = (label: string, value: string | undefined): TipDetail[] => (value ? [{ label, value }] : [])
   return (

@@ -1,8 +1,10 @@
 import type { ListedAgentAccount } from '#common/agents/accounts.ts'
 import type { ModelCatalog } from '#common/agents/capabilities.ts'
 import { findModelOption, nameOfValue } from '#common/agents/selection/config-options.ts'
+import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { isEffortOption } from '#ui/agents/settings/selection.ts'
 import { describeSessionAgent } from '#ui/dashboard/model/session-agent.ts'
 import { applyCapabilityCatalog } from '#ui/session/data/capabilities/apply-catalog.ts'
 import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
@@ -103,10 +105,14 @@ export function sessionTooltipModel(
   }
 }
 
-function modelNameOf({ configOptions = [] }: SessionRecord): string | undefined {
-  const option = findModelOption(configOptions)
-  return option && typeof option.currentValue === 'string' ? nameOfValue(option, option.currentValue) : undefined
-}
+const chosenNameOf = (option: SessionConfigOption | undefined): string | undefined =>
+  option && typeof option.currentValue === 'string' ? nameOfValue(option, option.currentValue) : undefined
+
+const modelNameOf = ({ configOptions = [] }: SessionRecord) => chosenNameOf(findModelOption(configOptions))
+
+/** How long the agent thinks, as far as it tells. */
+export const effortNameOf = ({ configOptions = [] }: Pick<SessionRecord, 'configOptions'>): string | undefined =>
+  chosenNameOf(configOptions.find(isEffortOption))
 
 /** Why the session stands as it does. */
 function statusDetailOf(session: SessionRecord, t: Translator, now: number): string | undefined {

@@ -1,12 +1,11 @@
 import { CircleX, FileDiff, TextCursorInput, Trash2 } from 'lucide-react'
-import { useReducer, useState, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { providerIdForUrl } from '#common/providers/addresses/link-keys.ts'
 import type { FolderResource, TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { changesViews } from '#ui/changes/changes-views.ts'
 import { useWorktreeUpdate } from '#ui/changes/sync/update/use-worktree-update.tsx'
-import { useOperationActions } from '#ui/changes/worktrees/use-operation-actions.tsx'
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { foundLinkRemovalSection, useFoundLinkRemoval } from '#ui/providers/previews/use-found-link-removal.ts'
@@ -14,13 +13,10 @@ import { useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
 import { entriesOf, type MenuEntry, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
 import { linkActionSections } from '#ui/tasks/menus/sections/link-sections.ts'
 import { worktreeMenuSections } from '#ui/tasks/menus/sections/worktree-sections.ts'
-import { AutoPushOnMount } from '#ui/tasks/panes/worktrees/push-dialogs.tsx'
 import { useResourceMenu } from '#ui/tasks/resources/actions/use-resource-menu.tsx'
 import { requestResourceRename } from '#ui/tasks/resources/actions/rename-requests.ts'
 import { canRenameResource } from '#ui/tasks/resources/actions/use-resource-rename.ts'
-import { DeleteWorktreeDialog } from '#ui/tasks/resources/worktrees/delete-worktree-dialog.tsx'
-import { useWorktreeRecreation } from '#ui/tasks/resources/worktrees/recreation.ts'
-import { useRootedSessions } from '#ui/tasks/resources/worktrees/rooted-sessions.ts'
+import { useWorktreeActions } from '#ui/tasks/resources/worktrees/use-worktree-actions.tsx'
 import type { RailItem } from '../rail/rail-sections.ts'
 import type { TaskPage } from '../task-page.ts'
 import { useBranchPartner } from './use-branch-partner.ts'
@@ -53,13 +49,8 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
   const resource: TaskResourceRecord = item && 'resource' in item ? item.resource : noResource
   const { editor: opensOutside } = useShellCapabilities()
   const removeFound = useFoundLinkRemoval(task.id)
-  const recreation = useWorktreeRecreation()
-  const operations = useOperationActions()
+  const worktree = useWorktreeActions(task.id, resource.kind === 'worktree' ? resource : undefined)
   const updates = useWorktreeUpdate()
-  // How often the person has asked for a push.
-  const [pushes, countPush] = useReducer((count: number) => count + 1, 0)
-  const rooted = useRootedSessions(resource.kind === 'worktree' ? resource.worktreeId : '', task.id)
-  const [deleted, setDeleted] = useState<WorktreeResource | null>(null)
   const partner = useBranchPartner(page, item)
   const openPartner = partner && (() => page.tabs.open(partner, 'preview', { focus: true }))
   const resourceMenu = useResourceMenu(
@@ -114,37 +105,28 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
     dialog: (
       <>
         {resourceMenu.removeDialog}
-        {operations.dialog}
+        {worktree.dialog}
         {updates.dialog}
-        {pushes > 0 && path !== null && <AutoPushOnMount key={pushes} path={path} />}
-        {deleted && <DeleteWorktreeDialog taskId={task.id} worktree={deleted} onClose={() => setDeleted(null)} />}
       </>
     ),
     sections: worktreeMenuSections(
       t,
       resource,
       {
-        rootedSessionCount: rooted.count,
-        rootedSessionOwnCount: rooted.ownCount,
+        ...worktree.rooted,
         onWorktreeStart: ({ id }) => itemActions.startSessionIn(id),
         onOpenPullRequest: openPartner,
         copyShortcut: true,
         worktreeActions: {
+          ...worktree.actions,
           onDetach: () => removal?.type === 'action' && removal.onSelect(),
-          canRecreate: recreation.canRecreate,
-          onRecreate: recreation.recreate,
-          onDelete: setDeleted,
           onOpenTerminal: ({ worktreeId, repo }) => itemActions.openTerminalIn(worktreeId, repo.id),
           onRunCommand: ({ worktreeId }, request) => itemActions.runCommand({ ...request, worktreeId }),
           ...(path !== null && {
-            onContinueOperation: () => operations.onContinue(path),
-            onAbortOperation: (_worktree, restoreFocus) => operations.onAbort(path, restoreFocus),
-            onPush: countPush,
             onUpdate: updates.update,
             onSeeNewOnTarget: ({ id }) =>
               page.openChanges({ worktreeResourceId: id, scope: { kind: 'all' }, selection: [], incoming: true }),
           }),
-          opensOutside,
         },
       },
       [...lead, ...changesEntries(t, page, resource)],

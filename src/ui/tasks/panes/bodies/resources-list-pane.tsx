@@ -15,6 +15,7 @@ import { useResourceWriteAnnouncer } from '#ui/tasks/dialogs/list/write-announce
 import { DetailTitle } from '#ui/tasks/resources/detail/detail-title.tsx'
 import { paneTitleParts, PreviewPaneRegion } from '../pane-controls.tsx'
 import styles from '../panes.module.css'
+import { isShownWorktree } from '../worktrees/task-worktree-list.tsx'
 import { RefreshLinksButton } from '../worktrees/refresh-links-button.tsx'
 import type { PaneProps } from './resource-pane.tsx'
 
@@ -28,7 +29,7 @@ interface ResourcesListPaneProps extends PaneProps {
 
 const withWorktrees = { worktrees: true }
 
-/** Everything that a task holds. What is removed can be undone for a while. */
+/** Everything that a task holds, but for the worktrees, which stand above the list. What is removed can be undone for a while. */
 export function ResourcesListPane(props: ResourcesListPaneProps) {
   const { taskId, id, titleId, title, control, onAddResource, onOpen, children } = props
   const { leading, trailing } = paneTitleParts(control)
@@ -69,7 +70,7 @@ export function ResourcesListPane(props: ResourcesListPaneProps) {
         <ResourceList
           label={t('taskPreview.resources')}
           emptyText={t('taskPreview.noResources')}
-          resources={source.resources}
+          resources={source.resources.filter((resource) => !isShownWorktree(resource))}
           source={source}
           changes={changes}
           writes={writes}

@@ -22,9 +22,15 @@ export const decisions = {
   'ready-to-merge': 'dashboard.preview.review.readyToMerge',
 } as const satisfies Record<PullRequestReviewState, PlainMessageKey>
 
+export const strongestDecision = (
+  found: readonly (PullRequestReviewState | null | undefined)[],
+): PullRequestReviewState | undefined =>
+  (Object.keys(decisions) as PullRequestReviewState[]).find((decision) => found.includes(decision))
+
 export function entrySummaryText(entry: SummaryEntry, t: Translator): string {
   const { count, decision, hasChanges, kind, mergedCount } = entry
-  if (isMergedEntry(entry)) return t('dashboard.preview.summary.worktreeMerged', { count: mergedCount })
+  if (kind === 'worktree' && isMergedEntry(entry))
+    return t('dashboard.preview.summary.worktreeMerged', { count: mergedCount })
   const text = t(`taskPreview.${kind}`, { count })
   if (decision) return `${text}, ${t(decisions[decision]).toLocaleLowerCase(t.locale)}`
   const changes = hasChanges ? `, ${t('dashboard.preview.summary.withChanges')}` : ''

@@ -2,12 +2,18 @@ import { useState } from 'react'
 import { Popover, PopoverContent, PopoverTrigger } from '#ui/components/primitives/popover/popover.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
+import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
+import { pullRequestStatus } from '#common/tasks/link-status.ts'
 import type { LinkResource, TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import { splitMergedItems, type MergeFacts } from '#ui/changes/worktrees/switcher/merged-items.ts'
+import { useWorktreeFacts } from '#ui/changes/worktrees/switcher/worktree-facts.ts'
+import { pullRequestReviewState } from '#ui/dashboard/model/review-state.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { linkLabel } from '#ui/tasks/menus/rows/resource-label.ts'
+import { useTaskItems } from '#ui/tasks/resources/links/use-task-items.ts'
 import { ArtifactChip, ArtifactFoldRow, FoldCounter } from './artifact-chips.tsx'
 import { EntryIconStack } from './entry-icons.tsx'
-import { entrySummaryText, type SummaryEntry } from './entry-summary.ts'
+import { entrySummaryText, strongestDecision, type SummaryEntry } from './entry-summary.ts'
 import styles from './chips.module.css'
 
 const kindOf = (resource: TaskResourceRecord): SummaryEntry['kind'] =>
@@ -15,28 +21,45 @@ const kindOf = (resource: TaskResourceRecord): SummaryEntry['kind'] =>
     ? resource.linkKind
     : resource.kind
 
-/** How much of each kind a task holds. */
-function summaryEntries(resources: readonly TaskResourceRecord[]): SummaryEntry[] {
+/** How much of each kind a task holds, and how it stands. */
+function useSummaryEntries(taskId: string, resources: readonly TaskResourceRecord[]): SummaryEntry[] {
   const live = resources.filter(({ bindingState }) => bindingState === 'live')
+  const worktrees = live.filter((resource) => resource.kind === 'worktree')
+  const { places, factsOf } = useWorktreeFacts(taskId, worktrees)
+  const { items } = useTaskItems(taskId)
+  const links = new Set(live.flatMap((each) => (each.kind === 'link' ? linkUrlKey(each.url, 'pr') : [])))
+  const decision = strongestDecision(
+    (items?.pullRequests ?? [])
+      .filter(({ pullRequest }) => links.has(linkUrlKey(pullRequest.url, 'pr')))
+      .map(({ pullRequest }) => pullRequestReviewState(pullRequest)),
+  )
+  const isMerged = (resource: TaskResourceRecord) =>
+    resource.kind === 'link' && pullRequestStatus({ ...resource, state: resource.status }) === 'merged'
   return [...Map.groupBy(live, kindOf)].map(([kind, own]) => ({
     kind,
     count: own.length,
-    mergedCount: 0,
-    hasChanges: false,
+    mergedCount:
+      kind === 'worktree' ? splitMergedItems(places, factsOf, () => 0).merged.length : own.filter(isMerged).length,
+    ...(kind === 'pr' && { decision }),
+    hasChanges: kind === 'worktree' && places.some((place) => hasUncommitted(factsOf(place))),
   }))
 }
+
+const hasUncommitted = (facts: MergeFacts | undefined): boolean =>
+  facts !== undefined && (facts.uncommittedFiles > 0 || facts.uncountedFolders)
 
 const chipsShown = 3
 
 interface TaskSummaryLineProps {
+  taskId: string
   resources: readonly TaskResourceRecord[]
   onOpenLinks: () => void
 }
 
 /** What a task holds at a glance, and the pages that its agents have published. */
-export function TaskSummaryLine({ resources, onOpenLinks }: TaskSummaryLineProps) {
+export function TaskSummaryLine({ taskId, resources, onOpenLinks }: TaskSummaryLineProps) {
   const t = useTranslation()
-  const entries = summaryEntries(resources)
+  const entries = useSummaryEntries(taskId, resources)
   const links = resources.filter((resource): resource is LinkResource => resource.kind === 'link')
   const artifacts = links
     .filter(({ linkKind }) => linkKind === 'artifact')

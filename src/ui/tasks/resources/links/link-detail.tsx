@@ -69,7 +69,7 @@ interface BoundLinkDetailProps {
 
 function BoundLinkDetail({ taskId, link, titleRow }: BoundLinkDetailProps) {
   const t = useTranslation()
-  const { items } = useTaskItems(taskId)
+  const { items, isResolving } = useTaskItems(taskId)
   const rename = useResourceRename(taskId, link)
   const refresh = useRefreshTaskLinks()
   const { sections, removeDialog } = useResourceMenu(taskId, link)
@@ -103,6 +103,7 @@ function BoundLinkDetail({ taskId, link, titleRow }: BoundLinkDetailProps) {
       {item ? (
         <ItemPreview
           item={item}
+          isResolving={isResolving}
           retrying={refresh.isPending}
           onRetry={readAgain}
           refreshSignal={refresh.isSuccess ? refresh.submittedAt : undefined}
@@ -125,12 +126,14 @@ function BoundLinkDetail({ taskId, link, titleRow }: BoundLinkDetailProps) {
 
 interface ItemPreviewProps {
   item: DashboardItem
+  /** Its host has not answered yet. */
+  isResolving?: boolean
   retrying?: boolean
   onRetry?: () => void
   refreshSignal?: unknown
 }
 
-function ItemPreview({ item, retrying = false, onRetry, refreshSignal }: ItemPreviewProps) {
+function ItemPreview({ item, isResolving = false, retrying = false, onRetry, refreshSignal }: ItemPreviewProps) {
   const isTold = isToldByHost(item.kind === 'pr' ? item.pr.pullRequest : item.issue.issue)
   return (
     <PreviewPanel
@@ -138,7 +141,9 @@ function ItemPreview({ item, retrying = false, onRetry, refreshSignal }: ItemPre
       showsTitle={false}
       refreshSignal={refreshSignal}
       notice={
-        !isTold && onRetry && <ProviderReadNotice providerId={item.provider} retrying={retrying} onRetry={onRetry} />
+        !isTold &&
+        !isResolving &&
+        onRetry && <ProviderReadNotice providerId={item.provider} retrying={retrying} onRetry={onRetry} />
       }
     />
   )

@@ -1,16 +1,16 @@
 import { globSync } from 'node:fs'
-import { uncalled, waiting } from '../../knip.config.ts'
+import { uncalled } from '../../knip.config.ts'
 import { root } from '../setup/packages.js'
 import { runTool, type ToolResult } from './tool.ts'
 
-/** Finds what stands on the lists of modules without a caller although all that it exports has one by now. */
-export async function checkWaiting(): Promise<ToolResult> {
+/** Finds what stands on the list of modules without a caller although all that it exports has one by now. */
+export async function checkUncalled(): Promise<ToolResult> {
   const args = ['--production', '--no-progress', '--reporter', 'json']
-  const { output } = await runTool('knip', args, { ORVANE_CHECK_WAITING: '1' })
+  const { output } = await runTool('knip', args, { ORVANE_CHECK_UNCALLED: '1' })
   const report = output.split('\n').find((line) => line.startsWith('{"issues"'))
   if (!report) return { ok: false, output }
   const { issues } = JSON.parse(report) as { issues: { file: string }[] }
-  const stale = findStaleEntries([...waiting, ...uncalled], new Set(issues.map(({ file }) => file)))
+  const stale = findStaleEntries(uncalled, new Set(issues.map(({ file }) => file)))
   return { ok: stale.length === 0, output: stale.join('\n') }
 }
 
