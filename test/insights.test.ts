@@ -16,6 +16,7 @@ test('the insights show what agents did, follow it, and are narrowed by period a
         { do: 'tool', call: { title: 'npm test', kind: 'execute', rawInput: { command: 'npm test' } }, permission: {} },
         { do: 'say', text: 'It rolls.' },
         { do: 'update', update: { sessionUpdate: 'usage_update', ...usage } },
+        { do: 'end', answer: { usage: { totalTokens: 4200, inputTokens: 4000, outputTokens: 200 } } },
       ],
     },
   })
@@ -50,6 +51,7 @@ test('the insights show what agents did, follow it, and are narrowed by period a
   const card = (name: string) => page.getByRole('region', { name, exact: true })
   const row = card('Agents and models').getByRole('row', { name: /Ada/ })
   await row.getByText('$0.25').waitFor()
+  await row.getByText('4,200').waitFor()
   const { value } = await insights.metric({ id: 'turns', range: rangeOfPeriod('7d', Date.now()) })
   expect(await row.getByRole('cell').nth(1).textContent()).toBe(`${value}`)
   await card('Permissions').getByText('npm test').waitFor()

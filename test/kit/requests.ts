@@ -43,9 +43,9 @@ export async function pageClientAt(signInAddress: string) {
   const { origin, searchParams } = new URL(signInAddress)
   const body = JSON.stringify({ bootstrap: searchParams.get('bootstrap') })
   const answer = await fetch(`${origin}/api/auth/exchange`, { method: 'POST', body })
-  const { agent, aiTriggers, app, git, provider, sync, terminal, tunnel } = pageClient(
+  const { agent, aiTriggers, app, git, insights, provider, sync, terminal, tunnel } = pageClient(
     origin,
     ((await answer.json()) as { token: string }).token,
   )
-  return { agent, aiTriggers, app, git, provider, sync, terminal, tunnel }
+  return { agent, aiTriggers, app, git, insights, provider, sync, terminal, tunnel }
 }

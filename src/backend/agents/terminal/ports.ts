@@ -16,7 +16,7 @@ import type { ChildRunRecorder } from './transcripts/child-runs.ts'
 /** What agents in terminals stand on. */
 export interface TerminalAgentPorts extends Pick<
   ChatSessionServices,
-  'agentEnvironment' | 'preTrusts' | 'workspaceMcp'
+  'agentEnvironment' | 'preTrusts' | 'recordFact' | 'workspaceMcp'
 > {
   db: AppDatabase
   events: BackendEventEmitter

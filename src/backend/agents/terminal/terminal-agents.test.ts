@@ -46,6 +46,7 @@ test('the first prompt goes on the command line, later ones are pasted, and neit
 
 test('a permission waits at once, is settled from either side, and no prompt is typed into its dialog', async () => {
   const { agent } = server
+  const from = Date.now()
   const session = await server.start({ initialPrompt: 'ASK' })
   const [request] = (await session.until('waiting')).pendingRequests!
   const { requestId } = request!
@@ -77,6 +78,17 @@ test('a permission waits at once, is settled from either side, and no prompt is 
   // The key went to the dialog, so the line is free.
   await agent.sendPrompt(session.id, 'last')
   await session.rests(3)
+
+  const figure = async (id: string, groupBy?: string[]) => {
+    const { groups, value } = await server.insights.metric({ id, range: { from, to: Date.now() }, groupBy })
+    return groups?.map((group) => [group.key, group.value]) ?? value
+  }
+  await expect.poll(() => figure('cost'), { timeout: 60_000 }).toBe(1.5)
+  expect(await figure('approvals', ['subject', 'decision', 'answered_by'])).toEqual([
+    ['tool:Bash|allow|inferred', 1],
+    ['tool:Bash|allow|user', 1],
+  ])
+  expect([await figure('waits'), await figure('wait_ms')]).toEqual([2, expect.any(Number)])
 })
 
 test('a dialog that only the screen shows gets no prompt either', async () => {

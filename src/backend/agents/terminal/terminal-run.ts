@@ -112,6 +112,8 @@ export class TerminalRun {
   readonly endedDeliveries = new Set<string>()
   recentToolUses: { id: string; content: string }[] = []
   promptsSettledAtSize?: number
+  /** What the program no longer waits for, by request id with the time: its next event tells what became of it. */
+  readonly endedRequests = new Map<string, number>()
   modeOutsidePlan?: string
 
   // Its input line
@@ -143,6 +145,8 @@ export class TerminalRun {
   launchReports: LaunchReports = {}
   folderPlacement?: FolderPlacement
   costReads = 0
+  /** What the insights were told of it last. */
+  statusFact?: object
 
   constructor({ originRunId, freshProcess, timers }: RunStart) {
     this.originRunId = originRunId

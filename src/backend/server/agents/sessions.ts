@@ -17,6 +17,7 @@ import {
 import type { TerminalAgentPorts } from '#backend/agents/terminal/ports.ts'
 import type { TerminalService } from '#backend/terminals/service/terminal-service.ts'
 import type { SessionGitHooks } from '#backend/repos/session-hooks/session-git-hooks.ts'
+import type { InsightsService } from '#backend/storage/insights/insights-service.ts'
 import type { AttachmentFolders } from '#backend/tasks/attachments/attachment-folders.ts'
 import { needsYouItems, needsYouSummary } from '#backend/tools/text/needs-you.ts'
 import { parseCodeChangePublished } from '#backend/tasks/links/snapshots/code-change-notice.ts'
@@ -46,8 +47,8 @@ export function createSessions(
     | 'orbiters'
     | 'search'
     | 'submissions'
-    | 'insights'
   > & {
+    insights: ManagerPorts['insights'] & Pick<InsightsService, 'recordSessionFact'>
     telemetry: Telemetry | undefined
     agentTerminals: TerminalService
     isWatched: TerminalAgentPorts['isWatched']
@@ -92,10 +93,11 @@ export function createSessions(
   })
   const panelChats = { workspace: join(dataDir, 'ask-orvane'), stagingRoot: folders.staging }
   mkdirSync(panelChats.workspace, { recursive: true, mode: 0o700 })
-  const forEveryAgent: Pick<ChatSessionServices, 'agentEnvironment' | 'preTrusts' | 'workspaceMcp'> = {
+  const forEveryAgent: Pick<ChatSessionServices, 'agentEnvironment' | 'preTrusts' | 'recordFact' | 'workspaceMcp'> = {
     agentEnvironment: ({ id: sessionId, repoId, worktreeId, taskId, worktreePath }, baseEnv) =>
       sessionHooks.terminalWorktreeHookEnv({ sessionId, repoId, worktreeId, taskId, worktreePath }, baseEnv),
     preTrusts: (path) => folderTrust.preTrusts(path),
+    recordFact: (id, fact) => neighbours.insights.recordSessionFact(id, fact),
     workspaceMcp: neighbours.workspaceMcp,
   }
   const terminalAgents = createTerminalAgentService({

@@ -63,6 +63,7 @@ export function createProbeRunner({
     preTrusts: () => false,
     panelLocationBlock: () => undefined,
     inboxTold: ignore,
+    recordFact: ignore,
   })
 
   const callbacks: ChatSessionCallbacks = {

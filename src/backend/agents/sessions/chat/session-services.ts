@@ -5,6 +5,7 @@ import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import type { AgentPrograms } from '#backend/agents/launch/discovery/program-lookup.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { InsightsService } from '#backend/storage/insights/insights-service.ts'
 import type { AgentAdapter, Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { NativeHookLaunch, NativeHookRunRecord } from '#backend/terminals/orbiter-host/native-hook-launch.ts'
 import type { ChatLimits } from './limits.ts'
@@ -44,6 +45,8 @@ export interface ChatSessionServices extends Pick<
   preTrusts(folder: string): boolean
   /** Where the user of a panel chat is, as a block for the prompt. */
   panelLocationBlock(sessionId: string): string | undefined
+  /** Keeps for the insights what a session's transcript doesn't tell. */
+  recordFact: InsightsService['recordSessionFact']
   /** Remembers, for the inbox, how far the agent was told of it. */
   inboxTold(sessionId: string, throughId: number): void
 }

@@ -10,6 +10,7 @@ import { releaseStartGateSoon } from '../input/start-gate.ts'
 import { commitTerminalState } from '../states/commit.ts'
 import { noteStatusLineReading } from '../states/hook-silence.ts'
 import type { TerminalSession } from '../terminal-session.ts'
+import { noteStatusFact } from './session-facts.ts'
 import { decideCliSettingAdoption, type CliSetting } from './setting-adoption.ts'
 
 /** What the program says of itself, in its status line or its transcript. */
@@ -19,6 +20,7 @@ export function recordObservation(session: TerminalSession, observation: FeedObs
   const before = run.observed
   if (agentsKilledAt !== undefined && agentsKilledAt >= run.turnOpenedAt) endHoldingAgents(session)
   run.observed = { ...before, ...withoutUndefined(reading) }
+  noteStatusFact(session)
   if (reading.cwd !== undefined && reading.cwd !== before.cwd) void placeFolder(session, reading.cwd)
 
   // A transcript also tells what earlier processes ran with.

@@ -7,6 +7,7 @@ import type { TranscriptPass } from '#backend/agents/sessions/manager/ports/tran
 import { holdsPath } from '#backend/foundation/files/holds-path.ts'
 import { readFileTail } from '../binding/file-tail.ts'
 import type { HeldAnswer } from '../hooks/terminal-hooks.ts'
+import { noteAnswerFact } from '../observed/session-facts.ts'
 import { settleState } from '../states/commit.ts'
 import type { OpenRequest } from '../terminal-run.ts'
 import type { TerminalSession } from '../terminal-session.ts'
@@ -28,6 +29,7 @@ export function answerRequest(
     const message = `${session.adapterName} takes this answer only in its terminal.`
     throw new CodedError('answer_in_terminal', message, { kind: 'conflict' })
   }
+  noteAnswerFact(session, requestId, outcomeOf(held))
   retirePendingRequests(session, 'answered', (open) => open === request)
   run.programBlockedOn = undefined
   settleState(session, 'user')
@@ -37,6 +39,11 @@ export function answerRequest(
     services.track('agentPermissionDecision', { agentSessionId, adapterId, taskId, outcome, cacheForSession: false })
   }
   return 'answered'
+}
+
+function outcomeOf(held: HeldAnswer): string {
+  if (held.kind === 'question') return held.answers ? 'answered' : 'declined'
+  return (held.kind === 'plan' ? held.optionId !== undefined : held.allow) ? 'allow' : 'reject'
 }
 
 function toHeldAnswer({ shown, suggestions }: OpenRequest, answer: TerminalRequestAnswer): HeldAnswer {

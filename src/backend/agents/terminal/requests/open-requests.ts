@@ -1,5 +1,6 @@
 import type { AgentQuestionSignal, PermissionRequestSignal } from '#backend/agents/adapters/hooks/hook-event.ts'
 import type { HookEventFacts } from '#backend/agents/adapters/hooks/hook-event.ts'
+import { noteRequestEndFact, noteRequestFact, type RequestEnd } from '../observed/session-facts.ts'
 import type { OpenRequest } from '../terminal-run.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { buildPendingPermission, buildPendingQuestion } from './shown-request.ts'
@@ -46,6 +47,7 @@ export function openRequest(session: TerminalSession, event: RequestEvent, isHel
   if (!isHeld && !known?.isHeld) leaveToDialog(request)
   if (known && known.shown.requestId !== requestId) run.openPrompts.delete(known.shown.requestId)
   run.openPrompts.set(requestId, request)
+  if (known?.shown.requestId !== requestId) noteRequestFact(session, request)
   run.promptsSettledAtSize = undefined
   return request
 }
@@ -58,16 +60,18 @@ export function leaveToDialog(request: OpenRequest): void {
 
 /** Lets their hooks go without a decision. False when there was none. */
 export function retirePendingRequests(
-  { id: sessionId, run, services }: TerminalSession,
-  reason: string,
+  session: TerminalSession,
+  reason: RequestEnd,
   isMeant: (request: OpenRequest) => boolean = () => true,
 ): boolean {
+  const { id: sessionId, run, services } = session
   const closed = [...run.openPrompts].filter(([, request]) => isMeant(request))
   for (const [requestId, { deliveryId, toolUseId }] of closed) {
     run.openPrompts.delete(requestId)
     run.recentToolUses = run.recentToolUses.filter(({ id }) => id !== toolUseId)
     if (deliveryId) run.endedDeliveries.add(deliveryId)
     if (run.endedDeliveries.size > maxEndedDeliveries) run.endedDeliveries.delete([...run.endedDeliveries][0]!)
+    noteRequestEndFact(session, requestId, reason)
     services.hooks.retireTerminalPending(sessionId, requestId)
     services.logger.debug('terminal request resolved', { sessionId, requestId, reason })
   }

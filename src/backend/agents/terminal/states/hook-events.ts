@@ -7,6 +7,7 @@ import { confirmSubmission } from '../input/staged-prompt.ts'
 import { releaseStartGate, releaseStartGateSoon } from '../input/start-gate.ts'
 import { summarizeHookSignal } from '../observed/hook-signal-summary.ts'
 import { adoptCliSetting } from '../observed/observations.ts'
+import { noteHookFact } from '../observed/session-facts.ts'
 import { autoApprovesTaskRead } from '../requests/answers.ts'
 import { retirePendingRequests, noteHeldToolUse, openRequest, type RequestEvent } from '../requests/open-requests.ts'
 import type { TerminalSession } from '../terminal-session.ts'
@@ -20,6 +21,7 @@ export function applyHookEvent(session: TerminalSession, event: TerminalHookSign
   const { agentId, permissionMode } = event
   const summary = summarizeHookSignal(event)
   if (summary) services.logger.debug('terminal hook signal', { sessionId, ...summary, seeded: options.seeded })
+  noteHookFact(session, event, options.seeded)
   noteHookHeard(session)
   session.statusFromOutput = false
   if (event.type !== 'session_end') run.backgroundAttachCandidate = undefined
@@ -103,6 +105,7 @@ function moveByEvent(session: TerminalSession, event: TerminalHookSignal, { hold
       break
     case 'session_end':
       if (!run.turnOpen) break
+      retirePendingRequests(session, 'run_ended', (open) => open.agentId === undefined)
       landTurn(session, 'program', { quiet: true })
       return true
     default:

@@ -1,6 +1,7 @@
 import { stripInjectedContext } from '#common/prompts/injected-context.ts'
 import { sessionTitleFromPrompt } from '#common/prompts/session-title.ts'
 import type { TurnFailure } from '#backend/agents/adapters/hooks/hook-event.ts'
+import { noteStatusFact } from '../observed/session-facts.ts'
 import { retirePendingRequests } from '../requests/open-requests.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { settleState, type Mover } from './commit.ts'
@@ -66,6 +67,7 @@ export function landTurn(session: TerminalSession, by: Mover, end: TurnEnd = {})
   run.programBlockedOn = undefined
   run.notedFailure = undefined
   run.turnOpen = run.turnHooked = run.turnGuessed = false
+  noteStatusFact(session, { turnEnded: true })
   if (cancelled) run.failureWatch = undefined
   retirePendingRequests(session, 'turn_ended', ({ agentId }) => cancelled || agentId === undefined)
 

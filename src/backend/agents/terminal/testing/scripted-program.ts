@@ -20,7 +20,10 @@ if (!process.stdin.isTTY) {
 }
 
 type Hooks = Record<string, { hooks: { command: string; asyncRewake?: true }[] }[]>
-const { hooks = {} } = JSON.parse(valueOf('--settings') ?? '{}') as { hooks?: Hooks }
+const { hooks = {}, statusLine } = JSON.parse(valueOf('--settings') ?? '{}') as {
+  hooks?: Hooks
+  statusLine?: { command: string }
+}
 let conversationId = valueOf('--session-id') ?? valueOf('--resume') ?? randomUUID()
 let line = ''
 let isPasting = false
@@ -28,6 +31,7 @@ let dialog: ((key: string) => void) | undefined
 let runningHook: ChildProcess | undefined
 let isOverloaded = false
 let turns = Promise.resolve()
+let turnsEnded = 0
 
 const note = (kind: string, value: unknown) =>
   appendFileSync(join(home, 'program.jsonl'), `${JSON.stringify({ pid: process.pid, kind, value })}\n`)
@@ -38,6 +42,14 @@ async function hook(event: string, input: object = {}): Promise<string> {
   const child = (runningHook = spawn('sh', ['-c', `exec ${command}`], { stdio: ['pipe', 'pipe', 'ignore'] }))
   child.stdin.end(JSON.stringify({ session_id: conversationId, cwd: process.cwd(), hook_event_name: event, ...input }))
   return text(child.stdout)
+}
+
+/** Each turn has cost half a dollar. */
+function showStatusLine() {
+  if (!statusLine) return
+  const child = spawn('sh', ['-c', `exec ${statusLine.command}`], { stdio: ['pipe', 'ignore', 'ignore'] })
+  const status = { session_id: conversationId, cwd: process.cwd(), cost: { total_cost_usd: (turnsEnded += 1) / 2 } }
+  child.stdin.end(JSON.stringify(status))
 }
 
 function showDialog(question: string): Promise<string> {
@@ -91,6 +103,7 @@ async function runTurn(prompt: string) {
     type: 'user',
     uuid: randomUUID(),
     sessionId: conversationId,
+    timestamp: new Date().toISOString(),
     message: { role: 'user', content: prompt },
   }
   appendFileSync(join(folder, `${conversationId}.jsonl`), `${JSON.stringify(record)}\n`)
@@ -113,6 +126,7 @@ async function runTurn(prompt: string) {
   if (isOverloaded) await hook('StopFailure', { error: 'overloaded' })
   else if (prompt.includes('FAIL')) await hook('StopFailure', { error: 'invalid_request', error_details: 'Too long' })
   else await hook('Stop')
+  showStatusLine()
   note('done', prompt)
 }
 

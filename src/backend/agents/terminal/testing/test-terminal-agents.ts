@@ -50,6 +50,7 @@ export function openTerminalAgents(members: Partial<AgentAdapter> = {}) {
   })
   const inbox = spies<TerminalAgentPorts['inbox']>()
   const reviewItems = spies<TerminalAgentPorts['reviewItems']>()
+  const recordFact = vi.fn<TerminalAgentPorts['recordFact']>()
   const hooks = spies<TerminalAgentPorts['hooks']>({
     async prepareTerminalHooks({ sessionId, originRunId }: { sessionId: string; originRunId: string }) {
       runs.set(sessionId, originRunId)
@@ -108,6 +109,7 @@ export function openTerminalAgents(members: Partial<AgentAdapter> = {}) {
     workspaceMcp: spies({ open: async () => ({ port: 1, systemPrompt: '', stop() {} }) }),
     isWatched: () => true,
     refreshLogin() {},
+    recordFact,
     track() {},
   })
   onTestFinished(() => {
@@ -147,5 +149,5 @@ export function openTerminalAgents(members: Partial<AgentAdapter> = {}) {
     }
   }
 
-  return { screen, service, db, manager, hooks, inbox, reviewItems, folder: folder.path, launch, route }
+  return { screen, service, db, manager, hooks, recordFact, inbox, reviewItems, folder: folder.path, launch, route }
 }

@@ -18,6 +18,7 @@ import type {
 import { createModelRequestCollector } from './model-requests.ts'
 import { countOf, mergeToolCallUpdate, toolCallEventFromUpdate, type CallContext, type ToolCallRecord } from './tool-calls.ts' // prettier-ignore
 import type { TurnFacts } from './turn-facts.ts'
+import { wakingOrigins } from './turns.ts'
 
 /** Tells what happened in a conversation, from the updates that show it and what its transcript says beside them. */
 export interface ConversationFold {
@@ -49,7 +50,6 @@ interface OpenTurn {
 }
 
 const outcomeStopReasons = { completed: 'end_turn', interrupted: 'cancelled', failed: 'error' }
-const wakingNotices: readonly unknown[] = ['inbox_wake', 'limit_continue', 'turn_retry']
 
 export function createConversationFold(options: ConversationFoldOptions): ConversationFold {
   const { sessionId, source, root, paths, firstTurnKey = 1, toolErrorKind } = options
@@ -158,7 +158,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
 
   function onNotice({ notice }: StatusUpdate, at: number | null, position: unknown) {
     if (!notice) return
-    if (wakingNotices.includes(notice.kind) && !open) openTurn(at, { promptOrigin: notice.kind, position }, true)
+    if (wakingOrigins.includes(notice.kind) && !open) openTurn(at, { promptOrigin: notice.kind, position }, true)
     if (notice.kind === 'turn_retry') events.push({ ...base, type: 'event', kind: 'turn_retry', at, name: null })
     if (notice.kind === 'account_moved') {
       events.push({ ...base, type: 'event', kind: 'account_move', at, name: notice.trigger })

@@ -77,6 +77,7 @@ export function blocksFromHookFacts(
   }
   const clears = firstOf('block_cleared')
   const answers = firstOf('answered')
+  const seen = new Set<string>()
 
   return hooks.flatMap((fact) => {
     const { at, value } = fact
@@ -85,6 +86,9 @@ export function blocksFromHookFacts(
     if (!Object.hasOwn(blockKinds, type) || !requestId) return []
     const clear = clears.get(requestId)
     if (!clear && fact !== hooks.at(-1)) return []
+    // A program that finds Orvane again asks again.
+    if (seen.has(requestId)) return []
+    seen.add(requestId)
     const answer = answers.get(requestId)
     const tool = textOf(value.tool)
     const kind = blockKinds[type] === 'permission' && tool && isPlanTool(tool) ? 'plan' : blockKinds[type]!

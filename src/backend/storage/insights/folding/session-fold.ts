@@ -142,10 +142,12 @@ function foldTurns(
   const turns = starts.map(newTurnRow)
   attachWakePromptIds(turns, marks)
   const cost = createCostMeter(costBefore)
+  const notedSince = Math.min(...[...marks.values()].map((mark) => mark.start?.at ?? Infinity))
   for (const [index, turn] of turns.entries()) {
     const start = starts[index]!
     const end = ends.get(turn.turn_key)
-    finishTurnRow(turn, start, end, { settings, marks, fillFromSettings: marks.size === 0, cost })
+    const fillFromSettings = turn.started_at === null || turn.started_at < notedSince
+    finishTurnRow(turn, start, end, { settings, marks, fillFromSettings, cost })
     const previous = turns[index - 1]
     if (!previous) continue
     turn.follows = previous.stop_reason ?? previous.end_kind

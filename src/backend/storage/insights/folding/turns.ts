@@ -92,7 +92,7 @@ export interface SessionSettings {
 export interface TurnContext {
   settings: SessionSettings
   marks: ReadonlyMap<string, PromptMarks>
-  /** Nothing is noted of single prompts, so that the session's settings stand for them. */
+  /** Nothing was noted of prompts yet, so that the session's settings stand for them. */
   fillFromSettings: boolean
   cost: CostMeter
 }
@@ -143,7 +143,10 @@ export function finishTurnRow(row: TurnRow, start: TurnStart, end: TurnEnd | und
 
 const wakeToleranceMs = 1000
 
-/** The turn of a session that was woken begins without its prompt's id. The mark made at the same moment has it. */
+/** What begins a turn without a person's words, and without its prompt's id in the transcript. */
+export const wakingOrigins: readonly unknown[] = ['inbox_wake', 'limit_continue', 'turn_retry']
+
+/** The mark made at the moment in which such a turn began has the id. */
 export function attachWakePromptIds(turns: readonly TurnRow[], marks: ReadonlyMap<string, PromptMarks>): void {
   const known = new Set(turns.map((turn) => turn.prompt_id))
   for (const [promptId, { start }] of marks) {
@@ -151,7 +154,7 @@ export function attachWakePromptIds(turns: readonly TurnRow[], marks: ReadonlyMa
     let nearest: TurnRow | undefined
     let distance = wakeToleranceMs
     for (const turn of turns) {
-      if (turn.prompt_origin !== 'inbox_wake' || turn.prompt_id !== null || turn.started_at === null) continue
+      if (!wakingOrigins.includes(turn.prompt_origin) || turn.prompt_id !== null || turn.started_at === null) continue
       const apart = Math.abs(turn.started_at - start.at)
       if (apart < distance || (!nearest && apart === distance)) [nearest, distance] = [turn, apart]
     }

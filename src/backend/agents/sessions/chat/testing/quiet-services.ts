@@ -9,4 +9,5 @@ export const quietChatServices = {
   preTrusts: () => false,
   panelLocationBlock: () => undefined,
   inboxTold: () => {},
+  recordFact: () => {},
 } satisfies Partial<ChatSessionServices>

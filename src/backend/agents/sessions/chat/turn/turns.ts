@@ -13,6 +13,7 @@ import { setState } from '../state-changes.ts'
 import type { ChatSession } from '../state.ts'
 import { emitAgentOutput, emitUpdate, isOver } from '../stream.ts'
 import { recordPromptUsage } from './prompt-usage.ts'
+import { recordTurnEnd, recordTurnStart } from './turn-marks.ts'
 import { observeTurnRateLimits } from './turn-rate-limits.ts'
 import { turnFailureOf } from './turn-failure.ts'
 import { settleFailedTurn, settleUndispatched } from './turn-settlement.ts'
@@ -46,6 +47,7 @@ export function beginTurn(session: ChatSession, batch: MergedPromptBatch, prepar
   announceDispatch(session, head)
   for (const entry of absorbed) settleDelivery(session, entry, { dispatched: true })
   session.transport.persistPromotion()
+  recordTurnStart(session, turn)
   return turn
 }
 
@@ -113,6 +115,7 @@ function finishTurn(session: ChatSession, turn: InFlightPrompt, response: Prompt
   session.transport.runSettlement(() => {
     endTurn(session)
     recordPromptUsage(session, response)
+    recordTurnEnd(session, turn)
     observeTurnModel(session, response._meta, now)
     const { stopReason } = response
     if (stopReason === 'cancelled') {
