@@ -1,6 +1,6 @@
 import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { parseSync, Visitor } from 'vite'
+import { parseSync, Visitor, type ESTree } from 'vite'
 import { EventCatalog, type EventName } from '#contract/events.ts'
 import { HotkeyCatalog } from '#contract/hotkeys/catalog.ts'
 import { english } from '#contract/messages/english.ts'
@@ -98,6 +98,12 @@ function isHeard(name: EventName, readers: readonly Names[]): boolean {
 const isNamed = (name: string, places: readonly Names[]) =>
   places.some(({ texts, composed }) => texts.has(name) || composed.some((pattern) => pattern.test(name)))
 
+const isRandomId = (expression: ESTree.Expression) =>
+  expression.type === 'CallExpression' &&
+  expression.callee.type === 'MemberExpression' &&
+  expression.callee.property.type === 'Identifier' &&
+  expression.callee.property.name === 'randomUUID'
+
 function readNames(files: readonly string[]): Names {
   const names: Names = { texts: new Set(), composed: [], identifiers: new Set() }
   const visitor = new Visitor({
@@ -105,7 +111,9 @@ function readNames(files: readonly string[]): Names {
       if (typeof value === 'string') names.texts.add(value)
     },
     Identifier: ({ name }) => void names.identifiers.add(name),
-    TemplateLiteral({ quasis }) {
+    TemplateLiteral({ quasis, expressions }) {
+      // A new id names nothing.
+      if (expressions.some(isRandomId)) return
       const parts = quasis.map(({ value }) => value.cooked ?? '')
       if (parts.length === 1) names.texts.add(parts[0]!)
       else if (/^[\w.-]{3,}$/.test(parts[0]!) && parts.every((part) => /^[\w.-]*$/.test(part)))

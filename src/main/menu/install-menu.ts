@@ -29,7 +29,6 @@ const windowActions = {
 const appActions = {
   quit: 'quit',
   'quit-mac': 'quit',
-  'quit-and-end-sessions': 'quit-and-end-sessions',
   'hide-app': 'hide',
   'hide-other-apps': 'hide-others',
   'show-all-apps': 'show-all',
@@ -54,6 +53,11 @@ export function installApplicationMenu(desktop: DesktopContext): void {
     'new-window'() {
       const focused = windows.list('main').find((window) => window.focused)
       if (!focused || !state.openWindowOnCallersRemote?.(focused)) windows.open()
+    },
+    'new-local-window': () => windows.open(),
+    // A key is pressed in any window, while the menu of a remote one lacks the item.
+    'quit-and-end-sessions'(window) {
+      if (!showsRemotePage(window) && quitting.offersEndSessions()) runAppAction(desktop, 'quit-and-end-sessions')
     },
     'close-window': (window) => window.close(),
     'show-logs': () =>
@@ -102,6 +106,8 @@ export function installApplicationMenu(desktop: DesktopContext): void {
     comboOf: (command) => hotkeys.comboOf(command) ?? editCombo(command, isMac),
     stateOf(command, window) {
       if (localOnly.includes(command) && showsRemotePage(window)) return 'absent'
+      // Elsewhere the other item opens just that.
+      if (command === 'new-local-window' && !showsRemotePage(window)) return 'absent'
       if (command === 'quit-and-end-sessions' && !quitting.offersEndSessions()) return 'absent'
       const isPages = !(command in handlers) || command === 'check-for-updates'
       if (!isPages || editCommands.includes(command)) return 'enabled'

@@ -42,9 +42,10 @@ export function createMainHotkeys({ handlers, overrides, isMac }: MainHotkeysOpt
   const readRows = () => ({
     /** The global key opens the launcher, also from our own windows. */
     main: ofPlatform().filter(({ id }) => findHotkeyDefinition(id)?.layer === 'main' && id !== 'open-launcher'),
+    /** What the page makes nothing of. */
     menu: ofPlatform().filter(({ id }) => {
       const definition = findHotkeyDefinition(id)
-      return definition?.menuOwnsKey && (definition.aliasOf ?? id) in handlers
+      return definition && definition.layer !== 'main' && (definition.aliasOf ?? id) in handlers
     }),
   })
   let rows = readRows()

@@ -101,13 +101,19 @@ describe.skipIf(noWindows)('the application menu', { timeout: 300_000 }, () => {
     await see(window, 'globalThis.isOld').toBeUndefined()
     await interfaceOf(window)
 
-    root.settingsWriter.set(hotkeyOverridesKey, JSON.stringify({ 'new-window': ['Mod+Shift+Y'] }))
+    root.settingsWriter.set(
+      hotkeyOverridesKey,
+      JSON.stringify({ 'new-window': ['Mod+Shift+Y'], 'new-local-window': ['Mod+Shift+U'] }),
+    )
     await expect.poll(() => state.mainHotkeys!.comboOf('new-window')).toBe('Mod+Shift+Y')
     await evaluate(window.page, '0')
     await press(window, 'N', 'KeyN', control | shift)
     await evaluate(window.page, '0')
     await press(window, 'Y', 'KeyY', control | shift)
     await expect.poll(() => shell.windows().length, patiently).toBe(3)
+    // The main process alone runs this one, which has no key unless the person gives it one.
+    await press(window, 'U', 'KeyU', control | shift)
+    await expect.poll(() => shell.windows().length, patiently).toBe(4)
 
     const heard: boolean[] = []
     state.mainHotkeys!.onCapturingChange((isCapturing) => heard.push(isCapturing))
@@ -123,6 +129,6 @@ describe.skipIf(noWindows)('the application menu', { timeout: 300_000 }, () => {
     await see(other, 'captured').toEqual(['Y'])
     other.page.reload()
     await expect.poll(() => heard, patiently).toEqual([true, false])
-    expect(shell.windows()).toHaveLength(3)
+    expect(shell.windows()).toHaveLength(4)
   })
 })

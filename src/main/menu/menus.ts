@@ -84,6 +84,7 @@ export function listMenus(shell: MenuShell): MenuEntry[] {
   const file: MenuEntry[] = [
     item(shell, 'new-task'),
     item(shell, 'new-window', 'appMenu.file.newWindow'),
+    item(shell, 'new-local-window'),
     'separator',
     item(shell, 'open-file'),
     item(shell, 'open-folder'),

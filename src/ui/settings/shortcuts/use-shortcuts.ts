@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react'
 import { hotkeyOverridesKey, isHotkeyOverrides, type HotkeyOverrides } from '#contract/hotkeys/overrides.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
-import { listShortcutRows, type ShortcutRow } from '#ui/components/primitives/hotkeys/bindings.ts'
+import { hostCommands, listShortcutRows, type ShortcutRow } from '#ui/components/primitives/hotkeys/bindings.ts'
 import { useHotkeyManager } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { isDesktopPage } from '#ui/components/primitives/hotkeys/host-commands.ts'
 import { isMacPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
@@ -33,7 +33,7 @@ export function useShortcuts() {
     return listShortcutRows({ isMac, isDesktop, isDevelopment }).filter(({ id, group, defaults, layer }) => {
       if (layer === 'main') return isDesktop
       // Commands of the whole window that this build, or this person's services, don't have.
-      return group !== 'general' || defaults.length > 0 || manager?.isEligible(id)
+      return group !== 'general' || defaults.length > 0 || hostCommands.has(id) || manager?.isEligible(id)
     })
   }, [isMac, manager])
   const [conflict, setConflict] = useState<ShortcutConflict | null>(null)

@@ -90,6 +90,17 @@ export interface ShortcutRow extends Pick<HotkeyDefinition, 'id' | 'label' | 'gr
 /** Nothing answers them, so nobody is offered a key for one. `npm run check` tells when that changes. */
 export const unansweredCommands: ReadonlySet<string> = new Set(['terminal-transcript-toggle'])
 
+/** Commands without a key of their own that the desktop runs, whatever its pages can do. */
+export const hostCommands: ReadonlySet<string> = new Set([
+  'bring-all-to-front',
+  'force-reload-window',
+  'new-local-window',
+  'quit-and-end-sessions',
+  'show-all-apps',
+  'show-logs',
+  'zoom-window',
+])
+
 /** The commands of the shortcut settings, in the catalogue's order. */
 export function listShortcutRows({ isMac, isDesktop, isDevelopment }: ShortcutContext): ShortcutRow[] {
   const { rowsByCommand } = indexHotkeyDefinitions(HotkeyCatalog, isMac)
