@@ -291,9 +291,10 @@ async function setWorkdirAside(
   options: OpOptions,
 ): Promise<string | undefined> {
   if (await isWorkdirClean(git, options)) return undefined
+  // Before the backup: a file that appears meanwhile stays.
+  const untracked = await listUntrackedFiles(git, options)
   const backup = await readLaterChanges(git, manifest, options)
   const ref = backup && (await keepForcedAway(git, id, backup))
-  const untracked = await listUntrackedFiles(git, options)
   await git.exec(['reset', '--hard', '--quiet'])
   for (const paths of pathspecBatches(untracked)) await git.exec(['clean', '-f', '-q', '--', ...paths])
   return ref && `Set the changes of the working directory aside. Get them back with: git stash apply ${ref}`

@@ -1,7 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { RemoteConnectResult } from '#backend/remote/connection-resolver.ts'
 import type { UpdateLockClient } from '#backend/remote/install/update-lock.ts'
+import type { ShellWindow } from '#platform/window.ts'
+import type { ConnectionManager } from '../manager/connection-manager.ts'
+import { createServerActions } from '../manager/server-actions.ts'
 import { ConnectAttempts, type ConnectAttemptsOptions, type SharingResolver } from './connect-attempts.ts'
 import { HeldUpdateLocks } from './held-update-locks.ts'
 import { tryTakeUpdateLock } from './update-lock-lease.ts'
@@ -115,4 +119,32 @@ test('a new window joins the live connection of another, if that still leads to 
   ])
     expect(attempts.liveSiblingFor(resolver, config, 1, options)).toBeUndefined()
   expect(attempts.liveSiblingFor(resolver, { ...config, sshHost: 'x' }, 1, { trigger: 'new-window' })).toBeUndefined()
+})
+
+test('a server whose restart breaks off is started again, unless it was stopped on purpose', async () => {
+  const lock = createLock()
+  const { attempts } = openRun({ text: '[]' }, lock)
+  const cleanup = vi.fn<() => Promise<void>>(async () => {})
+  const install = vi.fn<SharingResolver['install']>(async () => {})
+  const start = vi.fn<SharingResolver['start']>(async () => ({ cleanup }) as unknown as RemoteConnectResult)
+  const resolver = { install, start } as unknown as SharingResolver
+  const manager = {
+    records: { request: () => ({ kind: 'start', setCancel() {}, end() {} }) },
+    credentialsFor: () => ({}),
+    getLiveStatusForConfig: () => undefined,
+    openConnection: async () => {
+      throw new Error('the line broke')
+    },
+  } as unknown as ConnectionManager
+  const actions = createServerActions({
+    manager: () => manager,
+    ways: async () => ({ resolverFor: () => resolver, attempts, availableBuildId: () => '' }),
+    attach: async () => {},
+    onProgress() {},
+    log: createRecordingLogger().logger,
+  })
+  await expect(actions.restartServer({ id: 1 } as ShellWindow, config)).rejects.toThrow('the line broke')
+  await vi.waitFor(() => expect(cleanup).toHaveBeenCalledOnce())
+  for (const step of [install, start]) expect(step.mock.lastCall?.[4]).toMatchObject({ respectDeliberateStop: true })
+  await vi.waitFor(() => expect(lock.owner()).toBeUndefined())
 })

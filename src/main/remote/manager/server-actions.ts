@@ -79,12 +79,14 @@ export function createServerActions({ manager: getManager, ways, attach, onProgr
       const lease = await attempts.acquireUpdateLock(config, credentials, report, signal)
       const owner = lease && { updateLockOwner: lease.owner }
       let prepared: PreparedUpdate | undefined
+      let mayBeDown = false
       try {
         if (kind === 'update')
           prepared = await resolver.prepareUpdate(config, credentials, signal, report, { ...owner, force })
         const live = manager.getLiveStatusForConfig(config.id)
         if (live) await drainBeforeRestart(live.binding, signal, log, requestServerDrain)
         signal.throwIfAborted()
+        mayBeDown = true
         const connection = await manager.openConnection(config, undefined, window.id, {
           ...owner,
           ...(prepared && { prepared }),
@@ -93,6 +95,7 @@ export function createServerActions({ manager: getManager, ways, attach, onProgr
           signal,
           onProgress: report,
         })
+        mayBeDown = false
         // The host's other windows wait for it, and a page may take long to load.
         await lease?.release()
         const previous = manager.getBinding(window.id)
@@ -103,6 +106,8 @@ export function createServerActions({ manager: getManager, ways, attach, onProgr
         onProgress(window, config, null)
         await prepared?.discard()
         await lease?.release()
+        // Given up between the old server's end and the new one's start. Agents and other devices need it.
+        if (mayBeDown) void attempts.queueRecovery(resolver, config, credentials)
       }
     })
   }
