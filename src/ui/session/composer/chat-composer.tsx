@@ -102,6 +102,7 @@ export function ChatComposer({
   })
   useComposerShortcut('chat-interrupt-and-send', root, interrupt !== undefined, () => interrupt?.())
 
+  const isRefused = !accepting || isRestoring
   const isEmpty = useDraft(draft, ({ text, attachments }) => text.trim() === '' && countAttachments(attachments) === 0)
   const addPastedText = usePastedTaskLinks(session.taskId, draft)
   const commands = useSlashCommands(session)
@@ -142,7 +143,8 @@ export function ChatComposer({
           )}
           {ownActions}
           <SendControl
-            disabled={!accepting || isRestoring || (isEmpty && !sending.hasComments)}
+            disabled={isRefused || (isEmpty && !sending.hasComments)}
+            actionsDisabled={isRefused}
             label={t(menu.verbs[0]!.label)}
             shortcut={menu.sendShortcut}
             onSend={(action) => menu.onSend(action)}

@@ -8,7 +8,7 @@ import { usePastedTaskLinks } from '#ui/session/composer/attachments/pasted-task
 import { ComposerToolButton } from '#ui/session/composer/composer-tool-button.tsx'
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
 import type { PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
-import { useSendShortcut } from '#ui/session/composer/send-menu/composer-actions.ts'
+import { useSessionComposerActions } from '#ui/session/composer/send-menu/composer-actions.ts'
 import { SendControl } from '#ui/session/composer/send-menu/send-control.tsx'
 import { SessionComposerWithUsage } from '#ui/session/composer/session-draft-composer.tsx'
 import { createAgentSuggestions, suggestionPlaceOf } from '#ui/session/composer/suggestions/agent-suggestions.ts'
@@ -58,10 +58,12 @@ export function TerminalComposer({
     if (active) composer.current?.focus()
   }, [active])
 
-  const send = () => {
-    const { text, attachments } = draft.read()
-    void prompts.sendTerminalPrompt(text, attachments)
-  }
+  const { actions, onSend, sendShortcut } = useSessionComposerActions({
+    taskId: session.taskId,
+    readText: () => draft.read().text,
+    send: (text) => void prompts.sendTerminalPrompt(text, draft.read().attachments),
+  })
+  const isRefused = isPreparing || refusesTerminalSend(session)
   const turnActive = isTurnActive(session)
   const focusNext = () => composer.current?.focus()
   return (
@@ -73,7 +75,7 @@ export function TerminalComposer({
       placeholder={t('composer.placeholder')}
       suggestions={suggestions}
       addPastedText={usePastedTaskLinks(session.taskId, draft)}
-      onSend={send}
+      onSend={() => onSend({ kind: 'send' })}
       options={
         <>
           {options}
@@ -91,10 +93,12 @@ export function TerminalComposer({
       </ComposerToolButton>
       {turnActive && <StopTurnButton sessionId={session.id} focusNext={focusNext} />}
       <SendControl
-        disabled={isPreparing || refusesTerminalSend(session) || (isEmpty && !hasComments)}
+        disabled={isRefused || (isEmpty && !hasComments)}
+        actionsDisabled={isRefused}
         label={t('composer.send.now')}
-        shortcut={useSendShortcut()}
-        onSend={send}
+        shortcut={sendShortcut}
+        onSend={(action) => onSend(action)}
+        actions={actions}
       />
     </SessionComposerWithUsage>
   )

@@ -95,7 +95,7 @@ export function TerminalModeSessionView({
                 />
               </HiddenScope>
             ) : (
-              !overlay.phase && <NoTerminal session={session} />
+              !overlay.phase && !link && <NoTerminal session={session} />
             )}
             {files.activity && <TerminalUploadBanner {...files.activity} />}
             {overlay.phase && !link && (

@@ -27,6 +27,8 @@ export interface SendControlProps {
   /** Beside each other they make a menu; the first one is the button's own. */
   verbs?: readonly SendVerb[]
   actions?: readonly PromptPreset[]
+  /** Actions need no text, but somebody to take them. */
+  actionsDisabled?: boolean
   /** Stops the agent's turn for this prompt. */
   onInterruptAndSend?: (() => void) | undefined
 }
@@ -38,6 +40,7 @@ export function SendControl({
   onSend,
   verbs = [],
   actions = [],
+  actionsDisabled = false,
   onInterruptAndSend,
 }: SendControlProps) {
   const t = useTranslation()
@@ -93,7 +96,11 @@ export function SendControl({
                 <DropdownMenuSeparator />
                 <DropdownMenuLabel>{t('composer.actions')}</DropdownMenuLabel>
                 {actions.map((action) => (
-                  <DropdownMenuItem key={action.id} onSelect={() => onSend({ kind: 'action', action })}>
+                  <DropdownMenuItem
+                    key={action.id}
+                    disabled={actionsDisabled}
+                    onSelect={() => onSend({ kind: 'action', action })}
+                  >
                     {action.title}
                   </DropdownMenuItem>
                 ))}

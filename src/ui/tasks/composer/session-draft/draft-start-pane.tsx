@@ -238,6 +238,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
             shortcut={menu.sendShortcut}
             onSend={(kind) => menu.onSend(kind)}
             actions={menu.actions}
+            actionsDisabled={!agents || !isReady || isBusy}
           />
         </PromptComposer>
       </div>
