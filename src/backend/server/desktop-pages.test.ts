@@ -68,6 +68,9 @@ test.skipIf(noWindows)('a window reaches the back end of its own process', { tim
   isRemote = false
   root.settingsWriter.set('themeMode', 'system')
   await expect.poll(modes).toEqual(['dark', 'system'])
+
+  await root.shutdown()
+  expect(await invoke('app.getSettings')).toBeUndefined()
 })
 
 test.skipIf(noWindows)('a window starts an agent, and hands it a file', { timeout: 60_000 }, async () => {

@@ -15,7 +15,7 @@ export interface PageTraffic extends Pick<InvokeOptions<ChannelPage>, 'onInvoke'
 }
 
 export interface DesktopPagesOptions<Page extends ChannelPage> {
-  root: Pick<BackendRoot, 'handlers' | 'events' | 'terminalChannel'>
+  root: Pick<BackendRoot, 'db' | 'handlers' | 'events' | 'terminalChannel'>
   channels: ShellChannels<Page>
   /** Every page that a window shows now. */
   pages: () => Page[]
@@ -40,7 +40,7 @@ export function connectDesktopPages<Page extends ChannelPage>({
   isShuttingDown,
   traffic,
 }: DesktopPagesOptions<Page>): () => void {
-  const { handlers, events, terminalChannel } = root
+  const { db, handlers, events, terminalChannel } = root
   const { onInvoke, onSlowInvoke, frameCounterOf } = traffic
   const invoke: InvokeOptions<Page> = {
     channels,
@@ -58,6 +58,8 @@ export function connectDesktopPages<Page extends ChannelPage>({
       .map((method) => [
         method.name,
         async (page, ...args) => {
+          // Until then a page that closes can still store what the person did last.
+          if (db.isClosed()) return undefined
           const connection = { connectionId: callerIdOf(page), principal: 'desktop' }
           const context = {
             role: 'owner',
