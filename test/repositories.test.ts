@@ -53,6 +53,15 @@ test('a repository is added from its folder, told about, trusted, given a comman
   await press('Back')
   await page.getByRole('button', { name: /^Web\s*1 repository$/ }).waitFor()
   await screenshot('list')
+
+  await row.hover()
+  await press('Remove Shop')
+  const question = page.getByRole('alertdialog')
+  await question.getByText('their conversations are deleted').waitFor()
+  await screenshot('remove')
+  await question.getByRole('button', { name: 'Remove' }).click()
+  await page.getByText('No repositories yet.').waitFor()
+  expect(existsSync(repository.path)).toBe(true)
 }, 200_000)
 
 test('worktrees that hold work survive a clean-up, until the person insists on those', async () => {

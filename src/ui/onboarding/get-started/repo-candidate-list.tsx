@@ -2,10 +2,10 @@ import { Folder, FolderGit2 } from 'lucide-react'
 import type { OnboardingCandidate } from '#common/onboarding/candidates.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
+import { shortenHome } from '#ui/foundation/home-folder.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { relativeAge } from '#ui/shell/hooks/relative-age.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
-import { shortenHome } from './shorten-home.ts'
 import styles from './get-started.module.css'
 
 interface RepoCandidateListProps {

@@ -12,6 +12,7 @@ import { SwitchRow } from '#ui/components/settings/switch-row.tsx'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { shortenHome, useHomeFolder } from '#ui/foundation/home-folder.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { rememberRepositories } from '#ui/tasks/composer/new-task/auto-seed.ts'
 import { GuidedRepoHint } from '../empty-state/guided-repo-hint.tsx'
@@ -21,7 +22,6 @@ import type { StepProps } from './get-started-page.tsx'
 import { RepoCandidateList } from './repo-candidate-list.tsx'
 import { Stage } from './stage.tsx'
 import { useCandidates } from './use-candidates.ts'
-import { shortenHome } from './shorten-home.ts'
 import styles from './get-started.module.css'
 
 export function ReposStep({ onNext, onBack, track }: StepProps) {
@@ -31,11 +31,7 @@ export function ReposStep({ onNext, onBack, track }: StepProps) {
   const picker = useDirectoryPicker()
   const { listing, folder, rows, checked, check, lookIn, reset } = useCandidates()
   const { data, error, isFetching } = listing
-  const { data: home } = useQuery({
-    queryKey: queryKeys.directoryHome(),
-    queryFn: () => app.getHomeDirectory(),
-    staleTime: Infinity,
-  })
+  const home = useHomeFolder()
   const { data: trustedFolders = [] } = useQuery({
     queryKey: queryKeys.trustedFolders(),
     queryFn: () => app.listTrustedFolders(),

@@ -1,4 +1,3 @@
-import { useQuery } from '@tanstack/react-query'
 import { Maximize2, Minimize2, PanelLeft, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { baseName } from '#common/text/base-name.ts'
@@ -14,8 +13,7 @@ import type { KeyboardZoneRef } from '#ui/components/primitives/hotkeys/zones.ts
 import { OverlayPopOutButton } from '#ui/components/panes/overlay-pop-out.tsx'
 import { useFileViewerLayout } from '#ui/components/panes/use-file-viewer-layout.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useHomeFolder } from '#ui/foundation/home-folder.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useFileOpenedTracker } from '#ui/shell/marks/use-file-opened-tracker.ts'
 import { useLocatePath } from '../disk/use-locate-path.ts'
@@ -48,7 +46,6 @@ export interface FileOverlayProps {
 /** A file over the page, with the folders around it. */
 export function FileOverlay({ request, origin, restoreFocus, onClose }: FileOverlayProps) {
   const t = useTranslation()
-  const { app } = useBackendClient()
   const viewer = useRef<FileViewerHandle>(null)
   const surface = useRef<HTMLDivElement>(null)
   const [shown, setShown] = useState(request)
@@ -62,11 +59,7 @@ export function FileOverlay({ request, origin, restoreFocus, onClose }: FileOver
   const { path, line, source } = shown
   const { location } = useLocatePath(path)
   const review = useFileReview(location, origin, onClose)
-  const { data: home } = useQuery({
-    queryKey: queryKeys.directoryHome(),
-    queryFn: () => app.getHomeDirectory(),
-    staleTime: Infinity,
-  })
+  const home = useHomeFolder()
   const track = useFileOpenedTracker(source, 'overlay')
   const trackPath = useEffectEvent(() => track(viewerFormatOf(path) ?? 'text'))
   useEffect(() => trackPath(), [path])

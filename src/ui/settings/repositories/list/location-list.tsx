@@ -11,6 +11,7 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { shortenHome, useHomeFolder } from '#ui/foundation/home-folder.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { useFsResources, useRepos } from '#ui/tasks/data/places.ts'
@@ -162,6 +163,7 @@ interface LocationRowProps {
 
 function LocationRow({ item, picker, onOpen, onRemove }: LocationRowProps) {
   const t = useTranslation()
+  const home = useHomeFolder()
   const { kind, id, name, path, record } = item
   const Icon = kind === 'repo' ? FolderGit2 : Folder
   return (
@@ -170,7 +172,7 @@ function LocationRow({ item, picker, onOpen, onRemove }: LocationRowProps) {
       <button type="button" data-opens={`${kind} ${id}`} className={styles.opener} onClick={onOpen}>
         <Icon aria-hidden className={iconClass('md')} />
         <span className={styles.name}>{name}</span>
-        <span className={styles.path}>{path}</span>
+        <span className={styles.path}>{shortenHome(path, home)}</span>
       </button>
       <TrustBadge record={record} />
       <IconButton

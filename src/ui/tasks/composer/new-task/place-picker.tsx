@@ -14,6 +14,7 @@ import {
 } from '#ui/components/surfaces/command-list.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { shortenHome, useHomeFolder } from '#ui/foundation/home-folder.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAddFolderAsRepository } from '#ui/providers/data/add-folder.ts'
 import { useFsResources, useRepos } from '#ui/tasks/data/places.ts'
@@ -43,6 +44,7 @@ export function PlacePicker({ onPick, onClone, onMore }: PlacePickerProps) {
   const { data: repos = [] } = useRepos()
   const { data: resources = [] } = useFsResources()
   const { addFromFolder, isPending } = useAddFolderAsRepository()
+  const home = useHomeFolder()
   const names = repoDisplayNames(repos)
   const text = search.trim()
 
@@ -86,7 +88,11 @@ export function PlacePicker({ onPick, onClone, onMore }: PlacePickerProps) {
         usedAt: resource.lastActivityAt,
       })),
   ]
-    .filter(({ name, path }) => (isPath(text) ? path.startsWith(text) : matchesSearch(`${name} ${path}`, text)))
+    .filter(({ name, path }) =>
+      isPath(text)
+        ? [path, shortenHome(path, home)].some((each) => each.startsWith(text))
+        : matchesSearch(`${name} ${path}`, text),
+    )
     .toSorted((one, other) => other.usedAt.localeCompare(one.usedAt))
     .slice(0, shownPlaces)
 
@@ -118,7 +124,7 @@ export function PlacePicker({ onPick, onClone, onMore }: PlacePickerProps) {
             {places.map(({ id, kind, name, path, place }) => (
               <CommandItem key={id} value={path} onSelect={() => take(place)}>
                 {kind === 'repo' ? <FolderGit2 aria-hidden /> : <Folder aria-hidden />}
-                <PickerItemText name={name} description={path} />
+                <PickerItemText name={name} description={shortenHome(path, home)} />
               </CommandItem>
             ))}
             {isPath(text) && (

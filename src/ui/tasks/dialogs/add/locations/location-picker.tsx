@@ -1,4 +1,4 @@
-import { useQuery, useQueryClient } from '@tanstack/react-query'
+import { useQueryClient } from '@tanstack/react-query'
 import { Check, Folder, FolderDown, FolderGit2, FolderSearch, Plus } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
@@ -15,8 +15,8 @@ import { moveFocusByArrow } from '#ui/components/primitives/layers/focusable.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { shortenHome, useHomeFolder } from '#ui/foundation/home-folder.ts'
 import { launchStrategyFromParams } from '#ui/foundation/links/launch-strategy.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { AddDialogEmptyState, PickBadge } from '#ui/providers/add-dialog/pick-rows.tsx'
@@ -60,11 +60,7 @@ export function LocationPicker({ mode, picks, onChange, initialView }: LocationP
   const queryClient = useQueryClient()
   const { data: repos = noRepos, isPending } = useRepos()
   const { data: resources = [] } = useFsResources()
-  const { data: home } = useQuery({
-    queryKey: queryKeys.directoryHome(),
-    queryFn: () => app.getHomeDirectory(),
-    staleTime: Infinity,
-  })
+  const home = useHomeFolder()
   const [workingCopy] = useWorkingCopyMode()
   const [query, setQuery] = useState('')
   const [pathError, setPathError] = useState<PathError | null>(null)
@@ -252,6 +248,7 @@ interface ItemRowProps {
 
 function ItemRow({ item: { kind, name, path }, picked, onToggle, onAddBranch }: ItemRowProps) {
   const t = useTranslation()
+  const home = useHomeFolder()
   const Icon = kind === 'repo' ? FolderGit2 : Folder
   return (
     <div className={styles.item} data-picked={picked || undefined}>
@@ -259,7 +256,7 @@ function ItemRow({ item: { kind, name, path }, picked, onToggle, onAddBranch }: 
         <Icon aria-hidden className={iconClass()} />
         <span className={styles.name}>{name}</span>
         <TruncationTooltip content={path}>
-          <span className={styles.path}>{parentPath(path) ?? path}</span>
+          <span className={styles.path}>{shortenHome(parentPath(path) ?? path, home)}</span>
         </TruncationTooltip>
         {picked && <PickBadge add />}
         {picked && <Check aria-hidden className={iconClass()} />}
