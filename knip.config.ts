@@ -90,7 +90,7 @@ export const uncalled = [
   'src/ui/providers/previews/worktree-holds-work.ts',
   'src/ui/session/composer/spelling/spelling.ts',
   'src/ui/session/data/vitals/{fetch-and-validate,vitals-states}.ts',
-  'src/ui/session/data/{adapter-queries,quoted-block,roster}.ts',
+  'src/ui/session/data/{quoted-block,roster}.ts',
   'src/ui/session/read-aloud/read-from-terminal.ts',
   'src/ui/session/resume/card-section.tsx',
   'src/ui/session/status/collapsed-session-bar.tsx',

@@ -68,7 +68,7 @@ export function useRecreatePlace() {
   const folder = useRecreateTaskFolder({ failed: null })
   const worktree = useRecreateWorktree({ failed: null })
   return {
-    async recreate(place: MissingPlace, taskId: string, options: RecreateOptions = {}): Promise<void> {
+    recreate: async (place: MissingPlace, taskId: string, options: RecreateOptions = {}): Promise<void> => {
       if (place.kind === 'folder') await folder.mutateAsync({ taskId, resourceId: place.resourceId })
       else await worktree.mutateAsync({ taskId, ...place, options })
     },

@@ -60,7 +60,7 @@ export function useSessionComposerActions<Options = undefined>({
     actions,
     verbs: steering && sendAfterTurn ? steeringVerbs : plainVerbs,
     primary: sendNow.action,
-    onSend(chosen: SendAction, options?: Options) {
+    onSend: (chosen: SendAction, options?: Options): void => {
       const text = readText().trim()
       if (chosen.kind === 'sendAfterTurn' && sendAfterTurn) sendAfterTurn(text, options)
       else send(chosen.kind === 'action' ? composeActionPrompt(chosen.action, text) : text, options)
