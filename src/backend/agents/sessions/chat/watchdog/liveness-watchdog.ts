@@ -59,7 +59,19 @@ export function createSessionLivenessWatchdog({
     }
   }
 
+  let isReconciling = false
   async function reconcile(sessions: readonly WatchedSession[]) {
+    // A busy machine may take longer for a scan than until the next tick: then they would pile up, and none would end.
+    if (isReconciling) return
+    isReconciling = true
+    try {
+      await reconcileAll(sessions)
+    } finally {
+      isReconciling = false
+    }
+  }
+
+  async function reconcileAll(sessions: readonly WatchedSession[]) {
     const shared = await checkTogether(sessions)
     const work = sessions.map((session) =>
       attempt('watchdog deferred-work reconcile failed', session.id, () => session.reconcileDeferredWork(shared)),

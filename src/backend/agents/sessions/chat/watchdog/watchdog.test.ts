@@ -120,3 +120,30 @@ test('all files are looked for at once, and no failure keeps the others from the
     new Set(['watchdog deferred-work reconcile failed', 'watchdog probe failed']),
   )
 })
+
+test('a slow look at the open files ends before the next one begins', async () => {
+  const answers: PromiseWithResolvers<Map<string, 'live'>>[] = []
+  const checkMany = () => {
+    const answer = Promise.withResolvers<Map<string, 'live'>>()
+    answers.push(answer)
+    return answer.promise
+  }
+  const working: WatchedSession = {
+    id: 'working',
+    getLiveness: () => ({ state: 'idle' }),
+    probe: async () => 'alive',
+    terminate: async () => {},
+    hasBackgroundWork: () => true,
+    probeableOutputPaths: () => ['/output'],
+    reconcileDeferredWork: async () => {},
+  }
+  const listSessions = vi.fn<() => WatchedSession[]>(() => [working])
+  const checker = { check: async () => 'live' as const, checkMany }
+  const { logger } = createRecordingLogger()
+  const watchdog = createSessionLivenessWatchdog({ listSessions, logger, checker, intervalMs: 5 })
+  onTestFinished(() => watchdog.dispose())
+  await vi.waitFor(() => expect(listSessions.mock.calls.length).toBeGreaterThan(5))
+  expect(answers).toHaveLength(1)
+  answers[0]!.resolve(new Map())
+  await vi.waitFor(() => expect(answers).toHaveLength(2))
+})
