@@ -1,4 +1,5 @@
 import {
+  targetHoldMs,
   windowEvents,
   type HealthRequest,
   type HostWindow,
@@ -6,9 +7,6 @@ import {
 } from '#contract/desktop-channels/host-bridge.ts'
 import type { HostPromptRequest, HostPrompts } from '#contract/desktop-channels/page-prompts.ts'
 import type { BridgeSide } from '../page-channels.ts'
-
-/** Later, the person is busy with something else. */
-const targetHoldMs = 15_000
 
 /** Hands requests of the main process to the page's listeners. `onArrival` learns whether there were any. */
 function relay<Request>(bridge: BridgeSide, channel: string, onArrival: (request: Request, isHeard: boolean) => void) {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { windowEvents, windowPresets } from '#contract/desktop-channels/host-bridge.ts'
+import { targetHoldMs, windowEvents, windowPresets } from '#contract/desktop-channels/host-bridge.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { Events } from '#platform/events.ts'
 import type { Shell } from '#platform/shell.ts'
@@ -82,8 +82,6 @@ export interface AppWindows {
 /** As `machineOf` names this computer. */
 export const localMachine = 'local'
 
-/** A target that its page took longer for would surprise the person. */
-const targetHoldMs = 15_000
 const launcherSearch = '?mode=launcher'
 
 export function createAppWindows(options: AppWindowsOptions): AppWindows {

@@ -344,6 +344,12 @@ export const servedOrigin = (name: string) => `http://${name}-orvane.localhost`
 /** Names the origin on which a desktop window finds what agents made. */
 export const artifactPreviewHost = 'preview'
 
+/**
+ * So long may a page take to load before it is too late to show what the person chose: they are busy with something else
+ * by then. A slow machine needs half a minute for a new window.
+ */
+export const targetHoldMs = 60_000
+
 /** What the main process and pages tell each other. */
 export const windowEvents = {
   focused: 'window:focused',
