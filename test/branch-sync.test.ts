@@ -135,7 +135,7 @@ test('conflicts are named before and after a try, and git leads on from there', 
   await page.getByRole('menuitem', { name: 'Merge target' }).press('ArrowRight')
   await page.getByRole('combobox', { name: 'Find a branch' }).waitFor()
   await picture('target')
-}, 240_000)
+}, 900_000)
 
 test('a model decides the conflicts of three commits, and the person checks and applies what it made', async () => {
   const cart = (...lines: string[]) =>

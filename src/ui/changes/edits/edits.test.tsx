@@ -18,6 +18,8 @@ import { createFullTexts } from '../code/patch/full-texts.ts'
 import type { SelectionSurface } from '../code/selection-surface.ts'
 import { createCodeSelection } from '../code/selection/code-selection.ts'
 import type { ViewerItem } from '../code/viewer-item.ts'
+// The view loads it on demand, and a test would wait for that as well.
+import './drawn-editable-stack.tsx'
 import { createEditController } from './edit-controller.ts'
 import { EditableCodeStack } from './editable-code-stack.tsx'
 import { createKeptEdits } from './kept-edits.ts'
