@@ -11,6 +11,7 @@ import type { SessionUpdate } from '#common/session/updates.ts'
 import type { LinkResource, WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import '#ui/shell/theme/base.css'
+import { walkSearchableText } from '../transcript/search/walk-text.ts'
 import { SessionPaneContext } from './session-pane.ts'
 import { SessionViewHost } from './session-view-host.tsx'
 import { noSurroundings, renderView, sessionOf } from './testing/test-view.tsx'
@@ -254,6 +255,10 @@ test('numbers and addresses of issues and pull requests lead to them', async () 
     .toHaveAttribute('href', 'https://github.com/acme/shop/pull/7')
   await expect.element(page.getByRole('link', { name: 'the plan' })).toBeVisible()
   await page.screenshot({ path: '../../../../.cache/screenshots/view-item-links.png' })
+  // What is searched and quoted is what the agent wrote.
+  let words = ''
+  walkSearchableText(page.getByText('It builds on').element(), ({ data }) => void (words += data))
+  expect(words).toBe(text.replace(/\[(.+)\]\(.+\)/, '$1'))
 })
 
 test('a conversation leads to the archived one that it goes on from', async () => {

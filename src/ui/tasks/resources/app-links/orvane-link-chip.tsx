@@ -10,6 +10,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useTask } from '#ui/tasks/data/tasks.ts'
+import { AddressName } from './address-name.tsx'
 import styles from './app-links.module.css'
 import { linkTargetName, type LinkTarget } from './link-target.ts'
 import { useLinkedNote, useLinkedSession } from './linked-entities.ts'
@@ -118,8 +119,10 @@ function NamedLink({ url, title, hasOwnText, children, kind, target, rows }: Nam
         ) : (
           <a href={url} className={styles.chip} onClick={open}>
             <Icon aria-hidden className={iconClass('sm')} />
-            {named.archived && `${t('chat.orvaneLink.archived')}: `}
-            {named.name}
+            <AddressName address={url}>
+              {named.archived && `${t('chat.orvaneLink.archived')}: `}
+              {named.name}
+            </AddressName>
           </a>
         )}
       </TooltipTrigger>

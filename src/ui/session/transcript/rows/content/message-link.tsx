@@ -7,6 +7,7 @@ import { MarkdownLink } from '#ui/components/markdown/markdown-elements.tsx'
 import { safeLink } from '#ui/foundation/links/external-address.ts'
 import { findAppLinksInText } from '#ui/foundation/links/links-in-text.ts'
 import { ItemLinkCard } from '#ui/providers/previews/item-link-card.tsx'
+import { AddressName } from '#ui/tasks/resources/app-links/address-name.tsx'
 import chips from '#ui/tasks/resources/app-links/app-links.module.css'
 import { OrvaneLinkChip } from '#ui/tasks/resources/app-links/orvane-link-chip.tsx'
 import { parseFileCandidate } from './files/file-candidate.ts'
@@ -38,8 +39,14 @@ export function MessageLink({
       {text}
     </MarkdownLink>
   )
+  const isAddress = href !== undefined && plainTextOf(children) === href
   return (
-    <ItemLinkCard href={href} {...(plainTextOf(children) === href && { drawChip: (item) => draw(item, chips.chip) })}>
+    <ItemLinkCard
+      href={href}
+      {...(isAddress && {
+        drawChip: (item) => draw(<AddressName address={href}>{item}</AddressName>, chips.chip),
+      })}
+    >
       {draw(children)}
     </ItemLinkCard>
   )

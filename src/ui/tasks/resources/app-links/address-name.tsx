@@ -1,0 +1,15 @@
+import type { ReactNode } from 'react'
+import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
+import { searchSkipAttribute } from '#ui/session/transcript/search/walk-text.ts'
+
+const besideTheWords = { [searchSkipAttribute]: '' }
+
+/** Shows a name where the text has an address. Searches and quotes still go by the address, as they do for agents. */
+export const AddressName = ({ address, children }: { address: string; children: ReactNode }) => (
+  <>
+    <span {...besideTheWords}>{children}</span>
+    <VisuallyHidden aria-hidden style={{ userSelect: 'none' }}>
+      {address}
+    </VisuallyHidden>
+  </>
+)
