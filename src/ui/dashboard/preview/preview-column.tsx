@@ -7,6 +7,7 @@ import { useAgentBrowserHost } from '#ui/agents/browser/browser-host.ts'
 import { SessionBrowser } from '#ui/agents/browser/session-browser.tsx'
 import { HiddenScope, useIsHidden } from '#ui/components/panes/hidden-scope.tsx'
 import { IconToggleButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { useHotkeyManager } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
@@ -69,6 +70,7 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
   const { id: taskId, name } = task
   const t = useTranslation()
   const showTask = useShowTask()
+  const hotkeys = useHotkeyManager()
   const { app } = useBackendClient()
   const [measure, width] = useElementWidth()
   const isHidden = useIsHidden()
@@ -132,7 +134,8 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
   const isAlone = panels.soloId === taskId
   const isCovered = target !== null && !isWide
   const actionsIn = (parts: MenuParts) => ({
-    compact: false,
+    compact,
+    onGoToFile: compact ? () => hotkeys?.executeById('go-to-file') : undefined,
     onClose: close,
     onOpenFullView: openFullView,
     itemActions: <TaskActionItems taskId={taskId} parts={parts} />,

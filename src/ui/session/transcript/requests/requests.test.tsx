@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { PendingApproval } from '#common/approvals/approval.ts'
 import type { RequestAnswer } from '#contract/requests/signatures.ts'
 import { createEventHub } from '#ui/foundation/client/event-hub.ts'
+import { requestInPane } from '#ui/foundation/routes/pane-requests.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import '#ui/shell/theme/base.css'
 import type { ElicitationRequestEntry, TranscriptEntry } from '../stream/entries.ts'
@@ -186,19 +187,32 @@ const Announcements = () => {
   return null
 }
 
+const approval: PendingApproval = {
+  id: 'a',
+  status: 'pending',
+  kind: 'terminal-command',
+  facts: { kind: 'terminal-command', command: 'npm run dev', placeName: 'shop', reason: 'asks' },
+  summary: '',
+  requesterSessionId: sessionId,
+  requesterSessionName: 'Count items',
+  requesterTaskId: null,
+  requesterTaskName: null,
+  createdAt: '2026-01-01',
+}
+
+test('the approval that a notification tells of is shown before the others', async () => {
+  const other = { ...approval, id: 'b', facts: { ...approval.facts, command: 'npm run build' } } as PendingApproval
+  requestInPane<'approval'>(`approval:${sessionId}`, { approvalId: 'b', focus: 'stay' })
+  await render(
+    <TestPage agent={{ listPendingApprovals: async () => [approval, other] }}>
+      <SessionApprovals sessionId={sessionId} />
+    </TestPage>,
+  )
+  await expect.element(page.getByText('2 of 2')).toBeVisible()
+  await expect.element(page.getByRole('heading')).toHaveTextContent('npm run build')
+})
+
 test('an approval that could not be carried out in the end is told', async () => {
-  const approval: PendingApproval = {
-    id: 'a',
-    status: 'pending',
-    kind: 'terminal-command',
-    facts: { kind: 'terminal-command', command: 'npm run dev', placeName: 'shop', reason: 'asks' },
-    summary: '',
-    requesterSessionId: sessionId,
-    requesterSessionName: 'Count items',
-    requesterTaskId: null,
-    requesterTaskName: null,
-    createdAt: '2026-01-01',
-  }
   const { events, emit } = createEventHub()
   const agent = {
     listPendingApprovals: async () => [approval],

@@ -52,10 +52,12 @@ interface EnterOptions {
   search?: TaskPageSearch
   /** Its worktrees are listed after its agents. */
   isNew?: boolean
+  /** Its last session is listed after all else was read. */
+  isLate?: boolean
 }
 
 /** Enters the task, whose contents come one after another, and tells what is open then. */
-async function enter({ contents = loaded, search = {}, isNew = false }: EnterOptions) {
+async function enter({ contents = loaded, search = {}, isNew = false, isLate = false }: EnterOptions) {
   const store = createLayoutStore(taskId)
   const tabs = createSlotTabs(store, (selection) => slotOfSelection(selection, contents.resources))
   const { rerender } = await renderHook(
@@ -87,7 +89,8 @@ async function enter({ contents = loaded, search = {}, isNew = false }: EnterOpt
   )
   let known = unread
   for (const part of ['resources', 'terminals', 'sessions', 'archivedSessions'] as const) {
-    known = { ...known, [part]: isNew && part === 'resources' ? [] : contents[part] }
+    const isMissing = (isNew && part === 'resources') || (isLate && part === 'sessions')
+    known = { ...known, [part]: isMissing ? contents[part]?.slice(0, isNew ? 0 : -1) : contents[part] }
     await rerender(known)
   }
   await rerender(contents)
@@ -101,6 +104,11 @@ test.each<[string, Parameters<typeof enter>[0], [chat: string, worktree: string]
   ['a task that was just launched, and where it works', { isNew: true }, ['session:a', 'resource:in-one']],
   ['a new session for a task that has none', { contents: { ...loaded, sessions: [] } }, ['preview:draft:task', '']],
   ['the session that the address names', { search: { session: 'b' } }, ['session:b', '']],
+  [
+    'the session that it names, also once it is listed',
+    { search: { session: 'b' }, isLate: true },
+    ['session:b', 'resource:in-one'],
+  ],
   ['an archived session that it names', { search: { session: 'old' } }, ['preview:archived:old', '']],
   ['no session of another task', { search: { session: 'foreign' } }, ['session:a', 'resource:in-one']],
   ['a draft that it names', { search: { draft: 'draft:task:d' } }, ['preview:draft:task:d', '']],

@@ -64,15 +64,21 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
   }
   const claimEntry = () => void (entryOf().didInitChat = true)
 
-  const showAddressed = useEffectEvent(() => showSearch({ ...options, claimEntry }))
+  const showSession = useEffectEvent(() => showAddressedSession({ ...options, claimEntry }))
+  const showOthers = useEffectEvent(() => showAddressedPlaces({ ...options, claimEntry }))
   const { session, approval, draft, terminal, note, section, comment } = search
   const { sessions, archivedSessions, terminals, resources } = contents
+  const isListed =
+    sessions?.some(({ id }) => id === session) || archivedSessions?.some(({ sessionId }) => sessionId === session)
   const isAddressKnown =
-    sessions !== undefined &&
-    (session === undefined || archivedSessions !== undefined || sessions.some(({ id }) => id === session))
+    sessions !== undefined && (session === undefined || archivedSessions !== undefined || isListed === true)
+  // A notification can be quicker than the list that has its session.
   useEffect(() => {
-    if (isAddressKnown) showAddressed()
-  }, [isAddressKnown, session, approval, draft, terminal, note, section, comment])
+    if (isListed) showSession()
+  }, [isListed, session, approval])
+  useEffect(() => {
+    if (isAddressKnown) showOthers()
+  }, [isAddressKnown, session, draft, terminal, note, section, comment])
 
   const enter = useEffectEvent(() => chooseEntry(options, entryOf(), claimEntry))
   const showAwaited = useEffectEvent(() => showAwaitedWorktree(options, entryOf()))
@@ -89,17 +95,10 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
   return { claimEntry }
 }
 
-function showSearch(options: EntryOptions & { claimEntry: () => void }): void {
-  const { taskId, search, tabs, tabsEnabled, contents, claimEntry } = options
-  const {
-    session: sessionId,
-    approval: approvalId,
-    draft,
-    terminal: terminalId,
-    note: noteId,
-    section,
-    comment,
-  } = search
+type AddressOptions = EntryOptions & { claimEntry: () => void }
+
+function showAddressedSession({ taskId, search, tabs, contents, claimEntry }: AddressOptions): void {
+  const { session: sessionId, approval: approvalId } = search
   if (sessionId && contents.sessions?.some(({ id }) => id === sessionId)) {
     claimEntry()
     rememberedTaskSession.set(taskId, sessionId)
@@ -110,6 +109,10 @@ function showSearch(options: EntryOptions & { claimEntry: () => void }): void {
     const previewId = previewIdOf({ kind: 'archived', sessionId })
     tabs.open({ kind: 'session-preview', previewId }, 'permanent', { focus: true })
   }
+}
+
+function showAddressedPlaces({ taskId, search, tabs, tabsEnabled, claimEntry }: AddressOptions): void {
+  const { session: sessionId, draft, terminal: terminalId, note: noteId, section, comment } = search
   const target = parsePreviewId(draft ?? '')
   if (!sessionId && draft && target?.kind === 'draft' && target.taskId === taskId) {
     claimEntry()
