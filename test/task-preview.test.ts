@@ -5,7 +5,7 @@ import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { startBrowser } from './kit/browser.ts'
 import { createRepository } from './kit/repositories.ts'
 import { pageClient } from './kit/requests.ts'
-import { scriptedAgent } from './kit/scripted-agent.ts'
+import { promptOf, scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
 
 test('what a task holds is previewed, opened and removed beside the list of tasks', async () => {
@@ -77,6 +77,12 @@ test('what a task holds is previewed, opened and removed beside the list of task
   await column.getByRole('button', { name: 'Resources' }).click()
   await region.getByRole('row', { name: /Plan/ }).waitFor()
   expect(await announced.innerText()).toBe('Showing Resources')
+  // An agent has left a part of the work for another time.
+  const axle = { name: 'Axle', prompt: 'Grease the axle', relation: 'subtask-of' }
+  const [first] = await agent.listSessions()
+  await agent.sendPrompt(first!.id, promptOf({ do: 'call', tool: 'task_create', args: axle }))
+  await region.getByRole('region', { name: 'Related tasks' }).getByRole('button', { name: /^Axle/ }).waitFor()
+
   // How each worktree stands is told beside its name, which leads to its changes.
   await writeFile(join(worktrees[0]!.worktreePath, 'axle.txt'), 'M8')
   const places = region.getByRole('region', { name: 'Worktrees' })

@@ -23,6 +23,7 @@ import styles from './panes.module.css'
 import { findShownResource, previewPaneTitle } from './preview-pane-title.ts'
 import { openPreviewTarget, type PreviewPaneRecord, type PreviewTarget } from './preview-panes.ts'
 import { TaskPromptBlock } from './task-prompt-block.tsx'
+import { TaskRelatedList } from './task-related-list.tsx'
 import { TaskSessionList } from './task-session-list.tsx'
 import { TaskWorktreeList } from './worktrees/task-worktree-list.tsx'
 
@@ -82,6 +83,7 @@ export function TaskPreview({ pane, onClose, onOpenSession }: TaskPreviewProps) 
               <TaskWorktreeList resources={resources} sessions={sessions} />
             </PreviewPaneHost>
             <TaskSessionList sessions={sessions} resources={resources} onOpen={onOpenSession} />
+            {task && <TaskRelatedList task={task} />}
           </ResourcesListPane>
         )
       case 'links':

@@ -11,14 +11,18 @@ import { useTasks } from '#ui/tasks/data/tasks.ts'
 import styles from './rail.module.css'
 
 /** The tasks that this one came from, led to, or has to do with. */
-export function RelatedTasksSection({ task: { relations = [] } }: { task: TaskSummary }) {
-  const t = useTranslation()
-  const showTask = useShowTask()
+export function useRelatedTasks({ relations = [] }: Pick<TaskSummary, 'relations'>) {
   const { data: tasks = [] } = useTasks()
-  const related = relations.flatMap(({ taskId, relation }) => {
+  return relations.flatMap(({ taskId, relation }) => {
     const task = tasks.find(({ id }) => id === taskId)
     return task ? [{ task, relation }] : []
   })
+}
+
+export function RelatedTasksSection({ task: { relations } }: { task: TaskSummary }) {
+  const t = useTranslation()
+  const showTask = useShowTask()
+  const related = useRelatedTasks({ relations })
   if (related.length === 0) return null
   return (
     <Collapsible defaultOpen className={styles.related}>
