@@ -205,11 +205,14 @@ export function createAdapterAuthService(options: AdapterAuthServiceOptions): Ad
       state.writes++
       try {
         await prepareProgramSignOut(adapterId, state.accountId)()
-      } finally {
+      } catch (err) {
         // The keys that Orvane keeps go also when the program holds on to its own login.
         authEnv.clear(adapterId, state.accountId)
         forgetFacts(state)
+        states.announce(state, {})
+        throw err
       }
+      authEnv.clear(adapterId, state.accountId)
       recordWrite(state, false)
     },
 

@@ -48,11 +48,22 @@ test('a refused login stays refused though it passes checks, until one has faile
 
 test('a form stores only what its method asks for, in place of what was stored before', async () => {
   const method = (id: string) => ({ id, name: id, type: 'env_var', vars: [{ name: id }] })
-  const t = openSignIn({ filterAuthMethods: () => [method('FIRST'), method('SECOND')] })
+  let holdsOn = true
+  const logout = async () => {
+    if (holdsOn) throw new Error('The keyring is locked')
+  }
+  const t = openSignIn({ logout, filterAuthMethods: () => [method('FIRST'), method('SECOND')] })
   await expect(t.start('FIRST')).rejects.toThrow('FIRST is required.')
   await t.start('FIRST', { FIRST: '1' })
   await t.start('SECOND', { SECOND: '2', NODE_OPTIONS: '--require evil' })
   expect(t.authEnv.get('a')).toEqual({ SECOND: '2' })
+  // What Orvane keeps goes also when the program holds on to its own login, and pages hear of it.
+  await expect(t.signIns.clearAdapterAuth('a', null)).rejects.toThrow('The keyring is locked')
+  expect([t.authEnv.get('a'), t.changes.at(-1)]).toEqual([
+    {},
+    { adapterId: 'a', accountId: null, envVarsConfigured: [] },
+  ])
+  holdsOn = false
   await t.signIns.clearAdapterAuth('a', null)
   expect([t.authEnv.get('a'), t.changes.at(-1)]).toMatchObject([{}, { authenticated: false, envVarsConfigured: [] }])
 })
