@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react'
+import { createContext, use, useSyncExternalStore } from 'react'
 
 /** Whether the person works in this window. */
 export const pageAttention = {
@@ -12,4 +12,11 @@ export const pageAttention = {
   },
 }
 
-export const useWindowAttended = (): boolean => useSyncExternalStore(pageAttention.subscribe, pageAttention.isAttended)
+/** True around what lies covered, such as the pages beneath open settings: nobody sees it, and none of its commands run. */
+export const CoveredContext = createContext(false)
+
+/** Whether the person works in this window, and nothing covers this part of it. */
+export function useWindowAttended(): boolean {
+  const isAttended = useSyncExternalStore(pageAttention.subscribe, pageAttention.isAttended)
+  return !use(CoveredContext) && isAttended
+}

@@ -36,16 +36,24 @@ const isOwn = ({ id }: Pick<AgentListEntry, 'id'>) => id.startsWith('custom:')
 export function AgentsOverview({ agents }: { agents: readonly AgentListEntry[] | undefined }) {
   const t = useTranslation()
   const section = useSettingsSections()
-  // What is there comes first.
-  const known = agents?.filter((agent) => !isOwn(agent)).toSorted((a, b) => Number(b.installed) - Number(a.installed))
+  const known = agents?.filter((agent) => !isOwn(agent))
+  const installed = known?.filter((agent) => agent.installed) ?? []
+  const missing = known?.filter((agent) => !agent.installed) ?? []
   return (
     <>
       {known?.length !== 0 && (
         <SettingsSection {...section('agents')} aside={<RescanButton />}>
-          {known ? <KnownAgents agents={known} /> : <LoadingStatus label={t('common.loading')} />}
+          {!known && <LoadingStatus label={t('common.loading')} />}
+          {known && installed.length === 0 && <EmptyRow>{t('settings.agents.none')}</EmptyRow>}
+          {installed.length > 0 && <KnownAgents label={t('settings.section.agents')} agents={installed} />}
         </SettingsSection>
       )}
       <CustomAgents />
+      {missing.length > 0 && (
+        <SettingsSection {...section('missing-agents')}>
+          <KnownAgents label={t('settings.section.missingAgents')} agents={missing} />
+        </SettingsSection>
+      )}
       <AgentDefaults agents={agents ?? []} />
       <Presets agents={agents ?? []} />
       <SettingsSection {...section('keep-running')}>
@@ -81,12 +89,12 @@ export function RescanButton() {
   )
 }
 
-function KnownAgents({ agents }: { agents: readonly AgentListEntry[] }) {
+function KnownAgents({ label, agents }: { label: string; agents: readonly AgentListEntry[] }) {
   const t = useTranslation()
   const [, show] = usePageSearch<AgentsSettingsSearch>()
   const { data: updates = [] } = useQuery(agentUpdatesQuery(useBackendClient()))
   return (
-    <OpenRows label={t('settings.section.agents')}>
+    <OpenRows label={label}>
       {agents.map(({ enabled, id, installed, name }) => {
         const { installedVersion, updateAvailable = false } = updates.find(({ adapterId }) => adapterId === id) ?? {}
         return (

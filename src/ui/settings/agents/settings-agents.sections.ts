@@ -9,6 +9,7 @@ export default {
       titleKey: 'settings.customAgents.title',
       descriptionKey: 'settings.customAgents.description',
     },
+    { id: 'missing-agents', titleKey: 'settings.section.missingAgents' },
     { id: 'agent-defaults', titleKey: 'settings.section.agentDefaults' },
     { id: 'default-agent', titleKey: 'settings.defaultAgent.title', within: 'agent-defaults' },
     { id: 'ask-orvane', titleKey: 'settings.askOrvane.defaultAgent.title', within: 'agent-defaults' },

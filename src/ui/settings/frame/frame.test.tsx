@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { settingsSearch } from '../search/search-store.ts'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
+import { useWindowAttended } from '#ui/foundation/page-attention.ts'
 import { toPlace } from '#ui/foundation/routes/to-place.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { SettingSwitch } from './setting-controls.tsx'
@@ -14,7 +15,8 @@ import { useSettingsSections } from './use-settings-sections.ts'
 
 function Task() {
   const [text, setText] = useState('')
-  return <input aria-label="Prompt" value={text} onChange={(event) => setText(event.target.value)} />
+  const isSeen = useWindowAttended()
+  return <input aria-label="Prompt" data-seen={isSeen} value={text} onChange={(event) => setText(event.target.value)} />
 }
 
 function GeneralPage() {
@@ -74,6 +76,9 @@ test('a subpage with edits is left only when the person agrees, whichever way th
   const { router, screen } = await openSettings()
   void toPlace(router, 'settings', { to: '/settings/actions', search: { view: 'editor' } })
   await expect.element(screen.getByRole('heading', { name: 'Actions, Edit “Plan”' })).toBeVisible()
+  // Nobody sees what happens on the page beneath.
+  const seen = () => document.querySelector('[data-seen]')!.getAttribute('data-seen')
+  expect(seen()).toBe('false')
   await screen.getByLabelText('Title').fill('Plan more')
   const ask = screen.getByRole('alertdialog')
   const stay = () => ask.getByRole('button', { name: 'Keep editing' }).click()
@@ -98,6 +103,7 @@ test('a subpage with edits is left only when the person agrees, whichever way th
 
   await userEvent.keyboard('{Escape}')
   await expect.element(screen.getByLabelText('Prompt')).toHaveValue('Half a prompt')
+  await expect.poll(seen).toBe('true')
   expect(router.state.location.pathname).toBe('/task-detail/one')
 })
 

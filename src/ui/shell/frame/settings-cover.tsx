@@ -1,6 +1,6 @@
 import { useRouterState } from '@tanstack/react-router'
 import { Suspense, useEffect, useLayoutEffect, useRef, type ReactNode } from 'react'
-import { CommandsPausedContext } from '#ui/components/primitives/hotkeys/use-zone-command.ts'
+import { CoveredContext } from '#ui/foundation/page-attention.ts'
 import { drawsSettingsOver, findSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { CrashBoundary } from './crash-boundary.tsx'
 import { renderCrashFallback } from './crash-fallback.tsx'
@@ -22,7 +22,7 @@ export function SettingsCover({ enabled, children }: { enabled: boolean; childre
   return (
     <>
       <div ref={pages} inert={isCovered} style={{ display: 'contents' }}>
-        <CommandsPausedContext value={isCovered}>{children}</CommandsPausedContext>
+        <CoveredContext value={isCovered}>{children}</CoveredContext>
       </div>
       {canCover && place && (
         <div className={styles.cover}>

@@ -3,12 +3,14 @@ import type { MessageCatalog } from '../catalog.ts'
 /** Of the settings of agents, their programs, accounts and presets. */
 export const settingsAgents = {
   'settings.section.agents': 'Your agents',
+  'settings.section.missingAgents': 'More agents',
   'settings.section.agentDefaults': 'New sessions',
   'settings.section.keepRunning': 'Keep work going',
   'settings.section.idleAgents': 'Idle agents',
   'settings.section.agentOptions': 'More',
   'settings.agents.rescanShort': 'Look again',
   'settings.agents.rescanHelp': 'Finds agents that you have installed by hand.',
+  'settings.agents.none': 'None is installed yet. Open one below to install it.',
   'settings.agents.installed': 'Installed',
   'settings.agents.updateAvailable': 'Update',
   'settings.agents.off': 'Off',

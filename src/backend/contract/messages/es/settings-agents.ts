@@ -3,12 +3,14 @@ import type { settingsAgents as english } from '../en/settings-agents.ts'
 
 export const settingsAgents: TranslationOf<typeof english> = {
   'settings.section.agents': 'Tus agentes',
+  'settings.section.missingAgents': 'Más agentes',
   'settings.section.agentDefaults': 'Sesiones nuevas',
   'settings.section.keepRunning': 'Seguir trabajando',
   'settings.section.idleAgents': 'Agentes inactivos',
   'settings.section.agentOptions': 'Más',
   'settings.agents.rescanShort': 'Buscar de nuevo',
   'settings.agents.rescanHelp': 'Encuentra los agentes que has instalado por tu cuenta.',
+  'settings.agents.none': 'Aún no hay ninguno instalado. Abre uno de abajo para instalarlo.',
   'settings.agents.installed': 'Instalado',
   'settings.agents.updateAvailable': 'Actualización',
   'settings.agents.off': 'Desactivado',

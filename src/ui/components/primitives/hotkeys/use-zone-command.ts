@@ -1,4 +1,5 @@
-import { createContext, use, useEffect, useEffectEvent } from 'react'
+import { use, useEffect, useEffectEvent } from 'react'
+import { CoveredContext } from '#ui/foundation/page-attention.ts'
 import type { CommandBus, CommandHandler } from './command-bus.ts'
 import type { KeyboardZoneRef } from './zones.ts'
 
@@ -10,9 +11,6 @@ export interface ZoneCommandOptions {
   enabled?: boolean
 }
 
-/** True around what lies covered: none of its commands run. */
-export const CommandsPausedContext = createContext(false)
-
 /** Handles a command while the component is there: `useZoneCommand(useCommandBus(), 'chat-search', openSearch, { zone })`. */
 export function useZoneCommand(
   bus: CommandBus | null | undefined,
@@ -21,7 +19,7 @@ export function useZoneCommand(
   { zone, fallbackWhenNoZone = false, innermostOnly = false, enabled = true }: ZoneCommandOptions = {},
 ): void {
   const handle = useEffectEvent(handler)
-  const isActive = !use(CommandsPausedContext) && enabled
+  const isActive = !use(CoveredContext) && enabled
   useEffect(() => {
     if (!bus || !isActive || zone === null) return
     return bus.on(commandId, (press) => handle(press), { ...(zone && { zone }), fallbackWhenNoZone, innermostOnly })
