@@ -59,7 +59,10 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
 
     const deleting = new Set(db.listPendingWorktreeDeletions().map(({ worktreeId }) => worktreeId))
     const present = worktrees.filter((entry) => !deleting.has(entry.id) && isOnDisk(entry))
-    const vanished = before.filter(({ id }, at) => !deleting.has(id) && !(stillListed[at] && isOnDisk(stillListed[at])))
+    // When git can't list them, only the disk tells which are gone.
+    const isThere = (path: string, listed: WorktreeEntry | undefined) =>
+      worktrees.length === 0 ? existsSync(path) : listed !== undefined && isOnDisk(listed)
+    const vanished = before.filter(({ id, path }, at) => !deleting.has(id) && !isThere(path, stillListed[at]))
     const changed = record(repo.id, present)
     for (const { path } of vanished) events.emit('worktree-gone', { worktreePath: path })
     if (changed) events.emit('worktrees-changed', { repoPath: repo.path, worktrees })

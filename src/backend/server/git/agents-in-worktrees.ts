@@ -42,4 +42,5 @@ export async function stopWhatRunsIn(
   ])
   const failed = ends.find((end) => end.status === 'rejected')
   if (failed) throw failed.reason
+  await Promise.all(Array.from(folders, (folder) => agent.closeUntrackedAgentTerminals({ worktreePath: folder })))
 }

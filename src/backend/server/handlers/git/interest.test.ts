@@ -1,4 +1,4 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
@@ -82,6 +82,13 @@ test("a worktree that an agent makes is bound to the agent's task, and the agent
   )
   // The session alone has its checkout watched, and the task the others.
   await vi.waitFor(() => expect(root.interest.watchUsage()).toEqual({ checkouts: 3, workingTrees: 1 }))
+
+  const gone = record('worktree-gone')
+  const config = readFileSync(join(path, '.git/config'))
+  writeFileSync(join(path, '.git/config'), '[broken')
+  await root.discovery.sweep(repoId)
+  writeFileSync(join(path, '.git/config'), config)
+  expect(gone).toEqual([])
 
   // Git lists a locked worktree even without its folder.
   rmSync(byAgent, { recursive: true })
