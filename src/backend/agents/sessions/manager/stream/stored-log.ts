@@ -13,7 +13,7 @@ export interface StoredLog {
  * place in it again. `read` is the log as it was read before, without holding up others; only what came since is added.
  */
 export function readStoredLog(
-  room: Pick<StreamRoom, 'db' | 'logger' | 'operations' | 'search'>,
+  room: Pick<StreamRoom, 'db' | 'insights' | 'logger' | 'operations' | 'search'>,
   id: string,
   { wantsName = true, read }: { wantsName?: boolean; read?: NamedLog | null } = {},
 ): StoredLog {
@@ -36,12 +36,17 @@ export function readStoredLog(
 }
 
 function nameLog(
-  { db, operations, search }: Pick<StreamRoom, 'db' | 'operations' | 'search'>,
+  { db, insights, operations, search }: Pick<StreamRoom, 'db' | 'insights' | 'operations' | 'search'>,
   id: string,
   read: LogEntry[],
 ): StoredLog {
   // A fork finds the message it starts from by its row.
   const named = db.ensureSessionUpdateLogId(id, read, { compact: !operations.has(id, 'fork') })
-  if (named.rows.length !== read.length) db.afterCommit(() => search.logRewritten(id))
+  if (named.rows.length !== read.length) {
+    db.afterCommit(() => {
+      search.logRewritten(id)
+      void insights.sessionLogRewritten(id)
+    })
+  }
   return named
 }
