@@ -15,7 +15,7 @@ export function useAppliedEffort({ adapterId, accountId, repoId }: LaunchGround)
   return {
     effortByModel: data?.effortByModel,
     /** Asks the agent, if its settings have changed since. The answer comes with an event. */
-    refresh(): void {
+    refresh: () => {
       // Without an answer, the field says no more than that it follows the agent.
       if (adapterId) agent.refreshDefaultEffort(adapterId, accountId, repoId).catch(() => {})
     },
