@@ -3,6 +3,7 @@ import type { ProviderId } from '#common/providers/provider-ids.ts'
 import { MarkdownImage } from '#ui/components/markdown/markdown-image.tsx'
 import { Markdown, type MarkdownComponents } from '#ui/components/markdown/markdown.tsx'
 import { MessageLink } from '#ui/session/transcript/rows/content/message-link.tsx'
+import { TaskLinksScope } from '#ui/session/transcript/rows/content/task-links.tsx'
 import { useProviderImage } from '../data/item-queries.ts'
 
 interface ItemOfHost {
@@ -33,7 +34,10 @@ export function ProviderMarkup({ providerId, itemUrl, commentId, source }: ItemO
   )
   return (
     <ItemContext value={item}>
-      <Markdown source={source} components={components} />
+      {/* Its numbers are those of its own repository, also where the card opens over a task's conversation. */}
+      <TaskLinksScope taskId={undefined} repoId={undefined}>
+        <Markdown source={source} components={components} />
+      </TaskLinksScope>
     </ItemContext>
   )
 }

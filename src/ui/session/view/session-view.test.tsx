@@ -269,6 +269,20 @@ test('a conversation leads to the archived one that it goes on from', async () =
   expect(pane.openArchivedSession).toHaveBeenCalledWith('before')
 })
 
+test('a reply that comes while an earlier one is marked as read is marked after it', async () => {
+  const first = Promise.withResolvers<void>()
+  const markSessionRead = vi.fn<() => Promise<void>>().mockReturnValueOnce(first.promise).mockResolvedValue()
+  const session = sessionOf({ unseen: true, lastReceivedAt: minutesAgo(2) })
+  const { change } = await renderView({ session, agent: { markSessionRead }, draw })
+  await expect.poll(() => markSessionRead.mock.calls.length).toBe(1)
+  change({ lastReceivedAt: minutesAgo(1) })
+  first.resolve()
+  await expect.poll(() => markSessionRead.mock.calls.length).toBe(2)
+  change({ unseen: undefined, lastReceivedAt: minutesAgo(1) })
+  await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toBeVisible()
+  expect(markSessionRead).toHaveBeenCalledTimes(2)
+})
+
 test('a later prompt can be written anew where the agent can go back', async () => {
   const said = (text: string): SessionUpdate => ({
     type: 'session_update',
