@@ -119,6 +119,18 @@ test('cards are dragged between stages, into groups and into an order', async ()
   await page.mouse.up()
   await expect.poll(async () => (await app.listTaskGroups()).map(({ name }) => name)).toEqual(['Tools', 'Shop'])
 
+  // By progress, a lane has a cell for each stage, and a card can be the first in it.
+  const lanes = { sort: 'manual', groupsTogether: true, view: 'columns' }
+  await app.updateDashboardView(tab!.id, { state: { ...lanes, groupBy: 'progress' } })
+  await page.reload()
+  await lift(page, card('Gamma'))
+  await moveOver(page, lane('Tools').locator('[data-drop-key$="/review"]'))
+  await page.screenshot({ path: `${screenshots}/drag-empty-cell.png` })
+  await page.mouse.up()
+  await expect.poll(() => stageOf('Gamma')).toBe('review')
+  await app.updateDashboardView(tab!.id, { state: lanes })
+  await page.reload()
+
   // Archiving asks first; an archived card is dragged back to life.
   const statusOf = async (name: string) => (await app.listTasks()).find((each) => each.name === name)?.status
   const archive = async () => {

@@ -163,4 +163,17 @@ test('the first page shows what each task wants, and how far it is without anybo
   await renamed.waitFor({ state: 'detached' })
   // The focus has gone on to what is left.
   await expect.poll(() => tasks.evaluate((region) => region.contains(document.activeElement))).toBe(true)
+
+  // On a phone a panel stands in place of the list, which is there again once the task is deleted elsewhere.
+  await page.setViewportSize({ width: 390, height: 800 })
+  const last = (await app.listTasks()).find(({ name }) => name === 'Ask2')!
+  await page.goto(`${server.origin}/#/dashboard?item=${last.id}`)
+  const panel = page.getByRole('region', { name: 'Ask2', exact: true })
+  await panel.waitFor()
+  await tasks.waitFor({ state: 'hidden' })
+  await app.deleteTask(last.id, {})
+  await panel.waitFor({ state: 'detached' })
+  await tasks.waitFor()
+  await page.reload()
+  await tasks.waitFor()
 }, 300_000)

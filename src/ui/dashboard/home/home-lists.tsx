@@ -135,10 +135,13 @@ function Tasks(props: TasksProps) {
     const filter = { search, context: names, asyncSearchHits, sessionTaskId }
     const listed = applyDashboardFilters(all, filter)
     const order = taskRowComparator(sort, orderKeys)
-    const options = { runningPresence, heldUnread, placements, keepEmptyStages: isBoard && !isSearching }
+    // On a board, a card can be dropped where nothing stands yet.
+    const keepsEmpty = isBoard && !isSearching
+    const { blockedTerminalTaskIds } = names
+    const options = { runningPresence, heldUnread, blockedTerminalTaskIds, placements, keepEmptyStages: keepsEmpty }
     return {
       sections: together
-        ? groupTaskCells(listed, groupBy, sort, order, { ...options, taskGroups })
+        ? groupTaskCells(listed, groupBy, sort, order, { ...options, taskGroups, everyCell: keepsEmpty })
         : groupTaskRows(listed, groupBy, sort, order, options),
       hidden: searchMatchCounts(all, filter, listed.length).searchMatchesHidden,
     }

@@ -2,13 +2,14 @@ import { expect, test } from 'vitest'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderIssue, ProviderPullRequest } from '#common/providers/rows.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { fromLauncherSeed } from '#ui/tasks/composer/launcher/launcher-seeds.ts'
 import { trackerProjectKey } from '#ui/tasks/launch/links/tracker-project.ts'
 import { dashboardItemFromIssue, dashboardItemFromPullRequest, type DashboardItem } from '../model/items.ts'
 import { compileItemFilter } from './item-filter.ts'
 import { groupDashboardItems, type ItemGroupBy } from './item-sections.ts'
 import { mergeRepositoryLinks } from './merge-lists.ts'
 import { newTaskSeedFromItem } from './new-task-seed.ts'
-import { dashboardItemsFromProviders, linkedTasksByAddress } from './provider-items.ts'
+import { dashboardItemsFromProviders, foldSyncedCopies, linkedTasksByAddress } from './provider-items.ts'
 
 const now = Date.parse('2026-03-10T00:00:00Z')
 const day = (count: number) => new Date(now - count * 86_400_000).toISOString()
@@ -112,10 +113,13 @@ test('an issue that a tracker keeps in step stands for both, with the tasks of b
   )
   const lists = { pullRequests: [], issues: [synced, issueRow(9)] }
   const tasks = linkedTasksByAddress([task as unknown as TaskSummary])
-  const read = (openIds: string[]) => dashboardItemsFromProviders(lists, tasks, new Set(openIds))
+  const all = dashboardItemsFromProviders(lists, tasks)
+  const read = (openIds: string[], filters: string[] = []) =>
+    foldSyncedCopies(all.filter(compileItemFilter(filters, [], now)), new Set(openIds)).map(([item]) => item)
   expect(read([])).toMatchObject([{ ref: 'ENG-5', linkedTasks: [{ id: 't' }] }])
-  // What is open beside the list keeps its row.
+  // What is open beside the list keeps its row, and what a filter asks for is found.
   expect(read([bug.id])).toHaveLength(2)
+  expect(read([], ['provider:github'])).toMatchObject([{ ref: '#9', linkedTasks: [{ id: 't' }] }])
 })
 
 test.each([
@@ -143,3 +147,11 @@ test.each([
     expect(repos?.[0]?.repoId).toBe(expected)
   },
 )
+
+test('work on a pull request whose repository isn’t here yet begins in its own branch', () => {
+  const more = { headBranch: 'paint', baseBranch: 'main', baseRepoCloneHttps: 'https://github.com/ada/shop.git' }
+  const row = pullRow(7, more as Partial<ProviderPullRequest>)
+  const state = { repos: [], reposLoading: false, hasCodeHostingProvider: true }
+  const { pendingClones } = fromLauncherSeed(newTaskSeedFromItem(dashboardItemFromPullRequest(row, []), state, []))
+  expect(pendingClones).toMatchObject([{ name: 'shop', config: { strategy: 'pr-branch', branch: 'paint' } }])
+})

@@ -1,5 +1,8 @@
 import type { LauncherSeed } from '#ui/foundation/launcher/launcher-seed.ts'
 import type { StoredSetting } from '#ui/foundation/settings/app-settings.ts'
+import { nameOfCloneUrl, toLauncherSeed } from '#ui/tasks/composer/launcher/launcher-seeds.ts'
+import type { PendingClone } from '#ui/tasks/composer/staged-resources.ts'
+import { defaultBranchChoice, headChoiceOf } from '#ui/tasks/launch/links/pasted-repo.ts'
 import { findRememberedRepo } from '#ui/tasks/launch/links/tracker-project.ts'
 import { launchFactsOf, placeOfItem, resolveItemRepository } from '#ui/tasks/actions/item-place.ts'
 import type { DashboardItem } from '../model/items.ts'
@@ -19,9 +22,16 @@ export function newTaskSeedFromItem(
       : place.kind === 'ask' && issueLink
         ? findRememberedRepo(issueLink, settings, state.repos)
         : undefined
-  return {
+  return toLauncherSeed({
     links: issueLink ? [issueLink, ...links] : links,
     ...(repo && { repos: [placeOfItem(item, repo)] }),
-    ...(place.kind === 'clone' && { pendingClones: [{ url: place.url }] }),
-  }
+    ...(place.kind === 'clone' && { pendingClones: [pendingCloneForItem(item, place.url)] }),
+  })
+}
+
+/** The work on a pull request goes on in its own branch. */
+function pendingCloneForItem(item: DashboardItem, cloneUrl: string): PendingClone {
+  const { repoName } = item.kind === 'pr' ? item.pr.pullRequest : item.issue.issue
+  const ofHead = item.kind === 'pr' ? headChoiceOf(item.pr.pullRequest) : undefined
+  return { cloneUrl, name: repoName || nameOfCloneUrl(cloneUrl), config: ofHead ?? defaultBranchChoice }
 }

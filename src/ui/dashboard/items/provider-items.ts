@@ -7,7 +7,7 @@ import {
   type ItemOfKind,
 } from '#ui/dashboard/model/items.ts'
 import type { ProviderLists } from './merge-lists.ts'
-import { addressOfItem } from './todo-item.ts'
+import { addressOfItem, type TodoItem } from './todo-item.ts'
 
 /** By `linkUrlKey`, the tasks that hold an issue or a pull request. */
 export type LinkedTasks = ReadonlyMap<string, readonly TaskSummary[]>
@@ -32,49 +32,60 @@ const noTasks: readonly TaskSummary[] = []
 export const linkedTaskOf = ({ linkedTasks }: Pick<DashboardItem, 'linkedTasks'>): TaskSummary | undefined =>
   linkedTasks.find(({ status }) => status !== 'archived')
 
-/** Pull requests, and then issues. An issue that a tracker keeps in step with another one stands for both. */
+/** Pull requests, and then issues. Copies of one issue that a tracker keeps in step have the tasks of all of them. */
 export function dashboardItemsFromProviders(
   { pullRequests, issues }: ProviderLists,
   linkedTasks: LinkedTasks,
-  openIds: ReadonlySet<string>,
 ): DashboardItem[] {
   const tasksOf = (url: string, kind: 'pr' | 'issue') => (url && linkedTasks.get(linkUrlKey(url, kind))) || noTasks
   const items = [
     ...pullRequests.map((row) => dashboardItemFromPullRequest(row, tasksOf(row.pullRequest.url, 'pr'))),
     ...issues.map((row) => dashboardItemFromIssue(row, tasksOf(row.issue.url, 'issue'))),
   ]
-  return foldSyncedCopies(
-    [...new Map(items.toReversed().map((item) => [item.id, item])).values()].toReversed(),
-    openIds,
-  )
+  return joinSyncedCopies([...new Map(items.toReversed().map((item) => [item.id, item])).values()].toReversed())
 }
 
 const repositoryNumber = (owner: string | null | undefined, repo: string | null | undefined, number: unknown) =>
   `${owner}/${repo}#${String(number)}`.toLowerCase()
 
-/** A copy that is open beside the list keeps its row. */
-function foldSyncedCopies(items: readonly DashboardItem[], openIds: ReadonlySet<string>): DashboardItem[] {
-  const heads = items.filter((item) => item.kind === 'issue' && item.issue.issue.syncedWith?.length)
+function joinSyncedCopies(items: readonly DashboardItem[]): DashboardItem[] {
+  const issues = items.filter((item) => item.kind === 'issue')
+  const heads = issues.filter(({ issue }) => issue.issue.syncedWith?.length)
   if (heads.length === 0) return [...items]
-  const copies = new Map<string, ItemOfKind<'issue'>>()
-  for (const item of items) {
-    if (item.kind !== 'issue' || openIds.has(item.id)) continue
+  const known = new Map<string, ItemOfKind<'issue'>>()
+  for (const item of issues) {
     const { githubIssueNodeId, identifier, repoName, repoOwner } = item.issue.issue
-    if (githubIssueNodeId) copies.set(githubIssueNodeId, item)
-    if (repoName) copies.set(repositoryNumber(repoOwner, repoName, identifier), item)
+    if (githubIssueNodeId) known.set(githubIssueNodeId, item)
+    if (repoName) known.set(repositoryNumber(repoOwner, repoName, identifier), item)
   }
-  const folded = new Set<string>()
-  const merged = new Map<string, DashboardItem>()
+  const joined = new Map<string, DashboardItem>()
   for (const head of heads) {
-    const own = (head.kind === 'issue' && head.issue.issue.syncedWith) || []
-    const found = own.flatMap(
-      ({ id, owner, repo, number }) => copies.get(id) ?? copies.get(repositoryNumber(owner, repo, number)) ?? [],
-    )
-    for (const copy of found) if (copy.id !== head.id) folded.add(copy.id)
-    const tasks = new Set([head, ...found].flatMap(({ linkedTasks }) => linkedTasks))
-    if (tasks.size > head.linkedTasks.length) merged.set(head.id, { ...head, linkedTasks: [...tasks] })
+    const copies = (head.issue.issue.syncedWith ?? [])
+      .flatMap(({ id, owner, repo, number }) => known.get(id) ?? known.get(repositoryNumber(owner, repo, number)) ?? [])
+      .filter(({ id }) => id !== head.id)
+    const linkedTasks = [...new Set([head, ...copies].flatMap((item) => item.linkedTasks))]
+    const withTasks = copies.map((copy) => ({ ...copy, linkedTasks }))
+    for (const copy of withTasks) joined.set(copy.id, copy)
+    joined.set(head.id, { ...head, linkedTasks, syncedCopies: withTasks.map(({ id }) => id) })
   }
-  return items.filter(({ id }) => !folded.has(id)).map((item) => merged.get(item.id) ?? item)
+  return items.map((item) => joined.get(item.id) ?? item)
+}
+
+/** Each item with those copies of it that it stands for. A copy that is open beside the list keeps its row. */
+export function foldSyncedCopies(items: readonly TodoItem[], openIds: ReadonlySet<string>): TodoItem[][] {
+  const listed = new Map(items.map((item) => [item.id, item]))
+  const folded = new Set<string>()
+  const copiesOf = new Map<string, TodoItem[]>()
+  for (const item of items) {
+    if (item.kind !== 'issue' || !item.syncedCopies || folded.has(item.id)) continue
+    const copies = item.syncedCopies.filter((id) => listed.has(id) && !folded.has(id) && !openIds.has(id))
+    for (const id of copies) folded.add(id)
+    copiesOf.set(
+      item.id,
+      copies.map((id) => listed.get(id)!),
+    )
+  }
+  return items.filter(({ id }) => !folded.has(id)).map((item) => [item, ...(copiesOf.get(item.id) ?? [])])
 }
 
 /** What the words of a search are looked for in, in lower case. */

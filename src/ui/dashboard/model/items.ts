@@ -32,7 +32,13 @@ interface ItemBase {
 /** A pull request or an issue, as lists and previews show it. */
 export type DashboardItem =
   | (ItemBase & { kind: 'pr'; pr: ProviderPullRequestRow; role: PullRequestRole })
-  | (ItemBase & { kind: 'issue'; issue: ProviderIssueRow; relationship?: IssueRelationship })
+  | (ItemBase & {
+      kind: 'issue'
+      issue: ProviderIssueRow
+      relationship?: IssueRelationship
+      /** The ids of the items that a tracker keeps in step with it, such as the issue of a git host. */
+      syncedCopies?: readonly string[]
+    })
 
 export type ItemOfKind<Kind extends DashboardItem['kind']> = Extract<DashboardItem, { kind: Kind }>
 

@@ -194,6 +194,24 @@ test('archived tasks stay in their group, wherever a card is dragged', () => {
   expect(cells[0]?.outer?.members).toHaveLength(2)
 })
 
+test('in groups, too, a row stands where it is held, and each group of a board has every column', () => {
+  const rows = rowsOf([taskOf('a', { groupId: 'g' }), taskOf('b')])
+  const taskGroups = [{ id: 'g', name: 'Shop', archived: false }] as TaskGroup[]
+  const runningPresence = { enteredAt: new Map(), lingering: new Set(['a']) }
+  const held = { taskGroups, runningPresence, heldUnread: new Set(['b']) }
+  expect(shape(groupTaskCells(rows, 'inbox', 'updated', order, held))).toEqual([
+    ['g', ''],
+    ['g/running', 'a'],
+    [noGroupKey, ''],
+    [`${noGroupKey}/unread`, 'b'],
+  ])
+  const board = { taskGroups, keepEmptyStages: true, everyCell: true }
+  const cells = shape(groupTaskCells(rows, 'progress', 'updated', order, board))
+  expect(cells).toContainEqual(['g/exploration', 'a'])
+  expect(cells).toContainEqual(['g/done', ''])
+  expect(cells).toContainEqual([`${noGroupKey}/done`, ''])
+})
+
 test('a task leaves the running ones a moment after its agent rests', () => {
   const row = (state: SessionRecord['state'], status: TaskSummary['status'] = 'active') => ({
     id: 't',

@@ -1,12 +1,13 @@
-import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { newTaskPanelPlacements, taskOpenTargets } from '#contract/settings/choices.ts'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { isCompactLayout } from '#ui/foundation/compact-layout.ts'
+import { cachedTasks } from '#ui/foundation/helpers/place-context.ts'
 import { contextOf } from '#ui/foundation/routes/page-context.ts'
 import { focusState, type DashboardPlaces } from '#ui/foundation/routes/show-task.ts'
 import { findSettingText, parseSettingText, settingsQuery } from '#ui/foundation/settings/app-settings.ts'
-import { openItemsOf, type DashboardSearch } from './dashboard-search.ts'
-import { showOpenItem, type OpenItemsState } from './open-items.ts'
+import { pendingLaunchStore } from '#ui/tasks/launch/pending-launches.ts'
+import { openItemLinks } from '../items/open-item-links.ts'
+import type { DashboardSearch } from './dashboard-search.ts'
+import { closeGoneItems, listGoneItems, showOpenItem, type OpenItemsState } from './open-items.ts'
 import { choosePanelSession } from './panel-sessions.ts'
 import { openItemsState, panelSearch } from './tab-panels.ts'
 
@@ -15,6 +16,13 @@ type Router = Parameters<DashboardPlaces['readTaskFacts']>[0]
 /** What the address of the dashboard says; nothing while another page is shown. */
 const shownSearch = ({ latestLocation }: Router): DashboardSearch | undefined =>
   latestLocation.pathname === '/dashboard' ? (latestLocation.search as DashboardSearch) : undefined
+
+/** What stands beside its list. */
+function shownItems(router: Router): OpenItemsState {
+  const asked = openItemsState(shownSearch(router) ?? {})
+  const isOther = (id: string) => id in openItemLinks.read() || pendingLaunchStore.get(id) !== undefined
+  return closeGoneItems(asked, listGoneItems(asked, cachedTasks(contextOf(router).queryClient), isOther))
+}
 
 function readChoice<Value extends string>(router: Router, key: string, values: readonly Value[]): Value | undefined {
   const { client, queryClient } = contextOf(router)
@@ -37,14 +45,13 @@ function placeFor(router: Router, { open, active }: OpenItemsState): number {
 
 export const dashboardPlaces: DashboardPlaces = {
   readTaskFacts(router, taskId) {
-    const tasks = contextOf(router).queryClient.getQueryData<readonly TaskSummary[]>(queryKeys.tasks())
-    const task = tasks?.find(({ id }) => id === taskId)
+    const task = cachedTasks(contextOf(router).queryClient)?.find(({ id }) => id === taskId)
     const target = readChoice(router, 'tasks.openTarget', taskOpenTargets)
     return {
       compact: isCompactLayout(),
       taskIsListed: task?.status !== 'archived',
       openTarget: target === 'auto' ? undefined : target,
-      showsTasksInPanel: openItemsOf(shownSearch(router) ?? {}).length > 0,
+      showsTasksInPanel: shownItems(router).open.length > 0,
     }
   },
   showTaskInDashboardPanel(router, { taskId, sessionId, terminalId, note }, options) {
@@ -52,7 +59,7 @@ export const dashboardPlaces: DashboardPlaces = {
     if (terminalId !== undefined || note) return false
     if (sessionId !== undefined) choosePanelSession(taskId, sessionId)
     const { item: _item, items: _items, pinned: _pinned, session: _session, ...others } = shownSearch(router) ?? {}
-    const before = openItemsState(shownSearch(router) ?? {})
+    const before = shownItems(router)
     const panels = panelSearch(showOpenItem(before, taskId, undefined, placeFor(router, before)))
     void router.navigate({ to: '/dashboard', search: { ...others, ...panels }, ...focusState(options) })
     return true

@@ -1,3 +1,4 @@
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { mostOpenItems } from './dashboard-search.ts'
 
 /** The items beside the list. */
@@ -30,6 +31,17 @@ function close(state: OpenItemsState, id: string): OpenItemsState {
     active: state.active === id ? neighbour : state.active,
   }
 }
+
+/** Those open items that are neither a task nor what `isOther` knows. Until the tasks are read, each may be one. */
+export const listGoneItems = (
+  { open }: OpenItemsState,
+  tasks: readonly Pick<TaskSummary, 'id'>[] | undefined,
+  isOther: (id: string) => boolean,
+): string[] => (tasks ? open.filter((id) => !isOther(id) && !tasks.some((task) => task.id === id)) : [])
+
+/** Without the panels of tasks that are gone: the address keeps their ids, so an undone removal brings them back. */
+export const closeGoneItems = (state: OpenItemsState, gone: readonly string[]): OpenItemsState =>
+  gone.reduce(close, state)
 
 /** How long ago each was used: the highest is given up first. */
 const ageOf = ({ recent = [] }: OpenItemsState, id: string) => (recent.includes(id) ? recent.indexOf(id) : Infinity)

@@ -1,9 +1,13 @@
 import { useNavigate } from '@tanstack/react-router'
 import { useEffect, useMemo, useState } from 'react'
+import { usePageValue } from '#ui/foundation/page-value.ts'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
+import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
+import { openItemLinks } from '../items/open-item-links.ts'
 import { focusListRow, focusPanel } from '../panels/panel-focus.ts'
 import { useFocusNeighbourAfterRemoval } from '../panels/use-focus-neighbour.ts'
 import type { DashboardSearch } from './dashboard-search.ts'
-import { openGroup, pressOpenItem, showOpenItem, type OpenItemsState } from './open-items.ts'
+import { closeGoneItems, listGoneItems, openGroup, pressOpenItem, showOpenItem, type OpenItemsState } from './open-items.ts'
 import { notePanelUse, openItemsState, panelSearch } from './tab-panels.ts'
 
 /** The items beside the list, and what the person does with them. */
@@ -23,9 +27,20 @@ export interface OpenPanels extends OpenItemsState {
   move: (id: string, steps: number) => void
 }
 
+/** What the address names, without what is gone. */
+function useOpenItems(search: DashboardSearch): OpenItemsState {
+  const asked = useMemo(() => openItemsState(search), [search])
+  const { data: tasks } = useTasks()
+  const links = usePageValue(openItemLinks)
+  const launches = usePendingLaunches()
+  const isOther = (id: string) => id in links || launches.some(({ launch }) => launch.taskId === id)
+  const gone = JSON.stringify(listGoneItems(asked, tasks, isOther))
+  return useMemo(() => closeGoneItems(asked, JSON.parse(gone) as string[]), [asked, gone])
+}
+
 export function useOpenPanels(search: DashboardSearch): OpenPanels {
   const navigate = useNavigate()
-  const state = useMemo(() => openItemsState(search), [search])
+  const state = useOpenItems(search)
   const [solo, setSolo] = useState<string | null>(null)
   const { open, pinned, active } = state
   useEffect(() => {

@@ -2,6 +2,8 @@ import { expect, test } from 'vitest'
 import type { DashboardView } from '#common/tasks/organising.ts'
 import { parseDashboardSearch } from '../page/dashboard-search.ts'
 import {
+  closeGoneItems,
+  listGoneItems,
   openGroup,
   planOpenGroup,
   pressOpenItem,
@@ -126,6 +128,16 @@ test('an opened item takes the place of the only one, unless that is pinned', ()
   expect(showOpenItem(full, 'new').open).toEqual([...full.open.slice(1), 'new'])
   const used = showOpenItem({ ...full, recent: ['0', '2', '1'], pinned: ['3'] }, 'new')
   expect(full.open.filter((id) => !used.open.includes(id))).toEqual(['4'])
+})
+
+test('a deleted task leaves no empty panel, and none closes before the tasks are known', () => {
+  const shown = { ...open('a', 'gone', 'pr'), active: 'gone' }
+  const isLink = (id: string) => id === 'pr'
+  expect(listGoneItems(shown, undefined, isLink)).toEqual([])
+  expect(closeGoneItems(shown, listGoneItems(shown, [{ id: 'a' }], isLink))).toMatchObject({
+    open: ['a', 'pr'],
+    active: 'pr',
+  })
 })
 
 test('a whole group is opened as far as there is room', () => {

@@ -7,7 +7,7 @@ import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { compileItemFilter } from '../items/item-filter.ts'
 import { toggleFilter } from '../filters/facet-selection.ts'
 import { groupDashboardItems } from '../items/item-sections.ts'
-import { searchedTextsOf } from '../items/provider-items.ts'
+import { foldSyncedCopies, searchedTextsOf } from '../items/provider-items.ts'
 import { isProviderItem, type TodoItem } from '../items/todo-item.ts'
 import type { OpenPanels } from '../page/use-open-panels.ts'
 import { todoListState } from './list-state.ts'
@@ -44,7 +44,7 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
   const t = useTranslation()
   const now = useNow()
   const openIds = useMemo(() => new Set(panels.open), [panels.open])
-  const todo = useTodoItems(scope, openIds)
+  const todo = useTodoItems(scope)
   const { items, loose, connected } = todo
   const isConnected = connected.length > 0
   const { refresh, isRefreshing } = useDashboardRefresh()
@@ -60,13 +60,11 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
     const passes = compileItemFilter(filters, anyOf, now)
     const isFound = (item: TodoItem) =>
       termsMatch(terms, isProviderItem(item) ? searchedTextsOf(item) : [item.title.toLowerCase()])
-    return groupDashboardItems(
-      all.filter((item) => isFound(item) && passes(item)),
-      groupBy,
-      sort,
-      now,
-    )
-  }, [all, q, filters, anyOf, groupBy, sort, now])
+    const found = all.filter((item) => isFound(item) && passes(item))
+    // Only now: a search may mean the copy, and not what else would stand for it.
+    const shown = foldSyncedCopies(found, openIds).map(([item]) => item!)
+    return groupDashboardItems(shown, groupBy, sort, now)
+  }, [all, q, filters, anyOf, openIds, groupBy, sort, now])
   const isLoading = todo.isConnecting || todo.isLoading
   const isEmpty = isConnected || todo.error !== null
   const connectBranch = items.length > 0 ? 'listed' : isLoading ? 'loading' : isEmpty ? 'empty' : 'noProviders'
@@ -80,7 +78,9 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
     feedLoading: isLoading,
   })
   const isFiltered = q !== '' || filters.length + anyOf.length > 0
-  const { hasNextPage, isFetchingNextPage, fetchNextPage: onLoadMore } = todo
+  const { hasNextPage, isFetchingNextPage, isNextPageFailed, fetchNextPage: onLoadMore } = todo
+  // A search that finds little would else read all that there is, and a host that refuses a page be asked again at once.
+  const waitsForPress = isFiltered || isNextPageFailed
   const paging = { hasNextPage, isFetchingNextPage, onLoadMore }
   function filterOut({ providerId, name }: ProviderReadFailure): void {
     onViewChange({ search: { ...search, filters: toggleFilter(filters, `!provider:${providerId}`) } })
@@ -123,11 +123,10 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
       {sections.length > 0 && (
         <TodoRows sections={sections} groupBy={groupBy} scroller={scroller} panels={panels} openIds={openIds} />
       )}
-      {items.length > 0 && !isFiltered && (
+      {items.length > 0 && !waitsForPress && (
         <LoadMoreSentinel scrollParent={scroller} loadingLabel={t('dashboard.todo.loadingMore')} {...paging} />
       )}
-      {/* A search that finds little would else read all that there is. */}
-      {items.length > 0 && isFiltered && <LoadMoreButton {...paging} />}
+      {items.length > 0 && waitsForPress && <LoadMoreButton {...paging} />}
     </section>
   )
 }

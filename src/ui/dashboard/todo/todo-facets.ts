@@ -7,6 +7,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { segmentAttributes, type FilterGroup, type FilterOption } from '../filters/facet-groups.ts'
 import { dashboardFacetValues } from '../items/item-filter.ts'
 import { itemSectionLabel, looseKeys } from '../items/item-sections.ts'
+import { foldSyncedCopies } from '../items/provider-items.ts'
 import { isProviderItem, type TodoItem } from '../items/todo-item.ts'
 import { facetValueCounts } from '../model/search/facet-options.ts'
 import type { TodoScope } from './todo-scope.ts'
@@ -113,8 +114,7 @@ export function todoFacetGroups(
   items: readonly TodoItem[],
   { now, scope, connected, selected }: TodoFacetSource,
 ): FilterGroup[] {
-  const alone = items.map((item) => [item])
-  const counts = facetValueCounts(alone, fixedFacets, (item, facet) => dashboardFacetValues(item, facet, now))
+  const counts = facetValueCounts(foldSyncedCopies(items, new Set()), fixedFacets, (item, facet) => dashboardFacetValues(item, facet, now))
   // Whatever is in a list of the person's own items concerns them.
   const offered = { ...counts, role: counts.role.filter(({ value }) => scope !== 'related' || value !== noValue.role) }
   const fixed = fixedFacets.map((key) => ({

@@ -26,7 +26,7 @@ const noProviders: readonly ProviderSummary[] = []
 const noRepositories: readonly ListedRepository[] = []
 
 /** Everything that the to-do list can show, and how the reads behind it fare. */
-export function useTodoItems({ scope, repos, windowDays }: TodoScope, openIds: ReadonlySet<string>) {
+export function useTodoItems({ scope, repos, windowDays }: TodoScope) {
   const readsRepositories = scope === 'everything'
   const issues = useIssueList()
   const pullRequests = useAllPullRequests()
@@ -66,7 +66,7 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope, openIds: R
       pullRequests: ofRepoPulls?.pullRequests ?? [],
       issues: ofRepoIssues?.issues ?? [],
     })
-    const all = dashboardItemsFromProviders(lists, linkedTasks, openIds)
+    const all = dashboardItemsFromProviders(lists, linkedTasks)
     if (!readsRepositories || repos.length === 0) return all
     const resolve = repoKeyResolver(listed)
     const chosen = new Set(repos.map(resolve))
@@ -74,7 +74,7 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope, openIds: R
       const key = todoRepoKey(item)
       return key !== undefined && chosen.has(resolve(key))
     })
-  }, [pullRequestPages, issuePages, ofRepoPulls, ofRepoIssues, linkedTasks, openIds, readsRepositories, repos, listed])
+  }, [pullRequestPages, issuePages, ofRepoPulls, ofRepoIssues, linkedTasks, readsRepositories, repos, listed])
 
   const pages = [issues, pullRequests]
   const reads = readsRepositories ? [...pages, repoPullRequests, repoIssues] : pages
@@ -99,6 +99,8 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope, openIds: R
     pending: [...(ofRepoPulls?.pendingRepos ?? []), ...(ofRepoIssues?.pendingRepos ?? [])],
     repositoryRead: readsRepositories ? { pullRequests: ofRepoPulls, issues: ofRepoIssues } : undefined,
     hasNextPage: pages.some(({ hasNextPage }) => hasNextPage),
+    /** The last further page could not be read. */
+    isNextPageFailed: pages.some(({ isFetchNextPageError }) => isFetchNextPageError),
     isFetchingNextPage: pages.some(({ isFetchingNextPage }) => isFetchingNextPage),
     fetchNextPage: () => {
       for (const list of pages) if (list.hasNextPage && !list.isFetchingNextPage) void list.fetchNextPage()

@@ -159,15 +159,13 @@ export function groupTaskCells(
 ): Section[] {
   const { everyCell = false, placements = noPlacements } = options
   const assigned = assignToGroups(rows, options.taskGroups, placements)
-  const group = (some: readonly Row[]) =>
-    groupTaskRows(some, groupBy, sortMode, order, { ...options, keepEmptyStages: false, keepDispositionStages: false })
+  const ofCells = { ...options, keepEmptyStages: false, keepDispositionStages: false }
+  const group = (some: readonly Row[]) => groupTaskRows(some, groupBy, sortMode, order, ofCells)
   const outers = shownGroups(assigned, options).map(({ key, label }) => {
     const members = [...(assigned.live.get(key) ?? []), ...(assigned.archived.get(key) ?? [])]
     return { key, label, members, cells: new Map(group(members).map((section) => [section.key, section.items])) }
   })
-  const columns = groupTaskRows(rows, groupBy, sortMode, order, everyCell ? options : { placements }).map(
-    ({ key }) => key,
-  )
+  const columns = groupTaskRows(rows, groupBy, sortMode, order, everyCell ? options : ofCells).map(({ key }) => key)
   return outers.flatMap(({ key: outerKey, label, members, cells }) => [
     { key: outerKey, ...(label && { label }), items: [], outer: { members } },
     ...columns
