@@ -2,6 +2,7 @@ import { release } from 'node:os'
 import { registerContractChannels } from '#contract/desktop-channels/contract-channels.ts'
 import { windowPresets } from '#contract/desktop-channels/host-bridge.ts'
 import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
+import type { ShellWindow } from '#platform/window.ts'
 import { pagesFolder } from '#server/built-files.ts'
 import { installBrowserPane } from './browser-pane/install-browser-pane.ts'
 import { installClipboard } from './clipboard/install-clipboard.ts'
@@ -84,7 +85,8 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
   installBrowserPane(desktop)
   offer(createFileSaves(shell))
   offer(createStoredTextChannels(root))
-  offer(createLogChannels({ shell, logger }))
+  const machineNameOf = ({ id }: ShellWindow) => remote.getBinding(id)?.config.name
+  offer(createLogChannels({ shell, logger, program: options.program, machineNameOf }))
   offer(createMicrophoneChannels(shell))
   await initDefaultSession(
     {

@@ -1,24 +1,22 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
+import type { AsyncUnzipOptions, Unzipped } from 'fflate'
 import type { SaveOutcome } from '#contract/desktop-channels/host-bridge.ts'
+import { recordOf } from '#common/json/read.ts'
+import { maxLogFileBytes } from '#backend/foundation/logging/log-file.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { buildLogBundle, formatDiagnosticsHeader } from '#backend/server/host/log-bundle.ts'
 import type { Shell } from '#platform/shell.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import type { NativeChannels } from './channels.ts'
 
-/** Packs logs into one file that a person can send to somebody. */
-export interface LogBundles {
-  build(bundle: { logPath: string; role: string; remoteEntries?: unknown }): Promise<Uint8Array>
-  /** The logs of the machine that a window shows, as its page passes them. */
-  readRemoteEntries(remoteLogs: unknown): unknown
-  /** A short name of that machine, fit for a file name; nothing for a window of this one. */
-  machineNameOf(window: ShellWindow): string | undefined
-}
-
 export interface LogChannelOptions {
   shell: Pick<Shell, 'app' | 'dialog' | 'open'>
   logger: ScopedLogger
-  bundles?: LogBundles | undefined
+  program: { version: string; channel: string }
+  /** What the person calls the machine that a window shows; nothing for a window of this one. */
+  machineNameOf: (window: ShellWindow) => string | undefined
 }
 
 /** Opens the log in the program that the desktop has for it. */
@@ -31,33 +29,48 @@ export async function showLocalLog({
   if (failure) throw new Error(failure)
 }
 
-export function createLogChannels({ shell, logger, bundles }: LogChannelOptions): NativeChannels {
+export function createLogChannels({ shell, logger, program, machineNameOf }: LogChannelOptions): NativeChannels {
   const { app } = shell
   const { save } = shell.dialog
+  const { version: appVersion, channel } = program
   return {
     'native:logs:show-local': () => showLocalLog({ shell, logger }),
 
-    'native:logs:save-bundle':
-      bundles && save
-        ? async ({ window }, remoteLogs): Promise<SaveOutcome> => {
-            const remoteEntries = remoteLogs === undefined ? undefined : bundles.readRemoteEntries(remoteLogs)
-            const path = await save(window.destroyed ? null : window, {
-              defaultPath: join(app.path('downloads'), nameBundle(new Date(), bundles.machineNameOf(window))),
-              filters: [{ name: 'Zip', extensions: ['zip'] }],
-            })
-            if (!path) return 'canceled'
-            await logger.flush()
-            const bundle = { logPath: logger.getLogPath(), role: 'desktop app' }
-            await writeFile(
-              path,
-              await bundles.build(remoteEntries === undefined ? bundle : { ...bundle, remoteEntries }),
-            )
-            logger.child('logs').info('saved log bundle', { remote: remoteEntries !== undefined })
-            return 'saved'
-          }
-        : undefined,
+    'native:logs:save-bundle': save
+      ? async ({ window }, remoteLogs): Promise<SaveOutcome> => {
+          const remoteEntries = remoteLogs === undefined ? undefined : await readRemoteEntries(remoteLogs)
+          const machine = machineNameOf(window)
+            ?.match(/[\p{L}\p{N}]+/gu)
+            ?.join('-')
+          const path = await save(window.destroyed ? null : window, {
+            defaultPath: join(app.path('downloads'), nameBundle(new Date(), machine)),
+            filters: [{ name: 'Zip', extensions: ['zip'] }],
+          })
+          if (!path) return 'canceled'
+          await logger.flush()
+          const getShellVersion = () => app.runtimeVersion
+          const about = formatDiagnosticsHeader({ appVersion, channel, role: 'desktop app', getShellVersion })
+          await writeFile(path, await buildLogBundle(about, { logPath: logger.getLogPath(), others: remoteEntries }))
+          logger.child('logs').info('saved log bundle', { remote: remoteEntries !== undefined })
+          return 'saved'
+        }
+      : undefined,
   }
 }
 
 const nameBundle = (now: Date, machine: string | undefined) =>
   ['orvane-logs', machine, now.toISOString().slice(0, 19).replaceAll(':', '-')].filter(Boolean).join('-') + '.zip'
+
+/** The other machine chose the names in its package, and whoever unpacks ours must get no file outside of it. */
+const isLogName = (name: string) => /^(?:server\/)?\w[\w.-]*$/.test(name)
+
+/** The files of a package that the machine of the window has made, or why it made none. */
+async function readRemoteEntries(remoteLogs: unknown): Promise<Record<string, Uint8Array>> {
+  const { base64, error } = recordOf(remoteLogs) ?? {}
+  if (typeof base64 !== 'string') return { 'remote/error.txt': Buffer.from(String(error)) }
+  const { unzip } = await import('fflate')
+  const files = await promisify<Uint8Array, AsyncUnzipOptions, Unzipped>(unzip)(Buffer.from(base64, 'base64'), {
+    filter: ({ name, originalSize }) => isLogName(name) && originalSize <= 2 * maxLogFileBytes,
+  })
+  return Object.fromEntries(Object.entries(files).map(([name, content]) => [`remote/${name}`, content]))
+}

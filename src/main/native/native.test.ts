@@ -1,5 +1,6 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, test, vi } from 'vitest'
 import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
 import { elementBoxFromBoxModel } from '#platform/chromium/element-box.ts'
@@ -12,7 +13,7 @@ import { createTestWindow } from '../windows/testing/test-window.ts'
 import type { NativeChannels } from './channels.ts'
 import { createFileChoices } from './chosen-files.ts'
 import { createFileSaves } from './file-saves.ts'
-import { createLogChannels, type LogBundles } from './logs.ts'
+import { createLogChannels } from './logs.ts'
 import { parseSshPromptReply } from './ssh-prompt-reply.ts'
 import { createStoredTextChannels } from './stored-texts.ts'
 import { themeBootProvider } from './theme-boot.ts'
@@ -134,18 +135,27 @@ test('logs are saved where the person says, those of another machine with them',
   using folder = temporaryFolder()
   const save = vi.fn<Dialogs['save']>(async () => join(folder.path, 'logs.zip'))
   const shell = { dialog: { save }, app: { path: () => folder.path } } as unknown as Shell
-  const bundles: LogBundles = {
-    build: async ({ role, remoteEntries }) => Buffer.from(`${role} ${String(remoteEntries)}`),
-    readRemoteEntries: (logs) => `read ${String(logs)}`,
-    machineNameOf: () => 'far',
+  const logger = { ...createTestLogger(), getLogPath: () => join(folder.path, 'own.log') }
+  writeFileSync(logger.getLogPath(), 'ours')
+  const program = { version: '2.0.0', channel: 'stable' }
+  const call = callerOf(createLogChannels({ shell, logger, program, machineNameOf: () => '../The far one' }))
+  const theirs = zipSync({ 'far.log': strToU8('theirs'), '../.profile': strToU8('evil') })
+  expect(await call('native:logs:save-bundle', { base64: Buffer.from(theirs).toString('base64') })).toBe('saved')
+  const read = () => {
+    const files = unzipSync(readFileSync(join(folder.path, 'logs.zip')))
+    return Object.fromEntries(Object.entries(files).map(([name, content]) => [name, strFromU8(content)]))
   }
-  const call = callerOf(createLogChannels({ shell, logger: createTestLogger(), bundles }))
-  expect(await call('native:logs:save-bundle', 'theirs')).toBe('saved')
-  expect(readFileSync(join(folder.path, 'logs.zip'), 'utf8')).toBe('desktop app read theirs')
+  expect(read()).toEqual({
+    'about.txt': expect.stringContaining('Role: desktop app') as string,
+    'own.log': 'ours',
+    'remote/far.log': 'theirs',
+  })
   expect(save.mock.lastCall![1]).toMatchObject({
-    defaultPath: expect.stringMatching(/orvane-logs-far-[\dT-]+\.zip$/) as string,
+    defaultPath: expect.stringMatching(/orvane-logs-The-far-one-[\dT-]+\.zip$/) as string,
     filters: [{ name: 'Zip', extensions: ['zip'] }],
   })
+  await call('native:logs:save-bundle', { error: 'The machine is away' })
+  expect(read()).toMatchObject({ 'remote/error.txt': 'The machine is away' })
   save.mockResolvedValue(null)
   expect(await call('native:logs:save-bundle')).toBe('canceled')
 })

@@ -28,6 +28,7 @@ export function installProfiles(desktop: DesktopContext, servers: HostServers): 
         profileDataFolder(root, null),
         buildLauncherArgs(command, command.kind === 'open' ? command.profileId : null),
       ),
+    finishFirst: quitting.finishFirst,
     signOutQm: (profileId) => signOutQmSession(profileId, logger),
     defaultName: () => translate()('profiles.defaultName'),
     home: homedir(),

@@ -34,6 +34,8 @@ export interface ServiceOptions {
   showMain: () => unknown
   /** Hands a command to the default profile's instance, which is started if need be. */
   sendToCoordinator: (command: LauncherCommand) => Promise<void>
+  /** Keeps this instance until that is done. */
+  finishFirst: <Result>(work: Promise<Result>) => Promise<Result>
   /** Ends the session of the maker's command-line tool that belongs to a profile. */
   signOutQm: (profileId: string) => Promise<void>
   /** How the default profile is called until the person names it. */
@@ -47,7 +49,7 @@ export interface ServiceOptions {
 const limits = { open: 30_000, delete: 80_000 }
 
 export function createProfileService(options: ServiceOptions): ProfileService {
-  const { profiles, showMain, sendToCoordinator, defaultName, now, logger } = options
+  const { profiles, showMain, sendToCoordinator, finishFirst, defaultName, now, logger } = options
   const { root, current, coordinator } = profiles
   const isRunning = (profileId: string) => isInstanceRunning(profileDataFolder(root, profileId))
   const isListed = (profileId: string) => readProfilesState(root).profiles.some(({ id }) => id === profileId)
@@ -117,7 +119,7 @@ export function createProfileService(options: ServiceOptions): ProfileService {
     async delete(profileId, { deleteFolders = false } = {}) {
       if (profileId === null) throw new Error('The default profile cannot be deleted')
       requireProfileId(profileId)
-      if (coordinator) return deleteProfile(profileId, deleteFolders, coordinator, options)
+      if (coordinator) return finishFirst(deleteProfile(profileId, deleteFolders, coordinator, options))
       requireListed(profileId)
       // The answer may come after this very profile has ended.
       sendToCoordinator({ kind: 'delete', profileId, deleteFolders }).catch((err: unknown) =>

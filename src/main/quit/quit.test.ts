@@ -141,6 +141,21 @@ test('without windows the instance ends when nothing keeps it, and a no brings a
   await vi.waitFor(() => expect(busy.steps).toEqual(['Quit Orvane', 'reopen']))
 })
 
+test('work that must not be broken off ends before the instance does, with its last window gone or by a quit', async () => {
+  for (const isAsked of [false, true]) {
+    const { quitting, steps } = startQuitting(idle)
+    const { promise, resolve } = Promise.withResolvers<string>()
+    const work = quitting.finishFirst(promise.then((word) => steps.push(word)))
+    quitting.keepAliveChanged()
+    if (isAsked) void quitting.quit()
+    await new Promise(setImmediate)
+    expect(steps).toEqual([])
+    resolve('deleted')
+    await work
+    await vi.waitFor(() => expect(steps).toEqual(['deleted', 'exit']))
+  }
+})
+
 test.each([
   ['self', true],
   ['update', false],

@@ -38,6 +38,8 @@ export interface Quitting {
   join(participant: QuitParticipant): () => void
   /** While one of these says so, the instance stays after its last window. */
   keepAlive(isNeeded: () => boolean): () => void
+  /** Work that must not be broken off halfway: the instance stays for it, and a quit waits for its end. */
+  finishFirst: <Result>(work: Promise<Result>) => Promise<Result>
   /** Quits when no window is open and nothing keeps the instance alive. */
   keepAliveChanged: () => void
 }
@@ -60,6 +62,7 @@ export function createQuitting(options: QuittingOptions): Quitting {
   const { app, count, ask, agentsOutliveUs, keepsAgents, hasWindows, translate, logger } = options
   const participants = new Set<QuitParticipant>()
   const keepers = new Set<() => boolean>()
+  const unfinished = new Set<Promise<unknown>>()
   let isAsking = false
   let isTearingDown = false
   let endsSessions = false
@@ -94,6 +97,7 @@ export function createQuitting(options: QuittingOptions): Quitting {
         .beforeExit(request)
         .catch((err: unknown) => logger.warn('a step before quitting failed', { err }))
     }
+    await Promise.allSettled(unfinished)
     return app.exit()
   }
 
@@ -125,8 +129,17 @@ export function createQuitting(options: QuittingOptions): Quitting {
       keepers.add(isNeeded)
       return () => void keepers.delete(isNeeded)
     },
+    async finishFirst(work) {
+      unfinished.add(work)
+      try {
+        return await work
+      } finally {
+        unfinished.delete(work)
+        quitting.keepAliveChanged()
+      }
+    },
     keepAliveChanged() {
-      const isWanted = () => hasWindows() || keepers.values().some((isNeeded) => isNeeded())
+      const isWanted = () => hasWindows() || unfinished.size > 0 || keepers.values().some((isNeeded) => isNeeded())
       if (isWanted()) return
       // The window that held the question of another quit has closed, which answers it in this turn.
       setImmediate(async () => {

@@ -17,7 +17,8 @@ export const createLogAndNoticeHandlers = ({
     async packageLogs() {
       await logger.flush()
       const about = formatDiagnosticsHeader(logPackageHost)
-      const bundle = await buildLogBundle(about, logger.getLogPath(), logPackageHost.serverLogPath)
+      const { serverLogPath } = logPackageHost
+      const bundle = await buildLogBundle(about, { logPath: logger.getLogPath(), serverLogPath })
       return { base64: bundle.toString('base64') }
     },
     dismissNotice(noticeId) {

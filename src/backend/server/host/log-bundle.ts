@@ -28,9 +28,17 @@ export function formatDiagnosticsHeader({ appVersion, channel, role, getShellVer
   ].join('\n')
 }
 
+export interface LogBundleParts {
+  logPath: string
+  serverLogPath?: string | undefined
+  /** Further files, by their names in the package. */
+  others?: Record<string, Uint8Array> | undefined
+}
+
 /** A ZIP file of `about.txt`, the logs and their rotated copies. Logs that don't exist are left out. */
-export async function buildLogBundle(about: string, logPath: string, serverLogPath?: string): Promise<Buffer> {
-  const files: Record<string, Uint8Array> = { 'about.txt': Buffer.from(about) }
+export async function buildLogBundle(about: string, parts: LogBundleParts): Promise<Buffer> {
+  const { logPath, serverLogPath, others } = parts
+  const files: Record<string, Uint8Array> = { 'about.txt': Buffer.from(about), ...others }
   const add = async (folder: string, path: string) => {
     for (const each of [path, rotatedLogPath(path)]) {
       const content = await unlessMissing(readFile(each))

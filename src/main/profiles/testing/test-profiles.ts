@@ -30,6 +30,7 @@ export function createTestProfiles(state: Partial<ProfilesState> = {}) {
     profiles,
     showMain: () => asked.push(['show']),
     sendToCoordinator: async (command) => void asked.push(command),
+    finishFirst: (work) => work,
     signOutQm: async (profileId) => void asked.push(['sign out', profileId]),
     defaultName: () => 'Default',
     home,

@@ -1,4 +1,4 @@
-import { useState, type ComponentType, type ReactNode } from 'react'
+import { useEffect, useState, type ComponentType, type ReactNode } from 'react'
 import { parseServerVersion, pageBuildMeta, serverPaths } from '#common/server/http.ts'
 import { pageVisibility } from '../cache/page-visibility.ts'
 import type { ServerConnection } from '../client/backend-client.ts'
@@ -42,10 +42,20 @@ export function followServerBuild({ onState, onServerBuild }: ServerConnection):
   onState((state) => state !== 'connected' && guard.connectionLost())
 }
 
+const answerLimitMs = 5000
+
 async function rememberServerVersion(): Promise<void> {
-  const response = await fetch(serverPaths.version)
+  const response = await fetch(serverPaths.version, { signal: AbortSignal.timeout(answerLimitMs) })
   const version = parseServerVersion(await response.json())?.version
   if (version) sessionStorage.setItem(versionKey, version)
+}
+
+/** The remembered version, if it isn't this page's. A page that fits its server has no more use for it. */
+function takeOtherVersion(appVersion: string): string | null {
+  const server = sessionStorage.getItem(versionKey)
+  if (server !== appVersion) return server
+  sessionStorage.removeItem(versionKey)
+  return null
 }
 
 export interface BuildMismatch {
@@ -63,9 +73,20 @@ interface BuildMismatchGateProps {
 
 /** In place of a page that is not of its server's version even after it was loaded anew. */
 export function BuildMismatchGate({ appVersion, Screen, children }: BuildMismatchGateProps) {
-  const [server] = useState(() => sessionStorage.getItem(versionKey))
+  const [server, setServer] = useState(() => takeOtherVersion(appVersion))
+  const [isSure, setSure] = useState(server === null)
   const [isRetrying, setRetrying] = useState(false)
-  if (server === null || server === appVersion) return children
+  useEffect(() => {
+    if (isSure) return
+    // What was remembered may be older than this page, which a person can load anew as well.
+    const check = rememberServerVersion().finally(() => {
+      setServer(takeOtherVersion(appVersion))
+      setSure(true)
+    })
+    logFailure('reading the version of the server', check)
+  }, [isSure, appVersion])
+  if (server === null) return children
+  if (!isSure) return <BootFallback />
   const loadAgain = async () => {
     setRetrying(true)
     await rememberServerVersion().finally(() => setRetrying(false))

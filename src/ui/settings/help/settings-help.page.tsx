@@ -55,8 +55,12 @@ function HelpLinks() {
 }
 
 async function saveLogs(app: BackendClient['app']) {
-  const { logs } = getHostBridge() ?? {}
-  if (logs?.saveBundle) return logs.saveBundle()
+  const { bindingKind, logs } = getHostBridge() ?? {}
+  if (logs?.saveBundle) {
+    if (bindingKind !== 'remote') return logs.saveBundle()
+    // The log of this computer is worth most when the other one doesn't answer.
+    return logs.saveBundle(await app.packageLogs().catch(({ message }: Error) => ({ error: message })))
+  }
   const { base64 } = await app.packageLogs()
   return saveBlob('orvane-logs.zip', new Blob([Uint8Array.fromBase64(base64)], { type: 'application/zip' }))
 }

@@ -109,6 +109,14 @@ test('a window older than its server says so, and loads again on request', async
   expect(page.getByRole('button').elements()).toHaveLength(1)
 })
 
+test('the version that an earlier server had keeps nobody from a page of the server’s own build', async () => {
+  sessionStorage.setItem('orvane.serverVersion', '0.9')
+  vi.spyOn(window, 'fetch').mockResolvedValue(Response.json({ version: '1' }))
+  await openTestWindow({})
+  await expect.element(page.getByText('Dashboard')).toBeVisible()
+  expect(sessionStorage.getItem('orvane.serverVersion')).toBeNull()
+})
+
 test('of two builds that lead to the same release none is called newer, and the older one is still updated', async () => {
   const check = vi.fn<() => Promise<never>>(() => new Promise(() => {}))
   const Page = () => <BuildMismatchScreen server="2.0.0" app="2.0.0-beta.3" isRetrying={false} onRetry={() => {}} />

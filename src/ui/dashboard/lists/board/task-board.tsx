@@ -193,7 +193,10 @@ export function TaskBoard(props: TaskBoardProps) {
                     const isRail = isFolded(bucketKey)
                     return (
                       <div key={bucketKey} data-drop-key={cell?.key} className={isRail ? styles.railCell : styles.cell}>
-                        {cell && !isRail && listOf(cell.key, `${label}, ${labelOf(sectionKey)}`, board)}
+                        {cell !== undefined &&
+                          cell.items.length > 0 &&
+                          !isRail &&
+                          listOf(cell.key, `${label}, ${labelOf(sectionKey)}`, board)}
                       </div>
                     )
                   })}
