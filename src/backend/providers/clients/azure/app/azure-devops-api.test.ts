@@ -56,12 +56,15 @@ describe.each([
     t.azure.addPullRequest('acme/Web/app', { branch: 'fix/a&b', status: 'abandoned' })
     t.azure.addPullRequest('acme/Web/app', { branch: 'old', status: 'completed', closedAt: '2026-03-01T00:00:00Z' })
     t.azure.addPullRequest('acme/Web/app', { branch: 'old', status: 'abandoned' })
+    const fork = t.azure.addRepository('acme/Forks/app')
+    for (const branch of ['old', 'main']) t.azure.addPullRequest('acme/Web/app', { branch, fork })
 
     expect(await t.api.getPullRequestForBranch(t.call, repo, 'fix/a&b')).toMatchObject({
       url: t.azure.pullRequestUrl(active),
       refs: { head: { branch: 'fix/a&b', sha: active.headSha, url: t.azure.repositoryUrl(active.repository) } },
     })
     expect(await t.api.getPullRequestForBranch(t.call, repo, 'old')).toMatchObject({ id: '3', state: 'merged' })
+    expect(await t.api.getPullRequestForBranch(t.call, repo, 'main')).toBeUndefined()
     expect(await t.api.getPullRequestForBranch(t.call, { ...repo, name: 'gone' }, 'old')).toBeUndefined()
   })
 
@@ -92,11 +95,11 @@ describe.each([
 
 test("a fork's address on another host is not taken", async () => {
   await using t = await start()
-  const { branch } = t.azure.addPullRequest('acme/Web/app', { fork: t.azure.addRepository('acme/Forks/app') })
-  t.hosts.intercept('api-version=4.1', {
+  const { branch, headSha } = t.azure.addPullRequest('acme/Web/app', { fork: t.azure.addRepository('acme/Forks/app') })
+  t.hosts.intercept(({ url }) => url.pathname.startsWith('/acme/_apis/git/repositories/'), {
     json: { webUrl: 'https://evil.example.com/acme/x', remoteUrl: 'https://dev.azure.com/other/x' },
   })
-  const head = (await t.api.getPullRequestForBranch(t.call, repo, branch))?.refs?.head
+  const head = (await t.api.getPullRequestForCommit(t.call, repo, headSha))?.refs?.head
   expect([head?.url, head?.cloneHttps, head?.branch]).toEqual([undefined, undefined, branch])
 })
 

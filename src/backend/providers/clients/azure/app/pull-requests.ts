@@ -80,6 +80,8 @@ export function azurePullRequestLookups(restOf: RestOfCall) {
     ): Promise<PullRequest | undefined> {
       const listed = await orWhenNotFound(readBranchPullRequests(restOf(call), repo, branch), [])
       const [raw] = listed
+        // A fork's branch can bear the same name, and most forks have a `main`.
+        .filter(({ forkSource }) => !forkSource)
         .filter((each) => !include?.length || include.includes(toPullRequestState(stateOfPullRequest(each))))
         .sort(openThenNewest)
       return raw && toPullRequest(call, repo, raw, 'point')
