@@ -297,6 +297,7 @@ export function createServices(context: ServiceContext) {
     git,
     gitCost,
     events,
+    insights,
     telemetry,
     agent,
     terminal,

@@ -2,6 +2,7 @@ import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { InsightsService } from '#backend/storage/insights/insights-service.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { GitService } from '../service/git-service.ts'
 
@@ -12,6 +13,7 @@ export interface CatalogParts {
   git: GitService
   events: BackendEventEmitter
   logger: ScopedLogger
+  insights: Pick<InsightsService, 'deletedNames'>
   telemetry: { track(event: UsageEventName, data: UsageEventData): void }
   /** Whether an agent or a terminal works in the repository or folder with this id. */
   isInUse: (id: string) => boolean

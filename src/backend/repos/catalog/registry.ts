@@ -9,6 +9,7 @@ import type {
   RepositoriesScan,
   RepoToAdd,
 } from '#common/repositories/catalog.ts'
+import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import { findAtPath } from '../worktrees/worktree-entry.ts'
@@ -72,10 +73,11 @@ export function createRepoRegistry(parts: CatalogParts) {
    * Its agents, their conversations and the tasks' bindings go with it. Nothing on the disk changes. A repository stays as
    * long as one of its agents can't be ended.
    */
-  async function removeRepo({ id, path }: RepoRecord): Promise<void> {
+  async function removeRepo({ id, name, path }: RepoRecord): Promise<void> {
     await parts.removeSessionsOfRepo(id)
     const worktrees = db.listWorktrees(id)
     const taskIds = new Set(worktrees.flatMap((worktree) => db.boundTaskIds(worktree.id)))
+    parts.insights.deletedNames.remember([{ kind: 'repo', id, name: repoDisplayNames(db.getRepos()).get(id) ?? name }])
     db.removeRepo(id)
     for (const place of [path, ...worktrees.map((worktree) => worktree.path)]) if (place) lib.close(place)
     for (const taskId of taskIds) events.emit('task-resources-changed', { taskId })

@@ -22,7 +22,7 @@ import type { ServiceContext } from '../services.ts'
 import { createCommandRunTelemetry } from '../watchers/command-runs.ts'
 import { readToolEnvironment } from './git-library.ts'
 
-interface Neighbours extends Pick<CatalogParts, 'lib' | 'git' | 'events' | 'telemetry'> {
+interface Neighbours extends Pick<CatalogParts, 'lib' | 'git' | 'events' | 'insights' | 'telemetry'> {
   agent: AgentSessionManager
   terminal: TerminalService
   launching: AgentLaunching
@@ -47,6 +47,7 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
   onRelease(announceCatalogChanges(parts))
   const catalog = createCatalog({
     ...parts,
+    insights: neighbours.insights,
     removeSessionsOfRepo: (id) => agent.removeRepositorySessions(id),
     async closeTerminalsForRepo(repoId) {
       await Promise.all([terminal.closeTerminalsForRepo(repoId), agent.closeUntrackedAgentTerminals({ repoId })])

@@ -52,4 +52,8 @@ test('a repository that is removed takes along its agents and their conversation
   expect(root.db.getAllSessionMetadata().map((session) => session.id)).toEqual([elsewhere])
   expect(root.db.getRepos()).toEqual([])
   await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'the end of the agent' })
+  // What it did still counts, under the repository's name.
+  const range = { from: Date.now() - 3_600_000, to: Date.now() }
+  const { groups } = root.insights.metric({ id: 'turns', range, groupBy: ['repo'] })
+  expect(groups).toContainEqual(expect.objectContaining({ value: 1, label: 'repository' }))
 }, 60_000)
