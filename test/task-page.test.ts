@@ -225,6 +225,27 @@ test('a started draft becomes its session wherever the person is, and a discarde
     await page.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click()
     await message.waitFor({ state: 'hidden' })
   }
+  // Nobody stands before the draft when its start fails.
+  const refusal = Promise.withResolvers<void>()
+  await page.route('**/agent/sessions', async (route) => {
+    if (route.request().method() !== 'POST') return route.fallback()
+    await refusal.promise
+    await route.fulfill({ status: 500, json: { error: 'The disk is full.' } })
+  })
+  await newSession()
+  await message.fill('say Once more')
+  await start.click()
+  await starting.waitFor()
+  await goTo('/dashboard')
+  await page.getByRole('button', { name: 'Start task' }).waitFor()
+  refusal.resolve()
+  await page.getByText('The disk is full.').waitFor()
+  await screenshot('start-failed')
+  await page.getByRole('button', { name: 'Open task' }).click()
+  await message.getByText('say Once more').waitFor()
+  await page.unroute('**/agent/sessions')
+  await discard()
+
   // While its agent starts.
   close()
   await newSession()
