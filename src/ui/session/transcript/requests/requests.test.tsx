@@ -91,9 +91,13 @@ test('a plan that the agent holds for review is answered below it', async () => 
     status: 'in_progress',
   })
   const stream = { pendingPlanReview: { sourceId: 'plan', requestId: 'review' } }
-  await render(<TestTranscript entries={[plan]} agent={agent} stream={stream} />)
+  const { rerender } = await render(<TestTranscript entries={[plan]} agent={agent} stream={stream} />)
   await button('Keep planning').click()
   expect(answers).toEqual([{ kind: 'plan', decision: { kind: 'reject' } }])
+  await expect.element(button('Keep planning')).toHaveAttribute('aria-disabled', 'true')
+  const again = { pendingPlanReview: { sourceId: 'plan', requestId: 'second review' } }
+  await rerender(<TestTranscript entries={[plan]} agent={agent} stream={again} />)
+  await expect.element(button('Keep planning')).not.toHaveAttribute('aria-disabled')
 })
 
 test('a section that the search opens stays open, and can be closed', async () => {

@@ -38,12 +38,15 @@ export function PlanToolCallRow({ call }: { call: ToolCallEntry }) {
 
 /** Most agents ask for a permission to go on, which has a row of its own. The others wait at the plan itself. */
 function PlanReviewActions({ call: { sessionId, toolCallId } }: { call: ToolCallEntry }) {
-  const t = useTranslation()
   const { data: requestId } = useSessionStream(sessionId, (stream) => findHeldReview(stream, toolCallId), {
     enabled: false,
   })
-  const { mutate, isPending, isSuccess } = useAnswerRequest(sessionId, requestId ?? '')
-  if (!requestId) return null
+  return requestId && <PlanReviewAnswers key={requestId} sessionId={sessionId} requestId={requestId} />
+}
+
+function PlanReviewAnswers({ sessionId, requestId }: { sessionId: string; requestId: string }) {
+  const t = useTranslation()
+  const { mutate, isPending, isSuccess } = useAnswerRequest(sessionId, requestId)
   const once = { persistence: 'once' } as const
   const actions: PermissionChoice[] = [
     {
@@ -61,7 +64,7 @@ function PlanReviewActions({ call: { sessionId, toolCallId } }: { call: ToolCall
       onClick: () => mutate({ kind: 'plan', decision: { kind: 'reject' } }),
     },
   ]
-  return <ApprovalActionRow key={requestId} actions={actions} isPending={isPending || isSuccess} />
+  return <ApprovalActionRow actions={actions} isPending={isPending || isSuccess} />
 }
 
 function findHeldReview({ pendingPlanReview, messages }: SessionStreamState, toolCallId: string): string | null {
