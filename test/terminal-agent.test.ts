@@ -42,4 +42,12 @@ test('an agent’s program goes on in its terminal while the back end is killed,
   await shows('still here')
   const steps = (await screen()).filter((row) => row.startsWith('step'))
   expect(steps.map((row) => row.trim())).toEqual([1, 2, 3, 4, 5, 6, 7, 8].map((step) => `step ${step}`))
+
+  // The next back end still knows that the program has failed.
+  await page.keyboard.type('exit 3\n')
+  const reason = page.getByText('Claude Code ended unexpectedly.')
+  await reason.waitFor()
+  await server.restart()
+  await page.reload()
+  await reason.waitFor()
 }, 400_000)

@@ -88,7 +88,7 @@ test('an agent in its Orbiter outlives every run', () => {
   const running = { ...row, terminalId: null, bootId: null, startTicks: null, startIdentity: 'x' }
   const db = {
     getAllRunningProcesses: () => [1, 2].map((pid) => ({ ...running, pid })),
-    listOrbiterSessionOwnerPids: () => [{ sessionId: 's', orbiterPid: 1, agentPid: 2 }],
+    listOrbiterSessionOwnerPids: () => [{ sessionId: 's', orbiterPid: 1, agentPid: 2, stopped: false }],
     deleteRunningProcesses,
   }
   expect(killOrphanAgentProcesses(db, {}, createTestLogger()).skippedOwnedByOther).toBe(2)

@@ -231,7 +231,9 @@ describe('ownership', () => {
     const setAgent = (pid: number) =>
       database.setOrbiterAgentIdentity({ ...scope, agent: { pid, startIdentity: 'c' }, updatedAt: now })
     expect([setAgent(30), setAgent(30), setAgent(31)]).toEqual([true, true, false])
-    expect(database.listOrbiterSessionOwnerPids()).toEqual([{ sessionId, orbiterPid: 20, agentPid: 30 }])
+    expect(database.listOrbiterSessionOwnerPids()).toEqual([
+      { sessionId, orbiterPid: 20, agentPid: 30, stopped: false },
+    ])
   })
 })
 

@@ -62,7 +62,7 @@ export interface OrbiterSessionStore {
   /** Sessions that are neither archived nor stopped for good, of one installation or of all. */
   listRecoverableOrbiterSessionIds(installId?: string): string[]
   listTerminalOwnedOrbiterSessions(): { terminalId: string; installId: string; stopped: boolean }[]
-  listOrbiterSessionOwnerPids(): { sessionId: string; orbiterPid: number; agentPid: number | null }[]
+  listOrbiterSessionOwnerPids(): { sessionId: string; orbiterPid: number; agentPid: number | null; stopped: boolean }[]
   listOrbiterSessionPaths(): { endpoint: string; logDirectory?: string }[]
 
   /** True when stored. An incarnation's agent is recorded once; another one is refused. */
@@ -136,9 +136,9 @@ export function createOrbiterSessionStore({ db, warn }: TableContext, ledger: Le
   const selectTerminals = db.prepare<{ terminalId: string; installId: string; stopped: number }>(`
     SELECT session_id AS terminalId, install_id AS installId, ${isStopped} AS stopped
     FROM keeper_sessions WHERE owner_kind = 'terminal' ORDER BY created_at, session_id`)
-  const selectPids = db.prepare<{ sessionId: string; orbiterPid: number; agentPid: number | null }>(
-    'SELECT session_id AS sessionId, keeper_pid AS orbiterPid, agent_pid AS agentPid FROM keeper_sessions',
-  )
+  const selectPids = db.prepare<{ sessionId: string; orbiterPid: number; agentPid: number | null; stopped: number }>(`
+    SELECT session_id AS sessionId, keeper_pid AS orbiterPid, agent_pid AS agentPid, ${isStopped} AS stopped
+    FROM keeper_sessions`)
   const selectPaths = db.prepare<{ endpoint: string; logDirectory: string | null }>(
     'SELECT endpoint, log_directory AS logDirectory FROM keeper_sessions',
   )
@@ -189,7 +189,8 @@ export function createOrbiterSessionStore({ db, warn }: TableContext, ledger: Le
     listRecoverableOrbiterSessionIds: (installId) => selectRecoverable.all(installId ?? null).map(({ id }) => id),
     listTerminalOwnedOrbiterSessions: () =>
       selectTerminals.all().map(({ stopped, ...terminal }) => ({ ...terminal, stopped: stopped === 1 })),
-    listOrbiterSessionOwnerPids: () => selectPids.all(),
+    listOrbiterSessionOwnerPids: () =>
+      selectPids.all().map(({ stopped, ...pids }) => ({ ...pids, stopped: stopped === 1 })),
     listOrbiterSessionPaths: () =>
       selectPaths.all().map(({ endpoint, logDirectory }) => ({ endpoint, ...(logDirectory && { logDirectory }) })),
 

@@ -15,7 +15,10 @@ export interface Listing {
 /** For one record alone, or for many. */
 export function openListing({ db, launching, orbiters }: RecordsRoom, size: 'one' | 'many'): Listing {
   const starters = once(() => db.listSessionStarters())
-  const owners = once(() => new Set(orbiters ? db.listOrbiterSessionOwnerPids().map(({ sessionId }) => sessionId) : []))
+  const owners = once(() => {
+    const sessions = orbiters ? db.listOrbiterSessionOwnerPids() : []
+    return new Set(sessions.flatMap(({ sessionId, stopped }) => (stopped ? [] : sessionId)))
+  })
   return {
     adapterMap: launching.getAdapterMap(),
     starterOf: (id) => (size === 'one' ? db.getSessionStarter(id) : starters().get(id)),
