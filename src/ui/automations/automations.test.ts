@@ -8,6 +8,7 @@ import { buildGitHubQuery, validateGitHubQueryModel, type GitHubQueryModel } fro
 import { applyGitHubScopeSelection, buildGitHubScopeOptions } from './query/github-scope.ts'
 import { groupJiraProjects } from './query/jira-projects.ts'
 import { buildJql, defaultJqlModel, parseJql } from './query/jql.ts'
+import { listJiraSites } from './query/use-jira-sites.ts'
 import { summarizeAutomationMetrics } from './runs/metrics.ts'
 import { bucketAutomationRuns } from './runs/run-sections.ts'
 
@@ -141,6 +142,12 @@ test('what the Jira form writes, it reads again', () => {
   expect(parseJql(buildJql(defaultJqlModel))).toEqual(defaultJqlModel)
 })
 
+test('a value that is a reserved word of JQL stays a value', () => {
+  const jql = buildJql({ ...defaultJqlModel, projects: ['GO'], labels: ['default', 'index'] })
+  expect(jql).toContain('project = "GO"')
+  expect(jql).toContain('labels in ("default", "index")')
+})
+
 test.each([
   '',
   'project = SHOP',
@@ -155,7 +162,11 @@ test.each([
 
 test('a project that two sites have is chosen on the current one', () => {
   const options = ['north', 'south'].map((org) => ({ org, project: 'SHOP' }))
-  const sites = options.map(({ org }) => ({ name: org, host: `${org}.example` }))
+  // South is known by its projects alone.
+  const sites = listJiraSites(
+    [{ name: 'north', url: 'https://north.example' }],
+    options.map(({ org }) => ({ org, url: `https://${org}.example/browse/SHOP` })),
+  )
   const titles = { projects: 'Projects', missing: 'Others' }
   const { groups, chosen } = groupJiraProjects(options, ['SHOP', 'GONE'], titles, sites, 'south.example')
   expect(groups.map(({ heading, options: [first] }) => [heading, first?.label])).toEqual([
@@ -163,6 +174,7 @@ test('a project that two sites have is chosen on the current one', () => {
     ['south', 'SHOP · south'],
     [undefined, 'GONE'],
   ])
+  expect(groups.map(({ host }) => host)).toEqual(['north.example', 'south.example', undefined])
   expect(chosen).toEqual(['site1:SHOP', 'missing:GONE'])
 })
 

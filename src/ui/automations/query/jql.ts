@@ -28,10 +28,8 @@ export const defaultJqlModel: JqlModel = {
 const valueFields = { projects: 'project', statuses: 'status', issueTypes: 'issuetype', labels: 'labels' } as const
 type ValueField = keyof typeof valueFields
 
-/** JQL's own words would mean something else without quotes. */
-const reservedWords = /^(?:and|or|not|in|is|empty|null|order|by|was|changed)$/i
-const isBareWord = (value: string) => /^[\p{L}\d_-]+$/u.test(value) && !reservedWords.test(value)
-const quote = (value: string) => (isBareWord(value) ? value : `"${value.replaceAll(/[\\"]/g, '\\$&')}"`)
+/** Always quoted: a bare word may be one of the many that JQL reserves, and the search would then be refused. */
+const quote = (value: string) => `"${value.replaceAll(/[\\"]/g, '\\$&')}"`
 
 const listClause = (field: string, values: readonly string[]) =>
   values.length === 1 ? `${field} = ${quote(values[0]!)}` : `${field} in (${values.map(quote).join(', ')})`

@@ -1,23 +1,28 @@
-import type { ProviderProject } from '#common/providers/read-answers.ts'
+import type { ProviderOrg, ProviderProject } from '#common/providers/read-answers.ts'
 import { useProviderOrgs, useProviderProjects } from '#ui/providers/data/lists/catalogues.ts'
 import type { JiraSite } from './jira-projects.ts'
 
-const hostOf = (address: string | undefined): string => URL.parse(address ?? '')?.host ?? ''
+/** Sites by name. The address of a site and those of its projects have the same host. */
+export function listJiraSites(
+  orgs: readonly Pick<ProviderOrg, 'name' | 'url'>[],
+  projects: readonly Pick<ProviderProject, 'org' | 'url'>[],
+): JiraSite[] {
+  const named = [...projects.map(({ org, url }) => ({ name: org, url })), ...orgs]
+  const sites = new Map<string, JiraSite>()
+  for (const { name, url = '' } of named) {
+    const host = URL.parse(url)?.host
+    if (host) sites.set(name, { name, host })
+  }
+  return [...sites.values()]
+}
 
 /** The Jira sites of the connected accounts. `complete`: all that there are have been read. */
 export function useJiraSites(enabled = true) {
   const orgs = useProviderOrgs('jira', { enabled })
   const projects = useProviderProjects({ providerId: 'jira' }, enabled)
-  const sites = new Map<string, JiraSite>()
-  const note = (name: string, baseUrl: string | undefined) => {
-    const host = hostOf(baseUrl)
-    if (host) sites.set(name, { name, host })
-  }
-  for (const { name, baseUrl } of orgs.data?.orgs ?? []) note(name, baseUrl)
-  const listed: readonly ProviderProject[] = projects.data?.projects ?? []
-  for (const { org, baseUrl } of listed) note(org, baseUrl)
+  const listed = projects.data?.projects ?? []
   return {
-    sites: [...sites.values()],
+    sites: listJiraSites(orgs.data?.orgs ?? [], listed),
     projects: listed.map(({ org, project }) => ({ org, project })),
     complete: orgs.isSuccess && projects.isSuccess,
   }
