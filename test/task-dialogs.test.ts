@@ -76,6 +76,8 @@ test('a task gets places, links, notes and files, gives them back, and is archiv
   const choose = dialog.getByRole('button', { name: 'Choose a file' })
   const picker = page.getByRole('dialog', { name: 'Choose a file' })
   await choose.click()
+  // It begins in the task's worktree.
+  await picker.getByRole('option', { name: 'README.md' }).waitFor()
   await picker.getByRole('listbox').press('/')
   await picker.getByRole('combobox', { name: 'Path' }).fill(join(folder.path, 'plans/later.md'))
   await page.keyboard.press('Enter')

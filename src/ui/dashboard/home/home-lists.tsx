@@ -122,7 +122,7 @@ function Tasks(props: TasksProps) {
   )
 
   const archivedCount = useMemo(() => rows.filter(({ bucket }) => bucket === 'archived').length, [rows])
-  const { sections, hidden } = useMemo(() => {
+  const { sections, hidden, total } = useMemo(() => {
     const pending = pendingLaunchRows(
       launches.map(({ launch }) => launch),
       new Set(tasks?.map(({ id }) => id)),
@@ -143,6 +143,7 @@ function Tasks(props: TasksProps) {
       sections: together
         ? groupTaskCells(listed, groupBy, sort, order, { ...options, taskGroups, everyCell: keepsEmpty })
         : groupTaskRows(listed, groupBy, sort, order, options),
+      total: all.length,
       hidden: searchMatchCounts(all, filter, listed.length).searchMatchesHidden,
     }
   }, [
@@ -170,7 +171,7 @@ function Tasks(props: TasksProps) {
     request: isSearching ? JSON.stringify(search) : null,
     pending: answer.pending,
     count: new Set(sections.flatMap(({ items }) => items.map(({ id }) => id))).size,
-    total: rows.length - archivedCount,
+    total,
     filtersActive: hasFilters(search),
   })
   if (error) return <p role="alert">{error.message}</p>

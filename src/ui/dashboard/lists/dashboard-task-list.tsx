@@ -23,6 +23,7 @@ import type { TaskGroupBy } from '../model/grouping/task-sections.ts'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
 import type { StoredFlags } from '../panels/stored-flags.ts'
 import { DashboardDrag } from '../drag/dashboard-drag.tsx'
+import { decideStageMove } from '../drag/rules/stage-moves.ts'
 import { useManualOrder, type ListOrder } from '../drag/effects/use-manual-order.tsx'
 import { useSendTaskStages } from '../stages/use-send-task-stage.ts'
 import { columnFoldKey } from './board/column-folds.ts'
@@ -135,8 +136,12 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
         // The menu is drawn with its landing by the time it opens.
         requestAnimationFrame(() => openRowMenu(id))
       },
-      hold: ({ task }) =>
-        void sendStages([{ request: { taskId: task.id, stage: task.hold ? null : 'on-hold' }, title: task.name }]),
+      hold(row) {
+        const { hold, id, name } = row.task
+        // What is done waits for nothing any more.
+        if (!hold && decideStageMove(row, 'on-hold').kind !== 'pick') return
+        void sendStages([{ request: { taskId: id, stage: hold ? null : 'on-hold' }, title: name }])
+      },
       moveFocus: (steps) => list.current?.moveFocus(steps) ?? false,
       previewNext(steps) {
         const shown = listed.filter(({ pendingLaunch }) => !pendingLaunch)

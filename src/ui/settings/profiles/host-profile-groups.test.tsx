@@ -8,6 +8,7 @@ import openHostProfileHost from '#ui/remote/profiles/open-host-profile.host.tsx'
 import { openTestWindow, withoutAccounts } from '#ui/shell/testing/test-window.tsx'
 import { HostProfileGroups } from './host-profile-groups.tsx'
 import profileMenu from './profile-menu.top-bar.tsx'
+import { ServerCleanups } from './server-cleanups.tsx'
 
 const thesis = {
   id: 'farfarfarf',
@@ -118,4 +119,22 @@ test('the menu of profiles and the palette lead to those on hosts', async () => 
   expect(openHostProfile.mock.calls).toEqual([['h1', thesis.id]])
   await page.getByRole('option', { name: 'Open profile Thesis on Attic' }).click()
   await expect.poll(() => openHostProfile.mock.calls).toHaveLength(2)
+})
+
+test('a server that stayed behind when its profile was deleted is removed later, or left where it is', async () => {
+  await page.viewport(700, 600)
+  const [attic, cellar] = [
+    { id: 'c1', machine: 'Attic' },
+    { id: 'c2', machine: 'Cellar' },
+  ]
+  const retryServerCleanup = vi.fn<(id: string) => Promise<void>>(() => Promise.reject(new Error('Attic is asleep')))
+  const forgetServerCleanup = vi.fn<(id: string) => Promise<void>>(async () => {})
+  await openTestWindow({
+    pages: { dashboard: () => <ServerCleanups cleanups={[attic, cellar]} /> },
+    native: { bindingKind: 'local', profiles: { state: vi.fn<never>(), retryServerCleanup, forgetServerCleanup } },
+  })
+  await button('Remove the server from Attic now').click()
+  await expect.element(page.getByText('Attic is asleep')).toBeVisible()
+  await button('Leave the server on Cellar').click()
+  expect([retryServerCleanup.mock.calls, forgetServerCleanup.mock.calls]).toEqual([[['c1']], [['c2']]])
 })

@@ -25,6 +25,7 @@ import CreateProfileDialog from './add-profile.flow.tsx'
 import { HostProfileGroups } from './host-profile-groups.tsx'
 import { ProfileAvatar } from './profile-avatar.tsx'
 import { listProfiles, type ListedProfile } from './profile-list.ts'
+import { ServerCleanups } from './server-cleanups.tsx'
 import { useOpenProfile } from './use-open-profile.ts'
 import styles from './profiles.module.css'
 
@@ -79,6 +80,7 @@ export default function ProfilesSettingsPage() {
         ))}
       </ul>
       <HostProfileGroups hosts={state.hostProfiles} />
+      <ServerCleanups cleanups={state.serverCleanups} />
       {isAdding && <CreateProfileDialog via="command" state={state} onClose={() => setAdding(false)} />}
       {deleted && <DeleteProfileDialog profile={deleted} onClose={() => setDeleted(null)} />}
     </SettingsSection>

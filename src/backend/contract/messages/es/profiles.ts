@@ -9,6 +9,10 @@ export const profiles: TranslationOf<typeof english> = {
   'profiles.remoteDelete.folders':
     'También se eliminan sus carpetas en tu carpeta personal, con los worktrees que contienen.',
   'profiles.remoteDelete.confirm': 'Eliminar perfil',
+  'profiles.cleanups.failed': 'El servidor sigue en {machine}',
+  'profiles.cleanups.forget': 'Dejar el servidor en {machine}',
+  'profiles.cleanups.heading': 'Servidores de perfiles eliminados',
+  'profiles.cleanups.retry': 'Quitar ahora el servidor de {machine}',
   'profiles.color': 'Color',
   'profiles.create.confirm': 'Crear perfil',
   'profiles.create.copyOf': 'Los ajustes de {name}',

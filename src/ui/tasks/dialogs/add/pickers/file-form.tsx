@@ -10,6 +10,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
 import { createAttachmentUploader, uploadPromptFile } from '#ui/session/composer/attachments/uploader.ts'
 import type { ResourceWriteAnnouncer } from '#ui/tasks/dialogs/list/write-announcer.ts'
+import { rememberChosenFile, useStartFolderResolver } from '#ui/tasks/resources/files/start-folder.ts'
 import styles from './pickers.module.css'
 
 interface FileFormProps {
@@ -24,6 +25,7 @@ export function FileForm({ taskId, announcer }: FileFormProps) {
   const queryClient = useQueryClient()
   const access = useFileAccess()
   const { pickAttachment } = useDirectoryPicker()
+  const findStartFolder = useStartFolderResolver(taskId)
   const [isAdding, setAdding] = useState(false)
 
   async function addOne(name: string, add: () => Promise<unknown>): Promise<void> {
@@ -35,10 +37,12 @@ export function FileForm({ taskId, announcer }: FileFormProps) {
     }
   }
   async function choose(): Promise<void> {
-    const choice = await pickAttachment({ title: t('taskDetail.addDialog.file.choose') })
+    const defaultPath = await findStartFolder()
+    const choice = await pickAttachment({ title: t('taskDetail.addDialog.file.choose'), defaultPath })
     if (!choice) return
     setAdding(true)
     if (choice.kind === 'path') {
+      rememberChosenFile(choice.path)
       await addOne(baseName(choice.path), async () => {
         const { id } = await client.app.addFsResource({ path: choice.path })
         await client.app.bindTaskFsResource(taskId, id)

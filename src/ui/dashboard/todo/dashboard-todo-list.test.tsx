@@ -1,0 +1,68 @@
+import { useState } from 'react'
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import type { OpenPanels } from '../page/use-open-panels.ts'
+import { DashboardTodoList } from './dashboard-todo-list.tsx'
+
+type Provider = BackendClient['provider']
+
+const emptyPage = { warnings: [], page: { currentPage: 1, itemsPerPage: 30 }, hasMore: false }
+const issue = {
+  id: 'I1',
+  identifier: '1',
+  title: 'The wheels fall off',
+  url: 'https://github.com/ada/shop/issues/1',
+  assignees: [],
+  labels: [],
+  state: 'open',
+}
+
+function TodoList() {
+  const [scroller, setScroller] = useState<HTMLElement | null>(null)
+  return (
+    <div ref={setScroller} style={{ height: 500, overflow: 'auto' }}>
+      <DashboardTodoList
+        scroller={scroller}
+        view={{ search: {}, groupBy: 'none', sort: 'updated' }}
+        onViewChange={() => {}}
+        scope={{ scope: 'related', repos: [], windowDays: 30 }}
+        onScopeChange={() => {}}
+        panels={{ open: [], pinned: [], active: null } as unknown as OpenPanels}
+      />
+    </div>
+  )
+}
+
+test('a further page that a host refuses is asked for again only when the person wants it', async () => {
+  const listAllIssues = vi.fn<(request: { page?: number }) => Promise<unknown>>(async ({ page: number }) => {
+    if (number !== 1) throw new Error('Not now')
+    return { ...emptyPage, hasMore: true, issues: [{ providerId: 'github', issue }] }
+  })
+  await openTestWindow({
+    pages: { dashboard: TodoList },
+    client: {
+      provider: {
+        listAllIssues: listAllIssues as unknown as Provider['listAllIssues'],
+        listAllPullRequests: async () => ({ ...emptyPage, pullRequests: [] }),
+        getProviderVisibility: async () => ({
+          instanceId: 'a',
+          generation: 1,
+          revision: 1,
+          status: 'ready',
+          hidden: {},
+        }),
+        listProviders: async () => [{ id: 'github', name: 'GitHub', connected: true }] as never,
+      },
+      app: { listTasks: async () => [] },
+    },
+  })
+  const more = page.getByRole('button', { name: 'Show more' })
+  await expect.element(more).toBeVisible()
+  expect(listAllIssues).toHaveBeenCalledTimes(2)
+  await more.click()
+  await expect.poll(() => listAllIssues.mock.calls.length).toBe(3)
+  await expect.element(more).toBeEnabled()
+  expect(listAllIssues).toHaveBeenCalledTimes(3)
+})

@@ -1,0 +1,65 @@
+import { RefreshCw, X } from 'lucide-react'
+import { useState } from 'react'
+import type { ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import styles from './profiles.module.css'
+
+/** Servers of deleted profiles that are still on their machines. */
+export function ServerCleanups({ cleanups }: { cleanups: ProfilesSnapshot['serverCleanups'] }) {
+  const t = useTranslation()
+  const [busyId, setBusyId] = useState<string | null>(null)
+  const bridge = getHostBridge()?.profiles
+  if (cleanups.length === 0) return null
+
+  async function run({ id, machine }: (typeof cleanups)[number], act: () => Promise<void> | undefined): Promise<void> {
+    setBusyId(id)
+    try {
+      await act()
+    } catch (err) {
+      toast.error({ title: t('profiles.cleanups.failed', { machine }), message: errorMessage(err), cause: err })
+    } finally {
+      setBusyId(null)
+    }
+  }
+  const heading = t('profiles.cleanups.heading')
+  return (
+    <section className={styles.host}>
+      <h3>{heading}</h3>
+      <ul aria-label={heading} className={styles.rows}>
+        {cleanups.map((cleanup) => {
+          const { id, machine } = cleanup
+          return (
+            <li key={id} className={styles.row}>
+              <span className={styles.name}>{machine}</span>
+              {bridge?.retryServerCleanup && (
+                <IconButton
+                  size="xs"
+                  label={t('profiles.cleanups.retry', { machine })}
+                  loading={busyId === id}
+                  disabled={busyId !== null}
+                  onClick={() => void run(cleanup, () => bridge.retryServerCleanup?.(id))}
+                >
+                  <RefreshCw aria-hidden />
+                </IconButton>
+              )}
+              {bridge?.forgetServerCleanup && (
+                <IconButton
+                  size="xs"
+                  label={t('profiles.cleanups.forget', { machine })}
+                  disabled={busyId !== null}
+                  onClick={() => void run(cleanup, () => bridge.forgetServerCleanup?.(id))}
+                >
+                  <X aria-hidden />
+                </IconButton>
+              )}
+            </li>
+          )
+        })}
+      </ul>
+    </section>
+  )
+}
