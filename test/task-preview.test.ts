@@ -83,6 +83,8 @@ test('what a task holds is previewed, opened and removed beside the list of task
   await agent.sendPrompt(first!.id, promptOf({ do: 'call', tool: 'task_create', args: axle }))
   await region.getByRole('region', { name: 'Related tasks' }).getByRole('button', { name: /^Axle/ }).waitFor()
 
+  await app.createTaskWorktree(task.id, { repoId, repoPath, strategy: 'new-branch', branchName: 'bolt' })
+
   // How each worktree stands is told beside its name, which leads to its changes.
   await writeFile(join(worktrees[0]!.worktreePath, 'axle.txt'), 'M8')
   const places = region.getByRole('region', { name: 'Worktrees' })
@@ -95,6 +97,11 @@ test('what a task holds is previewed, opened and removed beside the list of task
   await places.getByRole('button', { name: 'cart', exact: true }).click()
   await page.getByRole('region', { name: 'cart' }).getByText('axle.txt').waitFor()
   await screenshot('worktree')
+  await page.getByRole('button', { name: 'Other worktrees' }).click()
+  await page.getByRole('menuitem', { name: /^cart.*1 changed file/ }).waitFor()
+  await screenshot('worktree-switcher')
+  await page.getByRole('menuitem', { name: /^bolt/ }).click()
+  await page.getByRole('region', { name: 'bolt' }).first().waitFor()
   await page.keyboard.press('Escape')
   await region.getByRole('button', { name: 'Links' }).click()
   const links = page.getByRole('region', { name: 'Links' }).first()
