@@ -1,5 +1,6 @@
 import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
+import type { Plugin } from 'vite'
 import { defineConfig } from 'vitest/config'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 
@@ -30,6 +31,22 @@ const onNode = {
   expect: expectations,
 }
 
+/**
+ * No source changes while the tests of the pages run, so a browser asks for each module once. Else each file of tests would
+ * ask for its thousand modules anew, and most of the time would go into that.
+ */
+const keptModules = (): Plugin => ({
+  name: 'kept-modules',
+  configureServer({ middlewares }) {
+    middlewares.use((_request, response, next) => {
+      const setHeader = response.setHeader.bind(response)
+      response.setHeader = (name, value) =>
+        setHeader(name, name === 'Cache-Control' && value === 'no-cache' ? 'max-age=86400' : value)
+      next()
+    })
+  },
+})
+
 export default defineConfig({
   test: {
     attachmentsDir: '.cache/failed-tests/attachments',
@@ -49,7 +66,7 @@ export default defineConfig({
       {
         // Checkouts that share their packages would take each other's prepared ones away in the middle of a test.
         cacheDir: '.cache/vite',
-        plugins: [react()],
+        plugins: [keptModules(), react()],
         // A package that is found late makes Vite reload the page in the middle of a test.
         optimizeDeps: { entries: ['src/ui/**/*.tsx'] },
         test: {
