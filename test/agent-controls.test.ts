@@ -19,7 +19,6 @@ test('the agent gets the mode, the model and the files that the person picks, an
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(30_000)
   await addAgent(page, { name: 'Scripted', ...agent })
   await startTask(page, { folder: folder.path, prompt: 'Hello' })
   await page.getByText('You said: Hello').waitFor()

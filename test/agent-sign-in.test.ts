@@ -17,7 +17,6 @@ test('an agent is signed in from the page, the session goes on, and a sign-in th
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(30_000)
   const dialog = page.getByRole('dialog')
 
   await addAgent(page, { name: 'Waiting', ...waiting })
@@ -55,7 +54,6 @@ esac
     await using server = await startServer({ env: { PATH, ORVANE_AGENTS: 'cursor' } })
     await using browser = await startBrowser()
     const page = await browser.signIn(server)
-    page.setDefaultTimeout(30_000)
 
     await startTask(page, { folder: repository.path, prompt: 'Hello' })
     const dialog = page.getByRole('dialog')
@@ -102,7 +100,6 @@ test.skipIf(process.platform === 'win32')(
     await using server = await startServer({ env: { PATH, ORVANE_AGENTS: 'claude-code,codex' } })
     await using browser = await startBrowser()
     const page = await browser.signIn(server)
-    page.setDefaultTimeout(60_000)
     const dialog = page.getByRole('dialog')
     async function addAccount(agent: string) {
       await page.getByRole('button', { name: /^Agent: / }).click()

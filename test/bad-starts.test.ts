@@ -24,7 +24,6 @@ test('a start that goes wrong says why, and what to do next', async () => {
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(30_000)
 
   const folder = repository.path
   const starts = [

@@ -20,7 +20,6 @@ test('files are staged, discarded, committed and resolved from the panel, and no
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(30_000)
   await page.setViewportSize({ width: 1280, height: 900 })
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   const { app } = pageClient(server.origin, token!)

@@ -28,7 +28,6 @@ test('a commit of a terminal shows at once, and a page that signs one asks for t
   await using server = await startServer({ env: { GNUPGHOME: home.path } })
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(20_000)
   await page.setViewportSize({ width: 1280, height: 800 })
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   const { app } = pageClient(server.origin, token!)

@@ -44,7 +44,6 @@ test('the agent works on the branch and in the folder that the composer says', a
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(30_000)
   await addAgent(page, { name: 'Scripted', ...agent })
   await startTask(page, { folder: repository.path, prompt: 'Begin' })
   await page.getByText('You said: Begin').waitFor()

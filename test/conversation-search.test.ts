@@ -52,7 +52,6 @@ test('a person finds a word anywhere in a long conversation, and quotes what sta
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(50_000)
   await addAgent(page, { name: 'Talker', ...agent })
   await startTask(page, { folder: folder.path, prompt: 'Begin' })
   await page.getByText('Talker · Idle').waitFor()

@@ -51,7 +51,6 @@ test('a person and an agent go on after a reload and a killed back end, in two w
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(30_000)
 
   await addAgent(page, { name: 'Scripted', ...agent })
   await startTask(page, { folder: repository.path, prompt: 'Add our opening hours', inPlace: true })

@@ -19,7 +19,6 @@ test('a file that an agent names opens at its line; what is typed there reaches 
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(60_000)
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   const { app } = pageClient(server.origin, token!)
   await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'A', ...scripted, env: {}, kind: 'acp' }]))

@@ -30,7 +30,6 @@ test('a newcomer comes from an empty profile to an agent’s answer by keyboard 
   })
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(60_000)
 
   await forwardOf(page, 'Agents').waitFor()
   await tabTo(page, 'Add your own agent', 'Shift+Tab')

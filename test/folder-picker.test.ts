@@ -15,7 +15,6 @@ test('a folder of the back end is found by letters, by its path and by a new nam
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(20_000)
   await page.setViewportSize({ width: 1280, height: 800 })
   const token = await page.waitForFunction(() => localStorage.getItem('orvane.sessionToken'))
   const { app } = pageClient(server.origin, (await token.jsonValue())!)

@@ -81,7 +81,6 @@ test('workspaces of other apps become tasks where they are, once each, also when
 
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(30_000)
   await page.setViewportSize({ width: 1280, height: 800 })
   const picture = (name: string) => page.screenshot({ path: `.cache/screenshots/import-${name}.png` })
   await page.getByRole('banner').getByText('imported').waitFor()

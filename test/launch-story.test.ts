@@ -24,7 +24,6 @@ test('a pasted pull request whose repository is not here yet is cancelled, clone
   await using server = await startServer({ env: hosts.env, homeFiles: { '.gitconfig': gitConfig } })
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(60_000)
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   const { app, provider } = pageClient(server.origin, token!)
   await provider.registerSelfHosted({ providerId: 'github', domain: github.origin, pat, expectedAccountId: 'local' })

@@ -18,7 +18,6 @@ test('a task goes from the launcher to its page, and nothing typed is lost on th
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(60_000)
   await addAgent(page, { name: 'Open', ...open })
   await addAgent(page, { name: 'Closed', ...closed })
 
@@ -105,7 +104,6 @@ test.skipIf(process.platform === 'win32')(
     await using server = await startServer({ env: { ...env, ...noLogins, PATH } })
     await using browser = await startBrowser()
     const page = await browser.signIn(server)
-    page.setDefaultTimeout(60_000)
 
     const opened = page.context().waitForEvent('request', (request) => request.url().startsWith(accounts.url))
     await page.getByRole('button', { name: 'Sign in' }).click()

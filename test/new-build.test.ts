@@ -19,7 +19,6 @@ test('no prompt is lost that is sent while the page loads itself for a new build
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(30_000)
   await addAgent(page, { name: 'Scripted', ...agent })
   await startTask(page, { folder: repository.path, prompt: 'hello' })
   await page.getByText('Good morning.').waitFor()

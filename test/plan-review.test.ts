@@ -46,7 +46,6 @@ test.skipIf(process.platform === 'win32')(
     await using server = await startServer({ env: { PATH, ORVANE_AGENTS: 'cursor' } })
     await using browser = await startBrowser()
     const page = await browser.signIn(server)
-    page.setDefaultTimeout(30_000)
 
     await startTask(page, { folder: repository.path, prompt: 'Plan it' })
     await page.getByRole('button', { name: 'Open plan' }).click()

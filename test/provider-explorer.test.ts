@@ -20,7 +20,6 @@ test('issues and pull requests are found wherever they stand, and two of them br
   await using server = await startServer({ env: hosts.env })
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(30_000)
   await page.setViewportSize({ width: 1280, height: 800 })
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   const { app, provider } = pageClient(server.origin, token!)

@@ -14,7 +14,6 @@ test('an agent, a model and an action that are set up in the settings do their w
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(30_000)
   await page.setViewportSize({ width: 1280, height: 900 })
   const open = async (name: string) => {
     await page.getByRole('navigation', { name: 'Settings' }).getByRole('link', { name, exact: true }).click()

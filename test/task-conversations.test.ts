@@ -25,7 +25,6 @@ test('conversations that were begun elsewhere are read and go on in a task', asy
   await using server = await startServer({ env: { ORVANE_AGENTS: 'claude-code', CLAUDE_CONFIG_DIR: undefined } })
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(20_000)
   await page.setViewportSize({ width: 1280, height: 800 })
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   const { agent, app } = pageClient(server.origin, token!)

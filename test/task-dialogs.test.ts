@@ -23,7 +23,6 @@ test('a task gets places, links, notes and files, gives them back, and is archiv
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(60_000)
   await page.setViewportSize({ width: 1280, height: 800 })
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   const { app } = pageClient(server.origin, token!)

@@ -15,7 +15,6 @@ test('whoever has nothing but a repository and an agent takes a task from its pr
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(60_000)
   await page.setViewportSize({ width: 1280, height: 800 })
   const screenshot = (name: string) => page.screenshot({ path: `.cache/screenshots/task-life-${name}.png` })
   const listBranches = async () =>

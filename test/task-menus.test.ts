@@ -14,7 +14,6 @@ test('the menu of a worktree goes on with its stopped rebase, or gives it up, an
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(20_000)
   await page.setViewportSize({ width: 1280, height: 800 })
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))

@@ -49,7 +49,6 @@ async function openTask(script: AgentScript = {}) {
   const server = stack.use(await startServer())
   const browser = stack.use(await startBrowser())
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(30_000)
   await page.setViewportSize({ width: 1280, height: 800 })
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   const requests = pageClient(server.origin, token!)

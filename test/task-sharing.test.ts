@@ -18,7 +18,6 @@ test('a task is shared by a link, which makes another task of it until it is sto
   await using server = await startServer({ env: { ORVANE_ACCOUNT_URL: accounts.url, ORVANE_DRAFTS_URL: drafts.url } })
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(20_000)
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   const { app } = pageClient(server.origin, token!)
   await app.setAccessToken(accounts.addAccount('ada', { organizations: [{ id: 'acme', name: 'Acme' }] }))

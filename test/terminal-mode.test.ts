@@ -20,7 +20,6 @@ async function openTerminalMode(folder: string) {
   const server = await startServer({ env: { ORVANE_AGENTS: 'claude-code', CLAUDE_CONFIG_DIR: undefined } })
   const browser = await startBrowser()
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(30_000)
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   const client = pageClient(server.origin, token!)
   const { agent, app } = client

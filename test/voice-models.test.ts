@@ -60,7 +60,6 @@ test('Kokoro is installed in the settings, reads replies aloud, each new one if 
   await using browser = await startBrowser({ args: softwareGpu })
   const page = await browser.signIn(server)
   if (process.env.SHOW_CONSOLE) page.on('console', (message) => console.log(message.text()))
-  page.setDefaultTimeout(30_000)
   const played = await listenToPage(page)
   await addAgent(page, { name: 'Scripted', ...agent })
   await startTask(page, { folder: repository.path, prompt: 'look around', inPlace: true })
@@ -129,7 +128,6 @@ test('Parakeet and Qwen are installed in the settings and hear speech, in the fo
   await using browser = await startBrowser({ args: [...softwareGpu, ...microphone.args] })
   const page = await browser.signIn(server)
   if (process.env.SHOW_CONSOLE) page.on('console', (message) => console.log(message.text()))
-  page.setDefaultTimeout(60_000)
   // Pages are promised half precision, as by some graphics processors; the workers find out that there is none.
   await page.addInitScript(() => {
     const features = (globalThis as never as { GPUSupportedFeatures: { prototype: Set<string> } }).GPUSupportedFeatures

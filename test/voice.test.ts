@@ -40,7 +40,6 @@ test('a person installs a speech model at the microphone, dictates without the h
   await using browser = await startBrowser({ args: microphone.args })
   const page = await browser.signIn(server)
   if (process.env.SHOW_CONSOLE) page.on('console', (message) => console.log(message.text()))
-  page.setDefaultTimeout(30_000)
   const voice = await giveSystemVoice(page)
   await page.addInitScript(() => {
     const { Worker: Real } = window
@@ -156,7 +155,6 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
   using microphone = fakeMicrophone({ silence: 1 }, { click: 1 }, { noise: 1 }, { silence: 1 })
   await using browser = await startBrowser({ args: microphone.args.filter((arg) => !arg.includes('fake-ui')) })
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(30_000)
   await page.addInitScript(() => {
     const tracks: MediaStreamTrack[] = []
     const { mediaDevices } = navigator
@@ -257,7 +255,6 @@ test('what is said is typed into the terminal of an agent, and Escape ends only 
   using microphone = fakeMicrophone(...sentence)
   await using browser = await startBrowser({ args: microphone.args })
   const page = await browser.signIn(server)
-  page.setDefaultTimeout(30_000)
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   const { agent, app } = pageClient(server.origin, token!)
   await app.setSetting(agentSettingKey('claude-code', 'binaryPath'), JSON.stringify(program))

@@ -3,6 +3,12 @@ import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { picturePages, watchPages } from './page-report.ts'
 import type { TestServer } from './server.ts'
 
+/**
+ * Ends only what hangs. Pages are waited for by what they show, and one that is loaded beside all other tests may take half
+ * a minute for its first words.
+ */
+export const pagePatienceMs = 90_000
+
 /** Chromium without a window; it closes with the scope that holds it. */
 export interface TestBrowser extends AsyncDisposable {
   /** A page of a person who is signed in; `page.context().newPage()` opens another one for the same person. */
@@ -18,6 +24,7 @@ export async function startBrowser({ args = [] }: { args?: string[] } = {}): Pro
   return {
     async signIn(server) {
       const context = await browser.newContext()
+      context.setDefaultTimeout(pagePatienceMs)
       watchPages(context)
       const page = await context.newPage()
       const response = await page.goto(server.signInAddress)

@@ -9,6 +9,7 @@ import { startBackendServer } from '#backend/server/http/http-server.ts'
 import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { openScratchBackend } from './backend.ts'
+import { pagePatienceMs } from './browser.ts'
 import { temporaryFolder } from './folders.ts'
 import { picturePages, watchPages } from './page-report.ts'
 import { endProcessesNaming } from './processes.ts'
@@ -71,6 +72,7 @@ export async function openTerminalPages(
       const road = await openRoad(server.port)
       roads.push(road)
       const page = await browser.newPage({ viewport: { width, height } })
+      page.setDefaultTimeout(pagePatienceMs)
       watchPages(page.context())
       const query = new URLSearchParams([['token', token], ...terminalIds.map((id) => ['terminal', id])])
       if (plain) query.set('plain', '')
