@@ -104,7 +104,10 @@ export const settingsRepositories = {
     one: 'Remove {count} place from Orvane?',
     other: 'Remove {count} places from Orvane?',
   },
-  'settings.repositories.removeFolderNote': { one: 'Its files stay on the disk.', other: 'Their files stay on the disk.' },
+  'settings.repositories.removeFolderNote': {
+    one: 'Its files stay on the disk.',
+    other: 'Their files stay on the disk.',
+  },
   'settings.repositories.removeNote': {
     one: 'Its files stay on the disk. Its agents are stopped, and their conversations are deleted.',
     other:

@@ -27,7 +27,7 @@ export const createCatalogHandlers = ({ db, catalog }: Pick<BackendServices, 'db
     getRepos: () => db.getRepos(),
     addRepo: checked([repoToAdd], (repo) => catalog.registerRepo(repo)),
     updateRepo: checked([id, repoPatch], (repoId, patch) => catalog.updateRepo(repoId, patch)),
-    removeRepo: checked([id], catalog.removeRepo),
+    removeRepo: checked([id], (repoId) => catalog.removeRepo(repoId)),
     removeUnusedRepos: checked([z.array(id)], (repoIds) => catalog.removeUnusedRepos(repoIds)),
     rescanDefaultRepositoriesRoot: () => catalog.importReposUnderDefaultRoot(),
     inspectRepoSource: checked([text], catalog.inspectRepoSource),
