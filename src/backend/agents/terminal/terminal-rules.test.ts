@@ -2,6 +2,9 @@
 import { symlinkSync } from 'node:fs'
 import { describe, expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import type { HookSignal } from '#backend/agents/adapters/hooks/hook-event.ts'
+import { blocksFromHookFacts } from '#backend/storage/insights/folding/hook-facts.ts'
+import { parseSessionFacts } from '#backend/storage/insights/folding/session-facts.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { openTerminalAgents } from './testing/test-terminal-agents.ts'
 
@@ -108,6 +111,25 @@ describe('states', () => {
     }
     await pass(10_000)
     expect(session.toRecord()).toMatchObject(expected)
+  })
+
+  test.each<{ next: HookSignal; inProgram?: true; outcome: string; waitedMs: number | undefined }>([
+    { next: { type: 'activity' }, inProgram: true, outcome: 'allow', waitedMs: 5000 },
+    { next: { type: 'idle', cancelled: true }, inProgram: true, outcome: 'cancelled', waitedMs: 5000 },
+    { next: { type: 'permission_denied', toolName: 'Bash' }, outcome: 'reject', waitedMs: 8000 },
+    { next: { type: 'session_end' }, outcome: 'abandoned', waitedMs: undefined },
+  ])('a wait that $next.type follows counts as $outcome', async ({ next, inProgram, outcome, waitedMs }) => {
+    const { service, session, hook, recordFact } = await startTurn()
+    hook(permission)
+    await pass(5000)
+    // The answer was given in the program's own dialog.
+    if (inProgram) service.heldRequestEnded(session.id, 'r')
+    await pass(3000)
+    hook(next)
+    const { hooks } = parseSessionFacts(recordFact.mock.calls.map(([, fact]) => fact))
+    const [block] = blocksFromHookFacts(hooks, { subjectOf: (tool) => tool, isPlanTool: () => false })
+    expect(block).toMatchObject({ subject: 'Bash', outcome })
+    expect(block!.answered_at === null ? undefined : block!.answered_at - block!.asked_at!).toBe(waitedMs)
   })
 
   test('work that a turn started keeps it running until that has ended', async () => {

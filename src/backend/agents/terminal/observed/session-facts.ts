@@ -78,6 +78,11 @@ export function noteHookFact(session: TerminalSession, event: TerminalHookSignal
   }
 }
 
+/** For a turn that was stopped without a word of the program's hooks. */
+export function noteInterruptFact(session: TerminalSession): void {
+  if (session.run.turnHooked) noteHook(session, { type: 'turn_interrupted' })
+}
+
 export function noteRequestFact(session: TerminalSession, { shown, tool, suggestions, openedAt }: OpenRequest): void {
   const { requestId, toolCall } = shown
   const command = toolCall?.kind === 'execute' ? textOf(recordOf(tool?.input)?.command) : undefined

@@ -1,7 +1,7 @@
 import { stripInjectedContext } from '#common/prompts/injected-context.ts'
 import { sessionTitleFromPrompt } from '#common/prompts/session-title.ts'
 import type { TurnFailure } from '#backend/agents/adapters/hooks/hook-event.ts'
-import { noteStatusFact } from '../observed/session-facts.ts'
+import { noteInterruptFact, noteStatusFact } from '../observed/session-facts.ts'
 import { retirePendingRequests } from '../requests/open-requests.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { settleState, type Mover } from './commit.ts'
@@ -137,6 +137,7 @@ export function armInterruptGrace(session: TerminalSession): void {
     const quietMs = Date.now() - Math.max(run.lastOutputAt, armedAt)
     if (quietMs >= interruptQuietMs) {
       run.programIgnoreBefore = Date.now()
+      noteInterruptFact(session)
       landTurn(session, 'user', { cancelled: true, quiet: false })
     } else if (Date.now() - armedAt >= interruptGiveUpMs) run.interruptArmedAt = undefined
     else run.timers.set('interrupt', interruptQuietMs - quietMs, look)

@@ -94,6 +94,8 @@ export function blocksFromHookFacts(
     const kind = blockKinds[type] === 'permission' && tool && isPlanTool(tool) ? 'plan' : blockKinds[type]!
     const clearedBy = textOf(clear?.value.by)
     const isAnswered = clearedBy !== 'session_end' && type !== 'question_notice'
+    const byClearing = clearedBy ? (outcomesOfClearing[clearedBy] ?? null) : null
+    const inferred = kind === 'question' && byClearing === 'allow' ? 'answered' : byClearing
     const ofPermission = (member: string) => (kind === 'permission' ? (countOf(value[member]) ?? null) : null)
     return [
       {
@@ -102,7 +104,7 @@ export function blocksFromHookFacts(
         asked_at: at,
         seen_at: null,
         answered_at: isAnswered ? (clear?.at ?? answer?.at ?? null) : null,
-        outcome: textOf(answer?.value.outcome) ?? (clearedBy ? (outcomesOfClearing[clearedBy] ?? null) : null),
+        outcome: textOf(answer?.value.outcome) ?? inferred,
         subject: (kind !== 'question' && tool && subjectOf(tool)) || null,
         answered_by: answer ? 'user' : 'inferred',
         shape: ofPermission('shape'),
