@@ -3,6 +3,8 @@ import { useEffect } from 'react'
 import { recordOf, textOf } from '#common/json/read.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { pageNames } from '#ui/foundation/routes/page-names.ts'
+import { useShownSessionIds } from '#ui/foundation/shown-sessions.ts'
+import { useTask } from '#ui/tasks/data/tasks.ts'
 
 /** What the person is looking at. */
 export interface PanelLocation {
@@ -15,7 +17,7 @@ export interface PanelLocation {
 
 interface ShownPlace {
   pathname: string
-  /** Of the task that is open on the page. */
+  /** The task that the person works in beside the dashboard's list. */
   taskId: string | undefined
   sessionIds: readonly string[]
   isSettingsPage: (name: string) => boolean
@@ -39,13 +41,15 @@ export function panelLocationFor(place: ShownPlace, ownChatId: string | null): P
 }
 
 export function usePanelLocation(ownChatId: string | null): PanelLocation {
-  const { pathname, search } = useRouterState({ select: ({ location }) => location })
-  const { session, task } = recordOf(search) ?? {}
-  const sessionId = textOf(session)
+  const location = useRouterState({ select: (state) => state.location })
+  // Open settings lie over the page, whose own address stays beneath theirs.
+  const { pathname } = location.maskedLocation ?? location
+  const sessionIds = useShownSessionIds()
+  const { data: task } = useTask(textOf(recordOf(location.search)?.item))
   const place = {
     pathname,
-    taskId: textOf(task),
-    sessionIds: sessionId ? [sessionId] : [],
+    taskId: task?.id,
+    sessionIds,
     isSettingsPage: (name: string) => pageNames.some((page) => page === `settings-${name}`),
   }
   return {

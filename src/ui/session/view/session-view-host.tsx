@@ -1,8 +1,10 @@
 import { useState } from 'react'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
+import { useIsHidden } from '#ui/components/panes/hidden-scope.tsx'
 import { KeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useNoteShownSession } from '#ui/foundation/shown-sessions.ts'
 import { useReadLastReplyCommand } from '#ui/session/read-aloud/use-read-aloud.ts'
 import { TerminalModeSessionView } from '#ui/session/terminal-mode/terminal-mode-session-view.tsx'
 import { TaskLinksScope } from '#ui/session/transcript/rows/content/task-links.tsx'
@@ -29,6 +31,7 @@ export function SessionViewHost({ taskScope, ...props }: SessionViewHostProps) {
   const { id } = session
   const mode = sessionViewModeOf(session)
   useReadLastReplyCommand(id, active && !collapsed)
+  useNoteShownSession(id, !useIsHidden() && !collapsed)
   const [shown, setShown] = useState<Shown>({ id, mode, announcement: null })
   /** The session that the person has just moved here. */
   const [continuedHere, setContinuedHere] = useState<string | null>(null)

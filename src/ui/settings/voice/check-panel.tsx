@@ -39,7 +39,9 @@ export function CheckPanel({ engine }: { engine: VoiceEngineState }) {
   })
 
   const press = () => {
-    if (isUnderWay) return dictation.stop()
+    // What is already being written can only be given up.
+    if (isUnderWay)
+      return state.dictationAction === 'cancel' || state.dictationBusy ? dictation.cancel() : dictation.stop()
     setHeard(null)
     sample.stop()
     dictation.start({ target: t('settings.page.voice'), readDraft: () => '', onHeard: ({ text }) => setHeard(text) })
@@ -50,7 +52,8 @@ export function CheckPanel({ engine }: { engine: VoiceEngineState }) {
         variant={isUnderWay ? 'brand-outline' : 'secondary'}
         label={t(`settings.voice.check.${state.dictationAction}`)}
         aria-pressed={isUnderWay}
-        aria-disabled={state.dictationDisabled || state.dictationBusy}
+        aria-busy={state.dictationBusy}
+        aria-disabled={state.dictationDisabled}
         onClick={press}
       >
         {isUnderWay ? <Square aria-hidden /> : <Mic aria-hidden />}

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { UiAction } from '#common/page-requests/page-requests.ts'
 import { createEventHub } from '#ui/foundation/client/event-hub.ts'
+import { useNoteShownSession } from '#ui/foundation/shown-sessions.ts'
 import { useAppCommand } from '../commands/app-command.ts'
 import { keepToasts } from '../testing/lasting-toasts.ts'
 import { openTestWindow } from '../testing/test-window.tsx'
@@ -19,6 +20,7 @@ async function open({ accepted = true, address = '/dashboard', refusesWrites = f
   const answer = async (_id: string, given: unknown) => (answers.push(given), { accepted })
   function Dashboard() {
     useAppCommand('toggle-settings-test', ran)
+    useNoteShownSession('on-screen', true)
     return <input aria-label="Field" />
   }
   const opened = await openTestWindow({
@@ -83,6 +85,7 @@ test.each([
 })
 
 const task: UiAction = { kind: 'show', target: { kind: 'task', taskId: 't' }, label: 'Mend it' }
+const session = (sessionId: string): UiAction => ({ kind: 'show', target: { kind: 'session', taskId: 't', sessionId } })
 const setting = (settingId: string): UiAction => ({ kind: 'show', target: { kind: 'setting', settingId } })
 
 test.each([
@@ -93,6 +96,14 @@ test.each([
     action: task,
     decision: 'unchanged',
     href: '/task-detail/t',
+  },
+  { name: 'a session on screen stays', action: session('on-screen'), decision: 'unchanged', href: '/dashboard' },
+  {
+    name: 'a session that only the address names is shown',
+    address: '/dashboard?session=left',
+    action: session('left'),
+    decision: 'act',
+    href: '/task-detail/t?session=left',
   },
   { name: 'a lost claim does nothing', accepted: false, action: task, decision: 'act', href: '/dashboard' },
   {

@@ -1,5 +1,4 @@
 import type { AnyRouter } from '@tanstack/react-router'
-import { recordOf } from '#common/json/read.ts'
 import type { UiAction, UiDecision, UiRequest, UiTarget } from '#common/page-requests/page-requests.ts'
 import { HotkeyCatalog } from '#contract/hotkeys/catalog.ts'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -9,7 +8,9 @@ import { hasOpenDialog } from '#ui/components/primitives/hotkeys/hotkeys-provide
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { contextOf } from '#ui/foundation/routes/page-context.ts'
 import { decideForRouter } from '#ui/foundation/routes/show-task.ts'
+import { findSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { settingsEntriesForChannel, settingsLocation } from '#ui/foundation/settings/settings-entries.ts'
+import { isSessionShown } from '#ui/foundation/shown-sessions.ts'
 import { readAdapters, type NavigationIntent } from '../routes/navigation-intents.ts'
 
 interface UiRequestContext {
@@ -56,7 +57,8 @@ async function describeAction({ router, t, commands }: UiRequestContext, action:
 }
 
 function isShown(router: AnyRouter, target: UiTarget): boolean {
-  if (target.kind === 'session') return recordOf(router.latestLocation.search)?.session === target.sessionId
+  // Open settings lie over the page and its sessions.
+  if (target.kind === 'session') return !findSettingsPlace(router.latestLocation) && isSessionShown(target.sessionId)
   return target.kind === 'task' && decideForRouter(router, { taskId: target.taskId }).kind === 'stay'
 }
 

@@ -110,6 +110,11 @@ export function useDictation({ root, engine, mode, learnedTerms }: DictationFiel
     canRecord: obstacle === undefined,
     isUnderWay: isUnderWay(status),
     stop: () => dictation?.stop('follow-setting'),
+    /** At once, also while the engine is still loading. */
+    cancel(): void {
+      dictation?.cancel()
+      setDictation(null)
+    },
     start(sink: DictationSink): void {
       if (obstacle || isUnderWay(status) || !using) return
       const options: DictationOptions = {

@@ -222,11 +222,11 @@ test.each([
     { page: 'task', taskId: 't', sessionIds: ids.slice(0, 8) },
   ],
   [
-    { page: 'settings', settingsPage: 'idle-agents', timeZone: 'Europe/Berlin' },
-    { page: 'settings', settingsPage: 'idle-agents', timeZone: 'Europe/Berlin' },
+    { page: 'settings', settingsPage: 'chat-terminal', timeZone: 'Europe/Berlin' },
+    { page: 'settings', settingsPage: 'chat-terminal', timeZone: 'Europe/Berlin' },
   ],
   [
-    { page: 'dashboard', settingsPage: 'idle-agents', timeZone: 'Mars/Base', sessionIds: ['own'] },
+    { page: 'dashboard', settingsPage: 'chat-terminal', timeZone: 'Mars/Base', sessionIds: ['own'] },
     { page: 'dashboard' },
   ],
   [{ page: 'settings', settingsPage: 'nowhere', taskId: '' }, { page: 'settings' }],
@@ -242,7 +242,7 @@ test.each([
   [{ page: 'task' }, 'The user is on a task page.'],
   [{ page: 'dashboard', task }, `The user is on the dashboard, previewing ${shownTask}.`],
   [{ page: 'dashboard' }, 'The user is on the dashboard.'],
-  [{ page: 'settings', settingsPage: 'idle-agents' }, 'The user is in Settings, on the idle agents page.'],
+  [{ page: 'settings', settingsPage: 'chat-terminal' }, 'The user is in Settings, on the chat terminal page.'],
   [{ page: 'settings' }, 'The user is in Settings.'],
   [{ page: 'other', task }, 'The user is on a page that shows no task.'],
 ] as const)('%o is told', (context, expected) => {

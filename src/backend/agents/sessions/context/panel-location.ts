@@ -1,6 +1,6 @@
 import { isRecord, textOf } from '#common/json/read.ts'
 import { injectedContextTag } from '#common/prompts/injected-context.ts'
-import { listSettings } from '#contract/settings/catalog.ts'
+import { settingsPageIds } from '#contract/settings/pages.ts'
 import { contextBlock, escapeContextBlockBody } from './context-block.ts'
 
 const panelPages = ['task', 'dashboard', 'settings', 'other'] as const
@@ -20,17 +20,13 @@ export interface PanelLocation {
 const maxShownSessions = 8
 const maxShownPlaces = 5
 
-/** The pages of the settings are the sections of their catalogue; those of every agent are the same. */
-const settingsPages = new Set(
-  listSettings({ adapterIds: ['agent'], production: false }).map(({ sectionId }) => sectionId),
-)
-
 /** Reads what a page reports. Undefined when it is no report of a known page. */
 export function parsePanelLocation(report: unknown, panelSessionId: string): PanelLocation | undefined {
   if (!isRecord(report)) return undefined
   const page = panelPages.find((known) => known === report.page)
   if (!page) return undefined
-  const { taskId, settingsPage, timeZone } = report
+  const { taskId, timeZone } = report
+  const settingsPage = page === 'settings' ? settingsPageIds.find((id) => id === report.settingsPage) : undefined
   const reported: unknown[] = Array.isArray(report.sessionIds) ? report.sessionIds : []
   const others = reported.filter((id): id is string => textOf(id) !== undefined && id !== panelSessionId)
   const sessionIds = [...new Set(others)].slice(0, maxShownSessions)
@@ -38,7 +34,7 @@ export function parsePanelLocation(report: unknown, panelSessionId: string): Pan
     page,
     ...(textOf(taskId) && { taskId: textOf(taskId) }),
     ...(sessionIds.length > 0 && { sessionIds }),
-    ...(page === 'settings' && settingsPages.has(settingsPage as string) && { settingsPage: settingsPage as string }),
+    ...(settingsPage && { settingsPage }),
     ...(isTimeZone(timeZone) && { timeZone }),
   }
 }
