@@ -127,6 +127,9 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
   await message.waitFor({ state: 'detached' })
   expect(await git('log', '-1', '--format=%s')).toBe('Count the total')
   await screenshot('committed')
+  // The conversation beneath has ended its turn, and nobody has seen that yet.
+  const { state } = (await requests.agent.listSessions()).find(({ id }) => id === sessionId)!
+  expect(state).toBe('unread')
 
   // A commit's file is read whole, down to its last line.
   await review.locator('[data-line-row]', { hasText: 'Count the total' }).click()

@@ -7,6 +7,7 @@ import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
 import type { TaskPageSearch } from '#ui/foundation/routes/page-searches.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
+import { CoveredContext } from '#ui/foundation/page-attention.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { OpenInPageContext } from '#ui/session/transcript/rows/content/files/open-in-page.ts'
 import { ConversationEmptyState } from '#ui/session/transcript/rows/elements/message.tsx'
@@ -165,55 +166,57 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
   )
   return (
     <OpenInPageContext value={openLink}>
-      {isCompact ? (
-        <PhonePage
-          page={page}
-          used={used}
-          sections={sections}
-          onOpen={openItem}
-          onAdd={additions.add}
-          onLeave={onLeave}
-          notices={notices}
-          empty={empty}
-        />
-      ) : (
-        <div className={styles.page}>
-          <TaskHeader
-            task={task}
-            onDeleted={onLeave}
-            lead={
-              <RailToggleButton
-                collapsed={rail.railAway && !rail.railSummoned}
-                peek={rail.railPeek}
-                onToggle={rail.toggleRail}
-                tally={mostPressing(sessions)}
-              />
-            }
+      <CoveredContext value={Boolean(changes.request)}>
+        {isCompact ? (
+          <PhonePage
+            page={page}
+            used={used}
+            sections={sections}
+            onOpen={openItem}
+            onAdd={additions.add}
+            onLeave={onLeave}
+            notices={notices}
+            empty={empty}
           />
-          {notices}
-          <div ref={measureBody} className={styles.body} data-rail={!rail.railAway || undefined}>
-            <RailPanel visibility={rail} size={railSize}>
-              <RailContents
-                page={page}
-                sections={sections}
-                shownKeys={visibleKeys(used.shownSlots)}
-                canSplit
-                onOpen={openItem}
-                onAdd={additions.add}
-              />
-              <RelatedTasksSection task={task} />
-            </RailPanel>
-            <Workspace
-              page={page}
-              used={used}
-              items={sections.flatMap(({ rows }) => rows.flatMap(({ item }) => item ?? []))}
-              onCloseTab={(key) => (draftOfTab(key) ? discard.onCloseDraft(key) : tabs.close(key))}
-              onNewTerminal={() => requestTerminal(null)}
-              empty={empty}
+        ) : (
+          <div className={styles.page}>
+            <TaskHeader
+              task={task}
+              onDeleted={onLeave}
+              lead={
+                <RailToggleButton
+                  collapsed={rail.railAway && !rail.railSummoned}
+                  peek={rail.railPeek}
+                  onToggle={rail.toggleRail}
+                  tally={mostPressing(sessions)}
+                />
+              }
             />
+            {notices}
+            <div ref={measureBody} className={styles.body} data-rail={!rail.railAway || undefined}>
+              <RailPanel visibility={rail} size={railSize}>
+                <RailContents
+                  page={page}
+                  sections={sections}
+                  shownKeys={visibleKeys(used.shownSlots)}
+                  canSplit
+                  onOpen={openItem}
+                  onAdd={additions.add}
+                />
+                <RelatedTasksSection task={task} />
+              </RailPanel>
+              <Workspace
+                page={page}
+                used={used}
+                items={sections.flatMap(({ rows }) => rows.flatMap(({ item }) => item ?? []))}
+                onCloseTab={(key) => (draftOfTab(key) ? discard.onCloseDraft(key) : tabs.close(key))}
+                onNewTerminal={() => requestTerminal(null)}
+                empty={empty}
+              />
+            </div>
           </div>
-        </div>
-      )}
+        )}
+      </CoveredContext>
       {dialogs}
       {additions.dialogs}
       {discard.dialog}
