@@ -47,11 +47,11 @@ export function installTray(desktop: DesktopContext): void {
     return window && windows.machineOf(window)
   }
   const needsYou = machineReports<NeedsYouReport>({ machineOf })
-  const remote = remoteBucketReports({
-    machineOf(windowId) {
-      const machine = machineOf(windowId)
-      return machine === localMachine ? undefined : machine
-    },
+  const unlessLocal = (machine: string | undefined) => (machine === localMachine ? undefined : machine)
+  const remote = remoteBucketReports({ machineOf: (windowId) => unlessLocal(machineOf(windowId)) })
+  windows.onMoved((windowId, previous, next) => {
+    needsYou.bindingChanged(windowId, previous, next)
+    remote.bindingChanged(windowId, unlessLocal(previous), unlessLocal(next))
   })
   tracker.afterClosed(({ windowId }) => {
     needsYou.forget(windowId)

@@ -72,6 +72,8 @@ export interface AppWindows {
   shows(window: ShellWindow): ShownInfo | undefined
   /** Hears of each window before its first page loads. */
   onOpened(listener: (opened: OpenedAppWindow) => void): () => void
+  /** Hears of each window that is to show another machine from now on, as `machineOf` names them. */
+  onMoved(listener: (windowId: number, previous: string | undefined, next: string | undefined) => void): () => void
   /** Takes an existing window to a local route. `search` comes before the `#`. */
   load(window: ShellWindow, route: string, search?: string): Promise<void>
   bringToFront: (window: ShellWindow) => void
@@ -87,7 +89,10 @@ const launcherSearch = '?mode=launcher'
 export function createAppWindows(options: AppWindowsOptions): AppWindows {
   const { shell, tracker, registry, zoom, systemDark, logger, bridgeScript, presets } = options
   const grant = launchFocusGrant()
-  const events = new Events<{ opened: [opened: OpenedAppWindow] }>()
+  const events = new Events<{
+    opened: [opened: OpenedAppWindow]
+    moved: [windowId: number, previous: string | undefined, next: string | undefined]
+  }>()
   const known = tracker.byWindowId<OpenedAppWindow>()
   const shown = tracker.byWindowId<ShownInfo>()
   let focusedIds: number[] = []
@@ -258,11 +263,15 @@ export function createAppWindows(options: AppWindowsOptions): AppWindows {
     setConnection(window, connection) {
       const opened = known.get(window.id)
       if (!opened) return
+      const previous = machineOf(window)
       opened.connection = connection
       registry.setConnection(window, connection)
+      const next = machineOf(window)
+      if (next !== previous) events.emit('moved', window.id, previous, next)
     },
     shows: ({ id }) => shown.get(id),
     onOpened: (listener) => events.on('opened', listener),
+    onMoved: (listener) => events.on('moved', listener),
     load: (window, route, search) =>
       showsRemotePage(window)
         ? loadWindowPage(window, () => loadLocal(window, route, search), { log: logger })
