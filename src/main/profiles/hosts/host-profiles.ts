@@ -43,7 +43,7 @@ export function createHostProfileService(
   { open }: Pick<ProfileService, 'open'>,
   servers: HostServers,
 ): HostProfileService {
-  const { profiles, sendToCoordinator, defaultName, home, logger } = options
+  const { profiles, sendToCoordinator, finishFirst, defaultName, home, logger } = options
   const { root, current, coordinator } = profiles
   const readState = () => readProfilesState(root)
   const isRunning = (profileId: string) => {
@@ -79,6 +79,30 @@ export function createHostProfileService(
       ...state,
       serverCleanups: state.serverCleanups.filter(({ id }) => id !== cleanupId),
     }))
+
+  async function switchServer(profileId: string, serverId: string): Promise<void> {
+    if (!coordinator) throw new Error('Only the default profile switches others')
+    const state = readState()
+    requireProfile(state, profileId)
+    requireFree(state, requireHost(state, serverId), profileId, serverId)
+    const wasRunning = isRunning(profileId)
+    if ((await coordinator.quit([profileId], 'update')).length > 0) throw new ProfileStillRunningError(profileId)
+    try {
+      await profiles.update((latest) => {
+        requireFree(latest, requireHost(latest, serverId), profileId, serverId)
+        const profilesAfter = latest.profiles.map((each) => {
+          if (each.id !== profileId) return each
+          const { serverId: _before, ...own } = each
+          return serverId === profileId ? own : { ...own, serverId }
+        })
+        return { ...latest, profiles: profilesAfter }
+      })
+    } finally {
+      if (wasRunning && !(await coordinator.open(profileId, { resume: true }))) {
+        logger.warn('unable to reopen a profile after switching its server', { id: profileId })
+      }
+    }
+  }
 
   const service: HostProfileService = {
     hostChoice(connectionId) {
@@ -116,29 +140,8 @@ export function createHostProfileService(
         : new Error('The default profile did not confirm the change')
     },
 
-    async switchServer(profileId, serverId) {
-      if (!coordinator) throw new Error('Only the default profile switches others')
-      const state = readState()
-      requireProfile(state, profileId)
-      requireFree(state, requireHost(state, serverId), profileId, serverId)
-      const wasRunning = isRunning(profileId)
-      if ((await coordinator.quit([profileId], 'update')).length > 0) throw new ProfileStillRunningError(profileId)
-      try {
-        await profiles.update((latest) => {
-          requireFree(latest, requireHost(latest, serverId), profileId, serverId)
-          const profilesAfter = latest.profiles.map((each) => {
-            if (each.id !== profileId) return each
-            const { serverId: _before, ...own } = each
-            return serverId === profileId ? own : { ...own, serverId }
-          })
-          return { ...latest, profiles: profilesAfter }
-        })
-      } finally {
-        if (wasRunning && !(await coordinator.open(profileId, { resume: true }))) {
-          logger.warn('unable to reopen a profile after switching its server', { id: profileId })
-        }
-      }
-    },
+    // Between its end and its return, the profile keeps no other instance alive.
+    switchServer: (profileId, serverId) => finishFirst(switchServer(profileId, serverId)),
 
     async openHostProfile(hostId, serverId, signIn) {
       const state = readState()

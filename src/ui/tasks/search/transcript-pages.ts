@@ -34,7 +34,7 @@ export function useTranscriptSearchPages(
   const { agent } = useBackendClient()
   const text = query.trim()
   const isSearchable = parseTranscriptQuery(text).terms.length > 0
-  const { data, fetchNextPage, hasNextPage, isFetchingNextPage, isPending, isPlaceholderData } = useInfiniteQuery({
+  const found = useInfiniteQuery({
     queryKey: queryKeys.transcriptSearchResults(text, filters),
     queryFn: ({ pageParam: cursor, signal }) =>
       withAbortSignal(agent, { signal }).searchTranscripts({ query: text, filters, cursor }),
@@ -43,14 +43,16 @@ export function useTranscriptSearchPages(
     placeholderData: keepPreviousData,
     enabled: enabled && isSearchable,
   })
+  const { data, fetchNextPage, hasNextPage, isFetchNextPageError, isFetchingNextPage, isPending } = found
   if (!enabled) return idle
   if (!isSearchable) return { ...idle, status: 'too-short' }
   const pages = data?.pages ?? []
   return {
     pages,
     status: pages.at(-1)?.status ?? 'idle',
-    pending: isPending || isPlaceholderData,
-    hasMore: hasNextPage,
+    pending: isPending || found.isPlaceholderData,
+    // After a failure, the end of the list would ask for the same page again and again.
+    hasMore: hasNextPage && !isFetchNextPageError,
     fetchingMore: isFetchingNextPage,
     fetchMore() {
       if (hasNextPage && !isFetchingNextPage) void fetchNextPage()
