@@ -201,14 +201,19 @@ test('a started draft becomes its session wherever the person is, and a discarde
   const labels = async () => (await agent.listSessions()).map(({ label }) => label).toSorted()
   const goTo = (path: string) => page.evaluate((hash) => void (location.hash = hash), path)
   const taskPath = new URL(page.url()).hash
+  const leave = async () => {
+    await goTo('/dashboard')
+    // Until its address names the tab, the dashboard still changes it.
+    await page.waitForURL(/dashboard\?.*tab=/)
+    await page.getByRole('button', { name: 'Start task' }).waitFor()
+  }
 
   close()
   await newSession()
   await message.fill('say Hello from afar')
   await start.click()
   await starting.waitFor()
-  await goTo('/dashboard')
-  await page.getByRole('button', { name: 'Start task' }).waitFor()
+  await leave()
   open()
   await expect.poll(labels).toContain('Say Hello from afar')
   await expect.poll(async () => (await agent.listSessions()).every(({ state }) => state !== 'spawning')).toBe(true)
@@ -235,8 +240,7 @@ test('a started draft becomes its session wherever the person is, and a discarde
   await message.fill('say Once more')
   await start.click()
   await starting.waitFor()
-  await goTo('/dashboard')
-  await page.getByRole('button', { name: 'Start task' }).waitFor()
+  await leave()
   refusal.resolve()
   await page.getByText('The disk is full.').waitFor()
   await screenshot('start-failed')
