@@ -7,7 +7,14 @@ import { openItemLinks } from '../items/open-item-links.ts'
 import { focusListRow, focusPanel } from '../panels/panel-focus.ts'
 import { useFocusNeighbourAfterRemoval } from '../panels/use-focus-neighbour.ts'
 import type { DashboardSearch } from './dashboard-search.ts'
-import { closeGoneItems, listGoneItems, openGroup, pressOpenItem, showOpenItem, type OpenItemsState } from './open-items.ts'
+import {
+  closeGoneItems,
+  listGoneItems,
+  openGroup,
+  pressOpenItem,
+  showOpenItem,
+  type OpenItemsState,
+} from './open-items.ts'
 import { notePanelUse, openItemsState, panelSearch } from './tab-panels.ts'
 
 /** The items beside the list, and what the person does with them. */

@@ -114,7 +114,9 @@ export function todoFacetGroups(
   items: readonly TodoItem[],
   { now, scope, connected, selected }: TodoFacetSource,
 ): FilterGroup[] {
-  const counts = facetValueCounts(foldSyncedCopies(items, new Set()), fixedFacets, (item, facet) => dashboardFacetValues(item, facet, now))
+  const counts = facetValueCounts(foldSyncedCopies(items, new Set()), fixedFacets, (item, facet) =>
+    dashboardFacetValues(item, facet, now),
+  )
   // Whatever is in a list of the person's own items concerns them.
   const offered = { ...counts, role: counts.role.filter(({ value }) => scope !== 'related' || value !== noValue.role) }
   const fixed = fixedFacets.map((key) => ({

@@ -87,7 +87,7 @@ export class WslResolver implements ConnectionResolver {
   }
 
   /** A bridge that leads to the same server already takes the place of a new one, so no window's connections are cut. */
-  async #share(key: string, bridge: WslBridge): Promise<{ port: number; leave(): Promise<void> }> {
+  async #share(key: string, bridge: WslBridge): Promise<{ port: number; leave: () => Promise<void> }> {
     const known = this.#bridges.get(key)
     const isKnown = known?.bridge.daemonPort === bridge.daemonPort
     const shared = isKnown ? known : { bridge, windows: 0 }
