@@ -7,7 +7,6 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
-import { settingsPageIds } from '#ui/foundation/routes/page-names.ts'
 import { openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useOpenHostProfile } from '#ui/remote/profiles/use-open-host-profile.ts'
@@ -51,12 +50,11 @@ export function usePaletteCommands(): readonly PaletteCommand[] {
       rebindable: !fixed,
     }),
   )
-  const settings = settingsPageIds
-    .filter((id) => pages.has(`settings-${id}`))
-    .map((id): PaletteCommand => {
-      const label = t(`settings.page.${id}`)
-      return { kind: 'settings-page', key: `settings:${id}`, label, keywords: label.split(/\s+/), firstSectionId: id }
-    })
+  const settings = pages.settings.listPages().map(({ id, titleKey, sections }): PaletteCommand => {
+    const titles = [titleKey, ...sections.map((section) => section.titleKey)].map((key) => t(key))
+    const keywords = titles.flatMap((title) => title.split(/\s+/))
+    return { kind: 'settings-page', key: `settings:${id}`, label: titles[0]!, keywords, firstSectionId: id }
+  })
   const others = (profiles ? listProfiles(profiles, t) : [])
     .filter(({ isCurrent }) => !isCurrent)
     .map(({ id, name }): PaletteCommand => ({

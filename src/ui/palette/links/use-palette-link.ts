@@ -13,7 +13,7 @@ import { classifyPaletteLink, type PaletteLinkTarget } from './classify-link.ts'
 import { paletteLinkRows, type PaletteLinkRows, type ResolvedLinkTarget } from './link-rows.ts'
 
 export interface PaletteLink extends PaletteLinkRows {
-  /** The address of an issue or pull request, for the tasks that hold it. */
+  /** The address of an issue or pull request: tasks that hold it come first, and to-dos aren't searched for it. */
   linkedUrl: string | undefined
   target: PaletteLinkTarget | undefined
 }
@@ -48,7 +48,7 @@ export function usePaletteLink(
       hasLocalTask: target?.kind === 'orvane' && rankPaletteTasks(target.url, tasks).length > 0,
       linkedTask: linkedUrl !== undefined && isLinked(linkedUrl),
     }),
-    linkedUrl: linkedUrl !== undefined && isLinked(linkedUrl) ? linkedUrl : undefined,
+    linkedUrl,
     target,
   }
 }

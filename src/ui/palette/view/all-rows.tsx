@@ -1,5 +1,5 @@
 import { useRouter } from '@tanstack/react-router'
-import { CircleAlert, CircleDot, FileSearch, History, ListTodo, MessageSquareText, Plus } from 'lucide-react'
+import { CircleAlert, CircleDot, FileSearch, History, ListTodo, MessageSquareText, Plus, Server } from 'lucide-react'
 import { useEffect } from 'react'
 import { findAppLinks } from '#common/prompts/app-links.ts'
 import { useFindTodos } from '#ui/dashboard/page/show-todos.ts'
@@ -13,6 +13,8 @@ import { showSession, showTask } from '#ui/foundation/routes/show-task.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
+import { useWindowConnection } from '#ui/remote/data/window-values.ts'
+import { hostName } from '#ui/remote/settings/hosts/describe-host.ts'
 import { useFlows } from '#ui/shell/frame/flows.ts'
 import { waiting } from '#ui/shell/attention/waiting.ts'
 import { usePaletteCommands, useRunCommand } from '../commands/use-palette-commands.ts'
@@ -49,6 +51,17 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
   const todos = usePaletteTodos(hasQuery)
   const commands = usePaletteCommands()
   const run = useRunCommand(close)
+  const connection = useWindowConnection()
+  const machines = [
+    ...(connection
+      ? [{ kind: 'machine' as const, id: connection.id, title: hostName(connection), current: true }]
+      : []),
+    ...commands.flatMap((command) =>
+      command.kind === 'remote'
+        ? [{ kind: 'machine' as const, id: command.targetId, title: command.label, current: false }]
+        : [],
+    ),
+  ]
   const findTodos = useFindTodos()
   const link = usePaletteLink(query, todos, [...live, ...archived])
 
@@ -56,7 +69,7 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
   const linkedSessionId = appLink?.kind === 'session' ? appLink.id : undefined
   const sections = hasQuery
     ? paletteQuerySections(query, { live, archived, uses, linkedUrl: link.linkedUrl, linkedSessionId, todos })
-    : paletteDefaultSections(live, report, [], taskId, uses)
+    : paletteDefaultSections(live, report, machines, taskId, uses)
   const foundCommands = hasQuery
     ? rankPaletteCommands(query, commands, uses, { ofGroup: () => '', recent: '' }).flatMap((group) => group.commands)
     : []
@@ -151,7 +164,20 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
       case 'todo':
         return <TodoRow key={value} value={value} entry={row.entry} indices={row.indices} onClose={close} />
       case 'machine':
-        return null
+        return (
+          <PaletteRow
+            key={value}
+            value={value}
+            icon={<Server aria-hidden className={iconClass()} />}
+            title={row.title}
+            detail={row.current && t('remote.chip.status.connected')}
+            onChoose={() => {
+              const way = commands.find((command) => command.kind === 'remote' && command.targetId === row.id)
+              if (way) run(way, { recent: false, queried: false })
+              else close()
+            }}
+          />
+        )
     }
   }
 
