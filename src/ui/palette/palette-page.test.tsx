@@ -1,0 +1,50 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import voiceSections from '#ui/settings/voice/settings-voice.sections.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import GoToPalette from './go-to-palette.flow.tsx'
+
+const attic: ConnectionConfig = { id: 'c1', name: 'Attic', type: 'ssh', sshHost: 'attic.example' }
+
+async function openPalette(typed: string) {
+  const disconnect = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
+  const close = vi.fn<() => void>()
+  await openTestWindow({
+    pages: {
+      dashboard: () => <GoToPalette mode="tasks" typed={typed} onClose={close} />,
+      'settings-voice': () => 'Voice',
+    },
+    sections: { './settings-voice.sections.ts': { default: voiceSections } },
+    client: {
+      agent: { listSessions: async () => [] },
+      app: { listTasks: async () => [] },
+    },
+    native: {
+      bindingKind: 'remote',
+      remote: {
+        getState: async () => ({ phase: 'connected', config: attic, rtt: 1 }),
+        onStateChanged: () => () => {},
+        listSwitchTargets: async () => [{ id: 'c2', name: 'Laboratory', type: 'ssh', focusWindowId: null }],
+        disconnect,
+      },
+    },
+  })
+  return { close, disconnect }
+}
+
+test('the machines are listed before anything is typed, and the window goes to the one that is chosen', async () => {
+  const { close, disconnect } = await openPalette('')
+  const machines = page.getByRole('group', { name: 'Machines' })
+  await expect.element(machines.getByRole('option', { name: 'Attic' })).toHaveTextContent(/Connected/)
+  await expect.element(machines.getByRole('option', { name: 'Laboratory' })).toBeVisible()
+  await page.screenshot({ path: '../../../.cache/screenshots/palette-machines.png' })
+  await machines.getByRole('option', { name: 'This computer' }).click()
+  expect(close).toHaveBeenCalledOnce()
+  await expect.poll(() => disconnect.mock.calls.length).toBe(1)
+})
+
+test('a page of the settings is found by what stands on it', async () => {
+  await openPalette('microphone')
+  await expect.element(page.getByRole('option', { name: 'Voice' })).toBeVisible()
+})
