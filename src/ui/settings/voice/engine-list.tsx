@@ -90,7 +90,7 @@ function EngineRow({ choice, name, engine, setup, isInstalled, onChoose }: Engin
   const update = isQwenEngine(choice) && engine.qwenUpdateBytes !== null && engine.selected === choice
   const label = engineNames[choice]
   const remove = () => {
-    const work = choice === 'whisper' ? deleteWhisperModel(engine.whisperModel?.modelId ?? '') : removeModel(choice)
+    const work = choice === 'whisper' ? deleteWhisperModel() : removeModel(choice)
     logFailure('removing a speech model', work)
     setRemoving(false)
   }

@@ -1,7 +1,7 @@
 import type { VoiceModelRecord } from '#common/records/speech-model.ts'
-import { speechModelById, whisperModels } from '#contract/voice-models/whisper.ts'
+import { whisperModels } from '#contract/voice-models/whisper.ts'
 import type { WhisperModel } from '#contract/voice-models/engines.ts'
-import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import { logFailure, pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import { dictationController } from '#ui/voice/dictation/registration.ts'
@@ -159,6 +159,8 @@ export async function installWhisperModel(
         runtimeBackend,
       }
       await getWhisperRecordStore().set(installed)
+      // No control would lead to another size that was installed before.
+      logFailure('removing other sizes of the speech model', deleteFilesExcept(modelId))
       return installed
     })
     whisperSetup.set(null)
@@ -172,20 +174,22 @@ export async function installWhisperModel(
   }
 }
 
-/** Removes the model's files, and the record that says it is installed. */
-export async function deleteWhisperModel(modelId: string): Promise<void> {
+/** Removes the files of every size, and the record that says which one is installed. */
+export async function deleteWhisperModel(): Promise<void> {
   // Whoever speaks just now is heard to the end: the model is loaded.
   if (!dictationController.read()) whisperWorker.dispose()
-  const store = getWhisperRecordStore()
-  if ((await store.get())?.modelId === modelId) await store.clear()
-  const model = speechModelById(modelId)
-  const runtime = getHostBridge()?.voiceRuntime
-  if (runtime?.deleteModel && model) {
-    await runtime.deleteModel({ size: model.size, modelId, revision: model.revision, downloadedAt: 0 })
-  } else if (globalThis.caches) {
-    await deleteCachedModel(modelId)
-  }
+  await getWhisperRecordStore().clear()
+  await deleteFilesExcept(null)
   await whisperModel.refresh()
+}
+
+async function deleteFilesExcept(keptId: string | null): Promise<void> {
+  const runtime = getHostBridge()?.voiceRuntime
+  for (const { size, modelId, revision } of whisperModels) {
+    if (modelId === keptId) continue
+    if (runtime?.deleteModel) await runtime.deleteModel({ size, modelId, revision, downloadedAt: 0 })
+    else if (globalThis.caches) await deleteCachedModel(modelId)
+  }
 }
 
 /** Its name alone could also stand in the address of another one. */
