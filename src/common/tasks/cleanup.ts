@@ -36,6 +36,8 @@ export interface CleanupFailure extends CleanedWorktree {
   stage: 'sessions' | 'worktree' | 'branch' | 'remote-branch'
   /** Why the worktree was left on purpose. */
   kept?: KeptReason[]
+  /** How many files, commits, tasks or agents those reasons are, where that is known. */
+  keptCounts?: Partial<Record<KeptReason, number>>
   remoteReason?: RemoteBranchKeptReason
   error: string
 }

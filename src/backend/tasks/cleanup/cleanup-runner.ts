@@ -85,11 +85,11 @@ async function cleanUp(
 
     // One after another: a branch may be safe to delete only because the next one holds the same commits.
     const remotePlan = await withRepoWorktreeLock(parts, repoPath, async () => {
-      const { guard, reasons } = await inspect(parts, target, path, options)
+      const { guard, reasons, keptCounts } = await inspect(parts, target, path, options)
       if (guard.isMainWorktree) return undefined
       if (reasons.length > 0) {
         const error = `The worktree was kept, because ${reasons.map((reason) => keptTexts[reason]).join(' and ')}.`
-        return void kept.push({ ...named, stage, kept: reasons, error })
+        return void kept.push({ ...named, stage, kept: reasons, keptCounts, error })
       }
       const remotePlan = options.deleteRemoteBranches ? await planRemoteBranchDeletion(parts, target, guard) : undefined
       await git.worktreeDelete(repoPath, repoId, path, { force: options.confirmed, unlock: true, reclaim: true })
@@ -113,20 +113,26 @@ async function inspect(
   { repoPath, repoId, worktreeId }: CleanupTarget,
   path: string,
   { confirmed, ownerTaskId, keepIfInUse = true }: CleanupOptions,
-): Promise<{ guard: WorktreeDeletionGuard; reasons: KeptReason[] }> {
+): Promise<{ guard: WorktreeDeletionGuard; reasons: KeptReason[]; keptCounts: Partial<Record<KeptReason, number>> }> {
   const read = await git.worktreeInspectDeletion(repoPath, repoId, path, ownerTaskId)
   const [guard = read] = await pullRequests.withBranchPullRequests([read])
-  const isInUse = keepIfInUse && (await agent.sessionsStillInWorktree(worktreeId, path)).length > 0
+  const agents = keepIfInUse ? (await agent.sessionsStillInWorktree(worktreeId, path)).length : 0
   // After the last wait: the task may have been unarchived meanwhile, and counts like any other then.
-  const isShared = db.getTasksForWorktree(worktreeId).some(({ taskId }) => taskId !== ownerTaskId)
-  const isLocked = guard.lock?.kind === 'foreign' || (guard.lock?.kind === 'task' && !isShared)
+  const others = db.getTasksForWorktree(worktreeId).filter(({ taskId }) => taskId !== ownerTaskId).length
+  const isLocked = guard.lock?.kind === 'foreign' || (guard.lock?.kind === 'task' && others === 0)
   // Commits that exist only here count even when the branch is to stay: nobody has looked at them.
   const losses = confirmed ? [] : listLosses(guard, { deleteBranch: true })
   const reasons = losses.map(({ kind }) => keptReasonOfLoss[kind])
-  if (isShared) reasons.push('shared')
+  if (others > 0) reasons.push('shared')
   if (isLocked) reasons.push('locked')
-  if (isInUse) reasons.push('in-use')
-  return { guard, reasons }
+  if (agents > 0) reasons.push('in-use')
+  const keptCounts: Partial<Record<KeptReason, number>> = {
+    ...(others > 0 && { shared: others }),
+    ...(agents > 0 && { 'in-use': agents }),
+  }
+  for (const loss of losses)
+    if ('count' in loss && loss.count !== null) keptCounts[keptReasonOfLoss[loss.kind]] = loss.count
+  return { guard, reasons, keptCounts }
 }
 
 /** Only while it is at the commit that was inspected. False when it is to stay. */

@@ -16,6 +16,15 @@ const keptReasons = {
   'in-use': { key: 'dashboard.cleanup.kept.inUse', Icon: Bot },
 } as const
 
+/** For the reasons that can be counted. */
+const countedReasons = {
+  uncommitted: 'dashboard.cleanup.keptReason.uncommitted',
+  unpushed: 'dashboard.cleanup.keptReason.branchCommitCount',
+  detached: 'dashboard.cleanup.keptReason.detachedCommitCount',
+  shared: 'dashboard.cleanup.keptReason.otherTasks',
+  'in-use': 'dashboard.cleanup.keptReason.liveSessions',
+} as const
+
 const remoteReasons = {
   'open-pull-request': 'dashboard.cleanup.remoteReason.openPullRequest',
   'pull-requests-unknown': 'dashboard.cleanup.remoteReason.pullRequestsUnknown',
@@ -47,10 +56,17 @@ export function describeCleanupFailures(
       const detail = stage === 'branch' ? t('dashboard.cleanup.toast.branchFailed', { error }) : asDetail(error)
       return { detail, tone: 'danger' }
     }
-    const known = failure.kept.map((reason) => keptReasons[reason])
+    const { kept: known, keptCounts = {} } = failure
     if (!known[0]) return { detail: asDetail(error) }
-    const { Icon } = known[0]
-    const reasons = new Intl.ListFormat(t.locale, { type: 'conjunction' }).format(known.map(({ key }) => t(key)))
+    const { Icon } = keptReasons[known[0]]
+    const texts = known.map((reason) => {
+      const count = keptCounts[reason]
+      const isCounted = count !== undefined && reason in countedReasons
+      return isCounted
+        ? t(countedReasons[reason as keyof typeof countedReasons], { count })
+        : t(keptReasons[reason].key)
+    })
+    const reasons = new Intl.ListFormat(t.locale, { type: 'conjunction' }).format(texts)
     const detail = failed.length > 0 ? t('dashboard.cleanup.toast.keptPrefix', { reasons }) : asDetail(reasons)
     return { detail, icon: <Icon /> }
   }

@@ -14,8 +14,14 @@ const place = { repoPath: '/code/shop', worktreeId: 'w', worktreeName: 'login', 
 const kept: CleanupFailure = { ...place, stage: 'worktree', kept: ['locked', 'shared'] }
 const remote: CleanupFailure = { ...place, stage: 'remote-branch', remoteReason: 'open-pull-request' }
 
-test.each([
+test.each<[CleanupFailure[], string, string, string[]]>([
   [[kept], 'warning', 'Kept 1 worktree', ['It is locked and another task uses it']],
+  [
+    [{ ...kept, kept: ['uncommitted', 'unpushed', 'shared'], keptCounts: { uncommitted: 3, shared: 1 } }],
+    'warning',
+    'Kept 1 worktree',
+    ['It has 3 uncommitted files, it has unpushed commits, and another task uses it'],
+  ],
   [[remote], 'warning', 'Remote branches were kept', ['Remote branch kept: it has an open pull request']],
   [
     [kept, { ...place, stage: 'worktree' as const }],

@@ -8,6 +8,26 @@ export const dashboard = {
   'dashboard.cleanup.kept.unavailable': 'its state could not be read',
   'dashboard.cleanup.kept.uncommitted': 'it has uncommitted changes',
   'dashboard.cleanup.kept.unpushed': 'it has unpushed commits',
+  'dashboard.cleanup.keptReason.branchCommitCount': {
+    one: 'it has {count} unpushed commit',
+    other: 'it has {count} unpushed commits',
+  },
+  'dashboard.cleanup.keptReason.detachedCommitCount': {
+    one: 'it has {count} commit on no branch',
+    other: 'it has {count} commits on no branch',
+  },
+  'dashboard.cleanup.keptReason.liveSessions': {
+    one: 'an agent works in it',
+    other: '{count} agents work in it',
+  },
+  'dashboard.cleanup.keptReason.otherTasks': {
+    one: 'another task uses it',
+    other: '{count} other tasks use it',
+  },
+  'dashboard.cleanup.keptReason.uncommitted': {
+    one: 'it has {count} uncommitted file',
+    other: 'it has {count} uncommitted files',
+  },
   'dashboard.cleanup.remoteReason.moved': 'it has moved since it was checked',
   'dashboard.cleanup.remoteReason.openPullRequest': 'it has an open pull request',
   'dashboard.cleanup.remoteReason.pullRequestsUnknown': 'its pull requests could not be checked',

@@ -9,6 +9,26 @@ export const dashboard: TranslationOf<typeof english> = {
   'dashboard.cleanup.kept.unavailable': 'no se pudo leer su estado',
   'dashboard.cleanup.kept.uncommitted': 'tiene cambios sin confirmar',
   'dashboard.cleanup.kept.unpushed': 'tiene commits sin enviar',
+  'dashboard.cleanup.keptReason.branchCommitCount': {
+    one: 'tiene {count} commit sin enviar',
+    other: 'tiene {count} commits sin enviar',
+  },
+  'dashboard.cleanup.keptReason.detachedCommitCount': {
+    one: 'tiene {count} commit fuera de toda rama',
+    other: 'tiene {count} commits fuera de toda rama',
+  },
+  'dashboard.cleanup.keptReason.liveSessions': {
+    one: 'un agente trabaja en él',
+    other: '{count} agentes trabajan en él',
+  },
+  'dashboard.cleanup.keptReason.otherTasks': {
+    one: 'lo usa otra tarea',
+    other: 'lo usan otras {count} tareas',
+  },
+  'dashboard.cleanup.keptReason.uncommitted': {
+    one: 'tiene {count} archivo sin confirmar',
+    other: 'tiene {count} archivos sin confirmar',
+  },
   'dashboard.cleanup.remoteReason.moved': 'ha cambiado desde que se comprobó',
   'dashboard.cleanup.remoteReason.openPullRequest': 'tiene una pull request abierta',
   'dashboard.cleanup.remoteReason.pullRequestsUnknown': 'no se pudieron comprobar sus pull requests',
