@@ -31,6 +31,9 @@ test('a repository is added from its folder, told about, trusted, given a comman
   await page.getByRole('switch', { name: 'Trusted' }).click()
   await press('New command…')
   await page.keyboard.type('Note')
+  // A name alone runs nothing, and isn't thrown away either.
+  await press('Save commands')
+  await page.getByRole('alert').filter({ hasText: 'Enter a command line' }).waitFor()
   await page.getByRole('textbox', { name: 'Command line' }).fill('touch noted')
   await screenshot('card')
   // Nothing that is half done is left behind.

@@ -63,6 +63,7 @@ export const settingsRepositories = {
   'repo.trustedFolders.removedToast': '{folder} is no longer trusted',
   'repo.trustedFolders.title': 'Trusted folders',
   'runCommand.commandLine': 'Command line',
+  'runCommand.commandLineMissing': 'Enter a command line, or remove the command.',
   'runCommand.listHelp': 'Each can be run in any worktree of the repository.',
   'runCommand.listTitle': 'Commands',
   'runCommand.moveDown': 'Move down',

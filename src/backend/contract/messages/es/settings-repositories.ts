@@ -65,6 +65,7 @@ export const settingsRepositories: TranslationOf<typeof english> = {
   'repo.trustedFolders.removedToast': '{folder} ya no es de confianza',
   'repo.trustedFolders.title': 'Carpetas de confianza',
   'runCommand.commandLine': 'Línea de comandos',
+  'runCommand.commandLineMissing': 'Escribe una línea de comandos o quita el comando.',
   'runCommand.listHelp': 'Cada uno puede ejecutarse en cualquier worktree del repositorio.',
   'runCommand.listTitle': 'Comandos',
   'runCommand.moveDown': 'Bajar',

@@ -1,15 +1,17 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { ArrowDown, ArrowUp, Plus, Trash2 } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
 import type { RepoCommand } from '#common/repositories/commands.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { changeCacheAtOnce } from '#ui/foundation/cache/query-client.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import styles from '../repositories.module.css'
-import { newCommand } from '../run-commands.ts'
+import { newCommand, repoCommandsQuery } from '../run-commands.ts'
 import { commandEdits, mergeEditedCommands, orderEdits } from './merge-edited-commands.ts'
 
 const emptyLine = (): RepoCommand => ({ id: `new-${crypto.randomUUID()}`, name: '', command: '', trigger: 'manual' })
@@ -19,6 +21,8 @@ export interface CommandsDraft {
   /** Of the line that the person came for. */
   firstId: string | undefined
   change: (commands: readonly RepoCommand[]) => void
+  /** Of the lines that kept the list from being saved, as they would run nothing. */
+  incompleteIds: readonly string[]
   isDirty: boolean
   save: () => Promise<boolean>
 }
@@ -33,20 +37,30 @@ export function useCommandsDraft(
   const [begun] = useState(() => (focusCommand === newCommand ? emptyLine() : undefined))
   const [{ edited, base }, set] = useState({ edited: begun ? [...saved, begun] : saved, base: saved })
   if (base !== saved) set({ edited: mergeEditedCommands(edited, base, saved), base: saved })
+  const [isRefused, refuse] = useState(false)
+  const queryClient = useQueryClient()
   const order = (commands: readonly RepoCommand[]) => commands.map(({ id }) => id).join(' ')
   const edits = commandEdits(edited, saved)
   const isDirty = edits.length > 0 || order(edited) !== order(saved)
+  const isBlank = ({ id, name, command }: RepoCommand) =>
+    !name.trim() && !command.trim() && !saved.some((each) => each.id === id)
+  const incompleteIds = edited.filter((line) => !line.command.trim() && !isBlank(line)).map(({ id }) => id)
   return {
     commands: edited,
     firstId: begun?.id ?? focusCommand,
     change: (commands) => set({ edited: commands, base: saved }),
+    incompleteIds: isRefused ? incompleteIds : [],
     isDirty,
     async save() {
-      const whole = edited.filter(({ command }) => command.trim() !== '')
+      refuse(incompleteIds.length > 0)
+      if (incompleteIds.length > 0) return false
+      const whole = edited.filter((line) => !isBlank(line))
       try {
         const stored = await app.editRepoCommands(repoId, commandEdits(whole, saved))
         const moves = orderEdits(whole, stored)
         const next = moves.length > 0 ? await app.editRepoCommands(repoId, moves) : stored
+        // The list that was saved before must not be merged into the new one.
+        changeCacheAtOnce(() => queryClient.setQueryData(repoCommandsQuery({ app }, repoId).queryKey, next))
         set({ edited: next, base: next })
         return true
       } catch (err) {
@@ -58,7 +72,8 @@ export function useCommandsDraft(
 }
 
 export function CommandsEditor({ draft }: { draft: CommandsDraft }) {
-  const { commands, change, isDirty, save, firstId } = draft
+  const { commands, change, incompleteIds, isDirty, save, firstId } = draft
+  const problemId = useId()
   const t = useTranslation()
   const [isSaving, setSaving] = useState(false)
   const lines = useRef<HTMLUListElement>(null)
@@ -95,6 +110,11 @@ export function CommandsEditor({ draft }: { draft: CommandsDraft }) {
               autoComplete="off"
               className={styles.code}
               value={command}
+              {...(incompleteIds.includes(id) && {
+                status: 'error',
+                'aria-invalid': true,
+                'aria-describedby': `${problemId}-${id}`,
+              })}
               onChange={({ target }) => replace(id, { command: target.value })}
             />
             <span className={styles.commandActions}>
@@ -122,6 +142,11 @@ export function CommandsEditor({ draft }: { draft: CommandsDraft }) {
                 <Trash2 aria-hidden />
               </IconButton>
             </span>
+            {incompleteIds.includes(id) && (
+              <p id={`${problemId}-${id}`} role="alert" className={styles.incomplete}>
+                {t('runCommand.commandLineMissing')}
+              </p>
+            )}
             <label className={styles.trigger}>
               <Checkbox
                 size="sm"
