@@ -35,11 +35,10 @@ import {
   useAssistantPanel,
   type PanelTab,
 } from '#ui/foundation/assistant-panel.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { showSession } from '#ui/foundation/routes/show-task.ts'
-import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { signInAttemptOf, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { useArchiveSession, useRestoreArchivedSession } from '#ui/session/view/actions/lifecycle.ts'
@@ -292,8 +291,8 @@ function ChatContent({ target, active, location, focusRequest, onLookAgain }: Ch
 
 /** Whether a press beside the panel closes it, as the person has set it. */
 function useHidesItself(isFloating: boolean) {
-  const { app } = useBackendClient()
-  const { value } = useAppSetting(closesOutsideKey)
+  const { value } = useSettingWithLocal(closesOutsideKey)
+  const { mutateAsync: store } = useSetSetting()
   const isOn = value === true
   useEffect(() => {
     if (!isOn || !isFloating) return
@@ -306,6 +305,9 @@ function useHidesItself(isFloating: boolean) {
   return {
     isOn,
     set: (next: boolean) =>
-      logFailure('storing whether the assistant hides itself', app.setSetting(closesOutsideKey, JSON.stringify(next))),
+      logFailure(
+        'storing whether the assistant hides itself',
+        store({ key: closesOutsideKey, value: JSON.stringify(next) }),
+      ),
   }
 }

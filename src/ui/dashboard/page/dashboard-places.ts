@@ -3,7 +3,7 @@ import { isCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { cachedTasks } from '#ui/foundation/helpers/place-context.ts'
 import { contextOf } from '#ui/foundation/routes/page-context.ts'
 import { focusState, type DashboardPlaces } from '#ui/foundation/routes/show-task.ts'
-import { findSettingText, parseSettingText, settingsQuery } from '#ui/foundation/settings/app-settings.ts'
+import { readKnownSetting } from '#ui/foundation/settings/app-settings.ts'
 import { pendingLaunchStore } from '#ui/tasks/launch/pending-launches.ts'
 import { openItemLinks } from '../items/open-item-links.ts'
 import type { DashboardSearch } from './dashboard-search.ts'
@@ -25,9 +25,7 @@ function shownItems(router: Router): OpenItemsState {
 }
 
 function readChoice<Value extends string>(router: Router, key: string, values: readonly Value[]): Value | undefined {
-  const { client, queryClient } = contextOf(router)
-  const stored = queryClient.getQueryData(settingsQuery(client).queryKey) ?? []
-  const chosen = parseSettingText(key, findSettingText(stored, key))
+  const chosen = readKnownSetting(contextOf(router), key)
   return values.find((value) => value === chosen)
 }
 

@@ -69,6 +69,11 @@ export function useLocalSettings<Selected>(select: (settings: readonly StoredSet
   return { data, unavailable: isError }
 }
 
+interface KnownSettings {
+  client: Pick<BackendClient, 'app'>
+  queryClient: QueryClient
+}
+
 export interface SettingState {
   /** As it is stored; missing while nothing is. */
   raw: string | undefined
@@ -96,6 +101,15 @@ export function useSettingWithLocal(key: string, mode: 'value' | 'off' = 'value'
     const raw = app.data ?? undefined
     return { raw, loaded: app.data !== undefined, value: parseSettingText(key, raw), error: app.error }
   }, [key, app.data, app.error, local.data, local.unavailable])
+}
+
+/** A setting as this page knows it, from where this window keeps it; missing while nothing is stored or read. */
+export function readKnownSetting({ client, queryClient }: KnownSettings, key: string): unknown {
+  if (isKeptOnDevice(key) && queryClient.getQueryState(localSettingsKey)?.status !== 'error') {
+    const raw = findSettingText(queryClient.getQueryData<StoredSetting[]>(localSettingsKey) ?? [], key)
+    return raw === undefined ? undefined : parsePreference(key, raw)?.value
+  }
+  return parseSettingText(key, findSettingText(queryClient.getQueryData(settingsQuery(client).queryKey) ?? [], key))
 }
 
 /** The JSON text of a value as the back end stores it. */

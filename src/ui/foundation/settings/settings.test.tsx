@@ -5,7 +5,7 @@ import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { createPageQueryClient } from '../cache/query-client.ts'
 import { BackendClientProvider } from '../client/backend-client.ts'
 import type { HostBridge } from '../host-bridge.ts'
-import { useChoiceSetting, type StoredSetting } from './app-settings.ts'
+import { readKnownSetting, useChoiceSetting, type StoredSetting } from './app-settings.ts'
 import { LocaleProvider, translate, useLocale, useTranslation } from './locale.tsx'
 
 function Settings() {
@@ -30,8 +30,9 @@ function startPage(...stored: StoredSetting[]) {
   })
   const getSettings = async () => [...new Map(stored.map((setting) => [setting.key, setting])).values()]
   const client = fakeClient({ app: { getSettings, setSetting } })
+  const queryClient = createPageQueryClient()
   const page = (
-    <QueryClientProvider client={createPageQueryClient()}>
+    <QueryClientProvider client={queryClient}>
       <BackendClientProvider value={client}>
         <LocaleProvider>
           <Settings />
@@ -39,7 +40,7 @@ function startPage(...stored: StoredSetting[]) {
       </BackendClientProvider>
     </QueryClientProvider>
   )
-  return { page, setSetting }
+  return { page, setSetting, known: (key: string) => readKnownSetting({ client, queryClient }, key) }
 }
 
 afterEach(() => void Reflect.deleteProperty(globalThis, '__native'))
@@ -74,13 +75,14 @@ test('a window that shows another machine keeps the look and the language of thi
   const set = vi.fn<(key: string, value: string) => Promise<void>>(async (key, value) => void own.push({ key, value }))
   const preferences: HostBridge['preferences'] = { getAll: async () => [...own], set }
   Object.assign(globalThis, { __native: { bindingKind: 'remote', preferences } })
-  const { page, setSetting } = startPage({ key: 'themeMode', value: 'light' }, { key: 'locale', value: '"en"' })
+  const { page, setSetting, known } = startPage({ key: 'themeMode', value: 'light' }, { key: 'locale', value: '"en"' })
   const screen = await render(page)
   await expect.element(screen.getByText('narrow system Cerrar')).toBeVisible()
   await screen.getByText('widen').click()
   await screen.getByText('darken').click()
   await expect.element(screen.getByText('wide dark Cerrar')).toBeVisible()
   expect([set.mock.calls, setSetting.mock.calls]).toEqual([[['themeMode', '"dark"']], [['transcript.width', '"wide"']]])
+  expect([known('themeMode'), known('transcript.width')]).toEqual(['dark', 'wide'])
 })
 
 test("the other machine's settings count while this one's cannot be read", async () => {

@@ -9,6 +9,7 @@ import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useOpenInEditor, useOpenInTerminal } from '#ui/shell/hosts/host-operations.ts'
+import { useNoteLastEditor } from '#ui/shell/hosts/last-editor.ts'
 import { RevealInFileManagerMenuItem } from '../drawing/host-items.tsx'
 import type { MenuParts } from '../drawing/menu-kinds.ts'
 
@@ -23,6 +24,7 @@ export function OpenInEntries({ path, parts: { Item, Separator } }: { path: stri
   })
   const { terminal: hasTerminal, reveal: canReveal } = useShellCapabilities()
   const openInEditor = useOpenInEditor()
+  const noteLast = useNoteLastEditor()
   const openInTerminal = useOpenInTerminal()
   return (
     <>
@@ -31,7 +33,10 @@ export function OpenInEntries({ path, parts: { Item, Separator } }: { path: stri
           key={editorId}
           Item={Item}
           editor={{ id: editorId, name }}
-          onSelect={() => openInEditor.mutate({ editorId, path })}
+          onSelect={() => {
+            openInEditor.mutate({ editorId, path })
+            noteLast(editorId)
+          }}
         />
       ))}
       {editors.length > 0 && (hasTerminal || canReveal) && <Separator />}

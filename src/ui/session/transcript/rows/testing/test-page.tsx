@@ -28,7 +28,8 @@ interface PageProps extends Partial<Omit<TranscriptProps, 'transcript' | 'rows'>
 
 export const testClient = {
   app: {
-    getSettings: async () => [],
+    getSettings: vi.fn<BackendClient['app']['getSettings']>(async () => []),
+    setSetting: vi.fn<BackendClient['app']['setSetting']>(async () => {}),
     readFile: vi.fn<BackendClient['app']['readFile']>(),
   },
 }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { CodedError } from '#common/server/coded-error.ts'
 import { routedFilePreview } from '#ui/changes/files/preview/file-preview.ts'
 import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
-import { openTranscript, viewOf } from '#ui/session/transcript/rows/testing/test-page.tsx'
+import { openTranscript, testClient, viewOf } from '#ui/session/transcript/rows/testing/test-page.tsx'
 import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 
 const windowWithHost = window as { __native?: { bindingKind: string; shell?: object } }
@@ -50,6 +50,20 @@ test.each([
     expect(routedFilePreview.read()).toBeNull()
   },
 )
+
+test('where no editor is pinned, the one that was used last opens the next file, and is remembered', async () => {
+  const opened: string[] = []
+  const outsideApps = {
+    getInstalledEditors: async () => [{ id: 'vscode' }, { id: 'zed' }],
+    openInEditor: async (editorId: string) => void opened.push(editorId),
+  }
+  testClient.app.getSettings.mockResolvedValueOnce([{ key: 'editor.lastUsed', value: '"zed"' }])
+  const { screen } = await openTranscript({ transcript: viewOf([withFile('notes.txt')]), outsideApps })
+  await pageAtRest()
+  await screen.getByRole('button', { name: 'Open notes.txt' }).click({ modifiers: ['Control', 'Shift'] })
+  await expect.poll(() => opened).toEqual(['zed'])
+  expect(testClient.app.setSetting).toHaveBeenLastCalledWith('editor.lastUsed', '"zed"')
+})
 
 test('a file of another machine opens in an editor of this computer', async () => {
   const calls: unknown[][] = []

@@ -9,8 +9,9 @@ import { settings } from '#contract/settings/values.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { getLocalShell, useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
 import { OutsideAppsContext, type OutsideApps } from '#ui/foundation/outside-apps.ts'
-import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useLastEditor, useNoteLastEditor } from '#ui/shell/hosts/last-editor.ts'
 import { isMacPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useAgentSessionById } from '#ui/session/data/roster.ts'
@@ -29,17 +30,37 @@ export interface FileApps {
 export function useOutsideApps(): OutsideApps | null {
   const apps = useContext(OutsideAppsContext)
   const { editor, reveal } = useShellCapabilities()
+  const noteLast = useNoteLastEditor()
   return useMemo(() => {
-    if (getHostBridge()?.bindingKind === 'local') return apps
+    if (getHostBridge()?.bindingKind === 'local') return apps && withNote(apps, noteLast)
     const shell = getLocalShell()
     if (!shell || !editor) return null
-    return {
+    const own: OutsideApps = {
       getInstalledEditors: () => shell.getInstalledEditors(),
       // Without a line, an editor would take the file for a folder.
       openInEditor: (editorId, path, place = { line: 1 }) => shell.openInEditor(editorId, path, place),
       ...(reveal && { revealInFileManager: (path) => shell.reveal(path) }),
     }
-  }, [apps, editor, reveal])
+    return withNote(own, noteLast)
+  }, [apps, editor, reveal, noteLast])
+}
+
+/** What opened something is remembered for the next time. */
+function withNote(apps: OutsideApps, noteLast: (editorId: string) => void): OutsideApps {
+  const { openFileWithDefaultApp } = apps
+  return {
+    ...apps,
+    openInEditor(editorId, ...where) {
+      noteLast(editorId)
+      return apps.openInEditor(editorId, ...where)
+    },
+    ...(openFileWithDefaultApp && {
+      async openFileWithDefaultApp(path) {
+        await openFileWithDefaultApp(path)
+        noteLast(defaultApp)
+      },
+    }),
+  }
 }
 
 /** Null where files can't be opened. */
@@ -50,12 +71,13 @@ export function useFileApps(): FileApps | null {
     queryFn: apps ? async () => (await apps.getInstalledEditors()).map(({ id }) => id) : skipToken,
     staleTime: Infinity,
   })
-  const { value: preferred } = useAppSetting(settings['general.default-editor'].key)
+  const { value: preferred } = useSettingWithLocal(settings['general.default-editor'].key)
+  const last = useLastEditor()
   const refresh = useCallback(() => void refetch(), [refetch])
   if (!apps) return null
-  const takesDefaultApp = preferred === defaultApp && apps.openFileWithDefaultApp !== undefined
-  const editorId = takesDefaultApp ? undefined : (editors.find((id) => id === preferred) ?? editors[0])
-  return { editorId, refresh }
+  const targets = apps.openFileWithDefaultApp ? [...editors, defaultApp] : editors
+  const target = targets.find((id) => id === preferred) ?? targets.find((id) => id === last) ?? editors[0]
+  return { editorId: target === defaultApp ? undefined : target, refresh }
 }
 
 /** What was held while somebody pressed a file's name. */
