@@ -3,7 +3,7 @@ import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { OnboardingCandidate, OnboardingCandidates } from '#common/onboarding/candidates.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { isFolder } from '#backend/foundation/files/is-folder.ts'
-import { readCheckout } from '#backend/repos/catalog/checkout-files.ts'
+import { findCheckout, readCheckout } from '#backend/repos/catalog/checkout-files.ts'
 import { locationKey, normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import { catalogVisibility } from './catalog-visibility.ts'
 import type { OnboardingContext } from './onboarding-context.ts'
@@ -69,14 +69,16 @@ interface Found {
 
 const asRepos = (paths: readonly string[]): Found['places'] => paths.map((path) => ({ path, kind: 'repo' }))
 
-/** The folder itself, where it holds no repository. */
-async function findIn({ scanFolder }: OnboardingContext, folder: string): Promise<Found> {
+/** Where the folder holds no repository: the one that it is a part of, or else the folder itself. */
+async function findIn({ scanFolder, home }: OnboardingContext, folder: string): Promise<Found> {
   if (!isAbsolute(folder) || !isFolder(folder)) throw invalidRequest(`There is no folder at ${folder}.`)
   const repos = await scanFolder(folder)
-  return {
-    places: repos.length > 0 ? asRepos(repos) : [{ path: normalizeLocation(folder), kind: 'folder' }],
-    missing: 0,
-  }
+  if (repos.length > 0) return { places: asRepos(repos), missing: 0 }
+  const around = (await findCheckout(folder))?.repoRoot
+  // A home folder that is a repository itself must not be added for one folder in it.
+  if (around !== undefined && locationKey(around) !== locationKey(home))
+    return { places: asRepos([around]), missing: 0 }
+  return { places: [{ path: normalizeLocation(folder), kind: 'folder' }], missing: 0 }
 }
 
 async function findEverywhere(context: OnboardingContext): Promise<Found> {

@@ -114,6 +114,29 @@ test('a folder is looked at by itself, and what is picked there comes back thoug
   expect(db.getSettingParsed('defaultRepositoriesRoot')).toBe(at('things'))
 })
 
+test('a folder inside a repository and a linked worktree stand for their repository, but not for the home folder', async () => {
+  const { at, repositories } = openHome({
+    '.git/HEAD': git,
+    'notes/a.md': '',
+    'away/cart/.git/HEAD': git,
+    'away/cart/.git/worktrees/next/HEAD': git,
+    'away/cart/.git/worktrees/next/commondir': '../..',
+    'away/cart/src/a.ts': '',
+    'away/next/a.ts': '',
+  })
+  writeFiles(at('away'), {
+    'next/.git': `gitdir: ${at('away/cart/.git/worktrees/next')}`,
+    'cart/.git/worktrees/next/gitdir': at('away/next/.git'),
+  })
+  const offered = async (folder: string) => {
+    const { candidates } = await repositories.listCandidates({ folder: at(folder) })
+    return candidates.map(({ path, kind }) => [path, kind])
+  }
+  expect(await offered('away/cart/src')).toEqual([[at('away/cart'), 'repo']])
+  expect(await offered('away/next')).toEqual([[at('away/cart'), 'repo']])
+  expect(await offered('notes')).toEqual([[at('notes'), 'folder']])
+})
+
 test('a pick that was browsed to is trusted only where nothing else is said, and never by way of the home folder', async () => {
   const { at, db, repositories } = openHome({
     '.git/HEAD': git,
@@ -137,10 +160,10 @@ test('a pick that was browsed to is trusted only where nothing else is said, and
     { path: 'notes', reason: 'missing' },
     { path: at('away/cart'), reason: 'alreadyAdded' },
   ])
-  expect(db.getRepos().map(({ path, trusted }) => [path, trusted])).toEqual([
-    [at('away/cart'), true],
-    [at('away/shop'), false],
-  ])
+  expect(Object.fromEntries(db.getRepos().map(({ path, trusted }) => [path, trusted]))).toEqual({
+    [at('away/cart')]: true,
+    [at('away/shop')]: false,
+  })
   expect(db.listFsResources()).toMatchObject([{ path: at('notes'), kind: 'folder', trusted: true, useCount: 1 }])
 })
 
