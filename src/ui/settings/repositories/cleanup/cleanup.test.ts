@@ -1,10 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { BranchInventoryEntry } from '#common/git/branch-inventory.ts'
 import type { ReclaimSkip, WorktreeInventoryEntry } from '#common/git/worktree-inventory.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { branchEvidence, branchRefusalText, buildBranchRows, isStaleBranch } from './branches.ts'
-import { groupCleanupRows } from './inventory-groups.ts'
-import { reclaimSkipToast } from './reclaim.ts'
+import { groupCleanupRows, isSafe } from './inventory-groups.ts'
+import { reclaimSkipToast, runReclaim } from './reclaim.ts'
 
 const branch = (name: string, fields: Partial<BranchInventoryEntry> = {}) =>
   ({
@@ -72,6 +73,31 @@ test('what is likeliest to go stands first', () => {
   const [group] = groupCleanupRows(entries, new Map([['r', 'Shop']]), new Map())
   expect(group).toMatchObject({ repoName: 'Shop' })
   expect(group!.entries.map(({ worktreeId }) => worktreeId)).toEqual(['over', 'old', 'a', 'b', 'busy'])
+})
+
+test('a main checkout never counts as what can go', () => {
+  const unpushed = { kind: 'counts', aheadBy: 0 }
+  const guard = { lock: null, isMainWorktree: false, uncommittedFiles: 0, unpushed } as WorktreeInventoryEntry['guard']
+  const clean = entry('a', { inspectedAt: '2026-01-01T00:00:00Z', liveSessions: 0, guard })
+  expect([isSafe(clean), isSafe({ ...clean, guard: { ...guard, isMainWorktree: true } })]).toEqual([true, false])
+})
+
+test('a branch that stays although its worktree went is told with its reason', async () => {
+  const warning = vi.spyOn(toast, 'warning').mockReturnValue('')
+  const gone = {
+    repoId: 'r',
+    worktreePath: '/w/a',
+    worktreeId: 'a',
+    branchDeleted: false,
+    branchError: 'It has moved.',
+  }
+  const onRemoved = vi.fn<(ids: ReadonlySet<string>) => void>()
+  const request = async () => ({ removed: [gone], skipped: [] })
+  await runReclaim([entry('a')], { deleteBranches: true }, { t, request, onRemoved, refresh: () => {} })
+  expect(warning.mock.calls).toMatchObject([
+    [{ items: [{ primary: 'a', secondary: 'shop', detail: 'It has moved.' }] }],
+  ])
+  expect(onRemoved).toHaveBeenCalledWith(new Set(['a']))
 })
 
 test('only what the person chose and what loses work or agents can be forced, and once', () => {

@@ -25,7 +25,7 @@ const nameOf = ({ branch, path }: WorktreeInventoryEntry) => branch ?? path
 
 /** Nobody works in it, and nothing is lost with it and its branch. */
 export function isSafe({ activity, liveSessions, guard, inspectedAt }: WorktreeInventoryEntry): boolean {
-  if (inspectedAt === null || guard.lock !== null || liveSessions > 0) return false
+  if (inspectedAt === null || guard.isMainWorktree || guard.lock !== null || liveSessions > 0) return false
   return (activity === 'finished' || activity === 'unclaimed') && listLosses(guard, { deleteBranch: true }).length === 0
 }
 

@@ -21,7 +21,7 @@ interface Reclaim {
   refresh: () => unknown
 }
 
-/** Removes worktrees from the disk and tells which were kept, and why. Answers whether the request succeeded. */
+/** Removes worktrees from the disk and tells which of them and of their branches were kept, and why. Answers whether the request succeeded. */
 export async function runReclaim(
   entries: readonly ReclaimEntry[],
   options: ReclaimOptions,
@@ -45,6 +45,16 @@ export async function runReclaim(
               onClick: () => void runReclaim(forceable, { ...options, force: true }, reclaim),
             },
           ],
+        }),
+      })
+    }
+    const branchesLeft = removed.filter(({ branchError }) => branchError !== undefined)
+    if (branchesLeft.length > 0) {
+      toast.warning({
+        title: t('settings.branches.deleteFailed'),
+        items: branchesLeft.map(({ worktreePath, branchError }): ToastItem => {
+          const entry = entries.find(({ path }) => path === worktreePath)
+          return { primary: entry?.branch ?? baseName(worktreePath), secondary: entry?.repoName, detail: branchError }
         }),
       })
     }
