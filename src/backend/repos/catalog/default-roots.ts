@@ -28,7 +28,7 @@ export function createDefaultRoots({ db }: Pick<GitServiceParts, 'db'>) {
 
     async discoverReposUnderDefaultRoot() {
       const root = repositoriesGetDefaultRoot()
-      if (!isFolder(root)) return { repos: [], scannedFolder: null, nothingToScan: true }
+      if (!isFolder(root)) return { repos: [], scannedFolder: root, nothingToScan: true }
       return { repos: await discoverRepositories(root), scannedFolder: root, nothingToScan: false }
     },
   }

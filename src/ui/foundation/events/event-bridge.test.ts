@@ -76,12 +76,13 @@ test('an event without a handler makes the page read what the catalogue names, a
   expect([repos(), remotes(), projects()]).toEqual([2, 2, 1])
 })
 
-test('the commands of a repository follow the settings, among which they are stored', async () => {
+test('the commands of a repository and the folders in force follow the settings that hold them', async () => {
   const { queryClient, emit } = startPage()
   const commands = await observe(queryClient, queryKeys.repoCommands('shop'))
+  const root = await observe(queryClient, queryKeys.defaultRoot('worktrees'))
   emit('settings-changed', [])
   await settle()
-  expect(commands()).toBe(2)
+  expect([commands(), root()]).toEqual([2, 2])
 })
 
 test('a hidden page reads once when it is seen again, however much happened', async () => {

@@ -66,6 +66,7 @@ function createHandlers({ queryClient, invalidateOrDefer }: BridgeParts): Handle
       invalidate(queryKeys.modelStatus())
       // They are stored among the settings.
       invalidate(queryKeys.repoCommands('').slice(0, 1))
+      invalidate(queryKeys.defaultRoot('repositories').slice(0, 1))
     },
     'sessions-changed'(sessions) {
       writeAndCancel(queryKeys.agentSessions())(sessions)

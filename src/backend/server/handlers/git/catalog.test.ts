@@ -91,7 +91,11 @@ test('a clone goes to the repositories root, is not trusted, and a scan never br
   const { app, git, folder, repository, path } = await openGitPage()
   const url = `file://${await repository.addRemote()}`
   await app.setSetting('defaultRepositoriesRoot', '"~/code"')
-  expect(await app.rescanDefaultRepositoriesRoot()).toMatchObject({ added: 0, nothingToScan: true })
+  expect(await app.rescanDefaultRepositoriesRoot()).toMatchObject({
+    added: 0,
+    scannedFolder: join(folder, 'code'),
+    nothingToScan: true,
+  })
   const options = { url, folderName: 'shop' }
   const target = join(folder, 'code/shop')
   expect(await git.inspectCloneTarget(options)).toEqual({ status: 'clone', target })
