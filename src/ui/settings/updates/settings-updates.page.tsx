@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { useRouter } from '@tanstack/react-router'
 import { agentUpdatesQuery, useAgentUpdateRunner } from '#ui/agents/updates/use-agent-updates.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { settingsTextStyles } from '#ui/components/settings/setting-field.tsx'
 import { ProgressBar } from '#ui/components/surfaces/meters.tsx'
@@ -115,11 +116,18 @@ function AppUpdate() {
 function AgentUpdates() {
   const t = useTranslation()
   const client = useBackendClient()
-  const { data: statuses = [] } = useQuery(agentUpdatesQuery(client))
+  const { data: statuses, error } = useQuery(agentUpdatesQuery(client))
   const { data: agents = [] } = useQuery(agentsQuery(client))
   const { run, running } = useAgentUpdateRunner()
+  if (!statuses) return error ? <p role="alert">{error.message}</p> : <LoadingStatus label={t('common.loading')} />
   const newer = statuses.filter(({ updateAvailable, upgradeSupported }) => updateAvailable && upgradeSupported)
-  if (newer.length === 0) return <p>{t('settings.updates.agentsUpToDate')}</p>
+  if (newer.length === 0) {
+    const areKnown = statuses.every(
+      ({ reason, installedVersion, latestVersion }) =>
+        reason === 'not-installed' || (installedVersion !== null && latestVersion !== null),
+    )
+    return <p>{t(areKnown ? 'settings.updates.agentsUpToDate' : 'settings.updates.agentsNotAllKnown')}</p>
+  }
   return newer.map(({ adapterId, installedVersion, latestVersion, upgrading }) => (
     <div key={adapterId} className={styles.row}>
       <div>

@@ -59,6 +59,7 @@ export const update = {
   'changelog.orv.missed': 'You were away for a moment. This came.',
   'changelog.orv.read': 'I have read it twice already.',
   'settings.updates.agents': 'Agents',
+  'settings.updates.agentsNotAllKnown': 'No updates were found, but not every agent could be checked.',
   'settings.updates.agentsUpToDate': 'All agents are up to date.',
   'settings.updates.fromTo': '{from} → {to}',
 } as const satisfies MessageCatalog

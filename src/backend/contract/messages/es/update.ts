@@ -59,6 +59,8 @@ export const update: TranslationOf<typeof english> = {
   'changelog.orv.missed': 'Te fuiste un momento y llegó esto.',
   'changelog.orv.read': 'Ya lo he leído dos veces.',
   'settings.updates.agents': 'Agentes',
+  'settings.updates.agentsNotAllKnown':
+    'No se encontraron actualizaciones, pero no se pudieron comprobar todos los agentes.',
   'settings.updates.agentsUpToDate': 'Todos los agentes están al día.',
   'settings.updates.fromTo': '{from} → {to}',
 }
