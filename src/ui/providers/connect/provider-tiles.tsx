@@ -2,7 +2,7 @@ import { providerIds, providerNames, type ProviderId } from '#common/providers/p
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ProviderMark } from '#ui/shell/marks/provider-mark.tsx'
-import { providerAccountLabel } from '../data/connections/connection-choice.ts'
+import { connectionCaption } from '../data/connections/connection-choice.ts'
 import { useProvidersQuery } from '../data/providers-query.ts'
 import { openConnectDialog } from './connect-requests.ts'
 import styles from './connect.module.css'
@@ -34,7 +34,7 @@ function ProviderTile({ providerId, summary }: { providerId: ProviderId; summary
   const { connected = false, connections = [] } = summary ?? {}
   const statuses = connections.map((connection) => statusOf(providerId, connection))
   const trouble = statuses.find(({ needsAttention }) => needsAttention)
-  const accounts = connections.map((connection) => providerAccountLabel(connection, providerId)).join(', ')
+  const accounts = connections.map((connection) => connectionCaption(t, connection, providerId)).join(', ')
   const status = trouble ? t(trouble.label) : connected ? accounts : t('providers.connect.notConnected')
   return (
     <button

@@ -5,9 +5,9 @@ import { openConnectDialog } from '#ui/providers/connect/connect-requests.ts'
 import { useConnectionFaults } from '#ui/providers/connect/use-connection-faults.ts'
 import { useSetReadConnection } from '#ui/providers/data/connections/connection-changes.ts'
 import {
+  connectionCaption,
   distinctProviderAccountLabels,
   listUsableConnections,
-  providerAccountLabel,
 } from '#ui/providers/data/connections/connection-choice.ts'
 import { useIsProviderChanging } from '#ui/providers/data/connections/mutation-key.ts'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
@@ -31,7 +31,7 @@ export function ProviderRow({ providerId, summary }: ProviderRowProps) {
   const [isChoosing, setChoosing] = useState(false)
   const name = providerNames[providerId]
   const { connected = false, connections = [] } = summary ?? {}
-  const accounts = connections.map((connection) => providerAccountLabel(connection, providerId))
+  const accounts = connections.map((connection) => connectionCaption(t, connection, providerId))
   return (
     <div role="group" aria-label={name} className={styles.provider}>
       <ProviderMark providerId={providerId} size={20} />

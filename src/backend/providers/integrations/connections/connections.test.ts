@@ -33,7 +33,7 @@ describe('tokens on this device', () => {
     world.restart()
     expect(await listed(world, 'linear')).toMatchObject({
       readTokenId: tokenId,
-      connections: [{ tokenId, primary: true, status: 'ok', registration: { sync: 'local' } }],
+      connections: [{ tokenId, primary: true, status: 'ok', resourceName: 'Acme', registration: { sync: 'local' } }],
     })
     expect(await world.service.listIssueTrackerIssuesPage({ providerId: 'linear' })).toMatchObject({ warnings: [] })
     expect(

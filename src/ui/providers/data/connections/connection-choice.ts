@@ -1,5 +1,6 @@
 import type { ProviderConnection, ProviderSummary } from '#common/providers/provider-summary.ts'
 import { isSelfHostedProvider } from '#common/providers/provider-ids.ts'
+import type { Translator } from '#contract/messages/translator.ts'
 import { useProvidersQuery } from '../providers-query.ts'
 
 /** Without those that are still being set up. */
@@ -26,6 +27,17 @@ export function providerAccountLabel(account: Account, providerId: ProviderSumma
   const host = isSelfHostedProvider(providerId) ? account.installation?.trim() : undefined
   if (name) return host ? `${name} (${host})` : name
   return host || account.domain?.trim() || shortToken(account)
+}
+
+/** One connection as the list of providers names it. One of Linear reads a single workspace, whatever its account. */
+export function connectionCaption(t: Translator, account: Account, providerId: ProviderSummary['id']): string {
+  const label = providerAccountLabel(account, providerId)
+  if (providerId !== 'linear') return label
+  const workspace = account.resourceName?.trim()
+  if (!workspace) return `${label} (${t('settings.providers.linearWorkspaceUnavailable')})`
+  return account.accountName?.trim()
+    ? t('settings.providers.linearWorkspaceForAccount', { workspace, account: label })
+    : t('settings.providers.linearWorkspace', { workspace })
 }
 
 /** By token. Each says no more than it takes to tell the accounts apart, and no two are the same. */

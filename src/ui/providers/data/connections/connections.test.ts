@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
+import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
-import { distinctProviderAccountLabels, pickConnectionTokenId } from './connection-choice.ts'
+import { connectionCaption, distinctProviderAccountLabels, pickConnectionTokenId } from './connection-choice.ts'
 import { cleanupOfDisconnect, forgetSavedScope, savedScopeKey, savedScopesSetting } from './saved-scopes.ts'
 
 const account = (tokenId: string, facts: { accountName?: string; domain?: string; resourceName?: string } = {}) => ({
@@ -28,6 +29,15 @@ test.each([
   },
 ])('accounts are told apart $name', ({ accounts, labels }) => {
   expect([...distinctProviderAccountLabels(accounts, 'github').values()]).toEqual(labels)
+})
+
+test('a connection of Linear says which workspace it reads', () => {
+  const captions = [
+    account('t1', { accountName: 'Ada', resourceName: 'Acme' }),
+    account('t2', { resourceName: 'Acme' }),
+    account('t3', { accountName: 'Ada' }),
+  ].map((each) => connectionCaption(t, each, 'linear'))
+  expect(captions).toEqual(['Ada in Acme', 'Workspace Acme', 'Ada (unknown workspace)'])
 })
 
 test('an account is chosen beforehand only where there is no doubt', () => {

@@ -8,6 +8,7 @@ import type { IssueSort } from '#common/providers/search-criteria.ts'
 import { ProviderReadUnsupportedError } from '#backend/providers/clients/core/errors.ts'
 import { drainPages } from '#backend/providers/clients/facade/drain-pages.ts'
 import type { LinearIssueQuery } from '#backend/providers/clients/trackers/linear/linear-provider-api.ts'
+import type { CheckedToken } from '#backend/providers/integrations/frame/integration-base.ts'
 import type { ProviderSession } from '#backend/providers/integrations/frame/session.ts'
 import type { IssueListOptions } from '#backend/providers/integrations/git-host/hook-types.ts'
 import { DiscoveryCache } from '../discovery-cache.ts'
@@ -80,6 +81,16 @@ export class LinearIntegration extends IssuesIntegration {
       ...teams,
       values: teams.values.map((team) => ({ ...team, ...workspace, url: `${url}/team/${team.key}` })),
     })
+  }
+
+  /** People with several workspaces tell their connections apart by these. */
+  override async checkToken(session: ProviderSession): Promise<CheckedToken> {
+    const checked = await super.checkToken(session)
+    // A token that works is taken, whether or not its workspace can be told.
+    const [workspace] = (await this.getProviderUncachedResourcesForUser(session).catch(() => undefined)) ?? []
+    return workspace
+      ? { ...checked, resource: { id: workspace.id, name: workspace.name, url: workspace.url } }
+      : checked
   }
 
   protected async readAccount(session: ProviderSession) {
