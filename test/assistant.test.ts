@@ -17,7 +17,8 @@ test('the assistant is asked beside any page, and its chats outlive the window',
   const page = await browser.signIn(server)
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   const { app, agent } = pageClient(server.origin, token!)
-  await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'Ada', ...scripted, env: {}, kind: 'acp' }]))
+  const agents = ['Ada', 'Bea'].map((name) => ({ id: name[0]!.toLowerCase(), name, ...scripted, env: {}, kind: 'acp' }))
+  await app.setSetting(customAgentsKey, JSON.stringify(agents))
   await page.goto(`${server.origin}/#/dashboard`)
   await page.reload()
 
@@ -35,6 +36,26 @@ test('the assistant is asked beside any page, and its chats outlive the window',
   expect(chat).toMatchObject({ scope: 'panel', label: 'Where am I' })
   const told = JSON.stringify(scripted.received('session/prompt'))
   expect(told).toContain('The user is on the dashboard.')
+
+  // Another agent goes on in another chat.
+  await panel.getByRole('button', { name: 'Agent settings' }).click()
+  await page
+    .getByRole('dialog', { name: 'Agent settings' })
+    .getByRole('button', { name: /^Agent: / })
+    .click()
+  await page.getByRole('option', { name: 'Bea' }).click()
+  await page.getByRole('button', { name: 'Continue in a new session' }).click()
+  await panel.getByText('Continues Where am I').waitFor()
+  await panel.getByRole('button', { name: /Bea/ }).waitFor()
+  await question.fill('And now?')
+  await page.screenshot({ path: '.cache/screenshots/assistant-continued.png' })
+  await panel.getByRole('button', { name: 'Ask', exact: true }).click()
+  await panel.getByText('Still there.').waitFor()
+  const next = (await agent.listSessions()).find(({ id }) => id !== chat!.id)
+  expect(next).toMatchObject({ scope: 'panel', adapterId: 'custom:b', sourceSessionId: chat!.id })
+  await panel.getByRole('button', { name: /^Chats/ }).click()
+  await page.getByRole('menuitemradio', { name: 'Where am I' }).click()
+  await panel.getByText('On the dashboard.').waitFor()
 
   await panel.getByRole('button', { name: 'Dock beside the page' }).click()
   await page.screenshot({ path: '.cache/screenshots/assistant-docked.png' })

@@ -9,7 +9,7 @@ import {
   X,
 } from 'lucide-react'
 import { useRouter } from '@tanstack/react-router'
-import { useEffect, type ReactNode } from 'react'
+import { useEffect, useMemo, useState, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import {
   ContextMenu,
@@ -24,11 +24,13 @@ import {
   DropdownMenuRadioItem,
   DropdownMenuTrigger,
 } from '#ui/components/menus/dropdown-menu.tsx'
+import { HiddenScope } from '#ui/components/panes/hidden-scope.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconToggleButton, ToolbarIconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import {
+  askOrvaneDraft,
   changeAssistantPanel,
   closeAskOrvane,
   openAskOrvane,
@@ -40,12 +42,15 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { showSession } from '#ui/foundation/routes/show-task.ts'
 import { useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { moveDraft } from '#ui/session/composer/drafts/move-draft.ts'
+import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { signInAttemptOf, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { useArchiveSession, useRestoreArchivedSession } from '#ui/session/view/actions/lifecycle.ts'
+import { SessionPaneContext, type SessionPane } from '#ui/session/view/session-pane.ts'
 import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
 import { useContinuationAsTask } from '#ui/tasks/composer/launcher/use-continuation-as-task.ts'
 import styles from './assistant.module.css'
-import { NewChat } from './new-chat.tsx'
+import { NewChat, type ChatContinuation } from './new-chat.tsx'
 import { useReportPanelLocation } from './panel-location.ts'
 import { PanelTerminal } from './panel-terminal.tsx'
 import type { PanelChatTarget } from './resolve-panel-chat.ts'
@@ -234,29 +239,53 @@ function ChatContent({ target, active, location, focusRequest, onLookAgain }: Ch
   const openAttempt = useOpenAttemptDialog()
   const signIn =
     openAttempt && ((session: SessionRecord) => openAttempt(signInAttemptOf(session), document.activeElement))
+  const [continuation, setContinuation] = useState<ChatContinuation>()
+  const pane = useMemo<SessionPane>(
+    () => ({
+      openContinuationDraft({ id, label, adapterId, accountId }, target) {
+        setContinuation({
+          source: { sessionId: id, title: label, include: true },
+          agent: target ?? { adapterId, accountId },
+        })
+        const moved = moveDraft(sessionDrafts.draftOf(id), sessionDrafts.draftOf(askOrvaneDraft))
+        logFailure('moving what was written to another chat', moved)
+        openAskOrvane({ sessionId: null })
+      },
+    }),
+    [],
+  )
   const begin = <Button onClick={() => openAskOrvane({ sessionId: null })}>{t('askOrvane.newChat')}</Button>
   switch (target.kind) {
     case 'none':
       return (
         <NewChat
+          continuation={continuation}
           location={location}
           focusRequest={focusRequest}
-          onStarted={(sessionId) => openAskOrvane({ sessionId })}
+          onSourceRemoved={() => setContinuation((now) => now && { ...now, source: { ...now.source, include: false } })}
+          onStarted={(sessionId) => {
+            setContinuation(undefined)
+            openAskOrvane({ sessionId })
+          }}
           onAuthRequired={(prompt) => openAttempt?.({ prompt, accountId: null }, document.activeElement)}
         />
       )
     case 'live':
       return (
-        <SessionViewHost
-          key={target.chat.id}
-          session={target.chat}
-          active={active}
-          taskScope={undefined}
-          onAdopted={undefined}
-          onAuthRequired={signIn}
-          onAuthRecoveryRequired={signIn}
-          onOpenSession={({ id, taskId }) => void showSession(router, { sessionId: id, taskId })}
-        />
+        <HiddenScope hidden={!active} reason="out-of-view">
+          <SessionPaneContext value={pane}>
+            <SessionViewHost
+              key={target.chat.id}
+              session={target.chat}
+              active={active}
+              taskScope={undefined}
+              onAdopted={undefined}
+              onAuthRequired={signIn}
+              onAuthRecoveryRequired={signIn}
+              onOpenSession={({ id, taskId }) => void showSession(router, { sessionId: id, taskId })}
+            />
+          </SessionPaneContext>
+        </HiddenScope>
       )
     case 'archived': {
       const { sessionId, label } = target.chat

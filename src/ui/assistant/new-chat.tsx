@@ -1,13 +1,16 @@
 import { useQueryClient } from '@tanstack/react-query'
+import { MessagesSquare } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { toSelectionOverrides } from '#common/agents/selection/launch-options.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import { ChipLabel, ChipRemoveButton, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
 import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
 import { isStartable } from '#ui/agents/startable-agents.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { askOrvaneDraft } from '#ui/foundation/assistant-panel.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { continuationPrompt, type DraftSource } from '#ui/foundation/drafts/composer-draft.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -24,6 +27,7 @@ import { SendControl } from '#ui/session/composer/send-menu/send-control.tsx'
 import { parseLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import { askPanelSurface, startingAgentValueFor } from '#ui/session/workspace/launch/starting-agent.ts'
 import { useStartPanelSession } from '#ui/tasks/actions/use-start-panel-session.ts'
+import { launchChoiceOverrides, type LaunchChoice } from '#ui/tasks/composer/agent/launch-agent-restore.ts'
 import { useComposerAgent, type DraftAgent } from '#ui/tasks/composer/agent/use-composer-agent.ts'
 import type { SignInPrompt } from '#ui/session/resume/attempt-dialog.ts'
 import styles from './assistant.module.css'
@@ -34,7 +38,16 @@ const lastAgent = createStoredValue('askOrvaneAgent', parseLaunchOverrides)
 
 const noSuggestions: readonly never[] = []
 
+/** The chat that a new one goes on from, and the agent that it goes on with. */
+export interface ChatContinuation {
+  source: DraftSource
+  agent: LaunchChoice
+}
+
 interface NewChatProps {
+  continuation: ChatContinuation | undefined
+  /** The new chat is to know nothing of the other one. */
+  onSourceRemoved: () => void
   location: PanelLocation
   /** Each new number asks for the focus. */
   focusRequest: number
@@ -43,7 +56,9 @@ interface NewChatProps {
 }
 
 /** The first prompt of a chat with the assistant. */
-export function NewChat({ location, focusRequest, onStarted, onAuthRequired }: NewChatProps) {
+export function NewChat(props: NewChatProps) {
+  const { continuation, location, focusRequest, onSourceRemoved, onStarted, onAuthRequired } = props
+  const source = continuation?.source.include ? continuation.source : undefined
   const t = useTranslation()
   const client = useBackendClient()
   const access = useFileAccess()
@@ -51,28 +66,30 @@ export function NewChat({ location, focusRequest, onStarted, onAuthRequired }: N
   const prompt = sessionDrafts.draftOf(askOrvaneDraft)
   const stored = usePageValue(lastAgent)
   const queryClient = useQueryClient()
-  const [draft, setDraft] = useState<DraftAgent>(() =>
-    stored && startingAgentValueFor(askPanelSurface, queryClient) === 'last-used'
-      ? { agent: stored, agentChosen: true }
-      : {},
-  )
+  const [draft, setDraft] = useState<DraftAgent>(() => {
+    if (continuation) return { agent: launchChoiceOverrides(continuation.agent), agentChosen: true }
+    const isKept = stored && startingAgentValueFor(askPanelSurface, queryClient) === 'last-used'
+    return isKept ? { agent: stored, agentChosen: true } : {}
+  })
   const { picker, agent, readSelection } = useComposerAgent({ draft, onChange: setDraft, surface: askPanelSurface })
   const [isUploading, setUploading] = useState(false)
   const start = useStartPanelSession(onAuthRequired)
   /** The same prompt, sent again after a failure, asks for the same chat. */
   const identity = useRef({ key: '', sessionId: '', initialPromptId: '' })
   const isBusy = isUploading || start.isPending
-  const isEmpty = useDraft(prompt, ({ text, attachments }) => !text.trim() && countAttachments(attachments) === 0)
+  const isSilent = useDraft(prompt, ({ text, attachments }) => !text.trim() && countAttachments(attachments) === 0)
+  const isEmpty = isSilent && !source
 
   useEffect(() => composer.current?.focus(), [focusRequest])
 
-  async function send(text: string): Promise<void> {
+  async function send(written: string): Promise<void> {
+    const text = isSilent && source ? continuationPrompt : written
     const selection = readSelection()
     const { adapterIdOverride: adapterId, accountId, presetId, presetEdited } = selection
     if (isBusy || isEmpty || !agent || adapterId === null || !isStartable(agent) || composer.current?.isPreparing())
       return
     const given = prompt.read().attachments
-    const key = [adapterId, accountId, text, given.map(({ id }) => id).join()].join('\0')
+    const key = [adapterId, accountId, text, given.map(({ id }) => id).join(), source?.sessionId].join('\0')
     if (identity.current.key !== key) {
       identity.current = { key, sessionId: crypto.randomUUID(), initialPromptId: createId() }
     }
@@ -97,6 +114,7 @@ export function NewChat({ location, focusRequest, onStarted, onAuthRequired }: N
       sessionId,
       initialPromptId,
       location,
+      ...(source && { sourceSessionId: source.sessionId, origin: 'from-session' as const }),
     }
     start.mutate(request, {
       onSuccess({ stagedMissing = [], promptDelivered, promptRetained }) {
@@ -144,6 +162,17 @@ export function NewChat({ location, focusRequest, onStarted, onAuthRequired }: N
         suggestions={noSuggestions}
         addPastedText={usePastedTaskLinks(undefined, prompt)}
         onSend={() => menu.onSend({ kind: 'send' })}
+        header={
+          source && (
+            <SegmentedChip className={styles.source}>
+              <ChipLabel title={t('composer.sourceSession.detail', { name: source.title })}>
+                <MessagesSquare aria-hidden />
+                {t('composer.sourceSession.label', { name: source.title })}
+              </ChipLabel>
+              <ChipRemoveButton aria-label={t('composer.sourceSession.remove')} onClick={onSourceRemoved} />
+            </SegmentedChip>
+          )
+        }
         options={<LaunchAgentSettings {...picker} strategy="acp" onStrategyChange={null} />}
       >
         <SendControl

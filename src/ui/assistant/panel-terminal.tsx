@@ -16,7 +16,7 @@ export function PanelTerminal({ active, focusRequest }: { active: boolean; focus
   const t = useTranslation()
   const terminalId = usePageValue(shownTerminal)
   const { data: terminals } = useTerminals()
-  const { mutate: startTerminal, isPending, isError } = useStartTerminal()
+  const { mutate: startTerminal, isPending, isIdle } = useStartTerminal()
   const terminal = terminals?.find(({ id }) => id === terminalId)
   const hasBegun = useRef(false)
 
@@ -29,7 +29,8 @@ export function PanelTerminal({ active, focusRequest }: { active: boolean; focus
     open()
   })
   if (!terminal) {
-    if (!isError || isPending) return <LoadingStatus label={t('common.loading')} />
+    // Only the first one begins by itself: after one that went with the back end, the person begins the next.
+    if (isIdle || isPending) return <LoadingStatus label={t('common.loading')} />
     return (
       <div className={styles.message}>
         <Button onClick={open}>{t('askOrvane.newTerminal')}</Button>

@@ -23,6 +23,9 @@ export interface DraftSource {
   firstPrompt?: string
 }
 
+/** What an agent is told that goes on from another session, when the person says nothing. */
+export const continuationPrompt = 'Continue this work from where the previous session left off.'
+
 /** New work for a task, as its composer holds it. */
 export interface ComposerDraft {
   text: string

@@ -9,7 +9,7 @@ import { isStartable } from '#ui/agents/startable-agents.ts'
 import { ChipButton, ChipLabel, ChipRemoveButton, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import type { ComposerDraft } from '#ui/foundation/drafts/composer-draft.ts'
+import { continuationPrompt, type ComposerDraft } from '#ui/foundation/drafts/composer-draft.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAddFolderAsRepository, type AddedFolder } from '#ui/providers/data/add-folder.ts'
@@ -65,9 +65,6 @@ export interface DraftStartPaneProps {
 
 const fromTaskPage: StartedFrom = { surface: 'session-picker', startedIn: 'task-page' }
 const noCommands: readonly never[] = []
-
-/** What an agent is told that goes on from another session, when the person says nothing. */
-const continuationPrompt = 'Continue this work from where the previous session left off.'
 
 const defaultPlace = (places: readonly SessionPlaceRow[]): SessionPlaceRow | undefined =>
   places.find(({ gone, worktreeId }) => !gone && worktreeId !== '') ?? places.find(({ gone }) => !gone)
