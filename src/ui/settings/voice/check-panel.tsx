@@ -6,6 +6,7 @@ import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useDictation } from '#ui/voice/dictation/use-dictation.ts'
 import type { VoiceEngineState } from '#ui/voice/engine/use-voice-engine.ts'
+import { useStopBehavior } from '#ui/voice/engine/voice-settings.ts'
 import { canSpeak } from '#ui/voice/read-aloud/use-read-aloud-engine.ts'
 import { checkPanelState, trialStateOf, type CheckPanelState } from './check-panel-state.ts'
 import { useVoiceSample } from './use-voice-sample.ts'
@@ -26,7 +27,8 @@ export function CheckPanel({ engine }: { engine: VoiceEngineState }) {
   const t = useTranslation()
   const root = useRef<HTMLDivElement>(null)
   const [heard, setHeard] = useState<string | null>(null)
-  const dictation = useDictation({ root, engine, mode: 'push-to-talk', learnedTerms: [] })
+  const mode = useStopBehavior() === 'hands-free' ? 'streaming' : 'push-to-talk'
+  const dictation = useDictation({ root, engine, mode, learnedTerms: [] })
   const { status, partial, canRecord, isUnderWay } = dictation
   const sample = useVoiceSample('check')
   const state = checkPanelState({
@@ -44,7 +46,12 @@ export function CheckPanel({ engine }: { engine: VoiceEngineState }) {
       return state.dictationAction === 'cancel' || state.dictationBusy ? dictation.cancel() : dictation.stop()
     setHeard(null)
     sample.stop()
-    dictation.start({ target: t('settings.page.voice'), readDraft: () => '', onHeard: ({ text }) => setHeard(text) })
+    dictation.start({
+      target: t('settings.page.voice'),
+      readDraft: () => '',
+      // Hands-free, each sentence comes by itself.
+      onHeard: ({ text }) => setHeard((before) => (before === null ? text : `${before} ${text}`)),
+    })
   }
   return (
     <div ref={root} role="group" aria-label={t('settings.voice.check.title')} className={styles.check}>

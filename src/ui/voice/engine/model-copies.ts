@@ -47,6 +47,12 @@ export const newestCopy = (engine: ModelEngine, variant: QwenVariant | null): Mo
 
 export const bytesOf = ({ files }: Pick<ModelCopy, 'files'>): number => files.reduce((sum, { bytes }) => sum + bytes, 0)
 
+/** Revisions share files, and those that are there aren't downloaded again. */
+export async function bytesOfUpdate({ files }: ModelCopy): Promise<number> {
+  const isCached = await Promise.all(files.map((file) => areFilesCached([file])))
+  return bytesOf({ files: files.filter((_file, index) => !isCached[index]) })
+}
+
 /** What can't be checked is never downloaded, nor offered. */
 export const canDownload = (engine: ModelEngine): boolean => arePinned(newestCopy(engine, 'q4').files)
 

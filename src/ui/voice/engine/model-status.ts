@@ -2,7 +2,7 @@ import type { QwenEngine, QwenVariant } from '#contract/voice-models/engines.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import type { ParakeetState, QwenState } from './choose-engine.ts'
 import { probeSpeechGpu, type GpuProbeResult } from './gpu-probe.ts'
-import { bytesOf, findInstalledCopy, newestCopy, type ModelEngine } from './model-copies.ts'
+import { bytesOfUpdate, findInstalledCopy, newestCopy, type ModelEngine } from './model-copies.ts'
 
 export interface QwenModelStatus {
   readiness: 'unsupported' | 'gpu-unresponsive' | 'absent' | 'ready'
@@ -21,7 +21,7 @@ export async function readQwenModelStatus(engine: QwenEngine): Promise<QwenModel
   const newest = newestCopy(engine, gpu)
   return {
     readiness: 'ready',
-    updateBytes: installed.revision === newest.revision ? null : bytesOf(newest),
+    updateBytes: installed.revision === newest.revision ? null : await bytesOfUpdate(newest),
     downloadVariant: gpu,
     installedVariant: installed.variant,
   }
