@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startBrowser } from './kit/browser.ts'
@@ -56,6 +56,21 @@ test('a repository is added from its folder, told about, trusted, given a comman
   await press('Back')
   await page.getByRole('button', { name: /^Web\s*1 repository$/ }).waitFor()
   await screenshot('list')
+
+  // Of several places, a repository in which something runs stays, as the question says.
+  const notes = join(dirname(repository.path), 'notes')
+  mkdirSync(notes)
+  await app.addLocationByPath(notes)
+  const wait = { name: 'Wait', command: 'sleep 600', trigger: 'manual' } as const
+  const commands = await app.editRepoCommands(repo!.id, [{ kind: 'add', command: wait }])
+  await app.runRepoCommand({ repoId: repo!.id, commandId: commands.at(-1)!.id, worktreePath: repository.path })
+  await press('Select')
+  for (const name of ['Shop', 'notes']) await page.getByRole('checkbox', { name: `Select ${name}` }).click()
+  await press('Remove 2')
+  await page.getByRole('alertdialog').getByText('Repositories that are in use are kept').waitFor()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click()
+  await page.getByText('1 repository is used by tasks and stays').waitFor()
+  expect(await app.getRepos()).toHaveLength(1)
 
   await row.hover()
   await press('Remove Shop')

@@ -90,7 +90,11 @@ function RepoCard({ repo, commands, focusCommand, onBack }: RepoCardProps) {
           placeholder={typeof globalPrefix === 'string' ? globalPrefix : ''}
           help={t('repo.card.branchPrefixHelp')}
           check={(text) => (text === '' || isBranchPrefix(text) ? undefined : t('repo.card.branchPrefixInvalid'))}
-          save={(text) => save({ branchPrefix: text || null })}
+          save={async (text) => {
+            const [match] = text ? await app.checkBranchPrefix(text, id) : []
+            if (match) throw new Error(t('repo.card.branchPrefixInWay', { branch: match.branch }))
+            return save({ branchPrefix: text || null })
+          }}
         />
         <RepoTrustRow trusted={trusted} via={trustedVia} record={title} write={(next) => save({ trusted: next })} />
       </SettingsSection>

@@ -23,6 +23,8 @@ const trustedFoldersQuery = ({ app }: Pick<BackendClient, 'app'>) =>
 
 export interface TrustedFolderSettings {
   folders: readonly { path: string }[] | undefined
+  /** Why they could not be read. */
+  error: Error | null
   /** Each answers whether it worked, and tells the person. */
   add: (folder: string) => Promise<boolean>
   remove: (folder: string) => Promise<boolean>
@@ -31,11 +33,16 @@ export interface TrustedFolderSettings {
 export function useTrustedFolderSettings(): TrustedFolderSettings {
   const t = useTranslation()
   const client = useBackendClient()
-  const { data: folders } = useQuery(trustedFoldersQuery(client))
+  const { data: folders, error } = useQuery(trustedFoldersQuery(client))
   return {
     folders,
+    error,
     async add(folder) {
       try {
+        if (coversHomeFolder(folder, await client.app.getHomeDirectory())) {
+          toast.error({ title: t('repo.trustedFolders.refusedHome') })
+          return false
+        }
         await client.app.addTrustedFolder(folder)
         toast.success({ title: t('repo.trustedFolders.addedToast', { folder }) })
         return true
@@ -71,9 +78,9 @@ export function useTrustedFolderSettings(): TrustedFolderSettings {
 /** Everything in these folders is trusted, also what comes there later. */
 export function TrustedFolderList() {
   const t = useTranslation()
-  const { app } = useBackendClient()
   const { pick } = useDirectoryPicker()
-  const { folders, add, remove } = useTrustedFolderSettings()
+  const { folders, error, add, remove } = useTrustedFolderSettings()
+  if (!folders && error) return <p role="alert">{error.message}</p>
   if (!folders) return <LoadingStatus label={t('common.loading')} />
   return (
     <>
@@ -103,10 +110,7 @@ export function TrustedFolderList() {
           size="sm"
           onClick={async () => {
             const path = await pick({ title: t('repo.trustedFolders.add') })
-            if (!path) return
-            const home = await app.getHomeDirectory()
-            if (!coversHomeFolder(path, home)) await add(path)
-            else toast.error({ title: t('repo.trustedFolders.refusedHome') })
+            if (path) await add(path)
           }}
         >
           <FolderPlus aria-hidden />
