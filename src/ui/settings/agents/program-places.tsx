@@ -9,6 +9,8 @@ import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-
 import { SettingField } from '#ui/components/settings/setting-field.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { CollapsibleGroup } from '#ui/components/surfaces/groups.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useClearSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -51,6 +53,7 @@ function ProgramPicker({ adapterId }: { adapterId: string }) {
   const { mutateAsync: store } = useSetSetting()
   const { mutateAsync: clear } = useClearSetting()
   const { pickFilePath } = useDirectoryPicker()
+  const { agent } = useBackendClient()
   const options = data ? listProgramOptions(data) : []
   const current = options.find(({ value }) => value === (data?.selectedPath ?? autoProgram))
 
@@ -60,7 +63,10 @@ function ProgramPicker({ adapterId }: { adapterId: string }) {
   }
   async function browse() {
     const path = await pickFilePath({ title: t('settings.browse') })
-    if (path) await choose(path)
+    if (!path) return
+    const verdict = await agent.validateBinaryPath(path)
+    if (verdict.valid) await choose(path)
+    else toast.error({ title: t(`settings.agents.binaryPicker.invalid.${verdict.reason}`, { path }) })
   }
   return (
     <SettingAnchor settingId={`agents.${adapterId}.binary-path`}>
