@@ -1,13 +1,8 @@
-import { useQuery } from '@tanstack/react-query'
 import { useRouter } from '@tanstack/react-router'
-import { agentUpdatesQuery, useAgentUpdateRunner } from '#ui/agents/updates/use-agent-updates.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
-import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { settingsTextStyles } from '#ui/components/settings/setting-field.tsx'
 import { ProgressBar } from '#ui/components/surfaces/meters.tsx'
-import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { contextOf } from '#ui/foundation/routes/page-context.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -18,6 +13,7 @@ import { restartButtonLabel } from '#ui/shell/updates/update-row.ts'
 import { SettingAnchor } from '../frame/setting-anchor.tsx'
 import { SettingSwitch } from '../frame/setting-controls.tsx'
 import { useSettingsSections } from '../frame/use-settings-sections.ts'
+import { AgentUpdates } from './agent-updates.tsx'
 import styles from './updates.module.css'
 
 export default function UpdatesSettingsPage() {
@@ -111,34 +107,4 @@ function AppUpdate() {
       </Button>
     </div>
   )
-}
-
-function AgentUpdates() {
-  const t = useTranslation()
-  const client = useBackendClient()
-  const { data: statuses, error } = useQuery(agentUpdatesQuery(client))
-  const { data: agents = [] } = useQuery(agentsQuery(client))
-  const { run, running } = useAgentUpdateRunner()
-  if (!statuses) return error ? <p role="alert">{error.message}</p> : <LoadingStatus label={t('common.loading')} />
-  const newer = statuses.filter(({ updateAvailable, upgradeSupported }) => updateAvailable && upgradeSupported)
-  if (newer.length === 0) {
-    const areKnown = statuses.every(
-      ({ reason, installedVersion, latestVersion }) =>
-        reason === 'not-installed' || (installedVersion !== null && latestVersion !== null),
-    )
-    return <p>{t(areKnown ? 'settings.updates.agentsUpToDate' : 'settings.updates.agentsNotAllKnown')}</p>
-  }
-  return newer.map(({ adapterId, installedVersion, latestVersion, upgrading }) => (
-    <div key={adapterId} className={styles.row}>
-      <div>
-        <p className={settingsTextStyles.label}>{agents.find(({ id }) => id === adapterId)?.name ?? adapterId}</p>
-        <p className={settingsTextStyles.help}>
-          {t('settings.updates.fromTo', { from: installedVersion ?? '?', to: latestVersion ?? '?' })}
-        </p>
-      </div>
-      <Button size="sm" loading={upgrading || running.includes(adapterId)} onClick={() => run([adapterId])}>
-        {t('agentUpdate.card.update')}
-      </Button>
-    </div>
-  ))
 }
