@@ -1,3 +1,4 @@
+import type { PullRequestStatus } from '#common/tasks/link-status.ts'
 import type { BranchEvidence } from './branch-inventory.ts'
 import type { WorktreeDeletionGuard, WorktreeLoss } from './deletion-guard.ts'
 
@@ -40,7 +41,7 @@ export interface WorktreeInventoryEntry extends WorktreeInspection {
   evidence: BranchEvidence[]
   /** Archived ones too. */
   taskIds: string[]
-  pullRequestUrls: string[]
+  pullRequests: { url: string; status: PullRequestStatus }[]
 }
 
 export interface WorktreeInventory {

@@ -8,6 +8,7 @@ import type {
   WorktreeInventory,
   WorktreeInventoryEntry,
 } from '#common/git/worktree-inventory.ts'
+import { pullRequestStatus } from '#common/tasks/link-status.ts'
 import { isAtOrBelow } from '#backend/git/paths.ts'
 import type { _GitBranch } from '#backend/git/records/branch.ts'
 import { toGitCommandError } from '../errors/to-git-command-error.ts'
@@ -94,7 +95,10 @@ export function createWorktreeInventory(parts: Omit<InventoryParts, 'remoteAcces
         upstream: guard.branch === null ? null : upstreamStateOf(branch),
         evidence,
         taskIds: db.boundTaskIds(guard.worktreeId),
-        pullRequestUrls: links.map(({ url }) => url),
+        pullRequests: links.map(({ url, state, draft, merged }) => ({
+          url,
+          status: pullRequestStatus({ state: state?.toLowerCase(), draft, merged }),
+        })),
       }
     }
     return Promise.all(places.map(toEntry))

@@ -101,6 +101,7 @@ export const settingsCleanUp = {
   'settings.worktrees.update.push.publish-blocked': 'It can’t be published.',
   'settings.worktrees.update.push.will-publish': 'Then it is published.',
   'settings.worktrees.update.push.will-push': 'Then it is pushed.',
+  'settings.worktrees.update.dismissFailed': 'Unable to dismiss the results',
   'settings.worktrees.update.pushFailed': 'Unable to push',
   'settings.worktrees.update.pushItem': 'Push',
   'settings.worktrees.update.pushed.no-upstream': 'It has no remote copy.',

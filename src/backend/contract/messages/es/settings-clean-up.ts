@@ -110,6 +110,7 @@ export const settingsCleanUp: TranslationOf<typeof english> = {
   'settings.worktrees.update.push.publish-blocked': 'No puede publicarse.',
   'settings.worktrees.update.push.will-publish': 'Después se publica.',
   'settings.worktrees.update.push.will-push': 'Después se envía.',
+  'settings.worktrees.update.dismissFailed': 'No se pudieron descartar los resultados',
   'settings.worktrees.update.pushFailed': 'No se pudo enviar',
   'settings.worktrees.update.pushItem': 'Enviar',
   'settings.worktrees.update.pushed.no-upstream': 'No tiene copia remota.',

@@ -58,6 +58,8 @@ export function BatchUpdateResults({ repos }: { repos: readonly { id: string; na
     async mutationFn(runs: readonly BatchUpdateRun[]) {
       for (const { id } of runs) await client.sync.dismissBatchUpdateRun(id)
     },
+    onError: (cause) =>
+      toast.error({ title: t('settings.worktrees.update.dismissFailed'), message: cause.message, cause }),
   })
   const shown = repos.flatMap(({ name }, index) => {
     const run = reads[index]?.data

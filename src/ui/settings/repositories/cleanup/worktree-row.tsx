@@ -17,6 +17,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ItemLinkCard } from '#ui/providers/previews/item-link-card.tsx'
 import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
+import { ResourceKindIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
 import { relativeAge } from '#ui/shell/hooks/relative-age.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { evidenceText } from './branches.ts'
@@ -69,7 +70,7 @@ export interface WorktreeRowProps {
 
 export const WorktreeRow = memo(function WorktreeRow({ entry, picked, tasks, sessions, onPick }: WorktreeRowProps) {
   const t = useTranslation()
-  const { worktreeId, branch, path, upstream, baseCheck, evidence, idleDays, pullRequestUrls } = entry
+  const { worktreeId, branch, path, upstream, baseCheck, evidence, idleDays, pullRequests } = entry
   const lockReason = worktreeLockReason(t, entry)
   const name = branch ?? baseName(path)
   return (
@@ -100,8 +101,8 @@ export const WorktreeRow = memo(function WorktreeRow({ entry, picked, tasks, ses
         {tasks.map((task) => (
           <TaskChip key={task.id} task={task} sessions={sessions.filter(({ taskId }) => taskId === task.id)} />
         ))}
-        {pullRequestUrls.map((url) => (
-          <PullRequestChip key={url} url={url} />
+        {pullRequests.map(({ url, status }) => (
+          <PullRequestChip key={url} url={url} status={status} />
         ))}
       </div>
     </li>
@@ -226,10 +227,21 @@ function TaskChip({ task, sessions }: { task: TaskSummary; sessions: readonly Se
   )
 }
 
-const PullRequestChip = ({ url }: { url: string }) => (
-  <ItemLinkCard href={url}>
-    <button type="button" className={styles.chip} onClick={() => openExternalAddress(url)}>
-      #{/(\d+)\D*$/.exec(url)?.[1] ?? url}
-    </button>
-  </ItemLinkCard>
-)
+function PullRequestChip({ url, status }: WorktreeInventoryEntry['pullRequests'][number]) {
+  const t = useTranslation()
+  const reference = `#${/(\d+)\D*$/.exec(url)?.[1] ?? url}`
+  const state = t(`taskDetail.pr.${status}`)
+  return (
+    <ItemLinkCard href={url}>
+      <button
+        type="button"
+        aria-label={`${reference}, ${state}`}
+        className={styles.chip}
+        onClick={() => openExternalAddress(url)}
+      >
+        <ResourceKindIcon kind="pr" token={status} size={12} />
+        {reference} {state}
+      </button>
+    </ItemLinkCard>
+  )
+}
