@@ -41,6 +41,13 @@ test('a repository is added from its folder, told about, trusted, given a comman
   await page.getByRole('dialog').or(page.getByRole('alertdialog')).getByRole('button', { name: /Save/ }).click()
   const row = page.getByRole('list', { name: 'Repositories' }).getByRole('button', { name: /^Shop/ })
   await expect.poll(() => row.evaluate((button) => button === document.activeElement)).toBe(true)
+  // No branch can begin with the name of another and a slash.
+  await page.getByRole('textbox', { name: 'Branch prefix' }).fill('main/')
+  await page.keyboard.press('Enter')
+  await page.getByText('In Shop, the branch main is in the way of this prefix.').waitFor()
+  await screenshot('prefix')
+  await page.getByRole('textbox', { name: 'Branch prefix' }).fill('')
+  await page.keyboard.press('Enter')
   const [repo] = await app.getRepos()
   expect(repo).toMatchObject({ customName: 'Shop', trusted: true })
   const [command] = await app.listRepoCommands(repo!.id)

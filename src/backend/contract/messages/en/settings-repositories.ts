@@ -73,6 +73,7 @@ export const settingsRepositories = {
   'runCommand.remove': 'Remove {name}',
   'runCommand.save': 'Save commands',
   'runCommand.saveFailed': 'Unable to save the commands',
+  'settings.branchPrefix.inWay': 'In {repository}, the branch {branch} is in the way of this prefix.',
   'settings.chooseFolder': 'Choose a folder',
   'settings.defaultRepositoriesRootScan': 'Scan',
   'settings.locations.addFolder': 'Add folder',

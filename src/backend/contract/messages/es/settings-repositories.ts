@@ -75,6 +75,7 @@ export const settingsRepositories: TranslationOf<typeof english> = {
   'runCommand.remove': 'Quitar {name}',
   'runCommand.save': 'Guardar comandos',
   'runCommand.saveFailed': 'No se pudieron guardar los comandos',
+  'settings.branchPrefix.inWay': 'En {repository}, la rama {branch} impide usar este prefijo.',
   'settings.chooseFolder': 'Elegir una carpeta',
   'settings.defaultRepositoriesRootScan': 'Buscar',
   'settings.locations.addFolder': 'Añadir carpeta',

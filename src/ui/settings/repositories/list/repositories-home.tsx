@@ -12,6 +12,7 @@ import { RepositoriesRootRow } from '../roots/repositories-root-row.tsx'
 import { TrustedFolderList } from '../roots/trusted-folders.tsx'
 import { WorktreeRootRow } from '../roots/worktree-root-row.tsx'
 import { LocationList } from './location-list.tsx'
+import { PrefixConflicts } from './prefix-conflicts.tsx'
 import { useAddFolder } from './use-add-folder.ts'
 
 export function RepositoriesHome({ open }: { open: (view: RepositoriesView) => void }) {
@@ -71,6 +72,7 @@ export function RepositoriesHome({ open }: { open: (view: RepositoriesView) => v
         <RepositoriesRootRow />
         <WorktreeRootRow />
         <SettingText settingId="tasks.branch-prefix" />
+        <PrefixConflicts />
       </SettingsSection>
       <SettingsSection {...section('trusted-folders')} surface="plain">
         <TrustedFolderList />
