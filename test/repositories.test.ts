@@ -44,10 +44,15 @@ test('a repository is added from its folder, told about, trusted, given a comman
   // No branch can begin with the name of another and a slash.
   await page.getByRole('textbox', { name: 'Branch prefix' }).fill('main/')
   await page.keyboard.press('Enter')
-  await page.getByText('In Shop, the branch main is in the way of this prefix.').waitFor()
+  await page.getByText('In Shop, the branch main is in the way of this prefix.').scrollIntoViewIfNeeded()
   await screenshot('prefix')
   await page.getByRole('textbox', { name: 'Branch prefix' }).fill('')
   await page.keyboard.press('Enter')
+  // The set-up leads to the field itself, which is far down the page.
+  await page.getByRole('button', { name: /^Set-up/ }).click()
+  await page.getByRole('link', { name: 'A folder for worktrees' }).click()
+  const root = page.getByRole('textbox', { name: 'Worktrees folder' })
+  await expect.poll(() => root.evaluate((field) => field === document.activeElement)).toBe(true)
   const [repo] = await app.getRepos()
   expect(repo).toMatchObject({ customName: 'Shop', trusted: true })
   const [command] = await app.listRepoCommands(repo!.id)

@@ -1,16 +1,23 @@
 import { Link } from '@tanstack/react-router'
 import { ChevronRight, Circle, CircleCheck } from 'lucide-react'
+import { settings } from '#contract/settings/values.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { SetupChecklist, SetupItem, SetupItemId } from '#ui/tasks/guidance/setup-checklist.ts'
 import styles from './setup.module.css'
 
-const places: Record<SetupItemId, { to: string; hash?: string }> = {
+/** The page brings the field of that folder into view. */
+const rootField = (id: 'defaults.repositories-root' | 'defaults.worktrees-root') => ({
+  to: '/settings/repositories',
+  search: { focus: settings[id].key },
+})
+
+const places: Record<SetupItemId, { to: string; search?: object }> = {
   connectAgent: { to: '/settings/agents' },
   connectTrackers: { to: '/settings/integrations' },
-  setRepositoriesRoot: { to: '/settings/repositories', hash: 'repositories-root' },
-  setWorktreeRoot: { to: '/settings/repositories', hash: 'repositories-root' },
+  setRepositoriesRoot: rootField('defaults.repositories-root'),
+  setWorktreeRoot: rootField('defaults.worktrees-root'),
 }
 
 interface SetupPanelProps {

@@ -71,8 +71,10 @@ export function RepositoriesHome({ open }: { open: (view: RepositoriesView) => v
       <SettingsSection {...section('repositories-root')}>
         <RepositoriesRootRow />
         <WorktreeRootRow />
-        <SettingText settingId="tasks.branch-prefix" />
-        <PrefixConflicts />
+        <div>
+          <SettingText settingId="tasks.branch-prefix" />
+          <PrefixConflicts />
+        </div>
       </SettingsSection>
       <SettingsSection {...section('trusted-folders')} surface="plain">
         <TrustedFolderList />
