@@ -52,6 +52,7 @@ export class MascotController {
   #landing: MascotReaction | undefined
   #isRolling = false
   #settling: ReturnType<typeof setTimeout> | undefined
+  #startles = 0
   #mood: MascotMood = 'idle'
   #live = true
   #figure: HTMLElement | null = null
@@ -134,8 +135,11 @@ export class MascotController {
       return new DOMMatrix(transform === 'none' ? undefined : transform)
     })
     this.#onOverride('idle')
+    const startle = (this.#startles += 1)
     this.#play('startle', {
       done: () => {
+        // It was poked again meanwhile, and that startle ends for both.
+        if (startle !== this.#startles) return
         for (const { style } of sleeping) {
           for (const name of ['animation', 'opacity', 'transform', 'transition']) style.removeProperty(name)
         }
