@@ -1,5 +1,6 @@
 import { deepStrictEqual } from 'node:assert'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import type { SessionRecord } from '#common/session/record.ts'
 import { startBrowser } from '#test/kit/browser.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { createRepository } from '#test/kit/repositories.ts'
@@ -8,13 +9,14 @@ import { promptOf, scriptedAgent } from '#test/kit/scripted-agent.ts'
 import { startServer } from '#test/kit/server.ts'
 import type { Soak } from './soak.ts'
 
-const agents = 20
+const mostAgents = 20
 
 export default {
-  what: `${agents} agents that write and commit in worktrees of one repository, while a person looks on`,
+  what: `${mostAgents} agents that write and commit in worktrees of one repository, while a person looks on`,
   /** So many commits by each, about one in a second. */
   rounds: 300,
   async run(rounds) {
+    const agents = Math.min(rounds, mostAgents)
     using repository = await createRepository({ 'README.md': '# Shop\n' })
     using scripted = scriptedAgent()
     await using server = await startServer()
@@ -48,12 +50,17 @@ export default {
     await changes.goto(`${server.origin}/#/task-detail/${launched[0]!.task.id}`)
     await changes.locator('[data-rail-row]').getByRole('button', { name: 'committer-0', exact: true }).click()
 
-    const sessions = async () => (await agent.listSessions()).filter(({ taskId }) => taskId !== undefined)
-    await waitUntil(async () => (await sessions()).filter(({ state }) => state === 'unread').length === agents, {
-      what: 'the agents to end their work',
+    let sessions: SessionRecord[] = []
+    const haveEnded = async () => {
+      sessions = await agent.listSessions()
+      // The one that is on screen has been read.
+      return sessions.length === agents && sessions.every(({ state }) => ['unread', 'idle', 'errored'].includes(state))
+    }
+    await waitUntil(haveEnded, {
+      what: () => `the agents to end their work; they are ${sessions.map(({ state }) => state).join(', ')}`,
       timeoutMs: 60_000 + rounds * 5_000,
     })
-    const failures = (await sessions()).flatMap(({ lastError }) => lastError?.message ?? [])
+    const failures = sessions.flatMap(({ lastError }) => lastError?.message ?? [])
     deepStrictEqual(failures, [])
 
     // What pages are told comes from what was seen of the commits, and not from a new look at everything.

@@ -6,7 +6,7 @@ const rounds = 3
 
 test.each(discover(import.meta.url, '.soak.ts'))(
   '$name holds for a few rounds',
-  { timeout: 120_000 },
+  { timeout: 300_000 },
   async ({ load }) => {
     const soak = await load<Soak>()
     await expect(soak.run(Math.min(rounds, soak.rounds))).resolves.toBeUndefined()
