@@ -33,23 +33,22 @@ export const automation: KilledWork = async (world) => {
         await waitUntil(() => countPrompts(world, word) > 0, {
           what: () => `the prompt of ${word}`,
         })
-        const launched = (await aiTriggers.listLaunchedTasks()).filter(({ triggerId }) => triggerId === id)
-        const tasks = await app.listTasks()
-        const own = tasks.filter((task) => launched.some(({ taskId }) => taskId === task.id))
-        const sessions = await Promise.all(own.map((task) => agent.listTaskSessions(task.id)))
+        // One that was cut off before it had its agent stays, with its prompt, for the person to start.
+        const tasks = (await app.listTasks()).filter(({ prompt }) => prompt.includes(word))
+        const sessions = await Promise.all(tasks.map((task) => agent.listTaskSessions(task.id)))
         deepStrictEqual(
           {
             done: (await runs()).filter(({ status }) => status === 'done').length,
-            tasks: tasks.filter(({ prompt }) => prompt.includes(word)).length,
-            sessions: sessions.map(({ length }) => length),
+            sessions: sessions.flat().length,
             prompts: countPrompts(world, word),
+            cutOff: tasks.filter(({ notStarted }) => notStarted).length,
           },
-          { done: 1, tasks: 1, sessions: [1], prompts: 1 },
+          { done: 1, sessions: 1, prompts: 1, cutOff: tasks.length - 1 },
         )
         await aiTriggers.deleteTrigger(id)
         const all = { deleteWorktrees: true, deleteBranches: true, confirmed: true }
         await app.deleteTasks(
-          own.map((task) => task.id),
+          tasks.map((task) => task.id),
           all,
         )
       },
