@@ -1,18 +1,11 @@
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { chromium, type Browser, type Page } from 'playwright-core'
-import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
-import { startBackendServer } from '#backend/server/http/http-server.ts'
-import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
+import { chromium, type Browser } from 'playwright-core'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
-import { pagesFolder } from '#server/built-files.ts'
-import { openScratchBackend } from '#test/kit/backend.ts'
-import { temporaryFolder } from '#test/kit/folders.ts'
 import { addRepositories } from '#test/kit/lived-in/repositories.ts'
 import { furnishProfile } from '#test/kit/lived-in/profile.ts'
+import { serveProfile } from '#test/kit/lived-in/served-profile.ts'
 import { waitUntil } from '#test/kit/processes.ts'
-import { pageClient } from '#test/kit/requests.ts'
 import { prepareDist } from '../../scripts/build/prepare.ts'
 import type { Bench, BenchRow } from './bench.ts'
 
@@ -36,32 +29,6 @@ const bench: Bench = async () => {
 }
 
 export default bench
-
-/** A back end in this process, which does nothing else meanwhile, and the way of a page into it. */
-async function serveProfile(furnish: (root: ReturnType<typeof openScratchBackend>) => Promise<Disposable>) {
-  await using stack = new AsyncDisposableStack()
-  const folder = stack.use(temporaryFolder())
-  const root = openScratchBackend(folder.path, createRecordingLogger().logger)
-  root.settingsWriter.set('defaultWorktreeRoot', JSON.stringify(join(folder.path, 'worktrees')))
-  stack.use(await furnish(root))
-  stack.defer(() => root.shutdown({ endSessions: true }))
-  const server = await startBackendServer({ root, pagesFolder, port: 0, version: {} })
-  stack.defer(() => server.close())
-  const { token } = issueRemoteSessionToken(root.db, { role: 'owner' })
-  const origin = `http://127.0.0.1:${server.port}`
-  const owned = stack.move()
-  return {
-    root,
-    requests: pageClient(origin, token),
-    async openPage(browser: Browser): Promise<Page> {
-      const page = await browser.newPage({ viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' })
-      await page.goto(`${origin}/?token=${token}`)
-      await page.waitForSelector('[data-slot=top-bar]')
-      return page
-    },
-    [Symbol.asyncDispose]: () => owned.disposeAsync(),
-  }
-}
 
 async function measureIdleness(browser: Browser): Promise<BenchRow> {
   await using served = await serveProfile(async (root) => {

@@ -125,6 +125,9 @@ test('a launch whose page has gone comes back as a draft, unless its task is the
   const deps = depsFor(createBackEnd(['refuses']).app, false)
   startComposerLaunch(deps, requestOf('gone'), 'Cart', retry)
   await expect.poll(() => deps.toast.error.mock.calls.length).toBe(1)
+  // Until then, somebody looks after it.
+  const isHeld = async () => (await navigator.locks.query()).held?.some(({ name }) => name?.endsWith('gone'))
+  await expect.poll(isHeld).toBe(false)
 
   draft.setText('Newer')
   const onRecovered = vi.fn<(taskId: string) => void>()

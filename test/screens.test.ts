@@ -1,0 +1,81 @@
+import { AxeBuilder } from '@axe-core/playwright'
+import type { Page } from 'playwright-core'
+import { chromium } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { findBrowser } from '#platform/chromium/find-browser.ts'
+import { prepareDist } from '../scripts/build/prepare.ts'
+import { furnishProfile } from './kit/lived-in/profile.ts'
+import { serveProfile } from './kit/lived-in/served-profile.ts'
+
+const settings = [
+  'general',
+  'appearance',
+  'keyboard-shortcuts',
+  'notifications',
+  'voice',
+  'tasks',
+  'chat-terminal',
+  'actions',
+  'agents',
+  'agent-tools',
+  'approvals',
+  'repositories',
+  'integrations',
+  'remote-access',
+  'updates',
+  'advanced',
+  'help',
+]
+const places = [
+  'dashboard?seg=tasks',
+  'dashboard?seg=todo',
+  'dashboard?seg=automations',
+  'agent-graph',
+  ...settings.map((name) => `settings/${name}`),
+]
+
+/** What keeps somebody from using the screen who can't see it well, or has no pointer. */
+async function findBarriers(page: Page): Promise<string[]> {
+  const { violations } = await new AxeBuilder({ page }).analyze()
+  return violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html.slice(0, 200)).join('\n  ')}`)
+}
+
+test('every screen of a lived-in profile can be used by everybody, in both schemes, and complains of nothing', async () => {
+  await prepareDist()
+  await using served = await serveProfile((root) => furnishProfile(root))
+  const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
+  await using _browser = { [Symbol.asyncDispose]: () => browser.close() }
+  const page = await served.openPage(browser)
+  const complaints: string[] = []
+  page.on('pageerror', ({ message }) => void complaints.push(message))
+  page.on('console', (line) => line.type() === 'error' && complaints.push(line.text()))
+  const barriers: Record<string, string[]> = {}
+  const look = async (name: string) => {
+    const found = await findBarriers(page)
+    if (found.length > 0) barriers[name] = found
+  }
+  const goTo = async (place: string) => {
+    await page.evaluate((hash) => void (location.hash = hash), `/${place}`)
+    await page.locator('main').getByRole('heading').first().waitFor()
+    await page.getByRole('progressbar').first().waitFor({ state: 'detached' })
+  }
+
+  const { taskId } = served.furnishing.tasks[0]!
+  for (const colorScheme of ['light', 'dark'] as const) {
+    await page.emulateMedia({ colorScheme })
+    for (const place of places) {
+      await goTo(place)
+      await look(`${place}, ${colorScheme}`)
+    }
+    await goTo(`task-detail/${taskId}`)
+    await look(`a task, ${colorScheme}`)
+    await page.keyboard.press('F1')
+    await page.getByRole('dialog', { name: 'Go to' }).getByRole('option').first().waitFor()
+    await look(`the palette, ${colorScheme}`)
+    await page.keyboard.press('Escape')
+  }
+  expect(barriers).toEqual({})
+  expect(complaints).toEqual([])
+}, 600_000)
