@@ -158,7 +158,7 @@ test('the first page shows what each task wants, and how far it is without anybo
   const renamed = tasks.getByRole('link', { name: /^Finished/ })
   await expect.poll(() => renamed.evaluate((link) => link === document.activeElement)).toBe(true)
   await page.keyboard.press('x')
-  await page.getByRole('region', { name: '1 task picked' }).getByRole('button', { name: 'Archive…' }).click()
+  await page.getByRole('region', { name: '1 task selected' }).getByRole('button', { name: 'Archive…' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Archive', exact: true }).click()
   await renamed.waitFor({ state: 'detached' })
   // The focus has gone on to what is left.

@@ -68,7 +68,7 @@ describe.skipIf(noWindows ?? missingSshHost())('the settings of other machines',
     await page.getByText('No machine yet.').waitFor()
     await picture('empty')
 
-    await press('Add host')
+    await press('Add machine')
     await type('Host', `${sshUser}@127.0.0.1:${sshPort}`)
     await picture('identity')
     await press('Continue')

@@ -68,7 +68,7 @@ test('whoever has nothing but a repository and an agent takes a task from its pr
   const file = dialog.getByRole('row', { name: 'plan.md' })
   await file.getByRole('button', { name: 'Remove plan.md' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete file' }).click()
-  await file.getByRole('button', { name: 'Bring plan.md back' }).click()
+  await file.getByRole('button', { name: 'Restore plan.md' }).click()
   await file.getByRole('button', { name: 'Remove plan.md' }).waitFor()
   await dialog.getByRole('button', { name: 'Done' }).click()
 

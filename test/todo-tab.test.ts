@@ -122,7 +122,7 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   await row('The wheels fall off').waitFor()
   // One failing host gets one line, and its rows stay.
   hosts.intercept('gitlab.com', 'cut')
-  await todo.getByRole('button', { name: 'Read everything anew' }).click()
+  await todo.getByRole('button', { name: 'Refresh' }).click()
   await todo.getByText('GitLab can’t be reached').waitFor()
   await row('Lab work').waitFor()
   await expect.poll(stageOf, patience).toBe('review')
@@ -132,7 +132,7 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   await page.screenshot({ path: '.cache/screenshots/todo-phone.png' })
   Object.assign(pull, { state: 'MERGED', mergedAt: new Date().toISOString(), mergedWith: 'MERGE' })
   // Hosts are left alone for a moment after each time.
-  const refresh = (disabled: boolean) => todo.getByRole('button', { name: 'Read everything anew', disabled })
+  const refresh = (disabled: boolean) => todo.getByRole('button', { name: 'Refresh', disabled })
   await refresh(true).waitFor()
   await refresh(false).click(patience)
   await expect.poll(stageOf, patience).toBe('done')

@@ -1,10 +1,13 @@
 import { hash, randomFillSync } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
 import { VoiceModelCatalog } from '#contract/voice-models/kokoro.ts'
 import { startModelHub } from '#test/kit/voice/model-hub.ts'
 import { openVoicePage } from '#test/kit/voice/voice-page.ts'
 import type { Bench } from './bench.ts'
 
 const rounds = 5
+const megabyte = 1024 ** 2
 
 /** What it costs to trust no file because of where it came from. */
 const voiceModels: Bench = async () => {
@@ -18,6 +21,7 @@ const voiceModels: Bench = async () => {
     voice.page.evaluate((given) => window.voicePage.timeDownload(...given), [address, file, isChecked] as const)
 
   await time(false)
+  const memory = await measureMemory(voice.page, () => time(true))
   const [ours, yardstick]: [number[], number[]] = [[], []]
   for (let round = 0; round < rounds; round++) {
     ours.push(await time(true))
@@ -31,7 +35,37 @@ const voiceModels: Bench = async () => {
       unit: 'ms',
       wanted: { atMost: 1.5 },
     },
+    {
+      what: 'what the page holds of it at most, against the whole file',
+      ours: memory,
+      yardstick: content.length / megabyte,
+      unit: 'MB',
+      wanted: { atMost: 0.25 },
+    },
   ]
+}
+
+/** More than it held before, in megabytes. Buffers that are waiting to be freed count. */
+async function measureMemory(page: Page, work: () => Promise<unknown>): Promise<number> {
+  const devTools = await page.context().newCDPSession(page)
+  const held = async () => {
+    // The protocol's types lack the last one.
+    const { usedSize, backingStorageSize = 0 } = (await devTools.send('Runtime.getHeapUsage')) as {
+      usedSize: number
+      backingStorageSize?: number
+    }
+    return (usedSize + backingStorageSize) / megabyte
+  }
+  const before = await held()
+  let most = before
+  let isDone = false
+  const working = work().finally(() => (isDone = true))
+  while (!isDone) {
+    most = Math.max(most, await held())
+    await sleep(50)
+  }
+  await working
+  return most - before
 }
 
 export default voiceModels

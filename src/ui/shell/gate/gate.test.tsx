@@ -105,7 +105,7 @@ test('a window older than its server says so, and loads again on request', async
   await openTestWindow({})
   await expect.element(page.getByRole('heading', { name: 'The server is newer than this window' })).toBeVisible()
   await expect.element(page.getByText(/The server runs Orvane 99.0.0/)).toBeVisible()
-  await expect.element(page.getByRole('button', { name: 'Load again' })).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Reload' })).toBeVisible()
   expect(page.getByRole('button').elements()).toHaveLength(1)
 })
 

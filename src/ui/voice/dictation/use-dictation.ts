@@ -4,9 +4,11 @@ import { isDeviceChoice } from '#contract/settings/voice-choices.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { closeLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { toPlace } from '#ui/foundation/routes/to-place.ts'
+import { useFrameKind } from '#ui/foundation/routes/use-frame-kind.ts'
 import { useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { settingsLocation } from '#ui/foundation/settings/settings-entries.ts'
@@ -156,8 +158,14 @@ const isUnderWay = ({ state }: VoiceStatus) => !atRest.has(state)
 export function useVoiceSettingsPlace(): (sectionId: string) => (() => void) | undefined {
   const router = useRouter()
   const pages = usePages()
+  // The launcher's own window never shows anything else.
+  const canLeave = useFrameKind() !== 'launcher'
   return (sectionId) => {
-    const place = settingsLocation(pages, { sectionId })
-    return place && (() => void toPlace(router, 'settings', place))
+    const place = canLeave && settingsLocation(pages, { sectionId })
+    if (!place) return undefined
+    return () => {
+      closeLauncher()
+      logFailure('opening the voice settings', toPlace(router, 'settings', place))
+    }
   }
 }

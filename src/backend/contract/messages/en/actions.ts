@@ -6,5 +6,5 @@ export const actions = {
     'Choose the actions that Orvane suggests first for tasks, issues and pull requests.',
   'actions.settings.autoPick': 'Put answers to feedback first',
   'actions.settings.autoPickHelp':
-    'Address Feedback comes first for your own pull requests with comments or requested changes.',
+    '“Address feedback” comes first for your own pull requests with comments or requested changes.',
 } as const satisfies MessageCatalog

@@ -43,7 +43,7 @@ export const agentSettings = {
   'composer.settings.preset.name': 'Name',
   'composer.settings.preset.nameTaken': '{agent} has a preset of that name already.',
   'composer.settings.preset.none': 'No preset',
-  'composer.settings.preset.overwrite': 'Update "{name}"',
+  'composer.settings.preset.overwrite': 'Update “{name}”',
   'composer.settings.preset.save': 'Save as preset',
   'composer.settings.preset.saveNew': 'Save',
   'composer.settings.preset.saveFailed': 'Unable to save the preset',

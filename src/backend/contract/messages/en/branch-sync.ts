@@ -135,7 +135,7 @@ export const branchSync = {
   'sync.update.phase.discarding': 'Discarding the prepared update…',
   'sync.update.phase.preparing': 'Preparing the update from {base}. Your files stay as they are.',
   'sync.update.phase.pushing': 'Pushing {branch}…',
-  'sync.update.phase.rollingBack': 'Taking the update of {branch} back…',
+  'sync.update.phase.rollingBack': 'Undoing the update of {branch}…',
   'sync.update.prepared': {
     one: 'Ready. Applying it changes {count} file in your worktree.',
     other: 'Ready. Applying it changes {count} files in your worktree.',

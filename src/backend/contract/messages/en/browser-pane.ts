@@ -23,7 +23,7 @@ export const browserPane = {
   'browser.list.label': 'Choices',
   'browser.lost.text': 'This page was lost, because its browser has ended or could not be started.',
   'browser.nav.forward': 'Forward',
-  'browser.nav.reload': 'Load again',
+  'browser.nav.reload': 'Reload',
   'browser.nav.stop': 'Stop loading',
   'browser.pane.hide': 'Hide the browser',
   'browser.pane.title': 'Browser',

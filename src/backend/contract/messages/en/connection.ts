@@ -4,7 +4,7 @@ import type { MessageCatalog } from '../catalog.ts'
 export const connection = {
   'connection.lost': 'The connection to Orvane is lost. What you see may be out of date.',
   'connection.lostHost': 'The connection to {host} is lost. What you see may be out of date.',
-  'connection.reload': 'Load again',
+  'connection.reload': 'Reload',
   'connection.refused.title': 'This address was used already',
   'connection.refused.detail':
     'It signs in one browser, once. Start Orvane again and open the new address that it prints.',

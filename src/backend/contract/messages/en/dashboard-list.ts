@@ -2,7 +2,7 @@ import type { MessageCatalog } from '../catalog.ts'
 
 export const dashboardList = {
   'dashboard.activity.errored': 'Failed',
-  'dashboard.activity.idle': 'Resting',
+  'dashboard.activity.idle': 'Idle',
   'dashboard.activity.running': 'Working',
   'dashboard.activity.stopped': 'Stopped',
   'dashboard.activity.unread': 'Unread',

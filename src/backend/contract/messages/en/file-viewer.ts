@@ -6,7 +6,7 @@ export const fileViewer = {
   'fileViewer.contentsLabel': 'Contents of {name}',
   'fileViewer.draftKept': 'An edit of this file was not saved',
   'fileViewer.draftDiscard': 'Discard edit',
-  'fileViewer.draftRestore': 'Go on editing',
+  'fileViewer.draftRestore': 'Keep editing',
   'fileViewer.loadRest': 'Load the rest',
   'fileViewer.loading': 'Loading file',
   'fileViewer.loadingRest': 'Loading the rest…',

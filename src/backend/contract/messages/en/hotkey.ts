@@ -135,7 +135,7 @@ export const hotkey = {
   'hotkey.code-find-whole-word': 'Match whole words while finding',
   'hotkey.code-find-regex': 'Find with a regular expression',
   'hotkey.code-find-only-in-changes': 'Find in changed lines only',
-  'hotkey.chat-search': 'Search this chat',
+  'hotkey.chat-search': 'Find in conversation',
   'hotkey.chat-prev-prompt': 'Go to the previous prompt',
   'hotkey.chat-next-prompt': 'Go to the next prompt',
   'hotkey.chat-interrupt-and-send': 'Interrupt the agent and send',

@@ -18,7 +18,7 @@ export const pageNotices = {
   'notification.limit.failed': 'The session could not move to {account}.',
   'notification.limit.failedAt': 'The session could not move to {account}. The limit resets at {when}.',
   'notification.turnRetry.status': 'Keeps failing',
-  'notification.program.approveIn': 'Approve or deny it in {terminal}',
+  'notification.program.approveIn': 'Allow or deny it in {terminal}',
   'notification.program.answerIn': 'Answer in {terminal}',
   'notification.program.signInFrom': 'Sign in from {terminal}',
   'notification.program.checkIn': 'See what it needs in {terminal}',

@@ -15,6 +15,6 @@ export const providerRequests = {
     "Bitbucket needs its commit links app to find the pull requests of commits in '{owner}'. Open [a commit]({url}) and choose 'Pull requests' to install it.",
   'settings.providers.native.credentialsRecoveredMessage':
     'The saved credentials could not be read and were set aside. Connect your providers again.',
-  'settings.providers.native.credentialsRecoveredOpen': 'Open providers',
+  'settings.providers.native.credentialsRecoveredOpen': 'Open integrations',
   'settings.providers.native.credentialsRecoveredTitle': 'Provider credentials were reset',
 } as const satisfies MessageCatalog

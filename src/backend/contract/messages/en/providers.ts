@@ -14,7 +14,7 @@ export const providers = {
   'providers.connect.connections': 'Connected accounts',
   'providers.connect.createToken': 'Create a token',
   'providers.connect.description':
-    'Orvane reads your issues and pull requests with a token of yours. It is stored sealed, and sent to {provider} alone.',
+    'Orvane reads your issues and pull requests with a token of yours. It is stored encrypted, and sent to {provider} alone.',
   'providers.connect.disconnectBody':
     'Orvane forgets its token, and no longer reads from {provider} with this account. Links in your tasks stay.',
   'providers.connect.disconnectFailed': 'The account could not be disconnected',

@@ -7,7 +7,7 @@ export const remoteSettings = {
   'settings.remoteWindows.title': 'Windows on other machines',
   'settings.form.savedToast': '{name} was saved',
 
-  'remote.hosts.add': 'Add host',
+  'remote.hosts.add': 'Add machine',
   'remote.hosts.addFound': 'Add {name}',
   'remote.hosts.connected': 'Connected',
   'remote.hosts.empty': 'No machine yet. Add one that you reach over SSH, and run tasks there.',
@@ -20,10 +20,10 @@ export const remoteSettings = {
   'remote.panel.window': 'This window',
   'remote.panel.windowHelp': 'It shows {host}. All machines are listed in the settings of a window of this computer.',
 
-  'remote.hostColor.groupLabel': 'Colour of {host}',
+  'remote.hostColor.groupLabel': 'Color of {host}',
   'remote.hostColor.help': 'Marks the windows that show {host}.',
-  'remote.hostColor.label': 'Colour',
-  'remote.hostColor.none': 'No colour',
+  'remote.hostColor.label': 'Color',
+  'remote.hostColor.none': 'No color',
   'remote.hostNotifications.mute': 'Mute notifications',
   'remote.hostNotifications.muteHelp': 'What happens on {host} shows no notifications on this computer.',
 
@@ -77,7 +77,7 @@ export const remoteSettings = {
   'remote.dialog.removeSimpleBodyNote': 'Nothing on that machine changes.',
   'remote.dialog.removeSimpleBodyPrefix': 'Orvane forgets',
   'remote.dialog.removeSimpleBodySuffix': 'on this computer.',
-  'remote.dialog.removeTitle': 'Remove this host?',
+  'remote.dialog.removeTitle': 'Remove the machine?',
 
   'remote.cleanup.blockedBody': 'It can’t be cleaned up now. What you choose for this computer still happens.',
   'remote.cleanup.blockedTitle': 'The host can’t be reached',
@@ -122,9 +122,9 @@ export const remoteSettings = {
 
   'remote.diagnostics.copyError': 'Copy the error',
   'remote.wizard.copyDiagnostic': 'Copy what ssh said',
-  'remote.wizard.header.identity': 'Which host?',
+  'remote.wizard.header.identity': 'Which machine?',
   'remote.wizard.header.auth': 'How do you sign in?',
-  'remote.wizard.header.fingerprint': 'Is it the right host?',
+  'remote.wizard.header.fingerprint': 'Is it the right machine?',
   'remote.wizard.header.autoKeySetupConfirm': 'Sign in without a password?',
   'remote.wizard.header.testing': 'Testing',
   'remote.wizard.header.done': 'Ready',

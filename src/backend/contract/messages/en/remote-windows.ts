@@ -123,10 +123,10 @@ export const remoteWindows = {
 
   'remote.recovery.connect': 'Connect again',
   'remote.recovery.reading': 'Connecting',
-  'remote.recovery.settings': 'Settings of this host',
+  'remote.recovery.settings': 'Connection settings',
   'remote.recovery.startAndConnect': 'Start and connect',
   'remote.recovery.workHere': 'Work on this computer',
-  'remote.recovery.dangling.title': 'This host is gone',
+  'remote.recovery.dangling.title': 'The machine is gone',
   'remote.recovery.dangling.body': 'It was removed on this computer. What is on it stays there.',
   'remote.recovery.launch.title': 'Unable to connect to {name}',
   'remote.recovery.launch.body': 'Your agents on that machine keep working.',
@@ -174,7 +174,7 @@ export const remoteWindows = {
   'remote.server.stopFailed': 'Unable to stop the server on {host}',
   'remote.server.updateFailed': 'Unable to update the server on {host}',
 
-  'remote.cleanup.keyLeft': 'Your key is still in its list of authorised keys.',
+  'remote.cleanup.keyLeft': 'Your key is still in its list of authorized keys.',
   'remote.cleanup.removed': '{name} was removed',
   'remote.cleanup.removedPartly': '{name} was removed, but not everything on it',
   'remote.cleanup.serverLeft': 'The server is still installed there.',

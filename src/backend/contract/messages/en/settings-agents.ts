@@ -61,7 +61,7 @@ export const settingsAgents = {
   'settings.agents.switchAccount.bodySuffix': '.',
   'settings.agents.switchAccount.browserHint':
     'If your browser signs you in as the same person again, sign out there first.',
-  'settings.agents.switchAccount.confirm': 'Go on',
+  'settings.agents.switchAccount.confirm': 'Continue',
   'settings.agents.switchAccount.runningKeep': {
     one: '{count} running session keeps the old login until you restart it.',
     other: '{count} running sessions keep the old login until you restart them.',

@@ -196,9 +196,9 @@ export const settingsCatalog = {
   'settings.launcherStartingAgent.default': 'The default agent',
   'settings.catalog.tasks.starting-agent.description':
     'Choose whether new tasks start with the agent you used last or with your default agent.',
-  'settings.agents.mode.rowLabel': 'Session mode',
+  'settings.agents.mode.rowLabel': 'Chat or terminal',
   'settings.agents.mode.allAgentsCaption':
-    'Run new sessions as a chat in Orvane or in the agent’s own terminal program. Applies to every agent without a mode of its own.',
+    'Run new sessions as a chat in Orvane or in the agent’s own terminal program. Applies to every agent without a choice of its own.',
   'settings.agents.mode.help': 'Run this agent’s new sessions as a chat in Orvane or in its own terminal program.',
   'settings.branchPrefix.label': 'Branch prefix',
   'settings.branchPrefix.help':

@@ -7,7 +7,7 @@ export const settingsWork = {
     'Orvane can ask a model of yours to name tasks, to resolve conflicts and to tidy up commits.',
   'settings.modelKey.label': 'API key',
   'settings.modelKey.help':
-    'Sealed on this computer, and sent to the address above alone. Many local models need none.',
+    'Stored encrypted on this computer, and sent only to the address above. Many local models need none.',
   'settings.modelKey.stored': 'A key is stored',
   'settings.modelKey.remove': 'Remove',
   'settings.agents.mcpServersUnavailable': 'None of your agents has MCP servers that Orvane can show.',
@@ -82,7 +82,7 @@ export const settingsWork = {
   'settings.logs.saved': 'The logs are saved',
   'settings.logs.clear': 'Clear',
   'settings.logs.cleared': 'The log is empty now',
-  'settings.logs.failed': 'The logs are out of reach',
+  'settings.logs.failed': 'Unable to open the logs',
   'settings.logs.clearConfirmTitle': 'Clear the log?',
   'settings.logs.clearConfirmMessage': 'If something went wrong just now, save the logs first.',
   'settings.logs.clearConfirm': 'Clear the log',

@@ -18,5 +18,5 @@ export const taskAction = {
   'taskAction.failed.stage': 'Unable to change the stage',
   'taskAction.failed.startSession': 'Unable to start the session',
   'taskAction.failed.update': 'Unable to save the task',
-  'taskLinkRefresh.rateLimited': '{providers} asked for a break. Try again in {time}.',
+  'taskLinkRefresh.rateLimited': 'No more requests to {providers} are possible for now. Try again in {time}.',
 } as const satisfies MessageCatalog

@@ -18,6 +18,6 @@ export const taskDetail = {
   'taskDetail.wtDelete.failedLockedTask': 'The task “{name}” still uses {branch}.',
   'taskDetail.wtDelete.failedLockedUnknownTask': '{branch} is locked by a task that is not in this profile.',
   'taskDetail.wtDelete.failedMessage': '{path}: {error}',
-  'taskDetail.wtDelete.failedTitle': 'Could not delete the worktree',
+  'taskDetail.wtDelete.failedTitle': 'Unable to delete the worktree',
   'taskDetail.wtDelete.openTask': 'Open task',
 } as const satisfies MessageCatalog

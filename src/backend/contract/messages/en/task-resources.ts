@@ -43,7 +43,7 @@ export const taskResources = {
   'taskDetail.resources.row.restore': 'Restore',
   'taskDetail.resources.row.restoreFailed': 'Unable to bring it back',
   'taskDetail.resources.row.restoreGone': 'Unable to bring {title} back',
-  'taskDetail.resources.row.restoreNamed': 'Bring {name} back',
+  'taskDetail.resources.row.restoreNamed': 'Restore {name}',
   'taskDetail.resources.row.select': 'Select {name}',
   'taskDetail.resources.skip.folderInUse': {
     one: 'A session works in it. Stop that first.',

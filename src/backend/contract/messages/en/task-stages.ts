@@ -23,13 +23,13 @@ export const taskStages = {
   'dashboard.rowMenu.stopAgents': { one: 'Stop the agent', other: 'Stop {count} agents' },
   'dashboard.selection.progressAnnounce': { one: '{count} task: {stage}', other: '{count} tasks: {stage}' },
   'dashboard.selection.progressAnnounceAutomatic': {
-    one: '{count} task follows its work again',
-    other: '{count} tasks follow their work again',
+    one: '{count} task: the stage is set automatically again',
+    other: '{count} tasks: the stage is set automatically again',
   },
-  'dashboard.stage.announceAutomatic': '{title} follows its work again.',
+  'dashboard.stage.announceAutomatic': '{title}: the stage is set automatically again.',
   'dashboard.stage.announceSet': '{title}: {stage}',
   'dashboard.stage.menu.currentSr': 'current',
   'dashboard.stage.menu.label': 'Progress',
-  'dashboard.stage.menu.reopen': 'Follow the work',
+  'dashboard.stage.menu.reopen': 'Set automatically',
   'dashboard.stage.menu.reopenHint': 'Back to {stage}',
 } as const satisfies MessageCatalog

@@ -16,7 +16,7 @@ export const terminalMode = {
   'chat.terminalMode.notice.messageNotSent': 'Your message was not sent.',
   'chat.terminalMode.notice.promptNotSent': 'The prompt has not been sent to {name}.',
   'chat.terminalMode.notice.promptStaged': 'The prompt waits until {name} is ready for it.',
-  'chat.terminalMode.notice.reason.overrideBlocked': 'Your organisation doesn’t allow one of its options.',
+  'chat.terminalMode.notice.reason.overrideBlocked': 'Your organization doesn’t allow one of its options.',
   'chat.terminalMode.notice.reason.pasteRejected': 'The program did not take the text.',
   'chat.terminalMode.notice.reason.sendCancelled': 'It was cancelled on the way.',
   'chat.terminalMode.notice.reason.stagedWaiting': 'An earlier prompt still waits to be sent.',

@@ -2,9 +2,9 @@ import type { MessageCatalog } from '../catalog.ts'
 
 /** Newer versions of Orvane, as pages tell of them. */
 export const update = {
-  'update.checkFailed': 'Could not check for updates',
-  'update.downloadFailed': 'Could not download the update',
-  'update.installFailed': 'Could not install the update',
+  'update.checkFailed': 'Unable to check for updates',
+  'update.downloadFailed': 'Unable to download the update',
+  'update.installFailed': 'Unable to install the update',
   'update.updateFailed': 'The update failed',
   'update.installFailedAdminHint': 'Installing it needs an administrator. Allow that when the system asks.',
   'update.checkForUpdates': 'Check for updates',

@@ -60,7 +60,7 @@ export const usage = {
   'chat.usage.used': '{percent} used',
   'chat.usage.window.fiveHours': '5 hours',
   'chat.usage.window.week': 'Week',
-  'session.continueAs.cli': 'CLI account',
+  'session.continueAs.cli': 'The login of your terminal',
   'session.continueAs.currentSr': 'current account',
   'session.continueAs.separateHistory': 'Keeps its own history',
   'session.continueAs.signIn': 'Sign in',

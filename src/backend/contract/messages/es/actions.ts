@@ -7,5 +7,5 @@ export const actions: TranslationOf<typeof english> = {
     'Elige las acciones que Orvane sugiere primero para tareas, incidencias y pull requests.',
   'actions.settings.autoPick': 'Primero, responder a los comentarios',
   'actions.settings.autoPickHelp':
-    'Address Feedback aparece primero en tus propias pull requests con comentarios o cambios solicitados.',
+    '«Atender los comentarios» aparece primero en tus propias pull requests con comentarios o cambios solicitados.',
 }

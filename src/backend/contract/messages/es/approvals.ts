@@ -117,7 +117,7 @@ export const approvals: TranslationOf<typeof english> = {
   },
   'approvals.loss.unreachableUnknown': 'quizá algunos commits que no están en ninguna rama',
   'approvals.mode.ask': 'preguntar',
-  'approvals.mode.full': 'acceso total',
+  'approvals.mode.full': 'acceso completo',
   'approvals.mode.plan': 'plan',
   'approvals.namesAndMore': { one: '{names} y {count} más', other: '{names} y {count} más' },
   'approvals.pager.next': 'Solicitud siguiente',

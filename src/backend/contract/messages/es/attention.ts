@@ -5,13 +5,13 @@ export const attention: TranslationOf<typeof english> = {
   // The way through the waiting places
   'inboxJump.noAttention': 'Nada requiere tu atención',
   'inboxJump.noUnread': 'Nada sin leer',
-  'inboxJump.noNeedsYou': 'Nada te necesita',
+  'inboxJump.noNeedsYou': 'Nada requiere tu atención',
   'inboxJump.loadFailed': 'No se ha podido leer lo que te espera',
   'inboxJump.next': 'Ir al siguiente que te necesita',
 
   // The middle of the top bar
   'titleBar.commandCenter.placeholder': 'Ir a una tarea o un comando',
-  'titleBar.commandCenter.none': 'Nada te necesita',
+  'titleBar.commandCenter.none': 'Nada requiere tu atención',
   'titleBar.commandCenter.needYou': { one: '{count} te necesita', other: '{count} te necesitan' },
   'titleBar.commandCenter.unread': '{count} sin leer',
   'titleBar.commandCenter.working': { one: '{count} en curso', other: '{count} en curso' },
@@ -26,7 +26,7 @@ export const attention: TranslationOf<typeof english> = {
   'chat.voice.transcribing': 'Transcribiendo lo que has dicho',
   'chat.message.stopReading': 'Dejar de leer en voz alta',
   'topbar.devInstance.branch': 'Rama',
-  'topbar.devInstance.worktree': 'Árbol de trabajo',
+  'topbar.devInstance.worktree': 'Worktree',
   'topbar.devInstance.commit': 'Commit',
   'remote.chip.local': 'este equipo',
 

@@ -9,7 +9,7 @@ export const automations: TranslationOf<typeof english> = {
   'automations.actions.failed': 'No se ha podido cambiar la automatización',
   'automations.actions.label': 'Acciones de {name}',
   'automations.actions.pause': 'Pausar',
-  'automations.actions.resume': 'Activar',
+  'automations.actions.resume': 'Reanudar',
   'automations.actions.runNow': 'Ejecutar ahora',
   'automations.baseBranch.invalid': 'Git no admite este nombre para una rama',
   'automations.check.failed': '{name} no ha podido buscar trabajo',

@@ -383,7 +383,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.sendReplyFailed': 'No se ha podido enviar la respuesta. {reason}',
   'changesOverlay.sessionCommentsWait': 'Los comentarios esperan aquí hasta que se ejecute',
   'changesOverlay.sessionInTaskFolder': 'Carpeta de la tarea',
-  'changesOverlay.sessionKindChat': 'Conversación',
+  'changesOverlay.sessionKindChat': 'Chat',
   'changesOverlay.sessionKindTerminal': 'Terminal',
   'changesOverlay.showAll': 'Mostrar todos los cambios',
   'changesOverlay.showAllTip': 'Abrir todos los cambios',

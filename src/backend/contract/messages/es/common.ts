@@ -12,7 +12,7 @@ export const common: TranslationOf<typeof english> = {
   'common.create': 'Crear',
   'common.delete': 'Eliminar',
   'common.deny': 'Denegar',
-  'common.dismiss': 'Descartar',
+  'common.dismiss': 'Ocultar',
   'common.labels': 'Etiquetas',
   'common.linkCopied': 'Enlace copiado',
   'common.loading': 'Cargando...',

@@ -5,8 +5,9 @@ export const composer: TranslationOf<typeof english> = {
   'chat.attachFailed.title': 'No se ha podido adjuntar el archivo',
   'chat.attachTooLarge': '{name} ocupa más de {max}, que es lo máximo que se puede adjuntar.',
   'chat.queueRestoreFailed': 'No se han podido recuperar los prompts en espera. Siguen en la cola. Inténtalo de nuevo.',
-  'chat.sendFailed.message': 'Tu prompt vuelve a estar en el redactor. Comprueba la conexión y envíalo de nuevo.',
-  'chat.sendFailed.messageKept': 'Tu prompt se conserva encima del redactor. Restáuralo para enviarlo de nuevo.',
+  'chat.sendFailed.message':
+    'Tu prompt vuelve a estar en el cuadro de texto. Comprueba la conexión y envíalo de nuevo.',
+  'chat.sendFailed.messageKept': 'Tu prompt se conserva encima del cuadro de texto. Restáuralo para enviarlo de nuevo.',
   'chat.sendFailed.restoreAction': 'Restaurar',
   'chat.sendFailed.title': 'No se ha podido enviar el prompt',
   'chat.sendFailed.tooLarge': 'El archivo ocupa {size} y se pueden adjuntar como máximo {limit}.',

@@ -30,7 +30,7 @@ export const dashboardFilters: TranslationOf<typeof english> = {
   'dashboard.groupBy.groups': 'Tus grupos',
   'dashboard.groupBy.none': 'Sin agrupar',
   'dashboard.groupBy.withinGroups': 'Tus grupos, y en cada uno {axis}',
-  'dashboard.layout.columns': 'Tablero',
+  'dashboard.layout.columns': 'Columnas',
   'dashboard.layout.graph': 'Grafo',
   'dashboard.layout.label': 'Disposición',
   'dashboard.layout.rows': 'Lista',

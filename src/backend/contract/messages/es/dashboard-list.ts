@@ -3,7 +3,7 @@ import type { dashboardList as english } from '../en/dashboard-list.ts'
 
 export const dashboardList: TranslationOf<typeof english> = {
   'dashboard.activity.errored': 'Fallido',
-  'dashboard.activity.idle': 'En reposo',
+  'dashboard.activity.idle': 'Inactiva',
   'dashboard.activity.running': 'Trabajando',
   'dashboard.activity.stopped': 'Detenido',
   'dashboard.activity.unread': 'Sin leer',
@@ -24,7 +24,7 @@ export const dashboardList: TranslationOf<typeof english> = {
   'dashboard.tabs.deleteDescription': 'Sus tareas se conservan.',
   'dashboard.tabs.deleteTitle': '¿Eliminar la pestaña «{name}»?',
   'dashboard.tabs.duplicate': 'Duplicar',
-  'dashboard.tabs.label': 'Pestañas del panel',
+  'dashboard.tabs.label': 'Pestañas del tablero',
   'dashboard.tabs.moveLeft': 'Mover a la izquierda',
   'dashboard.tabs.moveRight': 'Mover a la derecha',
   'dashboard.tabs.newName': 'Tareas',

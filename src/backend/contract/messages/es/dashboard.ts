@@ -65,7 +65,7 @@ export const dashboard: TranslationOf<typeof english> = {
     other: 'Automatizaciones, {count} ejecuciones te necesitan',
   },
   'dashboard.segment.automationsUnread': 'Automatizaciones, con ejecuciones sin leer',
-  'dashboard.segment.insights': 'Datos de uso',
+  'dashboard.segment.insights': 'Estadísticas',
   'dashboard.stage.shutDownAgentsConfirm': 'Apagar',
   'dashboard.stage.shutDownAgentsTitle': '¿Apagar los agentes?',
   'dashboard.stage.stopAgentsBody': {

@@ -55,9 +55,9 @@ export const deepLinks: TranslationOf<typeof english> = {
   'deepLink.notice.sessionUnbound.title': 'El agente de esta sesión aún no ha respondido',
   'deepLink.notice.taskAbsent.sentence': 'Este enlace no indica ninguna tarea.',
   'deepLink.notice.taskAbsent.title': 'Este enlace no indica ninguna tarea',
-  'deepLink.notice.taskAmbiguous.detail': 'Abre la que buscas desde el panel.',
+  'deepLink.notice.taskAmbiguous.detail': 'Abre la que buscas desde el tablero.',
   'deepLink.notice.taskAmbiguous.sentence':
-    '{count} tareas coinciden con este enlace: abre la que buscas desde el panel.',
+    '{count} tareas coinciden con este enlace: abre la que buscas desde el tablero.',
   'deepLink.notice.taskAmbiguous.title': '{count} tareas coinciden con este enlace',
   'deepLink.notice.taskExists.sentence': 'Este elemento ya tiene una tarea.',
   'deepLink.notice.taskExists.title': 'Este elemento ya tiene una tarea',

@@ -3,7 +3,7 @@ import type { frame as english } from '../en/frame.ts'
 
 export const frame: TranslationOf<typeof english> = {
   'errors.crash.description': 'Tus agentes y tu trabajo no se ven afectados. Vuelve a cargar la página para continuar.',
-  'errors.crash.goHome': 'Ir al panel',
+  'errors.crash.goHome': 'Ir al tablero',
   'errors.crash.reload': 'Recargar',
   'errors.crash.title': 'Esta página ha tenido un fallo',
   'goToFile.title': 'Ir al archivo',

@@ -94,7 +94,7 @@ export const git: TranslationOf<typeof english> = {
   'git.publishBranch.remoteLabel': 'Remoto',
   'git.publishBranch.title': 'Publicar la rama',
   'git.pull': 'Hacer pull',
-  'git.pullDetachedTooltip': 'HEAD está desacoplado',
+  'git.pullDetachedTooltip': 'HEAD está separado',
   'git.pullNoUpstreamTooltip': 'Esta rama no tiene una rama remota de la que hacer pull',
   'git.push': 'Hacer push',
   'git.refLocal': 'Rama local',

@@ -20,7 +20,7 @@ export const pageNotices: TranslationOf<typeof english> = {
   'notification.limit.failed': 'La sesión no ha podido pasar a {account}.',
   'notification.limit.failedAt': 'La sesión no ha podido pasar a {account}. El límite se restablece: {when}.',
   'notification.turnRetry.status': 'Sigue fallando',
-  'notification.program.approveIn': 'Apruébalo o deniégalo en {terminal}',
+  'notification.program.approveIn': 'Permítelo o deniégalo en {terminal}',
   'notification.program.answerIn': 'Responde en {terminal}',
   'notification.program.signInFrom': 'Inicia sesión desde {terminal}',
   'notification.program.checkIn': 'Mira qué necesita en {terminal}',

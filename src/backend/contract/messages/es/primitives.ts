@@ -2,7 +2,7 @@ import type { TranslationOf } from '../catalog.ts'
 import type { primitives as english } from '../en/primitives.ts'
 
 export const primitives: TranslationOf<typeof english> = {
-  'primitives.batchBar.clear': 'Borrar',
+  'primitives.batchBar.clear': 'Quitar selección',
   'primitives.chip.remove': 'Quitar',
   'primitives.inlineEdit.edit': 'Editar {label}',
   'primitives.key.alt': 'Alt',

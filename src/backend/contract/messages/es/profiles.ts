@@ -30,7 +30,7 @@ export const profiles: TranslationOf<typeof english> = {
   'profiles.hosts.usedHere': 'Tu perfil {name} lo usa.',
   'profiles.menu.add': 'Añadir perfil…',
   'profiles.menu.label': 'Perfil {name}',
-  'profiles.menu.manage': 'Administrar perfiles…',
+  'profiles.menu.manage': 'Gestionar perfiles…',
   'profiles.menu.open': 'Abrir {name}',
   'profiles.menu.openFailed': 'No se pudo abrir el perfil',
   'profiles.menu.others': 'Otros perfiles',

@@ -16,6 +16,6 @@ export const providerRequests: TranslationOf<typeof english> = {
     "Bitbucket necesita su aplicación de enlaces de commits para encontrar las pull requests de los commits de '{owner}'. Abre [un commit]({url}) y elige 'Pull requests' para instalarla.",
   'settings.providers.native.credentialsRecoveredMessage':
     'No se pudieron leer las credenciales guardadas y se han apartado. Vuelve a conectar tus proveedores.',
-  'settings.providers.native.credentialsRecoveredOpen': 'Abrir proveedores',
+  'settings.providers.native.credentialsRecoveredOpen': 'Abrir integraciones',
   'settings.providers.native.credentialsRecoveredTitle': 'Se restablecieron las credenciales de los proveedores',
 }

@@ -15,7 +15,7 @@ export const providers: TranslationOf<typeof english> = {
   'providers.connect.connections': 'Cuentas conectadas',
   'providers.connect.createToken': 'Crear un token',
   'providers.connect.description':
-    'Orvane lee tus incidencias y pull requests con un token tuyo. Se guarda sellado y solo se envía a {provider}.',
+    'Orvane lee tus incidencias y pull requests con un token tuyo. Se guarda cifrado y solo se envía a {provider}.',
   'providers.connect.disconnectBody':
     'Orvane olvida su token y deja de leer de {provider} con esta cuenta. Los enlaces de tus tareas se quedan.',
   'providers.connect.disconnectFailed': 'No se pudo desconectar la cuenta',

@@ -26,9 +26,9 @@ export const remoteSettings: TranslationOf<typeof english> = {
   'remote.hostColor.label': 'Color',
   'remote.hostColor.none': 'Sin color',
   'remote.hostNotifications.mute': 'Silenciar las notificaciones',
-  'remote.hostNotifications.muteHelp': 'Lo que ocurre en {host} no muestra notificaciones en este equipo.',
+  'remote.hostNotifications.muteHelp': 'Lo que ocurre en {host} no muestra notificaciones en este ordenador.',
 
-  'remote.detail.appearance': 'En este equipo',
+  'remote.detail.appearance': 'En este ordenador',
   'remote.detail.connection': 'Conexión',
   'remote.detail.openWindow': 'Abrir ventana',
   'remote.detail.removeHost': 'Quitar {name}',
@@ -79,7 +79,7 @@ export const remoteSettings: TranslationOf<typeof english> = {
   'remote.dialog.removeSimpleBodyNote': 'En ese equipo no cambia nada.',
   'remote.dialog.removeSimpleBodyPrefix': 'Orvane olvida',
   'remote.dialog.removeSimpleBodySuffix': 'en este ordenador.',
-  'remote.dialog.removeTitle': '¿Quitar este equipo?',
+  'remote.dialog.removeTitle': '¿Quitar el equipo?',
 
   'remote.cleanup.blockedBody': 'Ahora no se puede limpiar. Lo que elijas para este ordenador se hace igualmente.',
   'remote.cleanup.blockedTitle': 'No se puede llegar al equipo',

@@ -208,9 +208,9 @@ export const settingsCatalog: TranslationOf<typeof english> = {
   'settings.launcherStartingAgent.default': 'El agente predeterminado',
   'settings.catalog.tasks.starting-agent.description':
     'Elige si las tareas nuevas empiezan con el último agente que usaste o con tu agente predeterminado.',
-  'settings.agents.mode.rowLabel': 'Modo de las sesiones',
+  'settings.agents.mode.rowLabel': 'Chat o terminal',
   'settings.agents.mode.allAgentsCaption':
-    'Ejecuta las sesiones nuevas como un chat en Orvane o en el programa de terminal del agente. Se aplica a todos los agentes sin un modo propio.',
+    'Ejecuta las sesiones nuevas como un chat en Orvane o en el programa de terminal del agente. Se aplica a todos los agentes sin una elección propia.',
   'settings.agents.mode.help':
     'Ejecuta las sesiones nuevas de este agente como un chat en Orvane o en su propio programa de terminal.',
   'settings.branchPrefix.label': 'Prefijo de las ramas',
@@ -240,8 +240,8 @@ export const settingsCatalog: TranslationOf<typeof english> = {
   'settings.previewAutoOpen.changes.hint': 'Las tareas con cambios por revisar se abren con su vista previa.',
   'settings.previewAutoOpen.never.label': 'Nunca',
   'settings.previewAutoOpen.never.hint': 'Las vistas previas solo se abren cuando las pides.',
-  'settings.insights.retention.label': 'Conservar los datos de uso durante',
-  'settings.insights.retention.help': 'La actividad más antigua se elimina de los datos de uso de este equipo.',
+  'settings.insights.retention.label': 'Conservar las estadísticas durante',
+  'settings.insights.retention.help': 'La actividad más antigua se elimina de las estadísticas de este equipo.',
   'settings.defaultRepositoriesRoot': 'Carpeta de repositorios',
   'settings.defaultRepositoriesRootHelp': 'Orvane clona aquí los repositorios y añade los que encuentra en ella.',
   'settings.defaultWorktreeRoot': 'Carpeta de worktrees',

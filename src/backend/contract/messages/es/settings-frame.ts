@@ -6,7 +6,7 @@ export const settingsFrame: TranslationOf<typeof english> = {
   'settings.group.account': 'Cuenta',
   'settings.group.work': 'Trabajo',
   'settings.group.app': 'Orvane',
-  'settings.group.remote': 'Otras máquinas',
+  'settings.group.remote': 'Otros equipos',
   'settings.group.about': 'Acerca de',
   'settings.location.host': 'En {host}',
   'settings.unsaved.title': '¿Guardar los cambios?',

@@ -13,7 +13,7 @@ export const settingsPages: TranslationOf<typeof english> = {
   'settings.page.general': 'General',
   'settings.page.profiles': 'Perfiles',
   'settings.page.notifications': 'Notificaciones',
-  'settings.page.appearance': 'Apariencia',
+  'settings.page.appearance': 'Aspecto',
   'settings.page.chat-terminal': 'Chat y terminal',
   'settings.page.voice': 'Voz',
   'settings.page.keyboard-shortcuts': 'Atajos de teclado',

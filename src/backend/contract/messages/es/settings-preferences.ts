@@ -15,7 +15,7 @@ export const settingsPreferences: TranslationOf<typeof english> = {
   'settings.section.notifications': 'Avisarme de',
   'settings.section.theme': 'Tema',
   'settings.section.code': 'Código',
-  'settings.section.dashboardTabs': 'Panel',
+  'settings.section.dashboardTabs': 'Tablero',
   'settings.section.mascot': 'Mascota',
   'settings.section.chat': 'Prompts',
   'settings.section.transcript': 'Conversaciones',

@@ -23,7 +23,7 @@ export const settingsWork: TranslationOf<typeof english> = {
   'settings.tasks.repositoriesPointerLink': 'Cámbialo en Repositorios',
   'settings.tasks.groups': 'Grupos',
   'settings.tasks.groupsNew': 'Grupo nuevo',
-  'settings.tasks.groupsNone': 'Los grupos mantienen juntas las tareas en el panel.',
+  'settings.tasks.groupsNone': 'Los grupos mantienen juntas las tareas en el tablero.',
   'settings.tasks.groupsLoadFailed': 'No se han podido leer los grupos',
   'settings.tasks.groupsCount': { one: '{count} tarea', other: '{count} tareas' },
   'settings.tasks.groupsEdit': 'Cambiar {name}',

@@ -15,8 +15,9 @@ export const taskAction: TranslationOf<typeof english> = {
   'taskAction.failed.restore': 'No se pudo restaurar la tarea',
   'taskAction.failed.restoreNote': 'No se pudo restaurar la nota',
   'taskAction.failed.saveNote': 'No se pudo guardar la nota',
-  'taskAction.failed.stage': 'No se pudo cambiar la etapa',
+  'taskAction.failed.stage': 'No se pudo cambiar la fase',
   'taskAction.failed.startSession': 'No se pudo iniciar la sesión',
   'taskAction.failed.update': 'No se pudo guardar la tarea',
-  'taskLinkRefresh.rateLimited': '{providers} ha pedido una pausa. Inténtalo de nuevo en {time}.',
+  'taskLinkRefresh.rateLimited':
+    'Por ahora no se pueden hacer más peticiones a {providers}. Inténtalo de nuevo en {time}.',
 }

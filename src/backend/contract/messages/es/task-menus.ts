@@ -79,7 +79,7 @@ export const taskMenus: TranslationOf<typeof english> = {
   'runCommand.failed': 'No se pudo ejecutar el comando',
   'runCommand.isDefault': 'Comando predeterminado',
   'runCommand.label': 'Ejecutar comando',
-  'runCommand.manageCommands': 'Administrar comandos…',
+  'runCommand.manageCommands': 'Gestionar comandos…',
   'runCommand.noneYet': 'Todavía no hay comandos',
   'runCommand.setDefault': 'Hacer predeterminado',
   'runCommand.title': 'Ejecutar un comando',

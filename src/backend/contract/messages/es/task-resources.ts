@@ -43,7 +43,7 @@ export const taskResources: TranslationOf<typeof english> = {
   'taskDetail.resources.row.restore': 'Restaurar',
   'taskDetail.resources.row.restoreFailed': 'No se pudo recuperar',
   'taskDetail.resources.row.restoreGone': 'No se pudo recuperar {title}',
-  'taskDetail.resources.row.restoreNamed': 'Recuperar {name}',
+  'taskDetail.resources.row.restoreNamed': 'Restaurar {name}',
   'taskDetail.resources.row.select': 'Seleccionar {name}',
   'taskDetail.resources.skip.folderInUse': {
     one: 'Una sesión trabaja en ella. Detenla primero.',

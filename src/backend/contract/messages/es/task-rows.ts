@@ -8,7 +8,7 @@ export const taskRows: TranslationOf<typeof english> = {
   'taskDetail.pr.draft': 'Borrador',
   'taskDetail.pr.merged': 'Fusionado',
   'taskDetail.pr.open': 'Abierto',
-  'taskDetail.resource.prompt': 'Petición',
+  'taskDetail.resource.prompt': 'Prompt',
   'taskDetail.resource.untitledNote': 'Nota sin título',
   'taskDetail.row.markdown': 'Markdown',
   'taskDetail.row.taskFolder': 'En la carpeta de la tarea',

@@ -62,7 +62,7 @@ export const usage: TranslationOf<typeof english> = {
   'chat.usage.used': '{percent} usado',
   'chat.usage.window.fiveHours': '5 horas',
   'chat.usage.window.week': 'Semana',
-  'session.continueAs.cli': 'Cuenta de la CLI',
+  'session.continueAs.cli': 'La sesión de tu terminal',
   'session.continueAs.currentSr': 'cuenta actual',
   'session.continueAs.separateHistory': 'Guarda su propio historial',
   'session.continueAs.signIn': 'Iniciar sesión',

@@ -31,7 +31,7 @@ export const worktreeTab: TranslationOf<typeof english> = {
   'worktreeTab.sync.title.publish': 'Publicar esta rama',
   'worktreeTab.sync.title.pull': 'Hacer pull de {upstream}',
   'worktreeTab.sync.title.push': 'Hacer push a {upstream}',
-  'worktreeTab.sync.title.update': 'Actualizar desde {target}',
+  'worktreeTab.sync.title.update': 'Poner al día con {target}',
   'worktreeTab.sync.upToDateShort': 'Al día',
-  'worktreeTab.sync.update': 'Actualizar',
+  'worktreeTab.sync.update': 'Poner al día',
 }

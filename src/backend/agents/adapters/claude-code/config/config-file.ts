@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readFile } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { parseJson, recordOf, type JsonRecord } from '#common/json/read.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
@@ -10,7 +10,7 @@ import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import { mainRepositoryOfWorktree } from '#backend/agents/adapters/shared/linked-worktree.ts'
 import { withLockDirectory } from '#backend/agents/adapters/shared/lock-directory.ts'
 import { resolveSymbolicLinks } from '#backend/agents/adapters/shared/symbolic-links.ts'
-import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
+import { readOutsideText, readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 import { claudeConfigPath } from '../home.ts'
 import { credentialsPath } from '../sign-in/credentials.ts'
@@ -41,7 +41,7 @@ export function changeConfig(path: string, edit: (config: JsonRecord) => JsonRec
   const change = async (): Promise<Change> => {
     let outcome: Change['outcome'] = 'unreadable'
     try {
-      const config = recordOf(parseJson((await unlessMissing(readFile(path, 'utf8'))) ?? '{}'))
+      const config = recordOf(parseJson((await unlessMissing(readOutsideText(path))) ?? '{}'))
       if (!config) return { outcome }
       const edited = edit(config)
       if (!edited) return { outcome: 'unchanged' }

@@ -1,4 +1,3 @@
-import { createReadStream } from 'node:fs'
 import { join } from 'node:path'
 import { textOf, type JsonRecord } from '#common/json/read.ts'
 import type {
@@ -7,6 +6,7 @@ import type {
   StoredConversation,
 } from '#backend/agents/adapters/members/history.ts'
 import { namesIn, statusOf } from '#backend/agents/adapters/shared/stored-files.ts'
+import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { claudeCodeId as adapterId, claudeConfigDir } from '../home.ts'
 import { idOfFile, locateInRoot, projectFolder } from './locate.ts'
 import { isUserPrompt, parseRecord } from './records.ts'
@@ -19,8 +19,10 @@ const readsAtOnce = 8
 
 /** The records at the start of a file, one for each line; undefined for a line that is none. */
 async function* readHead(path: string, bytes: number): AsyncGenerator<JsonRecord | undefined> {
+  await using file = await openOutsideFile(path)
+  const chunks = file.createReadStream({ encoding: 'utf8', start: 0, end: bytes - 1, autoClose: false })
   let rest = ''
-  for await (const chunk of createReadStream(path, { encoding: 'utf8', end: bytes - 1 }) as AsyncIterable<string>) {
+  for await (const chunk of chunks as AsyncIterable<string>) {
     const lines = chunk.split('\n')
     lines[0] = rest + lines[0]!
     rest = lines.pop()!
