@@ -56,7 +56,7 @@ test('a pasted pull request whose repository is not here yet is cancelled, clone
 
   await page.getByRole('button', { name: 'Try again' }).click()
   await page.getByRole('button', { name: 'Trust and try again' }).click()
-  await page.getByText('You said: https://').waitFor()
+  await page.getByText(/^You said: .*shop#/).waitFor()
   const worktrees = await repository.git('-C', `${server.home}/Projects/shop`, 'worktree', 'list', '--porcelain')
   expect(worktrees.match(/^branch .*$/gm)).toEqual(['branch refs/heads/main', 'branch refs/heads/cart'])
   expect(await app.listTasks()).toMatchObject([{ name: 'Mend the cart' }])

@@ -152,6 +152,6 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   const resources = page.getByRole('region', { name: 'Resources' })
   github.remainingRequests = 0
   await resources.getByRole('button', { name: 'Refresh' }).click()
-  await page.getByText(/^GitHub asked for a break/).waitFor()
+  await page.getByText(/^No more requests to GitHub/).waitFor()
   await page.screenshot({ path: '.cache/screenshots/todo-rate-limit.png' })
 }, 300_000)
