@@ -109,6 +109,8 @@ export async function applySplit(git: SyncGitPort, { original, branchSha, partit
   return writeUndoably(git, workspace, {
     changes,
     description,
-    settle: async () => void (await git.exec(['symbolic-ref', '-m', 'compose', 'HEAD', `refs/heads/${top}`])),
+    async settle() {
+      await git.exec(['symbolic-ref', '-m', 'compose', 'HEAD', `refs/heads/${top}`])
+    },
   })
 }
