@@ -7,11 +7,12 @@ import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { translateToEnglish } from '#contract/messages/translator.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { createDraftsTable } from '#ui/foundation/drafts/drafts-database.ts'
 import { fakeClient, type FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
 import { rememberPendingLaunchInfo } from '#ui/session/data/launch-facts.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { keepInLauncher, launcherComposition } from '../composer/new-task/composition.ts'
-import { recoverKeptLaunches } from './kept-launches.ts'
+import { forgetLaunch, recoverKeptLaunches } from './kept-launches.ts'
 import type { LaunchDeps } from './launch-deps.ts'
 import { launchTaskWithRetry } from './launch-task.ts'
 import launches from './launches.host.tsx'
@@ -70,8 +71,9 @@ test.each([
   expect([outcome, backEnd.tasks.length]).toEqual([says, tasks])
 })
 
-/** Clears what an earlier test has left in the browser. */
+/** Clears what earlier tests, also those of other files, have left in the browser. */
 async function emptyDraft() {
+  for (const { taskId } of await createDraftsTable<{ taskId: string }>('launches').getAll()) await forgetLaunch(taskId)
   const launcher = launcherComposition()
   await launcher.prompt.loaded
   await vi.waitFor(() => expect(launcher.content.read()).not.toBeNull())
