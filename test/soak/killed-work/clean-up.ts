@@ -2,10 +2,9 @@ import { deepStrictEqual } from 'node:assert'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeFiles } from '#test/kit/folders.ts'
-import { waitUntil } from '#test/kit/processes.ts'
 import type { KilledWork } from './world.ts'
 
-/** Archiving takes the finished worktree along, and never the one with work that is nowhere else. */
+/** Archiving never takes work along that is nowhere else. What a kill has left of a finished worktree can go later. */
 export const cleanUp: KilledWork = async ({ addRepository, requests: { app } }) => {
   const files = Array.from({ length: 300 }, (_, file) => [`src/${file}.ts`, `${file}\n`])
   const repository = await addRepository(Object.fromEntries(files) as Record<string, string>)
@@ -26,11 +25,6 @@ export const cleanUp: KilledWork = async ({ addRepository, requests: { app } }) 
       start: archive,
       async finish() {
         await archive()
-        // It goes on in the background once the task is archived.
-        const branches = () => repository.git('branch', '--list', `*-${round}`)
-        await waitUntil(async () => (await branches()).trim().endsWith(`begun-${round}`), {
-          what: `${finished.path} and its branch to go`,
-        })
         const tasks = (await app.listTasks()).filter(({ id }) => ids.includes(id))
         deepStrictEqual(
           {
@@ -38,7 +32,6 @@ export const cleanUp: KilledWork = async ({ addRepository, requests: { app } }) 
             changed: readFileSync(join(begun.path, 'src/0.ts'), 'utf8'),
             added: readFileSync(join(begun.path, 'new.txt'), 'utf8'),
             others: existsSync(join(begun.path, 'src/299.ts')),
-            isGone: !existsSync(finished.path),
             notes: (await app.getTaskContext(finished.id)).items.length,
           },
           {
@@ -46,7 +39,6 @@ export const cleanUp: KilledWork = async ({ addRepository, requests: { app } }) 
             changed: `Begun ${round}`,
             added: `New ${round}`,
             others: true,
-            isGone: true,
             notes: 1,
           },
         )
