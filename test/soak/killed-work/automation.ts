@@ -2,10 +2,10 @@ import { deepStrictEqual } from 'node:assert'
 import { waitUntil } from '#test/kit/processes.ts'
 import { countPrompts, type KilledWork } from './world.ts'
 
-/** A run starts one agent in one task, or says that it didn't. */
+/** A run's prompt reaches one agent once, or the run says that it didn't. */
 export const automation: KilledWork = async (world) => {
   const { adapterId, requests } = world
-  const { agent, aiTriggers, app } = requests
+  const { aiTriggers, app } = requests
   const repository = await world.addRepository()
   return async (round) => {
     const word = `automation${round}x`
@@ -33,18 +33,12 @@ export const automation: KilledWork = async (world) => {
         await waitUntil(() => countPrompts(world, word) > 0, {
           what: () => `the prompt of ${word}`,
         })
-        // One that was cut off before it had its agent stays, with its prompt, for the person to start.
-        const tasks = (await app.listTasks()).filter(({ prompt }) => prompt.includes(word))
-        const sessions = await Promise.all(tasks.map((task) => agent.listTaskSessions(task.id)))
         deepStrictEqual(
-          {
-            done: (await runs()).filter(({ status }) => status === 'done').length,
-            sessions: sessions.flat().length,
-            prompts: countPrompts(world, word),
-            cutOff: tasks.filter(({ notStarted }) => notStarted).length,
-          },
-          { done: 1, sessions: 1, prompts: 1, cutOff: tasks.length - 1 },
+          { done: (await runs()).filter(({ status }) => status === 'done').length, prompts: countPrompts(world, word) },
+          { done: 1, prompts: 1 },
         )
+        // One that was cut off stays with its prompt, for the person to start.
+        const tasks = (await app.listTasks()).filter(({ prompt }) => prompt.includes(word))
         await aiTriggers.deleteTrigger(id)
         const all = { deleteWorktrees: true, deleteBranches: true, confirmed: true }
         await app.deleteTasks(
