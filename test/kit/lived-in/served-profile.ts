@@ -9,6 +9,7 @@ import { openScratchBackend } from '../backend.ts'
 import { temporaryFolder } from '../folders.ts'
 import { watchPages } from '../page-report.ts'
 import { pageClient } from '../requests.ts'
+import { welcomedSettings } from '../welcomed-profile.ts'
 
 /** A back end in this process, filled by `furnish`, and the way of pages into it. The pages must be built. */
 export async function serveProfile<Furnishing extends Disposable>(furnish: (root: BackendRoot) => Promise<Furnishing>) {
@@ -17,6 +18,7 @@ export async function serveProfile<Furnishing extends Disposable>(furnish: (root
   const { logger, lines } = createRecordingLogger()
   const root = openScratchBackend(folder.path, logger)
   root.settingsWriter.set('defaultWorktreeRoot', JSON.stringify(join(folder.path, 'worktrees')))
+  for (const [key, value] of Object.entries(welcomedSettings)) root.settingsWriter.set(key, value)
   const furnishing = stack.use(await furnish(root))
   stack.defer(() => root.shutdown({ endSessions: true }))
   const server = await startBackendServer({ root, pagesFolder, port: 0, version: {} })
