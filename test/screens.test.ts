@@ -1,9 +1,8 @@
 import { AxeBuilder } from '@axe-core/playwright'
 import type { Page } from 'playwright-core'
-import { chromium } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { prepareDist } from '../scripts/build/prepare.ts'
+import { startBrowser } from './kit/browser.ts'
 import { furnishProfile } from './kit/lived-in/profile.ts'
 import { serveProfile } from './kit/lived-in/served-profile.ts'
 
@@ -49,9 +48,9 @@ async function findBarriers(page: Page, colorsOnly: boolean): Promise<string[]> 
 test('every screen of a lived-in profile can be used by everybody, in both schemes, and complains of nothing', async () => {
   await prepareDist()
   await using served = await serveProfile((root) => furnishProfile(root))
-  const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
-  await using _browser = { [Symbol.asyncDispose]: () => browser.close() }
-  const page = await served.openPage(browser)
+  await using browser = await startBrowser()
+  const page = await browser.signIn(served)
+  await page.emulateMedia({ reducedMotion: 'reduce' })
   const complaints: string[] = []
   page.on('pageerror', ({ message }) => void complaints.push(message))
   page.on('console', (line) => line.type() === 'error' && complaints.push(line.text()))

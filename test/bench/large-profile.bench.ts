@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { chromium, type Browser } from 'playwright-core'
-import { findBrowser } from '#platform/chromium/find-browser.ts'
+import { startBrowser, type TestBrowser } from '#test/kit/browser.ts'
 import { addRepositories } from '#test/kit/lived-in/repositories.ts'
 import { furnishProfile } from '#test/kit/lived-in/profile.ts'
 import { serveProfile } from '#test/kit/lived-in/served-profile.ts'
@@ -17,26 +16,20 @@ const openings = 200
 
 /** What somebody notices who has worked with Orvane for a year. */
 const bench: Bench = async () => {
-  const executablePath = findBrowser()
-  if (!executablePath) throw new Error('This benchmark needs a browser.')
   await prepareDist()
-  const browser = await chromium.launch({ executablePath, args: ['--enable-precise-memory-info'] })
-  try {
-    return [await measureIdleness(browser), await timeRequests(), await measureMemory(browser)]
-  } finally {
-    await browser.close()
-  }
+  await using browser = await startBrowser()
+  return [await measureIdleness(browser), await timeRequests(), await measureMemory(browser)]
 }
 
 export default bench
 
-async function measureIdleness(browser: Browser): Promise<BenchRow> {
+async function measureIdleness(browser: TestBrowser): Promise<BenchRow> {
   await using served = await serveProfile(async (root) => {
     const made = new DisposableStack()
     await addRepositories(root, repositories, made)
     return made
   })
-  await served.openPage(browser)
+  await browser.signIn(served)
   // What a start sets off is over by then.
   await sleep(idleMs / 2)
   const before = processorMs()
@@ -92,9 +85,9 @@ async function timeRequests(): Promise<BenchRow> {
   }
 }
 
-async function measureMemory(browser: Browser): Promise<BenchRow> {
+async function measureMemory(browser: TestBrowser): Promise<BenchRow> {
   await using served = await serveProfile((root) => furnishProfile(root, 'large'))
-  const page = await served.openPage(browser)
+  const page = await browser.signIn(served)
   const devTools = await page.context().newCDPSession(page)
   const heldMegabytes = async () => {
     await devTools.send('HeapProfiler.collectGarbage')

@@ -12,7 +12,6 @@ export function openProfile(taskCount: number, repoPath: string) {
   for (const [key, value] of Object.entries(welcomedSettings)) settingsWriter.set(key, value)
   settingsWriter.set('defaultWorktreeRoot', JSON.stringify(join(folder.path, 'worktrees')))
   settingsWriter.set('defaultTasksRoot', JSON.stringify(join(folder.path, 'tasks')))
-  for (const [key, value] of Object.entries(welcomedSettings)) settingsWriter.set(key, value)
   const { id: repoId } = db.addRepo({ path: repoPath, name: 'shop', trusted: true })
   db.transaction(() => {
     for (let at = 0; at < taskCount; at++) {

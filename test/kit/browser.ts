@@ -12,7 +12,7 @@ export const pagePatienceMs = 90_000
 /** Chromium without a window; it closes with the scope that holds it. */
 export interface TestBrowser extends AsyncDisposable {
   /** A page of a person who is signed in; `page.context().newPage()` opens another one for the same person. */
-  signIn(server: TestServer): Promise<Page>
+  signIn(server: Pick<TestServer, 'signInAddress'>): Promise<Page>
 }
 
 /** `args` are further switches of the browser. */

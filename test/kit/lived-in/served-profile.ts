@@ -1,5 +1,4 @@
 import { join } from 'node:path'
-import type { Browser, Page } from 'playwright-core'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import { startBackendServer } from '#backend/server/http/http-server.ts'
@@ -7,15 +6,14 @@ import { issueRemoteSessionToken } from '#backend/server/http/remote-session-tok
 import { pagesFolder } from '#server/built-files.ts'
 import { openScratchBackend } from '../backend.ts'
 import { temporaryFolder } from '../folders.ts'
-import { watchPages } from '../page-report.ts'
 import { pageClient } from '../requests.ts'
 import { welcomedSettings } from '../welcomed-profile.ts'
 
-/** A back end in this process, filled by `furnish`, and the way of pages into it. The pages must be built. */
+/** A back end in this process, filled by `furnish`, and what lets pages into it. The pages must be built. */
 export async function serveProfile<Furnishing extends Disposable>(furnish: (root: BackendRoot) => Promise<Furnishing>) {
   await using stack = new AsyncDisposableStack()
   const folder = stack.use(temporaryFolder())
-  const { logger, lines } = createRecordingLogger()
+  const { logger } = createRecordingLogger()
   const root = openScratchBackend(folder.path, logger)
   root.settingsWriter.set('defaultWorktreeRoot', JSON.stringify(join(folder.path, 'worktrees')))
   for (const [key, value] of Object.entries(welcomedSettings)) root.settingsWriter.set(key, value)
@@ -28,18 +26,9 @@ export async function serveProfile<Furnishing extends Disposable>(furnish: (root
   const owned = stack.move()
   return {
     root,
-    origin,
     furnishing,
-    lines,
     requests: pageClient(origin, token),
-    async openPage(browser: Browser): Promise<Page> {
-      const context = await browser.newContext({ viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' })
-      watchPages(context)
-      const page = await context.newPage()
-      await page.goto(`${origin}/?token=${token}`)
-      await page.waitForSelector('[data-slot=top-bar]')
-      return page
-    },
+    signInAddress: `${origin}/?token=${token}`,
     [Symbol.asyncDispose]: () => owned.disposeAsync(),
   }
 }
