@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import { startBrowser } from './kit/browser.ts'
 import { temporaryFolder } from './kit/folders.ts'
 import { createRepository } from './kit/repositories.ts'
+import { pageClient } from './kit/requests.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
 import { addAgent, startTask } from './kit/start-screen.ts'
@@ -101,3 +102,53 @@ test('a person and an agent go on after a reload and a killed back end, in two w
   await page.getByRole('navigation').getByRole('button', { name: 'Add our opening hours' }).first().click()
   await expectSame(page, all)
 }, 300_000)
+
+test('a notification leads to the question of an agent, wherever the person has read to', async () => {
+  using repository = await createRepository({ 'README.md': '# Shop\n' })
+  const paragraphs = Array.from({ length: 80 }, (_, at) => `Paragraph ${at + 1}.`)
+  using agent = scriptedAgent({
+    prompts: {
+      colour: [
+        { do: 'say', text: paragraphs.join('\n\n') },
+        {
+          do: 'question',
+          message: 'Which colour has the door?',
+          schema: { type: 'object', properties: { answer: { type: 'string', title: 'Colour' } } },
+        },
+      ],
+    },
+  })
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  await addAgent(page, { name: 'Scripted', ...agent })
+  await startTask(page, { folder: repository.path, prompt: 'Choose a colour', inPlace: true })
+
+  const question = page.getByRole('textbox', { name: 'Colour' })
+  await question.waitFor()
+  const isInSight = () =>
+    question.evaluateAll((fields) =>
+      fields.some((field) => {
+        const { left, top, height } = field.getBoundingClientRect()
+        return field === document.elementFromPoint(left + 9, top + height / 2)
+      }),
+    )
+  await expect.poll(isInSight).toBe(true)
+  const first = page.getByText('Paragraph 1.', { exact: true })
+  await page.getByText('Paragraph 80.').hover()
+  await expect
+    .poll(async () => {
+      await page.mouse.wheel(0, -5000)
+      return (await first.boundingBox())?.y
+    })
+    .toBeGreaterThan(0)
+  expect(await isInSight()).toBe(false)
+
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const [session] = await pageClient(server.origin, token!).agent.listSessions()
+  await page.evaluate(
+    ([id, request]) => (location.hash += `?session=${id}&request=${request}`),
+    [session!.id, session!.pendingRequests![0]!.requestId],
+  )
+  await expect.poll(isInSight).toBe(true)
+}, 120_000)

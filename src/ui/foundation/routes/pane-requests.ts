@@ -9,12 +9,13 @@ export interface ShownNote {
 
 /** What a pane of a task that is on screen can be asked to show. */
 interface PaneRequests {
-  session: { sessionId: string; requestId?: string; approvalId?: string }
+  session: { sessionId: string }
   terminal: { terminalId: string }
   note: ShownNote
   /** The key names the resource, not the task. */
   file: { line: number }
-  /** The key names the session, not the task. */
+  /** What waits for the person in a session, whose id the key names. */
+  request: { requestId: string }
   approval: { approvalId: string }
 }
 
@@ -28,6 +29,15 @@ const changes = new ListenerSet<void>((err) => reportError(err))
 export function requestInPane<Kind extends keyof PaneRequests>(key: PaneKey<Kind>, request: PaneRequest<Kind>): void {
   pending.set(key, request)
   changes.call()
+}
+
+/** Brings to the front what waits for the person in a session that is about to be shown. */
+export function requestWaiting(
+  { sessionId, requestId, approvalId }: { sessionId: string; requestId?: string; approvalId?: string },
+  focus: 'stay' | 'leave',
+): void {
+  if (requestId) requestInPane<'request'>(`request:${sessionId}`, { requestId, focus })
+  if (approvalId) requestInPane<'approval'>(`approval:${sessionId}`, { approvalId, focus })
 }
 
 /** Nobody will take it any more. */

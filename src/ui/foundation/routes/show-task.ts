@@ -3,7 +3,7 @@ import { useCallback } from 'react'
 import { closeLauncher, readLauncherState } from '../launcher/launcher-state.ts'
 import { contextOf } from './page-context.ts'
 import type { TaskPageSearch } from './page-searches.ts'
-import { requestInPane, type ShownNote } from './pane-requests.ts'
+import { requestInPane, requestWaiting, type ShownNote } from './pane-requests.ts'
 import { toPlace } from './to-place.ts'
 
 export interface ShowTaskRequest {
@@ -81,7 +81,7 @@ export async function showTask(router: AnyRouter, request: ShowTaskRequest, opti
   const { taskId, sessionId, requestId, approvalId, terminalId, note } = request
   const { focus = 'stay' } = options
   uncover(options)
-  if (sessionId && approvalId) requestInPane<'approval'>(`approval:${sessionId}`, { approvalId, focus })
+  if (sessionId) requestWaiting({ ...request, sessionId }, focus)
   const decision = decideForRouter(router, request)
   switch (decision.kind) {
     case 'stay':
@@ -90,10 +90,8 @@ export async function showTask(router: AnyRouter, request: ShowTaskRequest, opti
       return requestInPane<'terminal'>(`terminal:${taskId}`, { terminalId: decision.terminalId, focus })
     case 'open-note-here':
       return requestInPane<'note'>(`note:${taskId}`, { ...decision.note, focus })
-    case 'select-session-here': {
-      const waiting = { ...(requestId && { requestId }), ...(approvalId && { approvalId }) }
-      return requestInPane<'session'>(`session:${taskId}`, { sessionId: decision.sessionId, ...waiting, focus })
-    }
+    case 'select-session-here':
+      return requestInPane<'session'>(`session:${taskId}`, { sessionId: decision.sessionId, focus })
     case 'dashboard-panel':
       if (contextOf(router).dashboard.showTaskInDashboardPanel(router, request, options)) return
       break
@@ -119,6 +117,7 @@ export async function showSession(
 ): Promise<void> {
   if (taskId) return showTask(router, { taskId, ...session }, options)
   uncover(options)
+  requestWaiting(session, options.focus ?? 'stay')
   const navigation = { to: '/dashboard', search: { session: session.sessionId }, ...focusState(options) }
   await toPlace(router, 'dashboard', navigation, { exactSearch: true })
 }

@@ -11,6 +11,7 @@ import styles from './conversation.module.css'
 import { useFindMarks } from './find/find-marks.ts'
 import { TranscriptSearch } from './find/transcript-search.tsx'
 import { useFind } from './find/use-find.ts'
+import { useWaitingRequest } from './jumps/waiting-request.ts'
 import { useStoredScrollPosition, useStoredToolCallExpansion } from './jumps/stored-view.ts'
 import { AnchoredViewBanner, TranscriptTruncatedBanner } from './pages/banners.tsx'
 import { UnavailableTranscript } from './pages/unavailable-transcript.tsx'
@@ -120,6 +121,7 @@ export function Conversation({
     // The live conversation is another list, which is not there yet.
     requestAnimationFrame(controls.scrollToBottom)
   }
+  useWaitingRequest(sessionId, { root, rows, leaveHistory: file || transcript.anchored ? leave : null })
   return (
     <div ref={root} className={styles.conversation}>
       {transcript.transcriptTruncated && <TranscriptTruncatedBanner />}

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { TaskPageSearch } from '#ui/foundation/routes/page-searches.ts'
-import { requestInPane } from '#ui/foundation/routes/pane-requests.ts'
+import { requestWaiting } from '#ui/foundation/routes/pane-requests.ts'
 import { presenceOf } from '../data/presence.ts'
 import { requestNoteComment, requestNoteSection } from '#ui/tasks/resources/notes/note-reveal.ts'
 import type { TaskContents } from '../data/task-contents.ts'
@@ -66,7 +66,7 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
 
   const showSession = useEffectEvent(() => showAddressedSession({ ...options, claimEntry }))
   const showOthers = useEffectEvent(() => showAddressedPlaces({ ...options, claimEntry }))
-  const { session, approval, draft, terminal, note, section, comment } = search
+  const { session, request, approval, draft, terminal, note, section, comment } = search
   const { sessions, archivedSessions, terminals, resources } = contents
   const isListed =
     sessions?.some(({ id }) => id === session) || archivedSessions?.some(({ sessionId }) => sessionId === session)
@@ -75,7 +75,7 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
   // A notification can be quicker than the list that has its session.
   useEffect(() => {
     if (isListed) showSession()
-  }, [isListed, session, approval])
+  }, [isListed, session, request, approval])
   useEffect(() => {
     if (isAddressKnown) showOthers()
   }, [isAddressKnown, session, draft, terminal, note, section, comment])
@@ -98,12 +98,12 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
 type AddressOptions = EntryOptions & { claimEntry: () => void }
 
 function showAddressedSession({ taskId, search, tabs, contents, claimEntry }: AddressOptions): void {
-  const { session: sessionId, approval: approvalId } = search
+  const { session: sessionId, request: requestId, approval: approvalId } = search
   if (sessionId && contents.sessions?.some(({ id }) => id === sessionId)) {
     claimEntry()
     rememberedTaskSession.set(taskId, sessionId)
     tabs.open({ kind: 'session', sessionId }, 'permanent')
-    if (approvalId) requestInPane<'approval'>(`approval:${sessionId}`, { approvalId, focus: 'stay' })
+    requestWaiting({ sessionId, ...(requestId && { requestId }), ...(approvalId && { approvalId }) }, 'stay')
   } else if (sessionId && contents.archivedSessions?.some((archived) => archived.sessionId === sessionId)) {
     claimEntry()
     const previewId = previewIdOf({ kind: 'archived', sessionId })

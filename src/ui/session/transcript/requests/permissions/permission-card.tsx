@@ -8,6 +8,7 @@ import {
   ConfirmationRequest,
 } from '#ui/session/transcript/rows/elements/confirmation.tsx'
 import type { PermissionRequestEntry, ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
+import { requestAttribute } from '../request-attribute.ts'
 import { artifactApprovalCard } from '../artifacts/artifact-text.ts'
 import { ToolIcon } from '../tools/tool-icon.tsx'
 import { permissionQuestion, usePermissionActions } from './answers.ts'
@@ -43,6 +44,7 @@ export function PermissionCard({ request, call, className }: PermissionCardProps
   return (
     <Confirmation
       {...confirmation}
+      {...{ [requestAttribute]: request.requestId }}
       onKeyDown={pressByNumber}
       className={mergeClassNames(
         request.resolved ? styles.past : styles.open,

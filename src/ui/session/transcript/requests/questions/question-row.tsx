@@ -6,6 +6,7 @@ import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import type { RowProps } from '#ui/session/transcript/rows/entry-row.tsx'
 import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope.ts'
 import { useAnswerRequest } from '../permissions/answers.ts'
+import { requestAttribute } from '../request-attribute.ts'
 import { storedDrafts } from './question-draft.ts'
 import { QuestionEntryBody, questionResolutionOf } from './question-entry-body.tsx'
 import styles from './question-row.module.css'
@@ -23,7 +24,7 @@ export function QuestionRow({ entry }: RowProps<'elicitation_request'>) {
   }
   const isRepeated = questions.some(({ question }) => question === message)
   return (
-    <section className={mergeClassNames(styles.card, !resolved && styles.open)}>
+    <section {...{ [requestAttribute]: requestId }} className={mergeClassNames(styles.card, !resolved && styles.open)}>
       {message && !isRepeated && (
         <p className={styles.message}>
           <MessageCircleQuestion aria-hidden className={iconClass(undefined, styles.icon)} />
