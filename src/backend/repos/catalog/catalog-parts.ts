@@ -20,4 +20,6 @@ export interface CatalogParts {
   /** Ends the agents of a repository and deletes their conversations. Fails when one can't be ended. */
   removeSessionsOfRepo: (repoId: string) => Promise<void>
   closeTerminalsForRepo: (repoId: string) => Promise<void>
+  /** Ends the agents and terminals of a plain folder. Conversations stay. Fails when an agent can't be ended. */
+  endWorkInFolder: (resourceId: string) => Promise<void>
 }

@@ -18,7 +18,7 @@ const refuseFolder = (reason: 'relative' | 'root', message: string) =>
   new CodedError('trusted-folder-refused', message, { kind: 'invalid', data: { reason } })
 
 /** The folders and files of the catalog, and whom the person trusts. */
-export function createLocations({ db, git }: CatalogParts, registry: RepoRegistry) {
+export function createLocations({ db, events, git, endWorkInFolder }: CatalogParts, registry: RepoRegistry) {
   async function addFsResource({ path, name, description }: FsResourceToAdd): Promise<FsResourceRecord> {
     requireAbsolute(path)
     const stats = await stat(path).catch(() => undefined)
@@ -43,9 +43,14 @@ export function createLocations({ db, git }: CatalogParts, registry: RepoRegistr
     addFsResource,
     updateFsResource,
 
-    removeFsResource(id: string): void {
-      if (db.getFsResource(id)?.ownerTaskId) throw invalidRequest('This file belongs to a task. Remove it there.')
+    /** What runs in a folder ends first; the conversations of its agents stay with their tasks. */
+    async removeFsResource(id: string): Promise<void> {
+      const resource = db.getFsResource(id)
+      if (resource?.ownerTaskId) throw invalidRequest('This file belongs to a task. Remove it there.')
+      if (resource?.kind === 'folder') await endWorkInFolder(id)
+      const taskIds = db.getTaskIdsForFsResource(id)
       db.removeFsResource(id)
+      for (const taskId of taskIds) events.emit('task-resources-changed', { taskId })
     },
 
     async addLocationByPath(path: string): Promise<AddedLocation> {

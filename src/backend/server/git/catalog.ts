@@ -52,6 +52,11 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
     async closeTerminalsForRepo(repoId) {
       await Promise.all([terminal.closeTerminalsForRepo(repoId), agent.closeUntrackedAgentTerminals({ repoId })])
     },
+    async endWorkInFolder(resourceId) {
+      const sessions = agent.listSessions().filter(({ repoId }) => repoId === resourceId)
+      await Promise.all(sessions.filter(isActiveSession).map(({ id }) => agent.stopSession(id)))
+      await terminal.closeTerminalsForRepo(resourceId)
+    },
   })
   const catalogRemotes = createCatalogRemotes(parts)
   onRelease(catalogRemotes.dispose)

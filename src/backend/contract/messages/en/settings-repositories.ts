@@ -107,8 +107,8 @@ export const settingsRepositories = {
     other: 'Remove {count} places from Orvane?',
   },
   'settings.repositories.removeFolderNote': {
-    one: 'Its files stay on the disk.',
-    other: 'Their files stay on the disk.',
+    one: 'Its files stay on the disk. Its agents and terminals are stopped; conversations stay.',
+    other: 'Their files stay on the disk. Their agents and terminals are stopped; conversations stay.',
   },
   'settings.repositories.removeNote': {
     one: 'Its files stay on the disk. Its agents are stopped, and their conversations are deleted.',

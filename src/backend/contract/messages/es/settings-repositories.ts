@@ -109,8 +109,8 @@ export const settingsRepositories: TranslationOf<typeof english> = {
     other: '¿Quitar {count} lugares de Orvane?',
   },
   'settings.repositories.removeFolderNote': {
-    one: 'Sus archivos se quedan en el disco.',
-    other: 'Sus archivos se quedan en el disco.',
+    one: 'Sus archivos se quedan en el disco. Sus agentes y terminales se detienen; las conversaciones se conservan.',
+    other: 'Sus archivos se quedan en el disco. Sus agentes y terminales se detienen; las conversaciones se conservan.',
   },
   'settings.repositories.removeNote': {
     one: 'Sus archivos se quedan en el disco. Sus agentes se detienen y sus conversaciones se eliminan.',

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { WorktreeCleanupResult } from '#common/tasks/cleanup.ts'
 import { writeFiles } from '#test/kit/folders.ts'
@@ -168,4 +169,22 @@ test('prompt, stage, files and order are changed by requests, and announced', as
   expect(orders.map(({ viewId }) => viewId)).toEqual([view!.id, copy.id])
   const group = await app.createTaskGroup({ name: 'Checkout', taskIds: [id] })
   expect((await app.getTask(id))!.groupId).toBe(group.id)
+})
+
+test('a folder that leaves the library takes its agents and terminals with it, but no conversation', async () => {
+  const { root, app, folder, prompts } = await openTaskPage({ prompts: { hang: [{ do: 'hang' }] } })
+  writeFiles(folder, { 'notes/todo.txt': '' })
+  const notes = root.db.addFsResource({ kind: 'folder', path: join(folder, 'notes'), name: 'notes', trusted: true })
+  const repos = [{ strategy: 'direct' as const, repoId: notes.id, repoPath: notes.path }]
+  const { task } = await app.launchTask({ adapterId, prompt: 'hang on', repos })
+  await prompts(1)
+  const working = () => root.agent.listSessions().filter(({ state }) => state === 'running')
+  const [session] = working()
+  expect(session).toMatchObject({ taskId: task.id })
+
+  await app.removeFsResource(notes.id)
+  expect(root.db.listFsResources()).toEqual([])
+  expect(working()).toEqual([])
+  expect(root.db.getSessionsForTask(task.id)).toMatchObject([{ id: session!.id }])
+  expect(existsSync(join(notes.path, 'todo.txt'))).toBe(true)
 })
