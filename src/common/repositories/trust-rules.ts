@@ -49,7 +49,7 @@ export function coversHomeFolder(folder: string, home: string | undefined): bool
   return house !== '' && isWithin(house, comparable(folder))
 }
 
-const isRoot = (path: string): boolean => {
+export const isRootFolder = (path: string): boolean => {
   const place = path.replace(/[\\/]+$/, '')
   return place === '' || drive.test(place) || shareRoot.test(place)
 }
@@ -60,6 +60,6 @@ export function trustSuggestionFor(
   folders: readonly { path: string }[],
   home: string | undefined,
 ): string | undefined {
-  if (!path || !isAbsolute(path) || isRoot(path)) return undefined
+  if (!path || !isAbsolute(path) || isRootFolder(path)) return undefined
   return coversHomeFolder(path, home) || closestTrustedFolder(path, folders) ? undefined : path
 }

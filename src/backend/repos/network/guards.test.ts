@@ -65,13 +65,15 @@ test("a provider's header goes only to the remotes in its scope", async () => {
     'http://host.test/org/c',
     'git@host.test:org/d',
   ]
-  expect(await providerCredentialEnv(lookup, remotes, logger)).toEqual(
-    configEnvironment([
+  expect(await providerCredentialEnv(lookup, remotes, logger)).toEqual({
+    env: configEnvironment([
       ['http.https://host.test/org/a.extraHeader', ''],
       ['http.https://host.test/org/a.extraHeader', 'Authorization: x'],
+      ['credential.https://host.test/org/a.helper', ''],
       ['http.https://host.test/org/a/inner.extraHeader', ''],
     ]),
-  )
+    coversAll: false,
+  })
   expect(await providerCredentialEnv(lookup, remotes.slice(1), logger)).toBeUndefined()
 })
 

@@ -16,13 +16,19 @@ function normalizeAddress(address: string): string | undefined {
 const holdsAddress = (scope: string, address: string): boolean =>
   `${address}/`.toLowerCase().startsWith(`${scope}/`.toLowerCase())
 
-/** The environment that gives each remote its provider's header for one run of git; undefined when none has one. */
+interface ProviderCredentialEnv {
+  env: Record<string, string>
+  /** Every remote has a header, so that git need ask nobody. */
+  coversAll: boolean
+}
+
+/** Gives each remote its provider's header for one run of git; undefined when none has one. */
 export async function providerCredentialEnv(
   lookup: ProviderCredentialLookup,
   remotes: readonly string[],
   log: ScopedLogger,
   baseEnv?: Environment,
-): Promise<Record<string, string> | undefined> {
+): Promise<ProviderCredentialEnv | undefined> {
   const addresses = [...new Set(remotes.flatMap((remote) => normalizeAddress(remote) ?? []))]
   const headers = await Promise.all(
     addresses.map(async (remote) => {
@@ -44,8 +50,10 @@ export async function providerCredentialEnv(
       return [
         [key, ''],
         [key, header],
+        // When the host refuses the header, git would blame the person's saved sign-in, and have it erased.
+        [`credential.${address}.helper`, ''],
       ]
     return withHeader.some((scope) => holdsAddress(scope, address)) ? [[key, '']] : []
   })
-  return configEnvironment(entries, baseEnv)
+  return { env: configEnvironment(entries, baseEnv), coversAll: withHeader.length === remotes.length }
 }

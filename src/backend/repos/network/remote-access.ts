@@ -1,7 +1,9 @@
 import type { FetchIntent } from '#common/git/network.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { FetchOptions, WriteRunOptions } from '#backend/git/providers/operations/types.ts'
+import { failureOutput } from '#backend/git/errors/failure-output.ts'
 import { markAsSignInFailure, recognizeUnansweredSignIn } from '../errors/sign-in-failures.ts'
+import type { Environment } from '../facade/config-environment.ts'
 import { toGitCommandError } from '../errors/to-git-command-error.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -36,6 +38,10 @@ interface RemoteAccessOptions {
   logger: ScopedLogger
 }
 
+/** What hosts answer to a token that has run out, or lacks a right. Some call a private repository "not found" then. */
+const refusedAccess =
+  /Authentication failed|could not read (?:Username|Password)|terminal prompts disabled|returned error: 40[134]|repository .*not found|refusing to allow/i
+
 export function createRemoteAccess({
   lib,
   credentials,
@@ -69,16 +75,35 @@ export function createRemoteAccess({
     intent: FetchIntent,
     work: (run: WriteRunOptions) => Promise<Result>,
   ): Promise<Result> {
-    const providerEnv = await providerCredentialEnv(
-      lookupProviderGitCredential,
-      addresses,
-      logger,
-      await getEnvironment(),
-    )
+    const provider = await providerCredentialEnv(lookupProviderGitCredential, addresses, logger, await getEnvironment())
+    const run = (providerEnv: Environment | undefined, asked: FetchIntent) =>
+      runWithAskpass(path, asked, (askpass) =>
+        work({
+          env: { ...providerEnv, ...askpass },
+          timeout: 0,
+          priority: intent === 'unattended' ? 'background' : undefined,
+        }),
+      )
+    if (!provider) return run(undefined, intent)
+    try {
+      // No answer of the person could help while the provider's header is sent.
+      return await run(provider.env, provider.coversAll ? 'unattended' : intent)
+    } catch (failure) {
+      if (!refusedAccess.test(failureOutput(failure).stderr)) throw failure
+      // The token has run out, or may do less than the person: git signs in as it would in a terminal.
+      logger.info('a git host refused the provider credential; git signs in by itself', { path })
+      return run(undefined, intent)
+    }
+  }
+
+  async function runWithAskpass<Result>(
+    path: string,
+    intent: FetchIntent,
+    work: (askpassEnv: Environment) => Promise<Result>,
+  ): Promise<Result> {
     const askpass = await credentials.credentialsFor(intent)
     try {
-      const priority = intent === 'unattended' ? 'background' : undefined
-      return await work({ env: { ...providerEnv, ...askpass.env }, timeout: 0, priority })
+      return await work(askpass.env)
     } catch (err) {
       const failure = recognizeUnansweredSignIn(err) ?? toGitCommandError(err, path, lib.untrustedLocations)
       if (askpass.wasInvoked() || recognizeUnansweredSignIn(err)) markAsSignInFailure(failure)

@@ -31,7 +31,7 @@ import { TaskBoard } from './board/task-board.tsx'
 import styles from './dashboard-task-list.module.css'
 import { planOpenGroup } from '../page/open-items.ts'
 import { CleanupStartButton, GroupHeader, OpenGroupButton } from './group-header.tsx'
-import { groupMembership, visibleTaskItems } from './list-membership.ts'
+import { groupMembership, quietTaskIds, visibleTaskItems } from './list-membership.ts'
 import { DashboardVirtualList, type RowDrawing, type VirtualListHandle } from './navigation/dashboard-virtual-list.tsx'
 import { createKeyboardLease } from './navigation/keyboard-lease.ts'
 import { pendingLanding } from './navigation/landing.ts'
@@ -67,9 +67,6 @@ export interface DashboardTaskListProps {
   /** Under which the list's place is remembered while the page is open. */
   memoryKey: string
 }
-
-/** Buckets whose tasks somebody still works on, or has to look at. */
-const busyBuckets: ReadonlySet<string> = new Set(['needs-attention', 'unread', 'running', 'important', 'not-started'])
 
 /** Tasks in groups: walked through, picked and dealt with by mouse, finger and keyboard. */
 export function DashboardTaskList(props: DashboardTaskListProps) {
@@ -202,7 +199,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
   function startCleanup(groupKey: string) {
     const open = membership.openIdsByGroup.get(groupKey) ?? []
     const candidates = open.length > 0 ? open : (membership.idsByGroup.get(groupKey) ?? [])
-    const quiet = candidates.filter((id) => !busyBuckets.has(rowsById.get(id)?.bucket ?? ''))
+    const quiet = quietTaskIds(sections, candidates)
     if (!isBoard && isCollapsed(groupKey)) folds.toggle(groupKey)
     picks.startCleanup(groupKey, candidates, quiet)
   }

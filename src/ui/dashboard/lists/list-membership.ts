@@ -59,3 +59,13 @@ export function visibleTaskItems(
     return keepsOpen ? items.filter(({ id }) => layout.openIds.has(id)) : []
   })
 }
+
+/** Buckets whose tasks somebody still works on, or has to look at. */
+const busyBuckets: ReadonlySet<string> = new Set(['needs-attention', 'unread', 'running', 'important', 'not-started'])
+
+/** Which tasks a clean-up picks by itself, also where their section is folded. */
+export function quietTaskIds(sections: readonly Section[], taskIds: readonly string[]): string[] {
+  const rows = sections.flatMap(({ items, outer }) => [...items, ...(outer?.members ?? [])])
+  const busy = new Set(rows.flatMap(({ id, bucket }) => (busyBuckets.has(bucket) ? [id] : [])))
+  return taskIds.filter((id) => !busy.has(id))
+}

@@ -65,6 +65,7 @@ function createHandlers({ queryClient, invalidateOrDefer }: BridgeParts): Handle
       invalidate(queryKeys.settings())
       invalidate(queryKeys.modelStatus())
       // They are stored among the settings.
+      invalidate(queryKeys.hostOnboardingSettings())
       invalidate(queryKeys.repoCommands('').slice(0, 1))
       invalidate(queryKeys.defaultRoot('repositories').slice(0, 1))
     },

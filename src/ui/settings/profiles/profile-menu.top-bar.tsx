@@ -33,11 +33,12 @@ function ProfileMenu() {
   const openThere = useOpenHostProfile()
   const { 'add-profile': AddProfile } = useFlows()
   const [isAdding, setAdding] = useState(false)
-  if (useCompactLayout() || !state || state.entries.length === 0) return null
+  const isCompact = useCompactLayout()
+  const hosts = openThere ? (state?.hostProfiles.filter((host) => host.profiles.length > 0) ?? []) : []
+  if (isCompact || !state || state.entries.length + hosts.length === 0) return null
   const profiles = listProfiles(state, t)
   const current = profiles.find(({ isCurrent }) => isCurrent) ?? profiles[0]!
   const others = profiles.filter((profile) => profile !== current)
-  const hosts = state.hostProfiles.filter((host) => host.profiles.length > 0)
   return (
     <>
       <DropdownMenu>
@@ -53,21 +54,23 @@ function ProfileMenu() {
             <small>{t('profiles.menu.thisWindow')}</small>
           </div>
           <DropdownMenuSeparator />
-          <DropdownMenuGroup aria-label={t('profiles.menu.others')}>
-            <DropdownMenuLabel>{t('profiles.menu.others')}</DropdownMenuLabel>
-            {others.map((profile) => (
-              <DropdownMenuItem
-                key={profile.id ?? 'default'}
-                aria-label={t('profiles.menu.open', { name: profile.name })}
-                aria-description={profile.running ? t('profiles.menu.running') : undefined}
-                onSelect={() => void open(profile.id, 'menu')}
-              >
-                <ProfileAvatar profile={profile} size="xs" />
-                {profile.name}
-                {profile.running && <small className={styles.hint}>{t('profiles.menu.running')}</small>}
-              </DropdownMenuItem>
-            ))}
-          </DropdownMenuGroup>
+          {others.length > 0 && (
+            <DropdownMenuGroup aria-label={t('profiles.menu.others')}>
+              <DropdownMenuLabel>{t('profiles.menu.others')}</DropdownMenuLabel>
+              {others.map((profile) => (
+                <DropdownMenuItem
+                  key={profile.id ?? 'default'}
+                  aria-label={t('profiles.menu.open', { name: profile.name })}
+                  aria-description={profile.running ? t('profiles.menu.running') : undefined}
+                  onSelect={() => void open(profile.id, 'menu')}
+                >
+                  <ProfileAvatar profile={profile} size="xs" />
+                  {profile.name}
+                  {profile.running && <small className={styles.hint}>{t('profiles.menu.running')}</small>}
+                </DropdownMenuItem>
+              ))}
+            </DropdownMenuGroup>
+          )}
           {openThere &&
             hosts.map(({ id: hostId, machine, profiles: there }) => (
               <DropdownMenuGroup key={hostId} aria-label={t('profiles.hosts.heading', { machine })}>

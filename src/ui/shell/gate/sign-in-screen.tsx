@@ -5,6 +5,7 @@ import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { AppIcon } from '#ui/components/primitives/icons/app-icon.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { errorCodeOf } from '#ui/foundation/client/errors.ts'
 import { applyAuthState } from '#ui/foundation/events/account-queries.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -48,6 +49,9 @@ export function SignInScreen() {
   )
 }
 
+/** Refusals of a code that will never work. */
+const spentCodes = ['auth_code_expired', 'auth_no_pending_sign_in', 'auth_account_mismatch']
+
 function HandOff({ url }: { url: string }) {
   const t = useTranslation()
   const { app } = useBackendClient()
@@ -56,6 +60,7 @@ function HandOff({ url }: { url: string }) {
   const exchange = useMutation({
     mutationFn: () => app.exchangeAuthCode(code.trim()),
     onSuccess: (state) => applyAuthState(queryClient, state),
+    onError: (err) => spentCodes.includes(errorCodeOf(err) ?? '') && setCode(''),
   })
   const isEmpty = code.trim() === ''
   return (

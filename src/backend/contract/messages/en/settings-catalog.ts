@@ -204,7 +204,7 @@ export const settingsCatalog = {
   'settings.branchPrefix.help':
     'Begins the name of every branch that a new task creates, such as “alex/”. A repository can have a prefix of its own.',
   'settings.taskOpenTarget.label': 'Where a task opens',
-  'settings.taskOpenTarget.help': 'Applies when you open a task from a list, a link or a notification.',
+  'settings.taskOpenTarget.help': 'Applies when you open a task from a link or a notification.',
   'settings.catalog.tasks.open-target.description':
     'Choose whether a task opens on its own page or in the dashboard’s side panel.',
   'settings.taskOpenTarget.auto.label': 'Automatic',

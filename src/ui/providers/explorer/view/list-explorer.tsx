@@ -3,6 +3,7 @@ import { isJiraProvider, providerNames } from '#common/providers/provider-ids.ts
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useRetryFailedPullRequests } from '#ui/providers/data/connections/connection-changes.ts'
 import { useIssueList } from '#ui/providers/data/issues/issue-lists.ts'
 import { useAllPullRequests, useRepoIssues, useRepoPullRequests } from '#ui/providers/data/lists/pull-request-lists.ts'
 import { useRepositoryHostMatches } from '#ui/providers/data/repository-matches.ts'
@@ -42,7 +43,15 @@ export function ListExplorer({ providers, tracker }: ListExplorerProps) {
   const pullRequests = useAllPullRequests(undefined, { enabled: !isOfIssues && !isOfRepositories })
   const repoPullRequests = useRepoPullRequests({ enabled: !isOfIssues && isOfRepositories })
   const ofIssues = isOfRepositories ? toExplorerRead(repoIssues) : toExplorerRead(issues)
-  const allPullRequests = isOfRepositories ? toExplorerRead(repoPullRequests) : toExplorerRead(pullRequests)
+  const retry = useRetryFailedPullRequests()
+  const allPullRequests = isOfRepositories
+    ? toExplorerRead(repoPullRequests)
+    : {
+        ...toExplorerRead(pullRequests),
+        isFetching: pullRequests.isFetching || retry.isPending,
+        // The back end repeats a failed answer for a while, unless it is told to ask the hosts anew.
+        readAgain: () => retry.mutate(),
+      }
   // Hosts list them together, whichever was chosen.
   const ofPullRequests = tracker
     ? { ...allPullRequests, candidates: allPullRequests.candidates.filter(ofProvider(tracker.id)) }

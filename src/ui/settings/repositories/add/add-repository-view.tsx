@@ -47,7 +47,7 @@ export function AddRepositoryView({ onBack, onAdded }: AddRepositoryViewProps) {
   const isBusy = state.step === 'resolving' || state.step === 'submitting'
   const canSubmit = canSubmitAddRepository(state, { cloneTarget })
   return (
-    <Subpage title={t('settings.repositories.add')} onBack={onBack}>
+    <Subpage title={t('settings.repositories.add')} onBack={onBack} dirty={holdsTypedText(state)}>
       <form
         className={styles.form}
         onSubmit={(event) => {
@@ -82,6 +82,10 @@ export function AddRepositoryView({ onBack, onAdded }: AddRepositoryViewProps) {
     </Subpage>
   )
 }
+
+/** What is being added needs its form no more. */
+const holdsTypedText = (state: AddRepositoryState) =>
+  state.step !== 'submitting' && (state.step !== 'source' || state.source.trim() !== '')
 
 type Send = (event: AddRepositoryEvent) => void
 

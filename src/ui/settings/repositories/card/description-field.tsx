@@ -1,3 +1,4 @@
+import type { KeyboardEventHandler } from 'react'
 import type { RepoFacts } from '#common/repositories/catalog.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
@@ -14,10 +15,11 @@ interface RepoDescriptionFieldProps {
   placeholder?: string
   onChange: (value: string) => void
   onBlur?: () => void
+  onKeyDown?: KeyboardEventHandler
 }
 
 export function RepoDescriptionField(props: RepoDescriptionFieldProps) {
-  const { id, value, touched, origin, placeholder, onChange, onBlur } = props
+  const { id, value, touched, origin, placeholder, onChange, onBlur, onKeyDown } = props
   const t = useTranslation()
   const chip = touched ? 'edited' : origin === 'readme' ? 'fromReadme' : origin === 'manifest' ? 'fromManifest' : null
   return (
@@ -33,6 +35,7 @@ export function RepoDescriptionField(props: RepoDescriptionFieldProps) {
         placeholder={placeholder}
         onChange={({ target }) => onChange(target.value)}
         onBlur={onBlur}
+        onKeyDown={onKeyDown}
       />
     </Field>
   )

@@ -139,6 +139,11 @@ function Description({ repo: { description }, found, save }: DescriptionProps) {
           (err: Error) => reportTaskFailure('repo.card.saveFailed', err),
         )
       }}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape' || draft === null || event.nativeEvent.isComposing) return
+        event.stopPropagation()
+        setDraft(null)
+      }}
     />
   )
 }

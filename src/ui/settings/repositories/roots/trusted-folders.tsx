@@ -1,7 +1,7 @@
 import { queryOptions, useQuery } from '@tanstack/react-query'
 import { FolderPlus, ShieldCheck, Trash2 } from 'lucide-react'
 import { errorMessage } from '#common/text/error-message.ts'
-import { coversHomeFolder, trustedFolderRefusal } from '#common/repositories/trust-rules.ts'
+import { coversHomeFolder, isRootFolder, trustedFolderRefusal } from '#common/repositories/trust-rules.ts'
 import { useDirectoryPicker } from '#ui/components/directory-picker/use-directory-picker.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
@@ -39,7 +39,7 @@ export function useTrustedFolderSettings(): TrustedFolderSettings {
     error,
     async add(folder) {
       try {
-        if (coversHomeFolder(folder, await client.app.getHomeDirectory())) {
+        if (!isRootFolder(folder) && coversHomeFolder(folder, await client.app.getHomeDirectory())) {
           toast.error({ title: t('repo.trustedFolders.refusedHome') })
           return false
         }
