@@ -1,6 +1,7 @@
 import { statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
+import { LostKeyError } from '#common/server/lost-key-error.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { createSecrets, type KeyringEntry } from './secrets.ts'
 
@@ -34,7 +35,7 @@ test.each([
   expect(sealed.includes('tökén')).toBe(false)
   expect(later.encrypt('tökén').equals(sealed)).toBe(false)
   sealed[sealed.length - 1]! ^= 1
-  expect(() => later.decrypt(sealed)).toThrow('authenticate')
+  expect(() => later.decrypt(sealed)).toThrow(LostKeyError)
 })
 
 test('what was sealed without a keyring stays readable when one appears, and the other way round says what to do', () => {

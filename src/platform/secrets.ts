@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { protectOwnFiles } from '#backend/foundation/files/own-files.ts'
 import { Entry } from '@napi-rs/keyring'
 import { once } from '#common/collections/once.ts'
+import { LostKeyError } from '#common/server/lost-key-error.ts'
 import type { Secrets } from './services.ts'
 
 /** Where the operating system keeps our key; `Entry` of the keyring package fits. */
@@ -53,7 +54,11 @@ export function createSecrets({ folder, openKeyring = openSystemKeyring }: Secre
       const [nonceEnd, tagEnd] = [1 + nonceBytes, 1 + nonceBytes + tagBytes]
       const opening = createDecipheriv(cipher, key, sealed.subarray(1, nonceEnd), { authTagLength: tagBytes })
       opening.setAuthTag(sealed.subarray(nonceEnd, tagEnd))
-      return Buffer.concat([opening.update(sealed.subarray(tagEnd)), opening.final()]).toString('utf8')
+      try {
+        return Buffer.concat([opening.update(sealed.subarray(tagEnd)), opening.final()]).toString('utf8')
+      } catch (err) {
+        throw new LostKeyError(err)
+      }
     },
   }
 }

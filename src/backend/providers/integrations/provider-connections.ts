@@ -1,9 +1,12 @@
+import { randomUUID } from 'node:crypto'
+import { LostKeyError } from '#common/server/lost-key-error.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { ProviderConnectionStore } from '#backend/storage/tables/provider-connections.ts'
 import type { HttpClient } from '../clients/core/http-client.ts'
 import { createLoggedNotices } from '../clients/frame/context.ts'
 import { createProviderCatalogue, type CatalogueNeighbours, type ProviderCatalogue } from './connections/catalogue.ts'
 import type { AccountCloud } from './connections/owner-context.ts'
+import { PendingRegistrationStorageError } from './connections/errors.ts'
 import { createOwnerStore } from './connections/owner-store.ts'
 import { createProviderTokenAccount, type ProviderTokenAccount } from './connections/token-account.ts'
 import { checkToken } from './connections/token-check.ts'
@@ -27,6 +30,9 @@ export interface ProviderConnectionsOptions extends Pick<
 }
 
 const ownersKey = 'token-owners'
+/** The sealed tokens whose key is gone: whoever finds the key again still has them. */
+const setAsideKey = 'token-owners-set-aside'
+const recoveryKey = 'credential-recovery'
 
 /** Joins the tokens, the integrations that use them and the list that shows them. Nothing is read or sent until it is asked for. */
 export function createProviderConnections({
@@ -40,7 +46,18 @@ export function createProviderConnections({
   const { logger } = neighbours
   const storage = createIntegrationStorage(db, secrets)
   const store = createOwnerStore({
-    read: () => readSealed(db, secrets, ownersKey),
+    read() {
+      try {
+        return readSealed(db, secrets, ownersKey)
+      } catch (err) {
+        if (!(err instanceof LostKeyError)) throw err
+        logger.warn('the key of the provider tokens is gone: they were set aside', { err })
+        db.setProviderSecret(setAsideKey, db.getProviderSecret(ownersKey)!)
+        db.setProviderValue(recoveryKey, randomUUID())
+        db.deleteProviderSecret(ownersKey)
+        return undefined
+      }
+    },
     write(text) {
       db.setProviderSecret(ownersKey, secrets.encrypt(text))
       tokenSource.clear()
@@ -75,6 +92,17 @@ export function createProviderConnections({
     tokens,
     catalogue,
     tokenSource,
+    /** Tells the last time that the stored tokens had to be set aside. */
+    getCredentialRecovery(): { id: string } | null {
+      try {
+        store.find('')
+      } catch (err) {
+        // While the keyring is locked nobody knows.
+        if (!(err instanceof PendingRegistrationStorageError)) throw err
+      }
+      const id = db.getProviderValue(recoveryKey)
+      return id === undefined ? null : { id }
+    },
     lookupProviderGitCredential: createProviderGitCredentialLookup({ source: tokenSource, catalogue, logger }),
     /** The sessions of the last account go at once, also when the list of the next one can't be read. */
     async followAccountChange(): Promise<void> {

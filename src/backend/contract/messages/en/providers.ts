@@ -27,7 +27,8 @@ export const providers = {
   'providers.connect.failure.invalidToken': 'This is no token: it holds a space or a character that no token has.',
   'providers.connect.failure.invalidUrl': 'Enter the address of your {provider}, as it stands in the browser.',
   'providers.connect.failure.missingToken': 'Enter your token.',
-  'providers.connect.failure.storageUnavailable': 'The token could not be stored. Look at the free space on the disk.',
+  'providers.connect.failure.storageUnavailable':
+    'The token could not be stored. See that the disk has room and your keyring is unlocked, and try again.',
   'providers.connect.failure.tokenRejected':
     '{provider} refused the token. See whether it was copied whole and has not expired, and paste it again.',
   'providers.connect.failure.unexpectedResponse':

@@ -28,7 +28,8 @@ export const providers: TranslationOf<typeof english> = {
   'providers.connect.failure.invalidToken': 'No es un token: contiene un espacio o un carácter que ningún token tiene.',
   'providers.connect.failure.invalidUrl': 'Escribe la dirección de tu {provider}, tal como aparece en el navegador.',
   'providers.connect.failure.missingToken': 'Escribe tu token.',
-  'providers.connect.failure.storageUnavailable': 'No se pudo guardar el token. Mira el espacio libre en el disco.',
+  'providers.connect.failure.storageUnavailable':
+    'No se pudo guardar el token. Mira si el disco tiene espacio y el llavero está desbloqueado, e inténtalo de nuevo.',
   'providers.connect.failure.tokenRejected':
     '{provider} ha rechazado el token. Mira si se copió entero y no ha caducado, y vuelve a pegarlo.',
   'providers.connect.failure.unexpectedResponse':

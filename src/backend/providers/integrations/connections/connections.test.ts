@@ -46,6 +46,23 @@ describe('tokens on this device', () => {
     expect(world.db.getProviderSecret(`session:cloud:linear|${tokenId}`)).toBeUndefined()
   })
 
+  test('when the key of the keyring is gone, the tokens are set aside, and the hosts can be connected again', async () => {
+    const linear = createLinear()
+    await using world = await startConnected([linear])
+    await world.connect('linear', linear.token)
+    expect(world.getCredentialRecovery()).toBe(null)
+
+    world.keyring.key = 1
+    world.restart()
+    const recovery = world.getCredentialRecovery()
+    expect(recovery).toEqual({ id: expect.any(String) })
+    expect(await listed(world, 'linear')).toMatchObject({ connected: false, connections: [] })
+    await world.connect('linear', linear.token)
+    world.restart()
+    expect(await listed(world, 'linear')).toMatchObject({ connections: [{ status: 'ok' }] })
+    expect(world.getCredentialRecovery()).toEqual(recovery)
+  })
+
   test.each([
     { reason: 'invalid-url', change: { domain: 'ftp://jira.test' } },
     { reason: 'invalid-url', change: { providerId: 'github', domain: 'https://jira.test' } },

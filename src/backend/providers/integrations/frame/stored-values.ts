@@ -1,4 +1,5 @@
 import { parseJson } from '#common/json/read.ts'
+import { LostKeyError } from '#common/server/lost-key-error.ts'
 import type { ProviderConnectionStore } from '#backend/storage/tables/provider-connections.ts'
 import type { IntegrationStorage } from './context.ts'
 
@@ -40,7 +41,15 @@ export function createIntegrationStorage(db: ProviderConnectionStore, secrets: S
       texts.delete(`workspace:${key}`)
       db.deleteProviderValue(`workspace:${key}`)
     },
-    getSecret: async (key) => readSealed({ getProviderSecret }, secrets, key),
+    async getSecret(key) {
+      try {
+        return readSealed({ getProviderSecret }, secrets, key)
+      } catch (err) {
+        // Its owner signs in again.
+        if (err instanceof LostKeyError) return undefined
+        throw err
+      }
+    },
     async storeSecret(key, text) {
       sealed.delete(key)
       db.setProviderSecret(key, secrets.encrypt(text))

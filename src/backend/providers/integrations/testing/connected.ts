@@ -1,3 +1,4 @@
+import { LostKeyError } from '#common/server/lost-key-error.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { builtInRemoteProviders, matchRemoteProvider } from '#backend/git/providers/remotes/provider-matchers.ts'
 import { parseRemotes } from '#backend/git/providers/remotes/remotes.ts'
@@ -25,7 +26,7 @@ export async function startConnected(
   const folder = temporaryFolder()
   const db = openAppDatabase(`${folder.path}/app.db`)
   const { logger, lines } = createRecordingLogger()
-  const keyring = { isLocked: false }
+  const keyring = { isLocked: false, key: 0 }
   const announced: ProviderSummary[][] = []
   const invalidations: InvalidationRequest[] = []
   const build = () =>
@@ -35,10 +36,11 @@ export async function startConnected(
       cloud,
       http: hosts.http,
       secrets: {
-        encrypt: (text) => flip(Buffer.from(text)),
+        encrypt: (text) => Buffer.concat([Buffer.of(keyring.key), flip(Buffer.from(text))]),
         decrypt(sealed) {
           if (keyring.isLocked) throw new Error('The keyring is locked')
-          return String(flip(sealed))
+          if (sealed[0] !== keyring.key) throw new LostKeyError('another key')
+          return String(flip(sealed.subarray(1)))
         },
       },
       getOpenRemotes: async () => openRemotes.flatMap(toRemotes),

@@ -78,8 +78,7 @@ export function createProviderConnectionHandlers(services: Services) {
     }),
     registerSelfHosted: (request) => tokens.registerSelfHosted(request),
     moveSelfHostedConnection: (request) => tokens.moveSelfHostedConnection(request),
-    // Tokens that can't be unsealed are kept until they can, so there is never anything to recover from.
-    getCredentialRecovery: () => null,
+    getCredentialRecovery: () => providers.getCredentialRecovery(),
     disconnect: checked([provider], (providerId) => disconnect(providerId)),
     disconnectConnection: checked([provider, id], disconnect),
 
