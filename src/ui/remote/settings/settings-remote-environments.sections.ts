@@ -14,7 +14,7 @@ export default {
       descriptionKey: 'settings.remoteEnvironments.foundHelp',
       isAvailable: isLocalWindow,
     },
-    { id: 'remote-windows', titleKey: 'settings.remoteWindows.title' },
+    { id: 'remote-windows', titleKey: 'settings.remoteWindows.title', isAvailable: isLocalWindow },
   ],
   isAvailable: () => getHostBridge()?.remote !== undefined,
 } satisfies SettingsPageEntry

@@ -1,10 +1,8 @@
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useSettingsSections } from '#ui/settings/frame/use-settings-sections.ts'
 import { useSetOwnDisplay } from '#ui/remote/data/actions.ts'
 import { getRemoteBridge } from '#ui/remote/data/remote-member.ts'
 import { useWindowConnection } from '#ui/remote/data/window-values.ts'
-import { AlwaysDesktopUiSetting } from '../always-desktop-ui-setting.tsx'
 import { HostDisplay } from '../host/host-display.tsx'
 import { describeAddress } from '../hosts/describe-host.ts'
 import { PortForwardSection } from './port-forward-section.tsx'
@@ -12,7 +10,6 @@ import { PortForwardSection } from './port-forward-section.tsx'
 /** In a window that shows another machine: that one alone. */
 export function WindowHost() {
   const t = useTranslation()
-  const section = useSettingsSections()
   const config = useWindowConnection()
   const { mutate: setDisplay } = useSetOwnDisplay()
   const bridge = getRemoteBridge()
@@ -29,9 +26,6 @@ export function WindowHost() {
         </SettingsSection>
       )}
       {bridge?.openPortForward && config?.type === 'ssh' && <PortForwardSection host={host} />}
-      <SettingsSection {...section('remote-windows')}>
-        <AlwaysDesktopUiSetting />
-      </SettingsSection>
     </>
   )
 }

@@ -66,11 +66,14 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
   useWhenGone(takeKeyBack)
 
   async function finish(opensWindow: boolean): Promise<void> {
+    const install = installedKey.current
     installedKey.current = undefined
     // One that was refused is asked for again.
     const settlement = save(config, current.step === 'error' ? undefined : auth.password)
     reportSettlement(settlement)
-    if ((await settlement) && opensWindow) opening.open()
+    const isSaved = await settlement
+    if (!isSaved) installedKey.current = install
+    else if (opensWindow) opening.open()
   }
 
   const steps: Record<WizardStep['step'], () => ReactNode> = {

@@ -6,7 +6,10 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { KeyFileChoice } from '../host/key-file-choice.tsx'
 import type { HostAuth, HostAuthMode } from './wizard-state.ts'
 
-const modes = ['system', 'key', 'password'] as const satisfies readonly HostAuthMode[]
+/** On Windows nobody can answer the questions of SSH, so that a password would never reach the host. */
+const modes = (['system', 'key', 'password'] as const satisfies readonly HostAuthMode[]).filter(
+  (mode) => mode !== 'password' || !navigator.platform.startsWith('Win'),
+)
 
 interface AuthFieldsProps {
   auth: HostAuth
