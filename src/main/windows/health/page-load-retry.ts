@@ -1,5 +1,6 @@
 export interface PageLoadRetryOptions<Key, Info> {
-  isCurrent: (key: Key) => boolean
+  /** Asked again right before each retry: the page may have been given up for another one meanwhile. */
+  isCurrent: (key: Key, info: Info) => boolean
   retry: (key: Key, info: Info) => void
   onExhausted: (key: Key, info: Info) => void
   delaysMs?: readonly number[]
@@ -15,7 +16,7 @@ const defaultDelaysMs = [250, 500, 1_000, 2_000, 4_000]
 
 export function pageLoadRetry<Key, Info>(options: PageLoadRetryOptions<Key, Info>): PageLoadRetry<Key, Info> {
   const { isCurrent, retry, onExhausted, delaysMs = defaultDelaysMs } = options
-  const states = new Map<Key, { retries: number; timer?: NodeJS.Timeout }>()
+  const states = new Map<Key, { retries: number; latest: Info; timer?: NodeJS.Timeout }>()
   const cancel = (key: Key) => {
     clearTimeout(states.get(key)?.timer)
     states.delete(key)
@@ -24,24 +25,26 @@ export function pageLoadRetry<Key, Info>(options: PageLoadRetryOptions<Key, Info
   return {
     cancel,
     failed(key, info) {
-      const { retries, timer: pending } = states.get(key) ?? { retries: 0 }
-      if (pending) return 'coalesced'
-      if (!isCurrent(key)) {
+      const state = states.get(key) ?? { retries: 0, latest: info }
+      state.latest = info
+      if (state.timer) return 'coalesced'
+      if (!isCurrent(key, info)) {
         cancel(key)
         return 'dropped'
       }
-      const delayMs = delaysMs[retries]
+      const delayMs = delaysMs[state.retries]
       if (delayMs === undefined) {
         cancel(key)
         onExhausted(key, info)
         return 'exhausted'
       }
-      const timer = setTimeout(() => {
-        if (!isCurrent(key)) return cancel(key)
-        states.set(key, { retries: retries + 1 })
-        retry(key, info)
+      state.timer = setTimeout(() => {
+        const { latest } = state
+        if (!isCurrent(key, latest)) return cancel(key)
+        states.set(key, { retries: state.retries + 1, latest })
+        retry(key, latest)
       }, delayMs)
-      states.set(key, { retries, timer })
+      states.set(key, state)
       return 'retrying'
     },
   }

@@ -110,7 +110,8 @@ export function createFailedLoads(
   }
 
   const retries = pageLoadRetry<number, LoadFailure>({
-    isCurrent: (windowId) => watched.has(windowId),
+    // A retry of the server's page would take the place of the one that another flow is loading.
+    isCurrent: (windowId, { url }) => watched.has(windowId) && (isTrustedLocalUrl(url) || !isTaken(windowId)),
     retry(windowId, { url }) {
       const { page } = watched.get(windowId)!.window
       const pending = isTrustedLocalUrl(url) ? undefined : pendingLoads.get(windowId)

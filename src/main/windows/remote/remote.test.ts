@@ -1,8 +1,12 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import type { AppWindows } from '../app-windows.ts'
+import { createShellState } from '../shell-state.ts'
 import { createTestWindow } from '../testing/test-window.ts'
 import type { WindowRecord } from '../window-record.ts'
+import { createWindowTracker } from '../window-tracker.ts'
 import { createConnectProgress } from './connect-progress.ts'
+import { createFailedLoads } from './failed-loads.ts'
 import { drainBeforeRestart, logRecoveryDiagnostic, type DrainAnswer } from './recovery-log.ts'
 import { createSplashWindows, type SplashWindowsOptions } from './splash-windows.ts'
 
@@ -55,6 +59,55 @@ test('a splash ends once: converted, closed, cancelled, or landed with the error
     { ...place, cause: 'launch', detail: 'refused', name: 'Office' },
   ])
   expect([...waiting]).toEqual([converted.id])
+})
+
+test.each([
+  {
+    name: "a server's page that failed is tried again",
+    recovers: false,
+    fails: [],
+    loaded: ['http://far:1/?token=t#/'],
+  },
+  { name: 'not once its window has a recovery screen', recovers: true, fails: [], loaded: [] },
+  {
+    name: 'but the recovery screen itself is',
+    recovers: true,
+    fails: ['http://orvane.localhost/index.html'],
+    loaded: ['http://orvane.localhost/index.html'],
+  },
+])('$name', ({ recovers, fails, loaded }) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const loads: string[] = []
+  const window = createTestWindow({ page: { loadUrl: async (url) => void loads.push(url) } })
+  const tracker = createWindowTracker()
+  tracker.track(window)
+  let isRecovering = false
+  const { logger } = createRecordingLogger()
+  const failedLoads = createFailedLoads(
+    { state: createShellState(), logger, tracker, windows: {} as AppWindows },
+    {
+      getBinding: () => ({
+        kind: 'remote',
+        baseUrl: 'http://far:1',
+        token: 't',
+        config: { id: 'c1', name: 'Far', type: 'loopback' },
+      }),
+      isRecovering: () => isRecovering,
+      isReconnecting: () => false,
+      isUpdating: () => false,
+      reconnectIfDegraded: async () => {},
+      onBlockedDisconnectedNavigation() {},
+    },
+  )
+  failedLoads.watch({ window, kind: 'main', connection: { kind: 'remote', configId: 'c1' }, route: '#/' })
+  const fail = (url: string) =>
+    window.page.events.emit('loadFailed', { url, errorCode: 'ConnectionRefused', isMainFrame: true })
+  fail('http://far:1/')
+  isRecovering = recovers
+  fails.forEach(fail)
+  vi.runAllTimers()
+  expect(loads).toEqual(loaded)
 })
 
 test.each<[DrainAnswer, boolean, string]>([
