@@ -23,6 +23,7 @@ import type { SendOptions } from './sending/chat-sender.ts'
 import type { ChatSending } from './sending/use-chat-sending.ts'
 import { createAgentSuggestions, suggestionPlaceOf } from './suggestions/agent-suggestions.ts'
 import { UsageIndicator } from './usage-indicator.tsx'
+import { useComposerFocus } from './use-composer-focus.ts'
 import { WaitingPrompts } from './waiting-prompts.tsx'
 
 export interface ChatComposerProps {
@@ -85,9 +86,7 @@ export function ChatComposer({
       }),
     [bindComposer, prepareSend],
   )
-  useEffect(() => {
-    if (active) composer.current?.focus()
-  }, [active])
+  useComposerFocus(composer, active)
 
   const send = (text: string, sendOptions?: SendOptions) =>
     void sending.sendChatPrompt(text, draft.read().attachments, { ...sendOptions, written: draft.read().text.trim() })

@@ -1,6 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { render } from 'vitest-browser-react'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '#ui/components/menus/dropdown-menu.tsx'
 import '#ui/shell/theme/base.css'
 import { prompt } from '../transcript/stream/testing/test-updates.ts'
 import { renderChat, type TestChat } from './testing/test-chat.tsx'
@@ -29,6 +36,23 @@ test('a prompt leaves the composer at once, and the next one can be written befo
   answer.resolve(undefined)
   expect(sentTexts(chat)).toEqual(['Fix the login\nand test it'])
   expect(textOf(chat)).toBe('Next')
+})
+
+test('a menu that was opened before the composer had loaded stays open', async () => {
+  await render(
+    <DropdownMenu>
+      <DropdownMenuTrigger>Profile</DropdownMenuTrigger>
+      <DropdownMenuContent>
+        <DropdownMenuItem>Open Work</DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>,
+  )
+  await page.getByRole('button', { name: 'Profile' }).click()
+  const item = page.getByRole('menuitem', { name: 'Open Work' })
+  await expect.element(item).toBeVisible()
+  await renderChat()
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.element(item).toHaveFocus()
 })
 
 test('the keys that send are those of the settings', async () => {

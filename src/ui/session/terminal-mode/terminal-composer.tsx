@@ -13,6 +13,7 @@ import { SendControl } from '#ui/session/composer/send-menu/send-control.tsx'
 import { SessionComposerWithUsage } from '#ui/session/composer/session-draft-composer.tsx'
 import { createAgentSuggestions, suggestionPlaceOf } from '#ui/session/composer/suggestions/agent-suggestions.ts'
 import { UsageIndicator } from '#ui/session/composer/usage-indicator.tsx'
+import { useComposerFocus } from '#ui/session/composer/use-composer-focus.ts'
 import { StopTurnButton } from '#ui/session/view/chat/stop-turn-button.tsx'
 import { isTurnActive } from '#ui/session/view/status/session-facts.ts'
 import { useSlashCommands } from '#ui/tasks/composer/commands/use-slash-commands.ts'
@@ -54,9 +55,7 @@ export function TerminalComposer({
     [client, id, repoId, worktreePath, commands],
   )
   useEffect(() => bindAttaching(() => composer.current?.isPreparing() ?? false), [bindAttaching])
-  useEffect(() => {
-    if (active) composer.current?.focus()
-  }, [active])
+  useComposerFocus(composer, active)
 
   const { actions, onSend, sendShortcut } = useSessionComposerActions({
     taskId: session.taskId,

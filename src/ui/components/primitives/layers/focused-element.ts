@@ -7,3 +7,13 @@ export function findFocusedElement(): Element | null {
   while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement
   return focused
 }
+
+const openLayer = ['menu', 'dialog', 'alertdialog', 'listbox']
+  .map((role) => `[role="${role}"][data-state="open"]`)
+  .join()
+
+/** Whether the person is in a menu or dialog that the element is no part of. */
+export function isBehindOpenLayer(element: Element): boolean {
+  const layer = document.activeElement?.closest(openLayer)
+  return layer != null && !layer.contains(element)
+}

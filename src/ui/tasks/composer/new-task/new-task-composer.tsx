@@ -22,6 +22,7 @@ import { createAttachmentUploader } from '#ui/session/composer/attachments/uploa
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
 import { PromptComposer, type PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
 import { createAgentSuggestions } from '#ui/session/composer/suggestions/agent-suggestions.ts'
+import { useComposerFocus } from '#ui/session/composer/use-composer-focus.ts'
 import { ContinueExternalPill } from '#ui/session/workspace/external/continue-external.tsx'
 import { useFsResources, useRepos } from '#ui/tasks/data/places.ts'
 import { AddResourceDialog } from '#ui/tasks/dialogs/dialogs.tsx'
@@ -119,9 +120,7 @@ function LoadedComposer(props: LoadedComposerProps) {
     () => (worktreePath ? createAgentSuggestions(client, { repoId, worktreePath }, { commands: known, request }) : []),
     [client, repoId, worktreePath, known, request],
   )
-  useEffect(() => {
-    if (takesFocus) composer.current?.focus()
-  }, [takesFocus])
+  useComposerFocus(composer, takesFocus)
 
   const text = useDraft(draft, (written) => written.text)
   const launch = useLaunch(props)

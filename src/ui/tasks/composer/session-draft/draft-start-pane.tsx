@@ -23,6 +23,7 @@ import { PromptComposer, type PromptComposerHandle } from '#ui/session/composer/
 import { useSessionComposerActions } from '#ui/session/composer/send-menu/composer-actions.ts'
 import { SendControl } from '#ui/session/composer/send-menu/send-control.tsx'
 import { createAgentSuggestions } from '#ui/session/composer/suggestions/agent-suggestions.ts'
+import { useComposerFocus } from '#ui/session/composer/use-composer-focus.ts'
 import { useTaskSessions } from '#ui/session/data/roster.ts'
 import { useSessionPlaces, type SessionPlaceRow } from '#ui/session/workspace/sources/session-places.ts'
 import { useBindTaskFsResource } from '#ui/tasks/data/task-resources.ts'
@@ -101,9 +102,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
     () => (worktreePath ? createAgentSuggestions(client, { repoId, worktreePath }, { commands, request }) : []),
     [client, repoId, worktreePath, commands, request],
   )
-  useEffect(() => {
-    if (active) composer.current?.focus()
-  }, [active])
+  useComposerFocus(composer, active)
 
   useFirstPrompt(taskId, draftId, prompt)
   const isSignInAwaited = useTaskLaunchPhase(taskId) === 'awaiting-sign-in'
