@@ -1,4 +1,4 @@
-import { chromium, type Page } from 'playwright-core'
+import { chromium, type BrowserContext, type Page } from 'playwright-core'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { picturePages, watchPages } from './page-report.ts'
 import type { TestServer } from './server.ts'
@@ -15,6 +15,12 @@ export interface TestBrowser extends AsyncDisposable {
   signIn(server: Pick<TestServer, 'signInAddress'>): Promise<Page>
 }
 
+/** The context's pages are waited for with patience, and told of when the test fails. */
+export function attendPages(context: BrowserContext): void {
+  context.setDefaultTimeout(pagePatienceMs)
+  watchPages(context)
+}
+
 /** `args` are further switches of the browser. */
 export async function startBrowser({ args = [] }: { args?: string[] } = {}): Promise<TestBrowser> {
   const executablePath = findBrowser()
@@ -24,8 +30,7 @@ export async function startBrowser({ args = [] }: { args?: string[] } = {}): Pro
   return {
     async signIn(server) {
       const context = await browser.newContext()
-      context.setDefaultTimeout(pagePatienceMs)
-      watchPages(context)
+      attendPages(context)
       const page = await context.newPage()
       const response = await page.goto(server.signInAddress)
       if (!response?.ok()) {

@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileS
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import type { ProfileRecord, ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
@@ -10,8 +10,8 @@ import { noWindows, openTestScreen } from '#platform/chromium/testing/test-scree
 import { createLinuxDialogs } from '#platform/desktop/linux-dialogs.ts'
 import { localOrigin } from '#platform/shell.ts'
 import { isInstanceRunning } from '#platform/single-instance.ts'
-import { temporaryFolder } from '#test/kit/folders.ts'
-import { watchPages } from '#test/kit/page-report.ts'
+import { attendPages } from '#test/kit/browser.ts'
+import { temporaryFolder, type TemporaryFolder } from '#test/kit/folders.ts'
 import { endProcessesNaming, isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
 import { welcomeProfile } from '#test/kit/welcomed-profile.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
@@ -22,22 +22,29 @@ const checkout = fileURLToPath(new URL('../../../', import.meta.url))
 const buildMs = 120_000
 
 describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, () => {
-  const home = temporaryFolder()
-  const dataDir = join(home.path, 'data')
-  const root = join(dataDir, 'profiles')
-  const browserFile = join(home.path, 'browser')
   let closeScreen = () => {}
-
   beforeAll(async () => {
-    welcomeProfile(dataDir)
     closeScreen = await openTestScreen()
+  })
+  afterAll(() => closeScreen())
+
+  let home: TemporaryFolder
+  let dataDir: string
+  let root: string
+  let browserFile: string
+  // Profiles that a failed test leaves open would take part in the next one.
+  beforeEach(() => {
+    home = temporaryFolder()
+    dataDir = join(home.path, 'data')
+    root = join(dataDir, 'profiles')
+    browserFile = join(home.path, 'browser')
+    welcomeProfile(dataDir)
     writeFileSync(browserFile, `#!/bin/sh\nexec ${findBrowser()} --remote-debugging-port=0 "$@"\n`)
     chmodSync(browserFile, 0o755)
   })
-  afterAll(() => {
+  afterEach(() => {
     endProcessesNaming(home.path)
     home.remove()
-    closeScreen()
   })
 
   const start = (...args: string[]) =>
@@ -56,7 +63,7 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
     }
     const address = await waitUntil(() => findBrowserOfPage().catch(() => null), { what: part, timeoutMs: buildMs })
     const [context] = (await chromium.connectOverCDP(address)).contexts()
-    watchPages(context!)
+    attendPages(context!)
     const page = await waitUntil(() => context!.pages().find((each) => each.url().includes(part)), { what: part })
     await page.waitForSelector('[data-slot="boot-fallback"]', { state: 'detached' })
     return page

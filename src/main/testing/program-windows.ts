@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { localOrigin } from '#platform/shell.ts'
-import { watchPages } from '#test/kit/page-report.ts'
+import { attendPages } from '#test/kit/browser.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { welcomeProfile } from '#test/kit/welcomed-profile.ts'
 
@@ -50,7 +50,7 @@ export function watchProgramWindows(
             browser = port
               ? await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined)
               : undefined
-            browser?.contexts().forEach(watchPages)
+            browser?.contexts().forEach(attendPages)
           }
           const pages = browser?.contexts()[0]?.pages() ?? []
           return pages.find((each) => each.url().includes(address))
