@@ -50,6 +50,8 @@ const keptModules = (): Plugin => ({
 export default defineConfig({
   test: {
     attachmentsDir: '.cache/failed-tests/attachments',
+    // Vitest reads it here alone, not in the project that has the browser.
+    browser: { connectTimeout: 5 * patientMs },
     projects: [
       {
         test: {
@@ -81,7 +83,6 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotDirectory: '.cache/failed-tests',
-            connectTimeout: 5 * patientMs,
             provider: playwright({ launchOptions: { executablePath: findBrowser() ?? undefined } }),
             instances: [{ browser: 'chromium' }],
           },
