@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { temporaryFolder } from './kit/folders.ts'
 import { createRepository } from './kit/repositories.ts'
-import { scriptedAgent } from './kit/scripted-agent.ts'
+import { promptOf, scriptedAgent } from './kit/scripted-agent.ts'
 import { openTerminalPages } from './kit/terminal-pages.ts'
 
 const lines = Array.from({ length: 400 }, (_, at) => `export const value${at + 1} = ${at + 1}`)
@@ -12,7 +12,7 @@ const changed = lines.with(199, "export const value200 = 'two hundred'")
 
 test('a comment stays with its lines while an agent writes, reaches the agent, and has its answer below it', async () => {
   await using pages = await openTerminalPages('code-page')
-  const { app } = pages.requests
+  const { app, agent } = pages.requests
   const reply = { commentId: 'comment:first', body: 'It is **two hundred** now.', resolve: false }
   using scripted = scriptedAgent({
     prompts: { 'Why a text?': [{ do: 'call', tool: 'review_comment_reply', args: reply }] },
@@ -25,7 +25,11 @@ test('a comment stays with its lines while an agent writes, reaches the agent, a
   }
   const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
   await app.updateRepo(repoId, { trusted: true })
-  const { task, worktrees } = await app.launchTask({
+  const {
+    task,
+    worktrees,
+    sessionId = '',
+  } = await app.launchTask({
     adapterId: 'custom:a',
     taskName: 'Values',
     prompt: 'Mend the values',
@@ -53,19 +57,26 @@ test('a comment stays with its lines while an agent writes, reaches the agent, a
       originSessionId: null,
     })
   await comment('first', 200, "export const value200 = 'two hundred'", 'Why a text?')
+  await comment('settled', 201, lines[200]!, 'And this one?')
+  const answer = { commentId: 'comment:settled', body: 'It stays a number.', resolve: true }
+  await agent.sendPrompt(sessionId, promptOf({ do: 'call', tool: 'review_comment_reply', args: answer }))
+  const stored = async (id: string) => (await app.listReviewItems(task.id)).find((item) => item.id === id)
+  await expect.poll(async () => (await stored('settled'))?.resolvedAt).not.toBeNull()
 
   await using shown = await pages.open([], { repository: worktreePath, task: task.id, width: 1280, height: 900 })
   const { page } = shown
   const screenshot = (name: string) => page.screenshot({ path: `.cache/screenshots/code-comments-${name}.png` })
   const first = page.locator('[data-review-comment="first"]')
   await first.getByText('Why a text?').waitFor()
+  // The person has not read what was answered there.
+  await page.locator('[data-review-comment="settled"]').getByText('It stays a number.').waitFor()
   await screenshot('unsent')
 
   await first.getByRole('button', { name: 'Send now' }).click()
   await first.getByText('two hundred', { exact: true }).waitFor()
   expect(JSON.stringify(scripted.received('session/prompt'))).toContain('[comment:first]')
   await screenshot('answered')
-  await expect.poll(async () => (await app.listReviewItems(task.id))[0]?.repliesSeenAt).not.toBeNull()
+  await expect.poll(async () => (await stored('first'))?.repliesSeenAt).not.toBeNull()
 
   // A second one is begun with the keys.
   await page.locator('[data-line]', { hasText: "'two hundred'" }).click()
@@ -93,9 +104,8 @@ test('a comment stays with its lines while an agent writes, reaches the agent, a
   await page.keyboard.press('End')
   await page.keyboard.type('tence')
   await page.keyboard.press('Control+Enter')
-  const stored = async () => (await app.listReviewItems(task.id)).find(({ id }) => id !== 'first')
-  await expect.poll(stored).toMatchObject({
-    body: 'Half a sentence',
+  const second = async () => (await app.listReviewItems(task.id)).find(({ body }) => body === 'Half a sentence')
+  await expect.poll(second).toMatchObject({
     startLine: 231,
     endLine: 232,
     quoted: lines.slice(200, 202),

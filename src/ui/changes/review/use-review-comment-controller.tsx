@@ -92,6 +92,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
   const admitted = useAdmittedComments(
     useMemo(() => [...comments.values()], [comments]),
     viewKey,
+    wanted?.id,
   )
 
   /** Their lines are not folded away any more. */

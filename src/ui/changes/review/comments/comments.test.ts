@@ -90,11 +90,14 @@ test('comments are grouped by worktree, then by file, and an unread answer comes
   const view = { groupBy: 'file', sortBy: 'line', showResolved: false } as const
   const [a, b] = [worktree('a'), worktree('b')]
   const idsOf = (options: Parameters<typeof groupComments>[1]) =>
-    groupComments(comments, options, [a, b]).map(({ items }) => items.map(({ id }) => id))
+    groupComments(comments, options, [a, b], new Set()).map(({ items }) => items.map(({ id }) => id))
   expect(idsOf(view)).toEqual([['first', 'below'], ['second']])
-  expect(groupComments(comments, view, [a, b])[0]?.worktree).toBe(a)
-  expect(groupComments(comments, view, [a])[0]?.worktree).toBeUndefined()
+  expect(groupComments(comments, view, [a, b], new Set())[0]?.worktree).toBe(a)
+  expect(groupComments(comments, view, [a], new Set())[0]?.worktree).toBeUndefined()
   expect(idsOf({ ...view, groupBy: 'status', showResolved: true })).toEqual([['first'], ['below', 'second'], ['done']])
+  // Its answer is still to be read, or was read just now.
+  const [{ items } = { items: [] }] = groupComments(comments, view, [a, b], new Set(['done']))
+  expect(items.map(({ id }) => id)).toContain('done')
 })
 
 test('a comment opens in the scope that has its lines', () => {

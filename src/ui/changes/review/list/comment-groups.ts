@@ -22,11 +22,12 @@ function groupStatus(item: ReviewItem): CommentGroupStatus {
   return item.delivery.state
 }
 
-/** The comments of a task, as a list shows them. */
+/** The comments of a task, as a list shows them. `kept` are shown even if they are resolved. */
 export function groupComments(
   comments: readonly ReviewItem[],
   { groupBy, sortBy, showResolved }: CommentViewOptions,
   worktrees: readonly ChangesWorktree[],
+  kept: ReadonlySet<string>,
 ): CommentGroup[] {
   const rankOf = ({ homeKey }: ReviewItem) => {
     const rank = worktrees.findIndex(({ resourceId }) => resourceId === homeKey)
@@ -34,21 +35,21 @@ export function groupComments(
   }
   const compareActivity = (one: ReviewItem, other: ReviewItem) => latestActivity(other) - latestActivity(one)
   const inPlace = comments
-    .filter(({ resolvedAt }) => showResolved || resolvedAt === null)
+    .filter(({ id, resolvedAt }) => showResolved || resolvedAt === null || kept.has(id))
     .toSorted(
       (one, other) => rankOf(one) - rankOf(other) || one.path.localeCompare(other.path) || compareLines(one, other),
     )
-  const kept = sortBy === 'activity' ? inPlace.toSorted(compareActivity) : inPlace
+  const sorted = sortBy === 'activity' ? inPlace.toSorted(compareActivity) : inPlace
 
-  if (groupBy === 'none') return [{ key: 'all', items: kept }]
+  if (groupBy === 'none') return [{ key: 'all', items: sorted }]
   if (groupBy === 'status') {
-    const byStatus = Map.groupBy(kept, groupStatus)
+    const byStatus = Map.groupBy(sorted, groupStatus)
     return commentGroupStatuses.flatMap((status) => {
       const items = byStatus.get(status)
       return items ? [{ key: status, status, items }] : []
     })
   }
-  const byFile = Map.groupBy(kept, ({ homeKey, path }) => `${homeKey}\0${path}`)
+  const byFile = Map.groupBy(sorted, ({ homeKey, path }) => `${homeKey}\0${path}`)
   const groups = [...byFile].map(([key, items]) => ({ key, items, first: items[0]! }))
   return groups
     .toSorted(

@@ -27,6 +27,7 @@ import { formatAge } from '#ui/foundation/settings/format-age.ts'
 import { commentStatus, latestActivity, unreadReply } from '../comments/comment-status.ts'
 import { commentGroupings, commentOrders, useCommentViewOptions } from '../comments/comment-view-options.ts'
 import { setCardOpen, useCardOpen } from '../comments/open-cards.ts'
+import { useKeptComments } from '../comments/use-admitted-comments.ts'
 import { worktreeCommentHome } from '../comments/worktree-home.ts'
 import { ReviewMenu } from '../sending/review-menu.tsx'
 import { CommentCard, placeLabel } from '../thread/comment-card.tsx'
@@ -55,7 +56,11 @@ export function CommentsMode({ taskId, worktree, worktrees, onOpenComment }: Com
   const [options] = useCommentViewOptions()
   const { comments, isPending, error, retry } = useTaskComments(taskId)
   const noteLabelOf = useNoteLabels(comments)
-  const groups = useMemo(() => groupComments(comments, options, worktrees), [comments, options, worktrees])
+  const answered = useKeptComments(comments, taskId, (item) => unreadReply(item) !== undefined)
+  const groups = useMemo(
+    () => groupComments(comments, options, worktrees, answered),
+    [comments, options, worktrees, answered],
+  )
   const count = groups.reduce((sum, { items }) => sum + items.length, 0)
   const home = useMemo(() => worktreeCommentHome(taskId, worktree), [taskId, worktree])
   const openById = useLatest((id: string) => {

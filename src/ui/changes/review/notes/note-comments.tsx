@@ -64,9 +64,11 @@ export function NoteComments({ taskId, note, body }: NoteCommentsProps) {
   }, [body])
   const threads = useCommentThreads({ home, noteName: name, selectLines, leave })
   const { comments, draft, storeKey } = threads
+  const [wantedId, setWantedId] = useState<string>()
   const admitted = useAdmittedComments(
     useMemo(() => [...comments.values()], [comments]),
     noteId,
+    wantedId,
   )
 
   const byLine = useMemo(() => {
@@ -106,6 +108,7 @@ export function NoteComments({ taskId, note, body }: NoteCommentsProps) {
   useShownNoteComment(noteId, (commentId) => {
     if (!comments.has(commentId)) return false
     setCardOpen(commentId, true)
+    setWantedId(commentId)
     const card = body.current?.querySelector<HTMLElement>(`[${commentAttribute}="${CSS.escape(commentId)}"]`)
     if (!card) return false
     card.scrollIntoView({ block: 'center' })
