@@ -74,5 +74,13 @@ test('a schedule is saved, run at once, and shows what its agent did', async () 
   await page.getByRole('menuitem', { name: 'Delete…' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
   await menu.waitFor({ state: 'detached' })
+
+  // Nobody is connected to GitHub here, so there is nothing that it could look through.
+  const onGitHub = { name: 'Triage', provider: 'github', query: 'repo:acme/app', prompt: 'Sort them' } as const
+  const { id } = await aiTriggers.createTrigger({ ...onGitHub, enabled: true })
+  await aiTriggers.runTriggerNow(id)
+  await page.getByText(/^It could not look for work/).waitFor()
+  await page.screenshot({ path: '.cache/screenshots/automations-failed-check.png' })
+  await aiTriggers.deleteTrigger(id)
   expect(await aiTriggers.listTriggers()).toEqual([])
 }, 300_000)

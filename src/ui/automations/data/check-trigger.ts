@@ -1,6 +1,9 @@
 import type { AiTrigger } from '#common/automations/automation.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 
+/** What `lastRunStatus` says of a check that worked. */
+export const successStatus = 'success'
+
 export type CheckOutcome = 'skipped' | 'failed' | 'new-activity' | 'nothing-new' | null
 
 /** Has an automation look for work at once, and tells whether it found any. */
@@ -20,7 +23,7 @@ export async function checkTriggerNow(
   const trigger = await aiTriggers.runTriggerNow(id)
   if (newestBefore === unknown || lastBefore === unknown) return { trigger, outcome: null }
   if (trigger.lastRun === lastBefore) return { trigger, outcome: 'skipped' }
-  if (trigger.lastRunStatus !== 'success') return { trigger, outcome: 'failed' }
+  if (trigger.lastRunStatus !== successStatus) return { trigger, outcome: 'failed' }
   const newest = await orUnknown(readNewestRun())
   if (newest === unknown) return { trigger, outcome: null }
   return { trigger, outcome: newest !== null && newest !== newestBefore ? 'new-activity' : 'nothing-new' }

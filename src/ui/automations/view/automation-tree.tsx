@@ -1,4 +1,4 @@
-import { ChevronRight } from 'lucide-react'
+import { ChevronRight, TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
 import type { AiTrigger } from '#common/automations/automation.ts'
 import { providerNames } from '#common/providers/provider-ids.ts'
@@ -6,9 +6,11 @@ import { InlineTag } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
+import { formatAge } from '#ui/foundation/settings/format-age.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { automationSourceText } from '#ui/session/transcript/requests/origins/automation-text.ts'
 import styles from '../automations.module.css'
+import { successStatus } from '../data/check-trigger.ts'
 import { automationName } from '../data/triggers.ts'
 import { usePinnedRuns } from '../runs/kept-runs.ts'
 import type { AutomationRunRow, RunBuckets } from '../runs/run-sections.ts'
@@ -23,6 +25,12 @@ const toggled = (keys: ReadonlySet<string>, key: string): Set<string> => {
   if (!next.delete(key)) next.add(key)
   return next
 }
+
+/** Without a run, nothing else would tell that an automation no longer finds its work. */
+const failedCheckAt = ({ enabled, lastRun, lastRunStatus }: AiTrigger): number | undefined =>
+  enabled && lastRun !== undefined && lastRunStatus !== undefined && lastRunStatus !== successStatus
+    ? Date.parse(lastRun)
+    : undefined
 
 interface AutomationTreeProps {
   triggers: readonly AiTrigger[]
@@ -82,6 +90,12 @@ export function AutomationTree(props: AutomationTreeProps) {
             <AutomationMenu trigger={trigger} isChecking={checkingId !== null} onCheck={onCheck} onEdit={onEdit} />
           )}
         </div>
+        {trigger && failedCheckAt(trigger) !== undefined && (
+          <p className={styles.failedCheck}>
+            <TriangleAlert aria-hidden className={iconClass()} />
+            {t('automations.tree.checkFailed', { age: formatAge(t, failedCheckAt(trigger)!, now) })}
+          </p>
+        )}
         {isOpen && rows.length === 0 && (
           <p className={styles.groupEmpty}>
             {elsewhere > 0 ? t('automations.tree.runsElsewhere', { count: elsewhere }) : t('automations.tree.noRuns')}

@@ -146,6 +146,8 @@ export const automations = {
   'automations.source.schedule': 'Schedule',
   'automations.stopped.label': 'Stopped: it fired too often',
   'automations.title': 'Automations',
+  'automations.tree.checkFailed':
+    'It could not look for work {age}. If this stays, see whether its connection still works.',
   'automations.tree.noRuns': 'No runs yet',
   'automations.tree.others': 'Deleted automations',
   'automations.tree.runsElsewhere': { one: '{count} run needs you, above', other: '{count} runs need you, above' },

@@ -148,6 +148,7 @@ export const automations: TranslationOf<typeof english> = {
   'automations.source.schedule': 'Programación',
   'automations.stopped.label': 'Detenida: se activaba demasiado',
   'automations.title': 'Automatizaciones',
+  'automations.tree.checkFailed': 'No pudo buscar trabajo {age}. Si sigue así, comprueba que su conexión funcione.',
   'automations.tree.noRuns': 'Todavía no hay ejecuciones',
   'automations.tree.others': 'Automatizaciones eliminadas',
   'automations.tree.runsElsewhere': {
