@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { agentSettingKey } from '#contract/settings/agent-keys.ts'
+import { whisperModels } from '#contract/voice-models/whisper.ts'
 import { startBrowser } from './kit/browser.ts'
 import { temporaryFolder } from './kit/folders.ts'
 import { createRepository } from './kit/repositories.ts'
@@ -80,8 +81,17 @@ test('a person installs a speech model at the microphone, dictates without the h
   await page.getByRole('button', { name: 'Set up dictation' }).click()
   await page.getByRole('button', { name: 'Install Whisper' }).hover()
   await picture(page, 'setup')
+  const earlier = whisperModels.map(({ modelId }) => `https://hub/${modelId}/resolve/earlier/model.onnx`)
+  const kept = () =>
+    page.evaluate(async () => (await (await caches.open('transformers-cache')).keys()).map((key) => key.url))
+  await page.evaluate(async (files) => {
+    const cache = await caches.open('transformers-cache')
+    for (const file of files) await cache.put(file, new Response('large'))
+  }, earlier)
   await page.getByRole('button', { name: 'Install Whisper' }).click()
   await page.getByText('Dictation is ready').waitFor()
+  await expect.poll(async () => (await kept()).filter((file) => earlier.includes(file))).toEqual([])
+  expect(await kept()).not.toEqual([])
   await hub.stop()
   await server.restart()
   await page.reload()

@@ -1,53 +1,86 @@
-import type { MicVAD, RealTimeVADOptions } from '@ricky0123/vad-web'
-import { configureDetectorRuntime } from '#ui/voice/workers/detector/detector-runtime.ts'
+import { createWorkerClient } from '#ui/voice/engine/worker-client.ts'
+import type { DetectorReply, DetectorRequest, Samples, SpeechNews } from '#ui/voice/workers/messages.ts'
 import { speechThresholds } from './speech-gate.ts'
 
-type Callbacks = Pick<
-  RealTimeVADOptions,
-  'onFrameProcessed' | 'onSpeechStart' | 'onSpeechEnd' | 'onVADMisfire' | 'onSpeechRealStart'
->
-
-/**
- * Hears when somebody speaks. It is loaded before the microphone is opened, so that no words are lost, and leaves the
- * stream's tracks to whoever opened them.
- */
-export async function createLiveSpeechDetector(
-  vadBaseUrl: string,
-  openStream: () => Promise<MediaStream>,
-  callbacks: Partial<Callbacks>,
-  audioContext?: AudioContext,
-): Promise<MicVAD> {
-  const { MicVAD: Detector } = await import('@ricky0123/vad-web')
-  return Detector.new({
-    ...speechThresholds,
-    ...callbacks,
-    ...(audioContext && { audioContext }),
-    model: 'legacy',
-    baseAssetPath: vadBaseUrl,
-    onnxWASMBasePath: vadBaseUrl,
-    processorType: 'AudioWorklet',
-    startOnLoad: false,
-    submitUserSpeechOnPause: true,
-    getStream: openStream,
-    pauseStream: async () => {},
-    resumeStream: openStream,
-    ortConfig: (runtime) => configureDetectorRuntime(runtime, vadBaseUrl),
-  })
+export interface SpeechListener {
+  /** Rejects when nobody hears any more. */
+  failed: Promise<never>
+  /** Tells of what was being said, too. */
+  stop(): Promise<void>
 }
 
-/** Lets the first hands-free dictation find the worklet and the model loaded. */
-export async function warmLiveSpeechDetector(vadBaseUrl: string): Promise<void> {
-  const context = new AudioContext()
-  const { stream } = context.createMediaStreamDestination()
-  const detector = await createLiveSpeechDetector(vadBaseUrl, async () => stream, {}, context).catch((err: unknown) => {
-    void context.close().catch(() => {})
-    throw err
-  })
-  try {
-    await detector.start()
-  } finally {
-    await detector.destroy().catch(() => {})
-    for (const track of stream.getTracks()) track.stop()
-    await context.close().catch(() => {})
+/** The page stays quick while the detector is loaded. It hears one dictation after the other. */
+const detector = createWorkerClient<DetectorRequest, DetectorReply>('detector')
+let lastListener: Promise<unknown> = Promise.resolve()
+
+/** As many samples as the detector's model takes at once. */
+const frameSamples = 1536
+
+/**
+ * Hears when somebody speaks. The detector is loaded before the microphone is opened, so that no words are lost. The stream's
+ * tracks are left to whoever opened them.
+ */
+export async function listenForSpeech(
+  vadBaseUrl: string,
+  openStream: () => Promise<MediaStream>,
+  onNews: (news: SpeechNews) => void,
+): Promise<SpeechListener> {
+  const turn = lastListener
+  const { promise: isOver, resolve: end } = Promise.withResolvers<void>()
+  lastListener = isOver
+  const { promise: failed, reject: fail } = Promise.withResolvers<never>()
+  failed.catch(() => {})
+  const options = { ...speechThresholds, vadBaseUrl }
+  const follow = async (samples: Samples) => {
+    const { news } = await detector.ask({ type: 'follow', options, samples }, 'followed').result
+    news.forEach(onNews)
   }
+  try {
+    await turn
+    await follow(new Float32Array())
+    const closeStream = await readFrames(vadBaseUrl, await openStream(), (frame) => void follow(frame).catch(fail))
+    return {
+      failed,
+      async stop() {
+        try {
+          await closeStream()
+          const { news } = await detector.ask({ type: 'stop-following' }, 'followed').result
+          news.forEach(onNews)
+        } finally {
+          end()
+        }
+      },
+    }
+  } catch (err) {
+    end()
+    throw err
+  }
+}
+
+/** The processor of the detector's library brings any microphone to the rate that its model takes. */
+async function readFrames(
+  vadBaseUrl: string,
+  stream: MediaStream,
+  onFrame: (frame: Samples) => void,
+): Promise<() => Promise<void>> {
+  const context = new AudioContext()
+  try {
+    await context.audioWorklet.addModule(`${vadBaseUrl}vad.worklet.bundle.min.js`)
+    const processor = new AudioWorkletNode(context, 'vad-helper-worklet', { processorOptions: { frameSamples } })
+    processor.port.addEventListener('message', ({ data }: MessageEvent<{ message: string; data: ArrayBuffer }>) => {
+      if (data.message === 'AUDIO_FRAME') onFrame(new Float32Array(data.data))
+    })
+    processor.port.start()
+    context.createMediaStreamSource(stream).connect(processor)
+  } catch (err) {
+    await context.close()
+    throw err
+  }
+  return () => context.close()
+}
+
+/** Lets the first hands-free dictation find the detector loaded. */
+export async function warmLiveSpeechDetector(vadBaseUrl: string): Promise<void> {
+  const options = { ...speechThresholds, vadBaseUrl }
+  await detector.ask({ type: 'follow', options, samples: new Float32Array() }, 'followed').result
 }

@@ -1,6 +1,6 @@
-import type { Samples } from '#ui/voice/workers/messages.ts'
+import type { Samples, SpeechNews } from '#ui/voice/workers/messages.ts'
 import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
-import { createLiveSpeechDetector } from '#ui/voice/capture/live-detector.ts'
+import { listenForSpeech } from '#ui/voice/capture/live-detector.ts'
 import { createMicrophoneGate, requestMicrophonePermission } from '#ui/voice/capture/microphone-permission.ts'
 import { openMicrophone, type MicrophoneOptions } from '#ui/voice/capture/open-microphone.ts'
 import { createPartialWindow } from '#ui/voice/capture/partial-window.ts'
@@ -220,34 +220,35 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
       stop()
     })
     try {
-      const detector = await createLiveSpeechDetector(vadBaseUrl, open, {
-        onSpeechStart: () => frames.open(),
-        onFrameProcessed(_probabilities, frame) {
-          const audio = frames.pushFrame(frame as Samples, !snapshot && hasTimeForPartials)
-          if (audio) hearSnapshot(audio)
-        },
-        onVADMisfire() {
-          forgetSnapshot()
-          showPartial('')
-        },
-        onSpeechEnd(audio) {
-          forgetSnapshot()
-          if (!run.active || !hasSpeechEnergy(audio as Samples, speechSampleRate, recordedSpeechGate)) return
-          segments.set(++lastSegment, audio as Samples)
-          // A recognizer that is slower than the speaker has them wait. One that failed answers no more.
-          if (!failure) speech.enqueue(lastSegment, audio as Samples)
-        },
-      })
+      const hear = (news: SpeechNews) => {
+        switch (news.type) {
+          case 'speech-start':
+            return frames.open()
+          case 'frame': {
+            const audio = frames.pushFrame(news.samples, !snapshot && hasTimeForPartials)
+            return audio && hearSnapshot(audio)
+          }
+          case 'misfire':
+            forgetSnapshot()
+            return showPartial('')
+          case 'speech-end':
+            forgetSnapshot()
+            if (!run.active || !hasSpeechEnergy(news.samples, speechSampleRate, recordedSpeechGate)) return
+            segments.set(++lastSegment, news.samples)
+            // A recognizer that is slower than the speaker has them wait. One that failed answers no more.
+            if (!failure) speech.enqueue(lastSegment, news.samples)
+        }
+      }
+      const listener = await listenForSpeech(vadBaseUrl, open, hear)
       try {
-        await detector.start()
         run.assertActive()
         status.set({ state: 'streaming-listening' })
-        await stopped
+        await Promise.race([stopped, listener.failed])
         handle.setPhase('transcribing')
         status.set({ state: 'streaming-stopping' })
       } finally {
-        // Hands over what was being said. One that never had a microphone can't be ended, and has nothing to say.
-        await detector.destroy().catch(() => {})
+        // Hands over what was being said.
+        await listener.stop().catch(() => {})
         closeMicrophone()
       }
       await run.wait(speech.finish())

@@ -159,8 +159,8 @@ export async function installWhisperModel(
         runtimeBackend,
       }
       await getWhisperRecordStore().set(installed)
-      // No control would lead to another size that was installed before.
-      logFailure('removing other sizes of the speech model', deleteFilesExcept(modelId))
+      // No control would lead to another size or revision that was installed before.
+      logFailure('removing earlier speech models', deleteFilesExcept(installed))
       return installed
     })
     whisperSetup.set(null)
@@ -174,7 +174,7 @@ export async function installWhisperModel(
   }
 }
 
-/** Removes the files of every size, and the record that says which one is installed. */
+/** Removes the files of every size and revision, and the record that says which one is installed. */
 export async function deleteWhisperModel(): Promise<void> {
   // Whoever speaks just now is heard to the end: the model is loaded.
   if (!dictationController.read()) whisperWorker.dispose()
@@ -183,19 +183,25 @@ export async function deleteWhisperModel(): Promise<void> {
   await whisperModel.refresh()
 }
 
-async function deleteFilesExcept(keptId: string | null): Promise<void> {
+type KeptModel = Pick<VoiceModelRecord, 'modelId' | 'revision'>
+
+async function deleteFilesExcept(kept: KeptModel | null): Promise<void> {
   const runtime = getHostBridge()?.voiceRuntime
   for (const { size, modelId, revision } of whisperModels) {
-    if (modelId === keptId) continue
-    if (runtime?.deleteModel) await runtime.deleteModel({ size, modelId, revision, downloadedAt: 0 })
-    else if (globalThis.caches) await deleteCachedModel(modelId)
+    const keptRevision = modelId === kept?.modelId ? kept.revision : undefined
+    if (!runtime?.deleteModel) await deleteCachedModel(modelId, keptRevision)
+    // The desktop lets go of earlier revisions by itself.
+    else if (keptRevision === undefined) await runtime.deleteModel({ size, modelId, revision, downloadedAt: 0 })
   }
 }
 
-/** Its name alone could also stand in the address of another one. */
-async function deleteCachedModel(modelId: string): Promise<void> {
-  if (!(await caches.has(modelLibraryCache))) return
+/** The slashes count: the name alone could also stand in the address of another one. */
+async function deleteCachedModel(modelId: string, keptRevision: string | undefined): Promise<void> {
+  if (!globalThis.caches || !(await caches.has(modelLibraryCache))) return
   const cache = await caches.open(modelLibraryCache)
-  const files = (await cache.keys()).filter(({ url }) => decodeURIComponent(url).includes(`/${modelId}/resolve/`))
+  const files = (await cache.keys()).filter(({ url }) => {
+    const [, path] = decodeURIComponent(url).split(`/${modelId}/resolve/`)
+    return path !== undefined && !(keptRevision && path.startsWith(`${keptRevision}/`))
+  })
   await Promise.all(files.map((file) => cache.delete(file)))
 }

@@ -266,13 +266,26 @@ export interface SpeechSpan {
   end: number
 }
 
+/** What the detector tells of somebody who is being listened to. */
+export type SpeechNews =
+  | { type: 'frame'; samples: Samples }
+  | { type: 'speech-start' }
+  /** It was too short to be speech. */
+  | { type: 'misfire' }
+  | { type: 'speech-end'; samples: Samples }
+
 export type DetectorRequest =
   /** What was recorded since the last request, at 16 kHz. */
   | (Request & { type: 'hear'; options: DetectorOptions; samples: Samples })
   /** The next request begins another recording. */
   | (Request & { type: 'finish' })
+  /** The next samples of a dictation that writes while somebody speaks. */
+  | (Request & { type: 'follow'; options: DetectorOptions; samples: Samples })
+  /** Tells of what was being said, too. */
+  | (Request & { type: 'stop-following' })
 
 export type DetectorReply =
+  | (Request & { type: 'followed'; news: readonly SpeechNews[] })
   | (Request & { type: 'heard' })
   | (Request & { type: 'finished'; spoken: readonly SpeechSpan[] })
   | Cancelled
