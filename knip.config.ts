@@ -52,7 +52,6 @@ export const uncalled = [
   'src/common/providers/models/{entity-ids,pull-request-groups}.ts',
   'src/common/records/agent-auth-method.ts',
   'src/common/text/{natural-order,plural-block,template-tokens}.ts',
-  'src/main/profiles/hosts/remove-several-servers.ts',
   'src/main/remote/attempts/update-lock-lease.ts',
   'src/main/resources/voice-files.ts',
   'src/ui/agents/account/{account-data,ai-credits}.ts',

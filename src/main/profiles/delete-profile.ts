@@ -3,21 +3,23 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { BackendDatabaseOwnedError } from '#backend/storage/backend-lock.ts'
 import { endOrbitersOf } from '#backend/terminals/orbiter-host/end-orbiters-of.ts'
+import { planRemovals, runRemovals } from './hosts/pending-removals.ts'
 import { remoteDirNameForServer } from './hosts/server-folders.ts'
 import { ProfileNotFoundError, ProfileStillRunningError } from './profile-errors.ts'
 import { profileDataFolder } from './profile-folders.ts'
 import type { ServiceOptions } from './profile-service.ts'
 import type { ProfileCoordinator } from './profiles.ts'
-import { readProfilesState } from './state/profiles-state.ts'
+import { readProfilesState, type ServerCleanupRecord } from './state/profiles-state.ts'
 import { removeProfileFolders } from './task-folder.ts'
 
-/** Ends all that runs for a profile, and only then takes its data away. */
+/** Ends all that runs for a profile, and only then takes its data away. Its servers on other machines count as folders of it. */
 export async function deleteProfile(
   profileId: string,
   deleteFolders: boolean,
   coordinator: ProfileCoordinator,
-  { profiles, home, signOutQm, logger }: ServiceOptions,
+  options: ServiceOptions,
 ): Promise<void> {
+  const { profiles, home, signOutQm, logger } = options
   const { root } = profiles
   const entry = readProfilesState(root).profiles.find(({ id }) => id === profileId)
   if (!entry) throw new ProfileNotFoundError(profileId)
@@ -38,9 +40,16 @@ export async function deleteProfile(
   }
   await rm(dataFolder, { recursive: true, force: true, maxRetries: 5 })
   if (deleteFolders) await removeProfileFolders(home, entry)
-  await profiles.update((state) => ({
-    ...state,
-    profiles: state.profiles.filter(({ id }) => id !== profileId),
-    relaunchAfterUpdate: state.relaunchAfterUpdate.filter((id) => id !== profileId),
-  }))
+  let removals: ServerCleanupRecord[] = []
+  await profiles.update((state) => {
+    removals = deleteFolders ? planRemovals(state, entry) : []
+    return {
+      ...state,
+      profiles: state.profiles.filter(({ id }) => id !== profileId),
+      relaunchAfterUpdate: state.relaunchAfterUpdate.filter((id) => id !== profileId),
+      // First, so that none is forgotten when this ends halfway.
+      serverCleanups: [...state.serverCleanups, ...removals],
+    }
+  })
+  if (removals.length > 0) await runRemovals(removals, options)
 }

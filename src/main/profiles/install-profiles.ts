@@ -30,6 +30,7 @@ export function installProfiles(desktop: DesktopContext, servers: HostServers): 
       ),
     finishFirst: quitting.finishFirst,
     signOutQm: (profileId) => signOutQmSession(profileId, logger),
+    servers,
     defaultName: () => translate()('profiles.defaultName'),
     home: homedir(),
     version: shell.app.version,
@@ -37,15 +38,18 @@ export function installProfiles(desktop: DesktopContext, servers: HostServers): 
     logger,
   }
   const service = createProfileService(options)
-  const hosts = createHostProfileService(options, service, servers)
+  const hosts = createHostProfileService(options, service)
   offer(createProfileChannels({ service, showsRemotePage, confirmRemoteDelete }))
   offer(createHostProfileChannels(hosts))
   publishWindows(desktop)
 
   async function confirmRemoteDelete(window: ShellWindow, profileId: string, deleteFolders: boolean): Promise<boolean> {
     const t = translate()
-    const name = profiles.snapshot().entries.find(({ id }) => id === profileId)?.name ?? profileId
-    const detail = [t('profiles.remoteDelete.detail'), ...(deleteFolders ? [t('profiles.remoteDelete.folders')] : [])]
+    const { entries, hostProfiles } = profiles.snapshot()
+    const name = entries.find(({ id }) => id === profileId)?.name ?? profileId
+    const detail = [t('profiles.remoteDelete.detail')]
+    if (deleteFolders) detail.push(t('profiles.remoteDelete.folders'))
+    if (deleteFolders && hostProfiles.length > 0) detail.push(t('profiles.deleteServers'))
     const answer = await shell.dialog.message(window, {
       type: 'warning',
       title: 'Orvane',

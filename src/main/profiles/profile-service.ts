@@ -5,6 +5,7 @@ import { isInstanceRunning } from '#platform/single-instance.ts'
 import { createProfile } from './create-profile.ts'
 import { deleteProfile } from './delete-profile.ts'
 import { pollUntil } from './instances.ts'
+import type { HostServers } from './hosts/host-servers.ts'
 import type { LauncherCommand } from './launcher-command.ts'
 import {
   ProfileDeleteUnconfirmedError,
@@ -38,6 +39,8 @@ export interface ServiceOptions {
   finishFirst: <Result>(work: Promise<Result>) => Promise<Result>
   /** Ends the session of the maker's command-line tool that belongs to a profile. */
   signOutQm: (profileId: string) => Promise<void>
+  /** The servers of profiles on other machines. */
+  servers: HostServers
   /** How the default profile is called until the person names it. */
   defaultName: () => string
   home: string

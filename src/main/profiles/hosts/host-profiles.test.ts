@@ -7,6 +7,7 @@ import { storedTokenFileName } from '#backend/account/stored-token.ts'
 import { createSecrets } from '#platform/secrets.ts'
 import { parseProfilesState, type HostProfileRecord, type ProfilesState } from '../state/profiles-state.ts'
 import { hostIdOf } from '../state/snapshot.ts'
+import { createProfileService } from '../profile-service.ts'
 import { createTestProfiles, testProfile } from '../testing/test-profiles.ts'
 import { createHostProfileService } from './host-profiles.ts'
 import type { HostServers } from './host-servers.ts'
@@ -49,8 +50,9 @@ function createTestHosts(answer: CleanupRunResult = {}, current: string | null =
       return answer
     },
   }
-  const options = { ...rig.options, profiles: { ...rig.profiles, current } }
-  return { ...rig, done, hosts: createHostProfileService(options, rig.service, servers) }
+  const options = { ...rig.options, servers, profiles: { ...rig.profiles, current } }
+  const service = createProfileService(options)
+  return { ...rig, service, done, hosts: createHostProfileService(options, service) }
 }
 
 test('a machine offers the profiles that nobody here uses and that are to stay', () => {
@@ -148,6 +150,35 @@ test('a server that a profile here uses is removed only by force', async () => {
   expect(await hosts.removeFromHost(hostId, taken, { force: true })).toEqual({ status: 'removed' })
   await hosts.retryServerCleanup('x')
   expect(rig.service.state().serverCleanups).toEqual([])
+})
+
+test.each<[string, CleanupRunResult, string[]]>([
+  ['goes with its folders', { uninstall: { status: 'ok' } }, []],
+  ['waits for the person while somebody uses it', { uninstall: { status: 'skipped' }, usage }, ['Box']],
+])('the server of a deleted profile %s', async (_name, answer, waiting) => {
+  using rig = createTestHosts(answer)
+  const { service, profiles, done } = rig
+  const mine = { ...host, profiles: [...host.profiles, { id: a, record: null }] }
+  await profiles.update((before) => ({ ...before, hostProfiles: [mine], serverCleanups: [] }))
+  await service.delete(a, { deleteFolders: true })
+  const options = { uninstall: true, forceUninstall: false, authorizedKeys: false }
+  expect(done).toEqual([[options, 'secret', `.orvane-server-profiles/${a}`]])
+  const { entries, serverCleanups, hostProfiles } = service.state()
+  expect([entries.map(({ id }) => id), serverCleanups.map(({ machine }) => machine)]).toEqual([[b], waiting])
+  expect(hostProfiles[0]!.profiles.map(({ id }) => id)).not.toContain(a)
+})
+
+test('a server stays where its profile leaves its folders, or another one uses it', async () => {
+  using rig = createTestHosts()
+  const { service, profiles, done } = rig
+  await profiles.update((before) => ({
+    ...before,
+    profiles: [...before.profiles, { ...testProfile('cccccccccc', 'Cy'), serverId: taken }],
+  }))
+  await service.delete(b, { deleteFolders: true })
+  await service.delete('cccccccccc')
+  expect(done).toEqual([])
+  expect(service.state().hostProfiles[0]!.profiles.map(({ id }) => id)).toContain(taken)
 })
 
 test('accounts are listed once, with the profiles that are signed in with them', () => {

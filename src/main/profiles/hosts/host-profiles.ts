@@ -17,7 +17,7 @@ import { isNameTaken } from '../profile-names.ts'
 import type { ProfileService, ServiceOptions } from '../profile-service.ts'
 import { readProfilesState, type HostProfileRecord, type ProfilesState } from '../state/profiles-state.ts'
 import { hostIdOf, listOfferableHostProfiles, serverOf } from '../state/snapshot.ts'
-import type { HostServers } from './host-servers.ts'
+import { finishCleanup, forgetServer } from './pending-removals.ts'
 import { removeProfileServer, type RemovalMode } from './remove-servers.ts'
 import { remoteDirNameForServer } from './server-folders.ts'
 
@@ -41,9 +41,8 @@ const switchLimitMs = 45_000
 export function createHostProfileService(
   options: ServiceOptions,
   { open }: Pick<ProfileService, 'open'>,
-  servers: HostServers,
 ): HostProfileService {
-  const { profiles, sendToCoordinator, finishFirst, defaultName, home, logger } = options
+  const { profiles, sendToCoordinator, finishFirst, defaultName, home, servers, logger } = options
   const { root, current, coordinator } = profiles
   const readState = () => readProfilesState(root)
   const isRunning = (profileId: string) => {
@@ -70,8 +69,7 @@ export function createHostProfileService(
   }
   const remove = (config: ConnectionConfig, dirName: string, mode: RemovalMode) =>
     removeProfileServer({ key: dirName, config, dirName, password: servers.passwordOf(config) }, mode, {
-      stop: (...args) => servers.stop(...args),
-      runCleanup: (...args) => servers.runCleanup(...args),
+      ...servers,
       log: logger,
     })
   const dropCleanup = (cleanupId: string) =>
@@ -198,12 +196,7 @@ export function createHostProfileService(
         return { status: 'in-use', sessions, clients, localProfile: null }
       }
       if (outcome.status === 'removed') {
-        await profiles.update((latest) => ({
-          ...latest,
-          hostProfiles: latest.hostProfiles.map((each) =>
-            each.key === host.key ? { ...each, profiles: each.profiles.filter(({ id }) => id !== serverId) } : each,
-          ),
-        }))
+        await profiles.update((latest) => forgetServer(latest, host.target, serverId))
       }
       return outcome
     },
@@ -214,7 +207,7 @@ export function createHostProfileService(
       const { machine, target, remoteDirName } = cleanup
       const outcome = await remove({ id, name: machine, ...target }, remoteDirName, 'forced')
       if (outcome.status === 'failed') throw new Error(outcome.message)
-      await dropCleanup(id)
+      await profiles.update((state) => finishCleanup(state, id))
     },
     async forgetServerCleanup(id) {
       await dropCleanup(id)

@@ -32,6 +32,12 @@ export function createTestProfiles(state: Partial<ProfilesState> = {}) {
     sendToCoordinator: async (command) => void asked.push(command),
     finishFirst: (work) => work,
     signOutQm: async (profileId) => void asked.push(['sign out', profileId]),
+    servers: {
+      findConnection: () => undefined,
+      passwordOf: () => undefined,
+      stop: async () => {},
+      runCleanup: async () => ({}),
+    },
     defaultName: () => 'Default',
     home,
     version: '2.0.0',

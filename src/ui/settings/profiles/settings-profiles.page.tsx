@@ -82,7 +82,13 @@ export default function ProfilesSettingsPage() {
       <HostProfileGroups hosts={state.hostProfiles} />
       <ServerCleanups cleanups={state.serverCleanups} />
       {isAdding && <CreateProfileDialog via="command" state={state} onClose={() => setAdding(false)} />}
-      {deleted && <DeleteProfileDialog profile={deleted} onClose={() => setDeleted(null)} />}
+      {deleted && (
+        <DeleteProfileDialog
+          profile={deleted}
+          hasMachines={state.hostProfiles.length > 0}
+          onClose={() => setDeleted(null)}
+        />
+      )}
     </SettingsSection>
   )
 }
@@ -238,7 +244,14 @@ function ProfileForm({
   )
 }
 
-function DeleteProfileDialog({ profile: { id, name }, onClose }: { profile: ListedProfile; onClose: () => void }) {
+interface DeleteProfileDialogProps {
+  profile: ListedProfile
+  /** Profiles of this computer have servers on others. */
+  hasMachines: boolean
+  onClose: () => void
+}
+
+function DeleteProfileDialog({ profile: { id, name }, hasMachines, onClose }: DeleteProfileDialogProps) {
   const t = useTranslation()
   const foldersId = useId()
   const { app } = useBackendClient()
@@ -273,6 +286,7 @@ function DeleteProfileDialog({ profile: { id, name }, onClose }: { profile: List
             />
             {t('profiles.settings.deleteFolders')}
           </label>
+          {deleteFolders && hasMachines && t('profiles.deleteServers')}
         </span>
       }
       warning={t('common.cantUndo')}

@@ -19,6 +19,8 @@ export const profiles = {
   'profiles.create.from': 'Begin with',
   'profiles.create.fromHelp': 'Tasks and conversations are never copied.',
   'profiles.create.title': 'New profile',
+  'profiles.deleteServers':
+    'Its servers on other machines go too, with their tasks and conversations, for all your computers.',
   'profiles.hosts.heading': 'On {machine}',
   'profiles.hosts.inUse': 'It is in use. Agents at work: {sessions}. Connected windows: {clients}.',
   'profiles.hosts.remove': 'Remove {name} from {machine}',

@@ -21,6 +21,8 @@ export const profiles: TranslationOf<typeof english> = {
   'profiles.create.from': 'Empezar con',
   'profiles.create.fromHelp': 'Las tareas y conversaciones nunca se copian.',
   'profiles.create.title': 'Perfil nuevo',
+  'profiles.deleteServers':
+    'También desaparecen sus servidores en otros equipos, con sus tareas y conversaciones, para todos tus equipos.',
   'profiles.hosts.heading': 'En {machine}',
   'profiles.hosts.inUse': 'Está en uso. Agentes trabajando: {sessions}. Ventanas conectadas: {clients}.',
   'profiles.hosts.remove': 'Quitar {name} de {machine}',
