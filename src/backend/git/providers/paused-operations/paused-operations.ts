@@ -12,6 +12,7 @@ import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
 import { readMarkedOperation, scanGitDir } from './markers.ts'
 import type { PausedOperationsGitSubProvider } from './types.ts'
+import { keepWholeMessage } from './whole-message.ts'
 
 export function createPausedOperationsSubProvider({
   git,
@@ -85,8 +86,14 @@ export function createPausedOperationsSubProvider({
         env: { ...env, ...editorEnv, GIT_EDITOR: messageEditor },
         correlationKey: 'paused-op-continue-headless',
       }
-      // Where a person edits the message, git's hints stand in it as comments.
-      const configs = operation.type === 'rebase' ? wholeMessageConfigs : []
+      // Where somebody edits the message, git's hints stand in it as comments.
+      const isEdited = skip || messageEditor !== undefined
+      const configs =
+        operation.type === 'rebase'
+          ? wholeMessageConfigs
+          : isEdited
+            ? []
+            : await keepWholeMessage(await gitDirOf(repoPath))
       let args = commitArgs
       try {
         if (allowEmpty) await git.run({ cwd: repoPath, env }, ...args)
