@@ -1,37 +1,37 @@
 import type { Browser } from 'playwright-core'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
-import { startBackendServer } from '#backend/server/http/http-server.ts'
-import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
-import { pagesFolder } from '#server/built-files.ts'
+import type { BackendRoot } from '#backend/server/backend-root.ts'
 import type { Files } from '../kit/folders.ts'
+import { serveProfile } from '../kit/lived-in/served-profile.ts'
 import { createRepository } from '../kit/repositories.ts'
-import { pageClient } from '../kit/requests.ts'
 import { scriptedAgent } from '../kit/scripted-agent.ts'
-import { openProfile } from './many-tasks.ts'
+
+/** One repository, and an agent that does what its prompts say. */
+async function furnish({ db, settingsWriter }: BackendRoot, files?: Files) {
+  using made = new DisposableStack()
+  const { path: repoPath } = made.use(await createRepository(files))
+  const agent = { id: 'a', name: 'A', ...made.use(scriptedAgent({})), env: {}, kind: 'acp' }
+  settingsWriter.set(customAgentsKey, JSON.stringify([agent]))
+  const { id: repoId } = db.addRepo({ path: repoPath, name: 'shop', trusted: true })
+  const owned = made.move()
+  return { repoId, repoPath, [Symbol.dispose]: () => owned.dispose() }
+}
 
 /** A back end of its own in this process, and a window of it. */
 export async function openWindow(browser: Browser, files?: Files) {
   await using stack = new AsyncDisposableStack()
-  const repository = stack.use(await createRepository(files))
-  const scripted = stack.use(scriptedAgent({}))
-  const profile = stack.use(openProfile(0, repository.path))
-  const { root, repoId } = profile
-  const server = await startBackendServer({ root, pagesFolder, port: 0, version: {} })
-  stack.defer(() => server.close())
-  const { token } = issueRemoteSessionToken(root.db, { role: 'owner' })
-  const origin = `http://127.0.0.1:${server.port}`
-  const requests = pageClient(origin, token)
-  const agent = { id: 'a', name: 'A', ...scripted, env: {}, kind: 'acp' }
-  await requests.app.setSetting(customAgentsKey, JSON.stringify([agent]))
+  const served = stack.use(await serveProfile((root) => furnish(root, files)))
+  const { root, requests, signInAddress } = served
+  const { repoId, repoPath } = served.furnishing
   const page = await browser.newPage({ viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' })
-  await page.goto(`${origin}/?token=${token}`)
+  await page.goto(signInAddress)
   await page.waitForSelector('[data-slot=top-bar]')
   const owned = stack.move()
   return {
     db: root.db,
     events: root.events,
     repoId,
-    repoPath: repository.path,
+    repoPath,
     requests,
     page,
     launch: async (taskName: string) => {
@@ -40,7 +40,7 @@ export async function openWindow(browser: Browser, files?: Files) {
         taskName,
         prompt: `say ${reply}`,
         adapterId: 'custom:a',
-        repos: [{ repoId, repoPath: repository.path, strategy: 'new-branch', branchName: taskName.toLowerCase() }],
+        repos: [{ repoId, repoPath, strategy: 'new-branch', branchName: taskName.toLowerCase() }],
       })
       const { worktreeId, worktreePath } = worktrees[0]!
       return { id: task.id, reply, worktreeId, worktreePath }

@@ -16,6 +16,7 @@ export async function serveProfile<Furnishing extends Disposable>(furnish: (root
   const { logger } = createRecordingLogger()
   const root = openScratchBackend(folder.path, logger)
   root.settingsWriter.set('defaultWorktreeRoot', JSON.stringify(join(folder.path, 'worktrees')))
+  root.settingsWriter.set('defaultTasksRoot', JSON.stringify(join(folder.path, 'tasks')))
   for (const [key, value] of Object.entries(welcomedSettings)) root.settingsWriter.set(key, value)
   const furnishing = stack.use(await furnish(root))
   stack.defer(() => root.shutdown({ endSessions: true }))
