@@ -1,7 +1,10 @@
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
 import type { Plugin } from 'vite'
 import { defineConfig } from 'vitest/config'
+import { BaseSequencer, type TestSpecification } from 'vitest/node'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 
 /** Tests wait for real processes and browsers; a busy machine is no fault. */
@@ -21,8 +24,12 @@ const transformed = [
 
 const onNode = {
   environment: 'node',
-  // No test meets the agent programs and logins of this machine.
-  env: { ORVANE_AGENTS: 'none' },
+  env: {
+    // No test meets the agent programs and logins of this machine.
+    ORVANE_AGENTS: 'none',
+    // What Node compiled for one test file or program of ours serves the next.
+    NODE_COMPILE_CACHE: fileURLToPath(new URL('.cache/compiled', import.meta.url)),
+  },
   setupFiles: [...setupFiles, 'test/report-failures.ts'],
   chaiConfig,
   // Some run git hundreds of times, beside tests that open windows.
@@ -47,9 +54,20 @@ const keptModules = (): Plugin => ({
   },
 })
 
+/** The last minutes of a run shouldn't wait for one file, so whole stories start before all else, the longest of them first. */
+class StoriesFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const isStory = ({ moduleId, project }: TestSpecification) =>
+      dirname(moduleId) === join(project.config.root, 'test')
+    const sorted = await super.sort(files)
+    return [...sorted.filter(isStory), ...sorted.filter((each) => !isStory(each))]
+  }
+}
+
 export default defineConfig({
   test: {
     attachmentsDir: '.cache/failed-tests/attachments',
+    sequence: { sequencer: StoriesFirst },
     // Vitest reads it here alone, not in the project that has the browser.
     browser: { connectTimeout: 5 * patientMs },
     projects: [

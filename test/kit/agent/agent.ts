@@ -11,6 +11,7 @@
  * received, and `conversations/`, which a new process can load. A script says what else it does: see `script.ts`.
  */
 import { readFileSync } from 'node:fs'
+import { flushCompileCache } from 'node:module'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
@@ -41,10 +42,13 @@ for (const step of script.start ?? []) {
   await act(step, { signal, log })
 }
 
+// Most agents are killed in the end, and what Node compiled for them would be lost for the next.
 if (values.terminal) {
   const { runTerminal } = await import('./terminal.ts')
+  flushCompileCache()
   await runTerminal({ folder, script, log, resume: values.resume })
 } else {
   const { serveClient } = await import('./protocol.ts')
+  flushCompileCache()
   await serveClient({ folder, script, log })
 }
