@@ -52,6 +52,7 @@ import { followMessageLanguage } from './providers/message-language.ts'
 import { createLinkRefreshers } from './refreshers/link-refreshers.ts'
 import { createAutomationServices } from './tasks/automation-services.ts'
 import { createContentServices } from './tasks/content-services.ts'
+import { resumeCutOffWork } from './tasks/cut-off-work.ts'
 import { createLinkServices, createLinkSnapshots } from './tasks/link-services.ts'
 import { createModelServices } from './tasks/model-services.ts'
 import { createTaskSharing } from './tasks/share-services.ts'
@@ -337,6 +338,7 @@ export function createServices(context: ServiceContext) {
     folders,
   })
   const recovered = Promise.all([agent.recoverOrbiterSessions(), terminal.recover()])
+  void resumeCutOffWork(context, { recovered, ...taskServices, ...repositories })
   maintainOrbiterRuntimes(orbiterInstallation, context, recovered)
   observing.start(recovered)
   const pairedDevices = createRemoteAccessServices(context, {

@@ -33,6 +33,7 @@ import { createAgentAccountStore } from './tables/agent-accounts.ts'
 import { createAgentDefaultsStore } from './tables/agent-defaults.ts'
 import { createApprovalStore } from './tables/approvals.ts'
 import { createAutomationRunStore } from './tables/automation-runs.ts'
+import { createBegunWorkStore } from './tables/begun-work.ts'
 import { createBindingStatesStore } from './tables/binding-states.ts'
 import { createDashboardViewStore } from './tables/dashboard-views.ts'
 import { createEditorDraftStore } from './tables/editor-drafts.ts'
@@ -158,6 +159,7 @@ function createTables(context: TableContext, linkRules: LinkRules) {
     createLocalAutomationStore(context),
     createTerminalStore(context),
     createProviderConnectionStore(context),
+    createBegunWorkStore(context),
   )
 }
 

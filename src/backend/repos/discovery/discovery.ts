@@ -106,6 +106,8 @@ export function createWorktreeDiscovery(parts: DiscoveryParts) {
       onCatalogChanged()
     },
 
+    /** Undoes or completes the deletions that the last back end left unfinished. */
+    recoverDeletions: (): Promise<void> => passes.run('', recoverDeletions),
     /** Settles when the repository's worktrees have their rows, unless another sweep is running. */
     sweep: (repoId: string): Promise<void> => sweeps.request([repoId]),
 

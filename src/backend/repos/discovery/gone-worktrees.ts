@@ -32,6 +32,8 @@ export function createDeletionRecovery({ db, git, events, logger, aborted }: Dis
       const repo = repos.find(({ id }) => id === repoId)
       if (repo && !repo.trusted) continue
       try {
+        const { path } = db.getWorktree(worktreeId) ?? {}
+        if (repo && path) await git.worktreeRestoreFiles(repo.path, path)
         const worktrees =
           repo &&
           (await listings.getOrInsertComputed(repoId, () => git.worktreeDiscover(repo.path, repoId, { fresh: true })))

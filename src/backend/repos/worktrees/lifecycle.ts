@@ -1,10 +1,12 @@
 import { repositoryOperation } from '../facade/repository-operation.ts'
+import { runGit } from '../facade/run-git.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { createWorktreeCreation } from './creation.ts'
 import { inspectDeletion } from './deletion-guard.ts'
 import { createWorktreeDeletion } from './deletion.ts'
 import { createWorktreeListing, readLockState } from './listing.ts'
 import { createWorktreeRecreation } from './recreation.ts'
+import { exists } from './worktree-folder.ts'
 
 /** Listing, making, locking and deleting the worktrees of a repository. */
 export function createWorktreeLifecycle(parts: GitServiceParts) {
@@ -21,6 +23,14 @@ export function createWorktreeLifecycle(parts: GitServiceParts) {
       inspectDeletion(parts, repo, repoId, path, excludeTaskId),
     ),
     worktreeDelete: repositoryOperation(lib, createWorktreeDeletion(parts, listing)),
+    /** Of a worktree whose deletion was cut off, gives the tracked files back that are gone. The others stay as they are. */
+    worktreeRestoreFiles: repositoryOperation(lib, async (repo, path: string) => {
+      if (!(await exists(path))) return
+      // The file that makes a worktree of the folder may be gone too.
+      await runGit(lib, repo.path, ['worktree', 'repair'], { errors: 'ignore' })
+      // It counts each file that is still there as a failure.
+      await runGit(lib, path, ['checkout-index', '--all', '--quiet'], { errors: 'ignore' })
+    }),
 
     worktreeLockState: repositoryOperation(lib, readLockState),
     getWorktreeLockReason: repositoryOperation(

@@ -93,6 +93,7 @@ export function createTaskServices(context: ServiceContext, neighbours: Neighbou
     taskContext,
     recordedRemovals,
     repoQueue: createKeyedQueue(),
+    background,
     track: (event, data) => telemetry.track(event, data),
     async closeTaskTerminals(taskId) {
       const own = terminal.listTerminals().filter((open) => open.taskId === taskId)
@@ -105,7 +106,6 @@ export function createTaskServices(context: ServiceContext, neighbours: Neighbou
     ...parts,
     tasks,
     naming,
-    background,
     getAdapterMap,
     taskAttachments: createTaskAttachments({ db, folders }),
     isSignedIn: async (adapterId, accountId) =>

@@ -2,6 +2,7 @@ import type { SqliteMigration } from '../sqlite.ts'
 import { agentMigrations } from './agents.ts'
 import { approvalMigrations } from './approvals.ts'
 import { automationRunMigrations } from './automation-runs.ts'
+import { begunWorkMigrations } from './begun-work.ts'
 import { branchPointMigrations } from './branch-points.ts'
 import { catalogMigrations } from './catalog.ts'
 import { dashboardMigrations } from './dashboard.ts'
@@ -60,6 +61,7 @@ export const appMigrations: readonly SqliteMigration[] = [
   ...branchPointMigrations,
   ...pushMigrations,
   ...folderImportMigrations,
+  ...begunWorkMigrations,
 ]
 
 /** Grows with each change of what is stored. A build never opens data that it doesn't know. */

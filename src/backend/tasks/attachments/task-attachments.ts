@@ -1,6 +1,7 @@
 import { rm, stat } from 'node:fs/promises'
 import { randomUUID } from 'node:crypto'
 import { basename, dirname, join } from 'node:path'
+import { z } from 'zod'
 import { CodedError } from '#common/server/coded-error.ts'
 import { maxAttachmentBytes, type PromptAttachment } from '#common/session/attachments.ts'
 import type { StagedFile } from '#common/tasks/launch.ts'
@@ -72,7 +73,10 @@ export function createTaskAttachments({
     },
     isStaged: (path) => stagedUploadAt(folders.staging, path) !== null,
     async adopt(taskId, file) {
-      const path = join(folderOf(taskId), randomUUID(), basename(file.path))
+      // The same place each time: a launch that was cut off adopts its uploads once more.
+      const { folderName = '' } = stagedUploadAt(folders.staging, file.path) ?? {}
+      const folder = z.uuid().safeParse(folderName).data ?? randomUUID()
+      const path = join(folderOf(taskId), folder, basename(file.path))
       if (await copyIfMissing(file.path, path)) return record(taskId, { ...file, path }, (await stat(path)).size)
       await rm(dirname(path), { recursive: true, force: true })
       return undefined

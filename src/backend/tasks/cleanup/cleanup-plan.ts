@@ -1,6 +1,9 @@
+import { randomUUID } from 'node:crypto'
+import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { Worktree } from '#backend/storage/tables/worktrees.ts'
 import { findRepo } from '../service/task-parts.ts'
+import type { RemoteBranchPlan } from './remote-branch.ts'
 
 export interface CleanupTarget {
   repoPath: string
@@ -8,10 +11,13 @@ export interface CleanupTarget {
   worktreeId: string
   registered?: Pick<Worktree, 'id' | 'path' | 'branch'> & { isMainWorktree: boolean }
   base: string | null
+  /** Its removal has begun. Git may know nothing of the worktree any more, and its branches are still there. */
+  removal?: Pick<WorktreeDeletionGuard, 'branch' | 'headSha' | 'mergedPullRequest'> & { remotePlan?: RemoteBranchPlan }
 }
 
 /** Taken before a task goes, so that its worktrees can be cleaned up afterwards. */
 export interface CleanupPlan {
+  id: string
   taskId: string
   taskName: string
   targets: CleanupTarget[]
@@ -25,8 +31,11 @@ export function planWorktreeCleanup(db: AppDatabase, taskId: string): CleanupPla
     const registered = row && { id: row.id, path: row.path, branch: row.branch, isMainWorktree: row.isMain }
     return { repoPath: repo.path, repoId, worktreeId, ...(registered && { registered }), base: row?.base ?? null }
   })
-  return { taskId, taskName: db.getTaskName(taskId) ?? '', targets }
+  return { id: randomUUID(), taskId, taskName: db.getTaskName(taskId) ?? '', targets }
 }
+
+/** The worktrees stay. */
+export const planNoCleanup = (taskId: string): CleanupPlan => ({ id: randomUUID(), taskId, taskName: '', targets: [] })
 
 /** A worktree that several of the tasks share is left to the first of them. */
 export function withoutRepeatedTargets(plans: readonly CleanupPlan[]): CleanupPlan[] {

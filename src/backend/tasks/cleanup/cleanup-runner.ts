@@ -3,6 +3,7 @@ import { listLosses, type WorktreeDeletionGuard, type WorktreeLoss } from '#comm
 import { recordOf } from '#common/json/read.ts'
 import type { ArchiveOptions, KeptReason, WorktreeCleanupResult } from '#common/tasks/cleanup.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { findWorktree } from '../service/task-bindings.ts'
 import { findRepo, withRepoWorktreeLock, type TaskParts } from '../service/task-parts.ts'
 import type { CleanupPlan, CleanupTarget } from './cleanup-plan.ts'
@@ -12,6 +13,8 @@ export interface CleanupOptions extends ArchiveOptions {
   /** Names the logger's scope. */
   origin: 'archiveTask' | 'deleteTask' | 'automationRetention' | 'worktreeDelete'
   deleteMergedBranchesOnly?: boolean
+  /** A session that goes on, such as that of the agent that asked. */
+  exceptSessionId?: string
   /** A task that stays open, and whose binding and lock are no reason to keep a worktree. */
   ownerTaskId?: string
   /** False: agents that still run in a worktree are ended. */
@@ -22,9 +25,19 @@ export interface CleanupOptions extends ArchiveOptions {
   awaitTeardown?: (worktreeId: string) => Promise<void>
 }
 
+/** What is stored of a clean-up under its plan's id, until it is over. */
+export interface BegunCleanup {
+  plan: CleanupPlan
+  options: CleanupOptions
+}
+
+/** From here on, a clean-up that is cut off by a crash goes on with the next start. */
+export const noteBegunCleanup = (db: AppDatabase, cleanup: BegunCleanup): void =>
+  db.noteBegunWork('clean-up', cleanup.plan.id, cleanup)
+
 type CleanupParts = Pick<
   TaskParts,
-  'agent' | 'branches' | 'db' | 'events' | 'git' | 'logger' | 'pullRequests' | 'repoQueue'
+  'agent' | 'background' | 'branches' | 'db' | 'events' | 'git' | 'logger' | 'pullRequests' | 'repoQueue'
 >
 
 const keptReasonOfLoss: Record<WorktreeLoss['kind'], KeptReason> = {
@@ -58,8 +71,10 @@ export async function runWorktreeCleanup(
   const result: WorktreeCleanupResult = { deleted: [], kept: [], failures: [] }
   for (const target of plan.targets) {
     if (target.registered?.isMainWorktree || keepWorktreeIds.includes(target.worktreeId)) continue
-    await cleanUp(parts, target, options, result)
+    await cleanUp(parts, target, options, result, () => noteBegunCleanup(parts.db, { plan, options }))
   }
+  // What a shutdown has cut off is not over.
+  if (!parts.background.aborted) parts.db.endBegunWork(plan.id)
   const failures = [...(announceFailures ? result.failures : []), ...(announceKept ? result.kept : [])]
   if (failures.length > 0) parts.events.emit('task-cleanup-failed', { taskName: plan.taskName, failures })
   return result
@@ -70,6 +85,7 @@ async function cleanUp(
   target: CleanupTarget,
   options: CleanupOptions,
   { deleted, kept, failures }: WorktreeCleanupResult,
+  noteProgress: () => void,
 ): Promise<void> {
   const { db, git, branches, logger } = parts
   const { repoPath, repoId, worktreeId, registered } = target
@@ -91,13 +107,17 @@ async function cleanUp(
         const error = `The worktree was kept, because ${reasons.map((reason) => keptTexts[reason]).join(' and ')}.`
         return void kept.push({ ...named, stage, kept: reasons, keptCounts, error })
       }
+      const isResumed = target.removal !== undefined
+      const { branch, headSha, mergedPullRequest } = guard
       const remotePlan = options.deleteRemoteBranches ? await planRemoteBranchDeletion(parts, target, guard) : undefined
+      if (headSha || !target.removal) target.removal = { branch, headSha, mergedPullRequest, remotePlan }
+      noteProgress()
       await git.worktreeDelete(repoPath, repoId, path, { force: options.confirmed, unlock: true, reclaim: true })
       const entry = { ...named, branchDeleted: false }
       deleted.push(entry)
       stage = 'branch'
-      entry.branchDeleted = await deleteBranch(parts, repoId, guard, options)
-      return remotePlan
+      entry.branchDeleted = await deleteBranch(parts, repoId, target.removal, options, isResumed)
+      return target.removal.remotePlan
     })
 
     const report = remotePlan && (await reportRemoteBranchDeletion(branches, repoId, remotePlan))
@@ -139,8 +159,9 @@ async function inspect(
 async function deleteBranch(
   { branches }: CleanupParts,
   repoId: string,
-  { branch, headSha, mergedPullRequest }: WorktreeDeletionGuard,
+  { branch, headSha, mergedPullRequest }: NonNullable<CleanupTarget['removal']>,
   { deleteBranches, deleteMergedBranchesOnly }: CleanupOptions,
+  mayBeGone: boolean,
 ): Promise<boolean> {
   if (!branch || !headSha || !(deleteBranches || deleteMergedBranchesOnly)) return false
   const requireLanded = deleteMergedBranchesOnly && !mergedPullRequest
@@ -149,7 +170,7 @@ async function deleteBranch(
     return true
   } catch (err) {
     const code = recordOf(err)?.code
-    if (code === 'not-landed' || code === 'base-branch') return false
+    if (code === 'not-landed' || code === 'base-branch' || (mayBeGone && code === 'moved')) return false
     throw err
   }
 }

@@ -30,16 +30,27 @@ import type { Launch, LaunchOptions, TaskLauncher } from './task-launcher.ts'
 /** A launch that has passed its checks. */
 interface LaunchPlan {
   taskId: string
+  /** Of the session that it starts. */
+  sessionId: string
   launchKey: string
   input: LaunchTaskInput
   links: ResolvedLink[]
   options: LaunchOptions
+  /** The last back end was killed over it. */
+  isResumed?: true
 }
+
+/** What is stored of a launch under its session's id, until that session has its prompt. */
+type BegunLaunch =
+  | { taskId: string; input: LaunchTaskInput; options: LaunchOptions }
+  /** The places are ready. */
+  | { taskId: string; request: TaskSessionRequest }
 
 /**
  * The order is what keeps a prompt safe: check everything; store the task with its prompt; copy its uploads; prepare the
  * places; only then give up the uploads, answer, and start the agent. What fails before the answer takes a new task
- * with it, and leaves the caller all that it needs to send the same launch again.
+ * with it, and leaves the caller all that it needs to send the same launch again. What a crash has cut off goes on with
+ * the next start: whoever asked for it has seen the task by then, and has let go of the prompt.
  */
 export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { dispose(): void } {
   const parts = { ...launchParts, logger: launchParts.logger.child('launchTask') }
@@ -48,6 +59,7 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
   /** A page that got no answer sends the same launch again, and must not get a second session. */
   const preparing = new Map<string, { asked: string; launch: Promise<Launch> }>()
   const marks = new Set<{ taskId: string }>()
+  const noteBegun = (sessionId: string, launch: BegunLaunch) => db.noteBegunWork('launch', sessionId, launch)
   const isLaunching = (taskId: string) => marks.values().some((mark) => mark.taskId === taskId)
 
   /** The task shows as launching until the last of its launches has called the result. */
@@ -84,6 +96,7 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
       if (isNew) {
         insertTask(parts, { id: taskId, name: nameOf(input, links), prompt, projectId })
         planNewWorktrees(db, taskId, input.repos)
+        noteBegun(plan.sessionId, { taskId, input, options: { ...plan.options, launchKey: plan.launchKey } })
       }
       const held = tasks.holdTask(taskId)
       if (!held) throw new TaskRequestRefusal('The task is archived. Unarchive it, or start a new task.')
@@ -97,6 +110,7 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
       prepared = await prepare(plan, isNew)
     } catch (err) {
       unmark()
+      if (!parts.background.aborted && !db.isClosed()) db.endBegunWork(plan.sessionId)
       if (isNew && !db.isClosed()) {
         // A deletion takes along the files that no other task has, and the launch could not be sent again.
         for (const resourceId of input.fileResourceIds ?? []) db.unbindTaskFsResource(taskId, resourceId)
@@ -107,7 +121,7 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
     }
 
     const { request, ...answer } = prepared
-    if (isNew && !input.taskName?.trim()) scheduleName(plan)
+    if ((isNew || plan.isResumed) && !input.taskName?.trim()) scheduleName(plan)
     if (!request) reportPhase(plan, 'prepared')
     const task = toTaskSummary(requireTask(db, taskId))
     return {
@@ -132,19 +146,26 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
     validateAttachments(uploads.attachments)
     clock.lap('taskMs')
 
-    const repos = input.repos.length > 0 || !input.adapterId ? input.repos : listPlannedConfigs(db, taskId)
+    const asked = input.repos.length > 0 || !input.adapterId ? input.repos : listPlannedConfigs(db, taskId)
+    const repos = plan.isResumed ? asked.filter(({ repoId }) => !findHome(taskId, repoId)) : asked
     const { outcomes, ...places } = await prepareLaunchPlaces(parts, taskId, repos, { fetchIntent }, provenance)
     const { worktrees, errors } = places
     const hasFailed = errors.length > 0 && worktrees.length === 0
     if (errors.length > 0 && !(hasFailed && isNew)) keepFailedPlaces(db, taskId, repos, errors)
-    if (hasFailed && (input.repos.length > 0 || !findHome(taskId))) throw toAggregateError(errors)
+    const needsOneOfThem = input.repos.length > 0 && !plan.isResumed
+    if (hasFailed && (needsOneOfThem || !findHome(taskId))) throw toAggregateError(errors)
     clock.lap('placesMs')
 
     storeIssueReads(parts, taskId, await issueReads)
     clock.lap('issuesMs')
 
-    const request = await toSessionRequest(plan, worktrees[0], uploads.attachments)
-    keepDraft(plan, withCopies([...draftAttachments, ...(request ? [] : carried)], uploads.copies), isNew)
+    const home = plan.isResumed ? findHome(taskId, input.repos[0]?.repoId) : worktrees[0]
+    const request = await toSessionRequest(plan, home, uploads.attachments)
+    db.transaction(() => {
+      keepDraft(plan, withCopies([...draftAttachments, ...(request ? [] : carried)], uploads.copies), isNew)
+      if (request) noteBegun(request.sessionId, { taskId, request })
+      else db.endBegunWork(plan.sessionId)
+    })
     for (const path of uploads.copies.keys()) await taskAttachments.discardStaged(path).catch(() => {})
 
     const timings = clock.stop()
@@ -153,10 +174,14 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
     return { request, ...places, timings, ...(stagedMissing.length > 0 && { stagedMissing }) }
   }
 
-  const findHome = (taskId: string) => listTaskPlaces(db, taskId).map(homeOf).find(Boolean)
+  const findHome = (taskId: string, ofRepoId?: string) =>
+    listTaskPlaces(db, taskId)
+      .filter(({ repoId }) => repoId === (ofRepoId ?? repoId))
+      .map(homeOf)
+      .find(Boolean)
 
   async function toSessionRequest(
-    { taskId, launchKey, input, options }: LaunchPlan,
+    { taskId, sessionId, launchKey, input, options }: LaunchPlan,
     firstPlace: SessionHome | undefined,
     attachments: PromptAttachment[],
   ): Promise<TaskSessionRequest | undefined> {
@@ -166,7 +191,7 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
     const { repoId = '', worktreeId = '', worktreePath = await tasks.ensureTaskFolder(taskId) } = place ?? {}
     return {
       taskId,
-      sessionId: randomUUID(),
+      sessionId,
       launchKey,
       adapterId,
       accountId,
@@ -177,6 +202,7 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
       worktreeId,
       worktreePath,
       initialPrompt: prompt,
+      initialPromptId: randomUUID(),
       initialPromptOrigin: options.promptOrigin,
       composerFirstTurn: !options.promptOrigin,
       attachments,
@@ -187,8 +213,9 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
   }
 
   /** What was typed and is sent to no agent waits in the task's composer. */
-  function keepDraft({ taskId, input }: LaunchPlan, attachments: PromptAttachment[], isNew: boolean): void {
-    const text = input.draftPrompt ?? ((!input.adapterId && !isNew && input.prompt) || '')
+  function keepDraft({ taskId, input, isResumed }: LaunchPlan, attachments: PromptAttachment[], isNew: boolean): void {
+    const isTaskPrompt = isNew || isResumed
+    const text = input.draftPrompt ?? ((!input.adapterId && !isTaskPrompt && input.prompt) || '')
     if (text === '' && attachments.length === 0) return
     const draftId = db.getTaskDraft(taskId, '') ? randomUUID() : ''
     db.putTaskDraft(taskId, draftId, { text, metadata: {}, attachments }, null)
@@ -217,14 +244,48 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
       if (other.asked === key) return other.launch
       await other.launch.catch(() => {})
     }
-    const plan = { taskId, launchKey: options.launchKey ?? randomUUID(), input, links, options }
+    const plan = {
+      taskId,
+      sessionId: randomUUID(),
+      launchKey: options.launchKey ?? randomUUID(),
+      input,
+      links,
+      options,
+    }
     const launched = run(plan).finally(() => preparing.delete(taskId))
     preparing.set(taskId, { asked: key, launch: launched })
     return launched
   }
 
+  /** Their tasks show as launching from the start. */
+  const cutOff = db.listBegunWork<BegunLaunch>('launch').flatMap(({ id: sessionId, details }) => {
+    const { taskId } = details
+    if ((db.getTaskSummary(taskId)?.status ?? 'archived') === 'archived') {
+      db.endBegunWork(sessionId)
+      return []
+    }
+    const isStarting = 'request' in details || details.input.adapterId !== undefined
+    const unmark = isStarting ? markLaunching(taskId) : () => {}
+    if ('request' in details) return async () => starts.resume(details.request).finally(unmark)
+
+    const { input, options } = details
+    return async () => {
+      try {
+        const { launchKey = randomUUID() } = options
+        const links = resolveLaunchLinks(input)
+        await run({ taskId, sessionId, launchKey, input, links, options, isResumed: true })
+      } catch (err) {
+        logger.warn('a launch that was cut off could not go on', { taskId, err })
+      }
+      unmark()
+    }
+  })
+
   return {
     launch,
+    async resumeCutOff() {
+      await Promise.all(cutOff.splice(0).map((resume) => resume()))
+    },
     async expand({ repoConfig, ...input }, options) {
       requireTask(db, input.taskId)
       return launch({ ...input, repos: [repoConfig] }, options)

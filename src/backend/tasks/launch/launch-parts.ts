@@ -21,6 +21,4 @@ export interface LaunchParts extends Omit<TaskParts, 'agent'> {
   getAdapterMap: GetAdapterMap
   /** A key is configured for the account, or the agent says that it is signed in. */
   isSignedIn: (adapterId: string, accountId: string | null) => Promise<boolean>
-  /** Aborted when the back end shuts down. */
-  background: AbortSignal
 }

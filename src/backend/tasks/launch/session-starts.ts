@@ -41,14 +41,13 @@ export function createSessionStarts(parts: StartParts) {
   }
 
   /** Failures and waits end with this process. A prompt that is not the task's own outlives it as a draft. */
-  function storePrompt({ taskId, sessionId: draftId, initialPrompt: text = '', attachments = [] }: TaskSessionRequest) {
-    if (text.trim() === '' || text === db.getTaskSummary(taskId)?.prompt) return false
-    db.putTaskDraft(taskId, draftId, { text, metadata: {}, attachments }, null)
-    return true
-  }
-
-  function keepPrompt(request: TaskSessionRequest) {
-    if (storePrompt(request)) events.emit('task-draft-changed', { taskId: request.taskId, draftId: request.sessionId })
+  function keepPrompt({ taskId, sessionId: draftId, initialPrompt: text = '', attachments = [] }: TaskSessionRequest) {
+    db.transaction(() => {
+      db.endBegunWork(draftId)
+      if (text.trim() === '' || text === db.getTaskSummary(taskId)?.prompt) return
+      db.putTaskDraft(taskId, draftId, { text, metadata: {}, attachments }, null)
+      events.emit('task-draft-changed', { taskId, draftId })
+    })
   }
 
   function dropKeptPrompt({ taskId, sessionId: draftId, initialPrompt }: TaskSessionRequest) {
@@ -61,6 +60,7 @@ export function createSessionStarts(parts: StartParts) {
   async function startSessionAwaitingSignIn(request: TaskSessionRequest): Promise<StartSessionResult> {
     const { taskId, adapterId, accountId = null } = request
     for (let attempt = 0; isAlive(taskId); attempt++) {
+      db.noteBegunWork('launch', request.sessionId, { taskId, request })
       reportPhase(request, 'starting')
       try {
         return await agent.startSession(request)
@@ -90,8 +90,6 @@ export function createSessionStarts(parts: StartParts) {
 
   async function attempt(request: TaskSessionRequest): Promise<SessionStartOutcome> {
     const { taskId, initialPrompt: text = '', attachments = [], initialPromptOrigin: origin } = request
-    // Before the launch is answered, for a crash until the session holds it. Pages hear of it only if the start fails.
-    storePrompt(request)
     const { sessionId, promptDelivered, promptRetained } = await startSessionAwaitingSignIn(request)
     const record = agent.findSessionRecord(sessionId)
     const error = record?.state === 'errored' ? record.lastError : undefined
@@ -107,16 +105,45 @@ export function createSessionStarts(parts: StartParts) {
     return error ? { kind: 'failed', error, sessionId } : { kind: 'started', sessionId }
   }
 
+  /** Sends the prompt again only when the session, which the last back end was killed over, has not had it. */
+  async function resumeInSession(request: TaskSessionRequest): Promise<SessionStartOutcome> {
+    const { sessionId, initialPrompt: text = '', initialPromptId: promptId, attachments = [] } = request
+    if ((text !== '' || attachments.length > 0) && !hasHadPrompt(request)) {
+      reportPhase(request, 'starting')
+      const { initialPromptOrigin: origin, composerFirstTurn: composer } = request
+      await agent.sendPrompt(sessionId, { text, attachments, promptId, origin, composer })
+    }
+    dropKeptPrompt(request)
+    return { kind: 'started', sessionId }
+  }
+
+  function hasHadPrompt({ sessionId, initialPromptId }: TaskSessionRequest): boolean {
+    const row = db.getSessionMetadata(sessionId)
+    // A terminal's log has no prompts. One that is open, or has a conversation, was given it when it was started.
+    if (row?.strategy === 'terminal') {
+      return row.resumeHandle !== '' || agent.findSessionRecord(sessionId)?.state !== 'disconnected'
+    }
+    // Sent, or taken back.
+    return db
+      .getSessionUpdates(sessionId)
+      .some(
+        ({ update }) =>
+          (update.type === 'user_prompt' || update.type === 'prompt_dropped') && update.promptId === initialPromptId,
+      )
+  }
+
   /** Never rejects. */
-  async function start(request: TaskSessionRequest): Promise<SessionStartOutcome> {
+  async function start(request: TaskSessionRequest, begin = attempt): Promise<SessionStartOutcome> {
     const { taskId, adapterId, accountId = null, worktreeId = '' } = request
-    const outcome = await attempt(request).catch((err: unknown): SessionStartOutcome => {
+    const outcome = await begin(request).catch((err: unknown): SessionStartOutcome => {
       if (err instanceof LaunchCancelledError || !isAlive(taskId)) return { kind: 'cancelled' }
       logger.warn('the session of a launch did not start', { taskId, adapterId, err })
       return { kind: 'failed', error: toWire(err) }
     })
     if (db.isClosed()) return outcome
-    if (outcome.kind === 'cancelled') keepPrompt(request)
+    if (outcome.kind !== 'cancelled') db.endBegunWork(request.sessionId)
+    // What a shutdown has cut off goes on with the next start.
+    else if (!background.aborted) keepPrompt(request)
     if (outcome.kind === 'failed') {
       const { error } = outcome
       // A session that exists tells its own failure, and is retried from there.
@@ -155,7 +182,10 @@ export function createSessionStarts(parts: StartParts) {
       .forEach(forget)
 
   return {
-    start,
+    start: (request: TaskSessionRequest) => start(request),
+    /** For one that the last back end was killed over. */
+    resume: (request: TaskSessionRequest) =>
+      start(request, db.getSessionMetadata(request.sessionId) ? resumeInSession : attempt),
     listStartFailures: (taskId: string): TaskStartFailure[] =>
       [...failures.values()].flatMap((kept) =>
         kept.failure.taskId === taskId && stillApplies(kept) ? kept.failure : [],

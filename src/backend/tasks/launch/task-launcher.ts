@@ -41,6 +41,8 @@ export interface TaskLauncher {
    * places could be prepared.
    */
   launch(input: LaunchTaskInput, options?: LaunchOptions): Promise<Launch>
+  /** Goes on with what the last back end was launching when it was killed, once the agents that outlived it are found. */
+  resumeCutOff(): Promise<void>
   /** Adds a place to a task, and a session in it. */
   expand(input: ExpandTaskInput, options?: LaunchOptions): Promise<Launch>
   listStartFailures(taskId: string): TaskStartFailure[]

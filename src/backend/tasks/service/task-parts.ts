@@ -40,6 +40,8 @@ export interface TaskParts {
   pullRequests: PullRequestFacts
   runCreatedWorktreeCommands: (repo: RepoRecord, sourcePath: string, worktreePath: string) => Promise<void>
   repoQueue: KeyedQueue
+  /** Aborted when the back end shuts down. */
+  background: AbortSignal
 }
 
 export const withRepoWorktreeLock = <T>(

@@ -4,8 +4,18 @@ import type { ArchiveOptions, TaskBatchResult } from '#common/tasks/cleanup.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { folderlessAttachments } from '../attachments/attachment-folders.ts'
-import { planWorktreeCleanup, withoutRepeatedTargets, type CleanupPlan } from '../cleanup/cleanup-plan.ts'
-import { runWorktreeCleanup, type CleanupOptions } from '../cleanup/cleanup-runner.ts'
+import {
+  planNoCleanup,
+  planWorktreeCleanup,
+  withoutRepeatedTargets,
+  type CleanupPlan,
+} from '../cleanup/cleanup-plan.ts'
+import {
+  noteBegunCleanup,
+  runWorktreeCleanup,
+  type BegunCleanup,
+  type CleanupOptions,
+} from '../cleanup/cleanup-runner.ts'
 import { claimTaskWorktreeLocks, releaseTaskWorktreeLocks, type DiscoveryCache } from '../locks/task-locks.ts'
 import { requireTask } from './task-errors.ts'
 import type { TaskParts } from './task-parts.ts'
@@ -40,9 +50,18 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
       return result
     })
 
-  function archiveRecord(taskId: string): TaskSummary {
+  /** Stores with the archived task what is to follow, so that a crash in between cuts nothing off. */
+  function archiveRecord(taskId: string, options: ArchiveOptions, context: ArchiveContext = {}) {
+    const { exceptSessionId, deleteMergedBranchesOnly } = context
     requireTask(db, taskId)
-    return toTaskSummary(db.archiveTask(taskId)!)
+    return db.transaction(() => {
+      const cleanup: BegunCleanup = {
+        plan: options.deleteWorktrees ? planWorktreeCleanup(db, taskId) : planNoCleanup(taskId),
+        options: { ...options, origin: 'archiveTask', deleteMergedBranchesOnly, exceptSessionId },
+      }
+      noteBegunCleanup(db, cleanup)
+      return { task: toTaskSummary(db.archiveTask(taskId)!), cleanup }
+    })
   }
 
   function unarchiveRecord(taskId: string): TaskSummary {
@@ -78,19 +97,25 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
       onSettled?.(result)
     })
 
-  async function followArchive(taskIds: string[], options: ArchiveOptions, context: ArchiveContext): Promise<void> {
-    const { exceptSessionId, deleteMergedBranchesOnly, onCleanupSettled } = context
+  /** All were archived with the same options. Answers when the agents have ended, unless their worktrees go too. */
+  async function followArchive(
+    cleanups: readonly BegunCleanup[],
+    onCleanupSettled?: ArchiveContext['onCleanupSettled'],
+  ): Promise<void> {
+    const plans = cleanups.map(({ plan }) => plan)
+    const taskIds = plans.map(({ taskId }) => taskId)
+    const [{ options } = {}] = cleanups
+    if (!options) return
     if (!options.deleteWorktrees) {
       await agent
-        .stopTaskAgents(taskIds, { exceptSessionId })
+        .stopTaskAgents(taskIds, { exceptSessionId: options.exceptSessionId })
         .catch((err: unknown) => logger.warn('failed to stop the agents of an archived task', { taskIds, err }))
+      if (!parts.background.aborted) for (const { id } of plans) db.endBegunWork(id)
       return onCleanupSettled?.({ deleted: [], kept: [], failures: [] })
     }
     const teardown = startArchiveTeardown(taskIds)
     const awaitTeardown = (worktreeId: string) => teardown(db.boundTaskIds(worktreeId))
-    const plans = taskIds.map((taskId) => planWorktreeCleanup(db, taskId))
-    const cleanup = { ...options, origin: 'archiveTask', deleteMergedBranchesOnly, awaitTeardown } as const
-    void runCleanups(plans, cleanup, onCleanupSettled)
+    void runCleanups(plans, { ...options, awaitTeardown }, onCleanupSettled)
   }
 
   /** Everything that can refuse comes here, before anything of the task is lost. */
@@ -114,17 +139,35 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
   return {
     async archiveTask(taskId, options = {}, context = {}) {
       using _retiring = await guard.beginRetiring([taskId])
-      const archived = archiveRecord(taskId)
+      const { task, cleanup } = archiveRecord(taskId, options, context)
       db.flushTaskRowChanges()
-      await followArchive([taskId], options, context)
-      return archived
+      await followArchive([cleanup], context.onCleanupSettled)
+      return task
     },
     async archiveTasks(taskIds, options = {}) {
       using _retiring = await guard.beginRetiring(taskIds)
-      const result = await changeEach('archiveTasks', taskIds, archiveRecord)
-      const archivedIds = result.tasks.map(({ id }) => id)
-      if (archivedIds.length > 0) await followArchive(archivedIds, options, {})
+      const cleanups: BegunCleanup[] = []
+      const result = await changeEach('archiveTasks', taskIds, (taskId) => {
+        const { task, cleanup } = archiveRecord(taskId, options)
+        cleanups.push(cleanup)
+        return task
+      })
+      await followArchive(cleanups)
       return result
+    },
+
+    async resumeCutOff() {
+      const begun = db.listBegunWork<BegunCleanup>('clean-up').map(({ details }) => details)
+      const statusOf = ({ plan }: BegunCleanup) => db.getTaskSummary(plan.taskId)?.status
+      // Of a task that stays open, and of one that is gone: there are no agents to end.
+      const others = begun.filter((each) => each.options.ownerTaskId !== undefined || statusOf(each) === undefined)
+      const ofArchived = begun.filter((each) => !others.includes(each) && statusOf(each) === 'archived')
+      // Somebody has taken the task back since.
+      for (const each of begun) if (![...others, ...ofArchived].includes(each)) db.endBegunWork(each.plan.id)
+      await Promise.all([
+        ...ofArchived.map((cleanup) => followArchive([cleanup])),
+        ...others.map(({ plan, options }) => runCleanups([plan], options)),
+      ])
     },
 
     async unarchiveTask(taskId) {
@@ -141,6 +184,7 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
     async deleteTasks(asked, options = {}) {
       const taskIds = [...new Set(asked)]
       using _retiring = await guard.beginRetiring(taskIds)
+      const cleanupOptions = { ...options, origin: 'deleteTask' } as const
       const cache: DiscoveryCache = new Map()
       const ends = await Promise.allSettled(taskIds.map((taskId) => endForDeletion(taskId, taskIds, cache)))
 
@@ -154,6 +198,7 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
             if (end.status === 'rejected') throw end.reason
             const gone = { plan: planWorktreeCleanup(db, taskId), folderPath: requireTask(db, taskId).folderPath }
             db.transaction(() => {
+              if (options.deleteWorktrees) noteBegunCleanup(db, { plan: gone.plan, options: cleanupOptions })
               db.deleteSessionsForTask(taskId)
               db.deleteTask(taskId)
             })
@@ -168,7 +213,7 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
       // A task that stays was passed over when the locks were handed on.
       for (const { taskId } of failures) await claimTaskWorktreeLocks(parts, taskId, 'deleteTask')
       const plans = options.deleteWorktrees ? deleted.map(({ plan }) => plan) : []
-      await runCleanups(plans, { ...options, origin: 'deleteTask' })
+      await runCleanups(plans, cleanupOptions)
       for (const { plan, folderPath } of deleted) {
         if (folderPath) await recordedRemovals.removeNow(folderPath)
         await rm(folderlessAttachments(parts.dataDir, plan.taskId), { recursive: true, force: true }).catch(

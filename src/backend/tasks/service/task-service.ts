@@ -55,6 +55,8 @@ export interface TaskService {
   unarchiveTask(taskId: string): Promise<TaskSummary>
   unarchiveTasks(taskIds: readonly string[]): Promise<TaskBatchResult>
   deleteTasks(taskIds: readonly string[], options?: ArchiveOptions): Promise<TaskBatchResult>
+  /** Finishes what the last back end was cleaning up when it was killed, once the agents that outlived it are found. */
+  resumeCutOff(): Promise<void>
   /**
    * Archiving and deleting the task wait until the result is disposed. Nothing for a task that is missing, archived or
    * on its way there.

@@ -360,7 +360,7 @@ test('on the built server, a launch that is cut off by a crash leaves its task w
 
   await server.restart()
   const after = (await app.getTask(task.id))!
-  expect([after.prompt, after.worktreeEntries.length, after.hasLaunchSession]).toEqual(['Mend the cart', 1, undefined])
+  expect([after.prompt, after.worktreeEntries.length]).toEqual(['Mend the cart', 1])
   await app.launchTask({ taskId: task.id, adapterId: 'custom:a1', prompt: after.prompt, repos: [] })
   await until(() => signedIn.received('session/prompt').length > 0)
   expect(signedIn.received('session/new').at(-1)!.params.cwd).toBe(worktrees[0]!.worktreePath)

@@ -17,6 +17,7 @@ async function open() {
   onTestFinished(() => fixture[Symbol.dispose]())
   const { database: db } = fixture
   const { logger } = createRecordingLogger()
+  const events = new BackendEventEmitter({ logger })
   const world = { now: Date.parse('2026-01-05T00:10Z'), digest: 'ada', sessions: [] as SessionRecord[] }
   const now = () => world.now
   const searchItems = () => Promise.reject(new Error('No queries here'))
@@ -36,6 +37,7 @@ async function open() {
     id,
     world,
     client,
+    events,
     fireDue,
     async nextEvent(this: void) {
       world.now += hourMs
@@ -48,7 +50,7 @@ async function open() {
         db,
         logger,
         backend: client,
-        events: new BackendEventEmitter({ logger }),
+        events,
         authDigest: () => world.digest,
         clock: { now, sleep: async () => {} },
         listTaskSessions: () => world.sessions,
@@ -84,6 +86,25 @@ test.each([
   await startQueue().reconcile()
   expect(await client.getRun(event.id)).toMatchObject(run)
   expect([db.listPendingAutomationRunClaims(), db.listOpenAutomationRunReports()]).toEqual([[], []])
+})
+
+test('a run whose launch was cut off by a kill ends with the turn of that launch', async () => {
+  const { db, client, events, nextEvent, startQueue } = await open()
+  const event = await nextEvent()
+  const killed = startQueue()
+  await killed.claim(event)
+  const { id: taskId } = db.createTask({ name: 'Run', prompt: 'Go' })
+  db.updateTask(taskId, { hasLaunchSession: true })
+  killed.noteTask(event.id, taskId, null)
+  killed.dispose()
+
+  await startQueue().reconcile()
+  const show = (state: SessionRecord['state']) =>
+    events.emit('state-changed', { id: 'session', taskId, state } as SessionRecord)
+  show('running')
+  expect(await client.getRun(event.id)).toMatchObject({ status: 'claimed' })
+  show('unread')
+  await vi.waitFor(async () => expect(await client.getRun(event.id)).toMatchObject({ status: 'done' }))
 })
 
 test('a refused sign-in pauses all reports until a probe gets through, and the first verdict holds', async () => {

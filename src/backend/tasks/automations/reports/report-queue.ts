@@ -143,6 +143,7 @@ export function createAutomationReportQueue(parts: QueueParts) {
   }
 
   const isGone = (taskId: string) => (db.getTaskSummary(taskId)?.status ?? 'archived') === 'archived'
+  const isLaunching = (taskId: string | null) => taskId !== null && db.getTaskSummary(taskId)?.hasLaunchSession === true
 
   async function reconcileRow(row: AutomationRun): Promise<void> {
     if (reporting.has(row.runId)) return
@@ -155,6 +156,7 @@ export function createAutomationReportQueue(parts: QueueParts) {
       return isRecent ? undefined : decide(row, { verdict: 'dismiss', reason: reasons.stoppedBeforeProcessing })
     if (isRecent && run.liveOwned) return
     if (isGone(taskId)) return decide(row, { verdict: 'dismiss', reason: reasons.taskGone })
+    if (isLaunching(taskId)) return
 
     const found = judgeSessions(row, run, parts.listTaskSessions(taskId))
     const taken = Object.assign(takeLive(row), { taskId, liveOwned: true, lastActivityAt: clock.now() })
@@ -187,6 +189,12 @@ export function createAutomationReportQueue(parts: QueueParts) {
       if (run.decided || run.awaitingOutcome || !run.taskId || !isGone(run.taskId)) continue
       void decide(run, { verdict: 'dismiss', reason: reasons.taskGone })
     }
+  }
+
+  // What the last back end was launching goes on, and a quick agent may be done before the first pass over the runs.
+  for (const row of db.listOpenAutomationRunReports()) {
+    if (row.sessionId || !isLaunching(row.taskId)) continue
+    Object.assign(takeLive(row), { taskId: row.taskId, launchedHere: true })
   }
 
   const stopListening = listen(events, {

@@ -88,7 +88,7 @@ export function createAutomationLauncher(
     const adapter = parts.getAdapterMap().get(adapterId)
     const taskId = randomUUID()
     queue.noteTask(event.id, taskId, null)
-    const { session } = await parts.launcher.launch(
+    const launched = parts.launcher.launch(
       {
         taskId,
         prompt,
@@ -113,7 +113,9 @@ export function createAutomationLauncher(
         promptOrigin: originOf(event, nameOf(plan), 'first', workspace),
       },
     )
+    // The task is stored by now, and is launched also when the back end is killed over it.
     recordLaunch(event, taskId, launchKey)
+    const { session } = await launched
     if (trigger.taskGroup) joinGroup(taskId, trigger.taskGroup)
     const started = await session
     if (started.kind === 'failed') throw new Error(started.error.message)

@@ -1,0 +1,66 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import type { BackendRoot } from '#backend/server/backend-root.ts'
+import { openScratchBackend } from '#test/kit/backend.ts'
+import { writeFiles } from '#test/kit/folders.ts'
+import { openTaskPage, scriptedAdapterId as adapterId, until } from '../handlers/tasks/testing/task-page.ts'
+
+const never = () => new Promise<never>(() => {})
+
+/** The next back end on the same folder. What the first one was waiting for never comes. */
+async function startAgain({ root, folder }: { root: BackendRoot; folder: string }): Promise<BackendRoot> {
+  await root.shutdown()
+  vi.restoreAllMocks()
+  const next = openScratchBackend(folder, createRecordingLogger().logger)
+  onTestFinished(() => next.shutdown({ endSessions: true }))
+  return next
+}
+
+test.each([
+  { stage: 'while its worktree is made', hang: ({ git }: BackendRoot) => vi.spyOn(git, 'worktreeCreate') },
+  { stage: 'before its agent starts', hang: ({ launching }: BackendRoot) => vi.spyOn(launching, 'prepareAgent') },
+])('a launch that ends with the back end $stage goes on with the next start', async ({ hang }) => {
+  const page = await openTaskPage()
+  const { root, app, folder, newBranch, prompts, repository } = page
+  const upload = `data/uploads/${crypto.randomUUID()}/shot.txt`
+  writeFiles(folder, { [upload]: 'picture' })
+  const attachments = [{ name: 'shot.txt', mimeType: 'text/plain', path: join(folder, upload) }]
+  const reached = hang(root).mockImplementation(never)
+  const input = { taskId: 'cut-off', adapterId, prompt: 'Mend the cart', repos: [newBranch()], attachments }
+  app.launchTask(input).catch(() => {})
+  await until(() => reached.mock.calls.length > 0)
+
+  const next = await startAgain(page)
+  expect(next.db.getTaskSummary('cut-off')).toMatchObject({ hasLaunchSession: true })
+  expect((await prompts(1))[0]).toContain('Mend the cart')
+  await until(() => !next.db.getTaskSummary('cut-off')!.hasLaunchSession)
+  const files = next.listTaskResources('cut-off').filter((resource) => resource.kind === 'file')
+  expect(files.map(({ path }) => readFileSync(path, 'utf8'))).toEqual(['picture'])
+  expect((await repository.git('worktree', 'list')).split('\n')).toHaveLength(2)
+  expect([await prompts(1), next.db.getSessionsForTask('cut-off')]).toMatchObject([{ length: 1 }, { length: 1 }])
+  expect([next.db.listTaskDrafts('cut-off'), next.db.listBegunWork('launch')]).toEqual([[], []])
+})
+
+test('a clean-up that ends with the back end is finished by the next one, unless the task was taken back', async () => {
+  const page = await openTaskPage()
+  const { root, prepare, repository } = page
+  const [kept, archived, deleted] = await Promise.all(['kept', 'archived', 'deleted'].map((name) => prepare(name)))
+  // The worktrees are gone then, and git has forgotten whose branches they were.
+  const reached = vi.spyOn(root.branchInventory, 'deleteLocalBranch').mockImplementation(never)
+  const inspected = vi.spyOn(root.git, 'worktreeInspectDeletion')
+  const all = { deleteWorktrees: true, deleteBranches: true, confirmed: true }
+  await root.tasks.archiveTask(archived!.taskId, all)
+  await until(() => reached.mock.calls.length === 1)
+  void root.tasks.deleteTasks([deleted!.taskId], all)
+  void root.tasks.archiveTask(kept!.taskId, all)
+  await until(() => root.db.listBegunWork('clean-up').length === 3)
+  await root.tasks.unarchiveTask(kept!.taskId)
+  expect(inspected).toHaveBeenCalledOnce()
+
+  const next = await startAgain(page)
+  await until(() => next.db.listBegunWork('clean-up').length === 0)
+  expect((await repository.git('branch', '--format=%(refname:short)')).split('\n')).toEqual(['kept', 'main'])
+  expect([kept, archived, deleted].map((task) => existsSync(task!.place.worktreePath))).toEqual([true, false, false])
+})

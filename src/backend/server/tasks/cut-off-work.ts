@@ -1,0 +1,31 @@
+import type { createWorktreeDiscovery } from '#backend/repos/discovery/discovery.ts'
+import type { TaskLauncher } from '#backend/tasks/launch/task-launcher.ts'
+import type { TaskService } from '#backend/tasks/service/task-service.ts'
+import type { ServiceContext } from '../services.ts'
+
+interface Neighbours {
+  launcher: Pick<TaskLauncher, 'resumeCutOff'>
+  tasks: Pick<TaskService, 'resumeCutOff'>
+  discovery: Pick<ReturnType<typeof createWorktreeDiscovery>, 'recoverDeletions'>
+  /** Until then, an agent that outlived the last back end would seem to be none. */
+  recovered: Promise<unknown>
+}
+
+/** Goes on with what the last back end had begun when it was killed: launches at once, clean-ups when it is quiet. */
+export async function resumeCutOffWork(
+  { background, logger, started }: Pick<ServiceContext, 'background' | 'logger' | 'started'>,
+  { launcher, tasks, discovery, recovered }: Neighbours,
+): Promise<void> {
+  try {
+    await Promise.allSettled([recovered])
+    if (background.aborted) return
+    const launched = launcher.resumeCutOff()
+    await started
+    if (background.aborted) return
+    // A worktree that is half gone would seem to have changes.
+    await discovery.recoverDeletions()
+    await Promise.all([launched, tasks.resumeCutOff()])
+  } catch (err) {
+    if (!background.aborted) logger.warn('work that was cut off could not go on', { err })
+  }
+}

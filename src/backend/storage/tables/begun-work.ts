@@ -1,0 +1,39 @@
+import type { TableContext } from '../table-context.ts'
+import { createRecordTable, jsonRecord, oneOf, text, type Column } from './record-table.ts'
+
+/** What each kind needs to go on is known to whoever does it. */
+export type BegunWorkKind = 'launch' | 'clean-up'
+
+interface BegunWork<Details extends object = object> {
+  id: string
+  kind: BegunWorkKind
+  details: Details
+  begunAt: string
+}
+
+/** Work that takes a while and was promised to the person. What a crash has cut off goes on with the next start. */
+export interface BegunWorkStore {
+  /** Notes it, or how far it is by now. */
+  noteBegunWork(kind: BegunWorkKind, id: string, details: object): void
+  endBegunWork(id: string): void
+  /** The oldest first. */
+  listBegunWork<Details extends object>(kind: BegunWorkKind): BegunWork<Details>[]
+}
+
+export function createBegunWorkStore(context: TableContext): BegunWorkStore {
+  const work = createRecordTable<BegunWork>(
+    context,
+    'begun_work',
+    { id: text, kind: oneOf('launch', 'clean-up'), details: jsonRecord as Column<object>, begunAt: text },
+    ['id'],
+  )
+  const selectKind = work.select('WHERE kind = ? ORDER BY rowid')
+  const remove = context.db.prepare('DELETE FROM begun_work WHERE id = ?')
+  return {
+    noteBegunWork(kind, id, details) {
+      if (!work.update({ id }, { details })) work.insert({ id, kind, details, begunAt: new Date().toISOString() })
+    },
+    endBegunWork: (id) => void remove.run(id),
+    listBegunWork: <Details extends object>(kind: BegunWorkKind) => selectKind.all(kind) as BegunWork<Details>[],
+  }
+}
