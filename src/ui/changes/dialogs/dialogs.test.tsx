@@ -110,6 +110,14 @@ test('a pull request is created between two branches of a chosen repository', as
   await page.viewport(1280, 800)
   const repo = { providerId: 'github', id: '1', owner: 'o', repo: 'r', defaultBranch: 'main' } as never
   const writePullRequest = vi.fn<Provider['writePullRequest']>().mockResolvedValue({ ok: true, status: 'created' })
+  const listIssueWriteRepositories = vi
+    .fn<Provider['listIssueWriteRepositories']>()
+    .mockResolvedValueOnce({ repos: [], warnings: [], fetchFailed: true })
+    .mockResolvedValue({ repos: [repo], warnings: [] })
+  const getPullRequestCreateCapability = vi
+    .fn<Provider['getPullRequestCreateCapability']>()
+    .mockResolvedValueOnce({ ok: false, reason: 'rate-limit' })
+    .mockResolvedValue({ ok: true, repositoryId: 'R' })
   await openTestWindow({
     hosts: [githubDialogs],
     pages: {
@@ -121,19 +129,27 @@ test('a pull request is created between two branches of a chosen repository', as
       provider: {
         listProviders,
         writePullRequest,
-        listIssueWriteRepositories: async () => ({ repos: [repo], warnings: [] }),
-        getPullRequestCreateCapability: async () => ({ ok: true, repositoryId: 'R' }),
+        listIssueWriteRepositories,
+        getPullRequestCreateCapability,
       },
     },
   })
   await button('Open').click()
+  // A list that could not be read is no empty one.
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Unable to read the repositories')
+  await expect.element(page.getByText('This account can write to no repository.')).not.toBeInTheDocument()
+  await button('Retry').click()
   await page.getByRole('combobox', { name: 'Repository' }).click()
   await page.getByRole('option', { name: 'o/r' }).click()
   await page.getByLabelText('Title').fill('Wheels')
   await page.getByLabelText('From branch').fill('main')
   await expect.element(page.getByText('Choose two different branches.')).toBeVisible()
   await page.getByLabelText('From branch').fill('wheels')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('no more requests')
+  await expect.element(button('Create pull request')).toHaveAttribute('aria-disabled', 'true')
   await screenshot('create')
+  await button('Retry').click()
+  await expect.element(button('Create pull request')).not.toHaveAttribute('aria-disabled', 'true')
   await button('Create pull request').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   const created = { action: 'create', title: 'Wheels', headRef: 'wheels', baseRef: 'main', expectedRepositoryId: 'R' }

@@ -20,8 +20,15 @@ export async function listIssueWriteRepositories(
   if (!isCurrent()) return unread
   const { items, warnings, fetchFailed } = await access.manager.listRepos({ providerId: 'github', connectionId })
   if (!isCurrent()) return unread
-  const repos = items.map(({ id, namespace: owner, name: repo, webUrl, isFork, isArchived }) => {
-    return { providerId: 'github' as const, id, owner, repo, url: webUrl ?? undefined, isFork, isArchived }
-  })
+  const repos = items.map(({ id, namespace: owner, name: repo, webUrl, defaultBranch, isFork, isArchived }) => ({
+    providerId: 'github' as const,
+    id,
+    owner,
+    repo,
+    url: webUrl ?? undefined,
+    defaultBranch: defaultBranch?.name,
+    isFork,
+    isArchived,
+  }))
   return { repos, warnings: toProviderWarnings(warnings), ...(fetchFailed && { fetchFailed }) }
 }

@@ -101,7 +101,7 @@ test('an issue is opened, closed and deleted, and only by the expected account',
   const { provider, root, hosts, target, record } = await start()
   const [written, invalidated] = [record('github-issue-written'), record('github-issues-invalidated')]
   expect(await provider.listIssueWriteRepositories(target.connectionId)).toMatchObject({
-    repos: [{ owner: 'ada', repo: 'app' }],
+    repos: [{ owner: 'ada', repo: 'app', defaultBranch: 'main' }],
   })
   expect(await provider.listIssueWriteRepositories('gone')).toEqual({ repos: [], warnings: [], fetchFailed: true })
   expect(await provider.getPullRequestCreateCapability(target)).toMatchObject({ ok: true, canCreate: true })

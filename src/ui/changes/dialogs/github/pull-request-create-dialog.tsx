@@ -41,11 +41,12 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
   const repo = repos.get(repoKey)
   const baseRef = enteredBase ?? repo?.defaultBranch ?? ''
   const target = repo && { providerId: 'github' as const, connectionId, owner: repo.owner, repo: repo.repo }
-  const { data: capability } = useQuery({
+  const checked = useQuery({
     queryKey: ['pullRequestCreateCapability', connectionId, repoKey],
-    queryFn: () => provider.getPullRequestCreateCapability(target!),
+    queryFn: () => orUnknown(provider.getPullRequestCreateCapability(target!)),
     enabled: target !== undefined,
   })
+  const capability = checked.data
   const mayNotCreate = capability?.ok && capability.canCreate === false
 
   const branchProblem = (name: string) =>
@@ -57,7 +58,7 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
       ? ({ tone: 'error', text: t('githubPullRequests.sameBranch') } as const)
       : null
   const canCreate =
-    target !== undefined &&
+    capability?.ok === true &&
     !mayNotCreate &&
     isNonBlankText(title) &&
     isValidBranchName(headRef) &&
@@ -91,9 +92,13 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
     setConnectionId(chosen)
     chooseRepo('')
   }
-  const failure = listed.isError ? t('githubPullRequests.repositoriesFailed') : undefined
+  const listFailed = listed.isError || listed.data?.fetchFailed === true
+  const readFailure = repo
+    ? capability?.ok === false && { text: t(pullRequestFailures[capability.reason]), read: checked }
+    : listFailed && { text: t('githubPullRequests.repositoriesFailed'), read: listed }
+  const failure = readFailure && !readFailure.read.isFetching ? readFailure : undefined
   const refusal = data && !data.ok && !isPending ? t(pullRequestFailures[data.reason]) : undefined
-  const isEmpty = listed.isSuccess && repos.size === 0
+  const isEmpty = listed.isSuccess && !listFailed && repos.size === 0
 
   return (
     <GitHubDialog
@@ -147,9 +152,9 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
       <Field label={t('githubPullRequests.bodyLabel')} htmlFor={`${id}-body`} optional>
         <TextArea id={`${id}-body`} rows={6} value={body} onChange={(event) => setBody(event.target.value)} />
       </Field>
-      <WriteFailure text={refusal ?? failure} />
+      <WriteFailure text={refusal ?? failure?.text} />
       <DialogFooter>
-        {listed.isError && <Button onClick={() => void listed.refetch()}>{t('changesOverlay.retry')}</Button>}
+        {failure && <Button onClick={() => void failure.read.refetch()}>{t('changesOverlay.retry')}</Button>}
         <DialogClose asChild>
           <Button aria-disabled={isPending}>{t('common.cancel')}</Button>
         </DialogClose>

@@ -1,5 +1,5 @@
 import type { PullRequestWriteFailure, PullRequestWriteStatus } from '#common/providers/pull-request-writes.ts'
-import type { IssueWriteAnswer, PullRequestWriteAnswer } from '#common/providers/write-requests.ts'
+import type { IssueWriteAnswer } from '#common/providers/write-requests.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 
 export const pullRequestDone = {
@@ -42,5 +42,5 @@ export const issueFailureKey = ({ reason, applied }: IssueFailure): PlainMessage
   applied === 'maybe' ? 'githubIssues.maybeApplied' : (issueFailures[reason] ?? 'githubIssues.unknown')
 
 /** A call that fails outright says nothing about the pull request. */
-export const orUnknown = (answer: Promise<PullRequestWriteAnswer>): Promise<PullRequestWriteAnswer> =>
+export const orUnknown = <Answer>(answer: Promise<Answer>): Promise<Answer | { ok: false; reason: 'unknown' }> =>
   answer.catch(() => ({ ok: false, reason: 'unknown' }))
