@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query'
-import { useState, type ReactNode } from 'react'
+import { useEffect, useEffectEvent, useState, type ReactNode } from 'react'
 import { errorMessage } from '#common/text/error-message.ts'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -49,7 +49,12 @@ export function useOperationActions(): OperationActions {
 
 function AbortOperationDialog({ path, onClose }: { path: string; onClose: () => void }) {
   const operation = usePausedOperation(path)
-  // Somebody else has ended it meanwhile.
+  const close = useEffectEvent(onClose)
+  // Somebody else has ended it meanwhile. The question is not for the next one.
+  const isOver = operation === undefined
+  useEffect(() => {
+    if (isOver) close()
+  }, [isOver])
   return operation ? <AbortQuestion path={path} operation={operation} onClose={onClose} /> : null
 }
 
@@ -71,7 +76,6 @@ function AbortQuestion({ path, operation: { type }, onClose }: AbortQuestionProp
         message: errorMessage(err),
         cause: err,
       }),
-    onSettled: onClose,
   })
   return (
     <ConfirmDialog
@@ -82,7 +86,7 @@ function AbortQuestion({ path, operation: { type }, onClose }: AbortQuestionProp
       description={t('worktreePill.operationAbortBody', { operation })}
       warning={t('worktreePill.operationAbortWarning')}
       confirmLabel={t('worktreePill.operationAbortConfirm', { operation })}
-      onConfirm={() => abort()}
+      onConfirm={() => abort(undefined, { onSettled: onClose })}
       onClose={onClose}
     />
   )
