@@ -38,7 +38,9 @@ export function useCommentOpening(options: CommentOpeningOptions) {
   const wanted = comments.find(({ id }) => id === wantedId)
 
   function openComment(item: ReviewItem) {
-    const facts = { head: status?.head, uncommitted: uncommittedPaths(status) }
+    // How the files of another worktree stand is not known here.
+    const own = item.homeKey === worktree.resourceId ? status : undefined
+    const facts = { head: own?.head, uncommitted: uncommittedPaths(own) }
     const view = changesViewOfComment(item, item.homeKey, facts)
     const staysOpen = (path: string) =>
       path === item.path && item.homeKey === worktree.resourceId && view.scope.kind !== 'commits'
