@@ -59,7 +59,7 @@ export function missingSessionPlace(
 }
 
 interface RecreateOptions {
-  /** Brings back what was not committed when the worktree was cleaned up. */
+  /** The worktree was cleaned up by Orvane, which brings it back and may clean it up again later. */
   restore?: boolean
 }
 
