@@ -2,6 +2,7 @@ import type { MessageCatalog } from '../catalog.ts'
 
 export const fileViewer = {
   'fileViewer.actions': 'More actions for {name}',
+  'fileViewer.announce.line': 'Line {line}',
   'fileViewer.backToFile': 'Back to file',
   'fileViewer.contentsLabel': 'Contents of {name}',
   'fileViewer.draftKept': 'An edit of this file was not saved',

@@ -3,6 +3,7 @@ import type { fileViewer as english } from '../en/file-viewer.ts'
 
 export const fileViewer: TranslationOf<typeof english> = {
   'fileViewer.actions': 'Más acciones para {name}',
+  'fileViewer.announce.line': 'Línea {line}',
   'fileViewer.backToFile': 'Volver al archivo',
   'fileViewer.contentsLabel': 'Contenido de {name}',
   'fileViewer.draftKept': 'Una edición de este archivo quedó sin guardar',

@@ -1,5 +1,5 @@
 import { parseDiffFromFile } from '@pierre/diffs'
-import { use, useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { use, useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { contentHashKey } from '#common/text/content-hash.ts'
 import { CodeFindBar } from '#ui/changes/code/find/find-bar.tsx'
 import { useCodeFind } from '#ui/changes/code/find/use-code-find.ts'
@@ -13,6 +13,8 @@ import { CodeContextMenu } from '#ui/changes/review/code-context-menu.tsx'
 import { FileReviewContext } from '#ui/changes/review/file-review.ts'
 import { NotShownNotice } from '#ui/changes/review/thread/not-shown-notice.tsx'
 import { useReviewCommentController } from '#ui/changes/review/use-review-comment-controller.tsx'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
 import type { FileCodeView, OnFileCodeView } from './file-code-view.ts'
 import styles from './viewer.module.css'
 
@@ -79,11 +81,16 @@ export function DrawnFileCode({
 
   const isFile = baseline === undefined
   // Takes effect before the comments do: the one that is led to may stand at another line by now.
+  const announced = useRef<number>(undefined)
   const reveal = useEffectEvent((shown: SelectionSurface, at: number) => {
     const doc = { itemId, side: 'file' } as const
     const position = { line: at, column: 0 }
-    shown.revealPosition(doc, position, { align: 'center', focus: false })
+    // Whoever is at a button or in a list beside the code stays there.
+    const isFocusFree = document.activeElement?.contains(shown.root) ?? true
+    shown.revealPosition(doc, position, { align: 'center', focus: isFocusFree })
     selection.set({ doc, anchor: position, active: { line: at, column: Infinity } })
+    if (announced.current !== at) announceText(translate('fileViewer.announce.line', { line: at }))
+    announced.current = at
   })
   useEffect(() => {
     if (surface && line !== undefined && isFile) reveal(surface, line)
