@@ -103,6 +103,18 @@ test('files are staged, discarded, committed and resolved from the panel, and no
   expect(await page.getByText('problem 12').count()).toBe(0)
   await page.getByRole('button', { name: 'Show output' }).click()
   await page.screenshot({ path: '.cache/screenshots/changes-panel-hook.png' })
+
+  // It fails while the panel shows something else, and is found again from there.
+  const finished = join(repository.path, '.git/finished')
+  writeFileSync(hook, `#!/bin/sh\nuntil [ -e '${finished}' ]; do sleep 0.1; done\nexit 1\n`)
+  await message.press('Control+Enter')
+  await page.getByRole('button', { name: 'Cancel commit' }).waitFor()
+  await page.getByRole('radio', { name: /comment/i }).click()
+  await message.waitFor({ state: 'detached' })
+  writeFileSync(finished, '')
+  await page.getByText('Unable to commit to prices').waitFor()
+  await page.getByRole('button', { name: 'Show', exact: true }).click()
+  expect(await message.inputValue()).toBe('Prices go up')
   rmSync(hook)
 
   const lock = join(await git('rev-parse', '--absolute-git-dir'), 'index.lock')

@@ -44,10 +44,13 @@ export function ChangesReview({
   const review = useRef<ReviewHandle>(null)
   const [pushed, setPushed] = useState<{ over: DiffViewState; request: ViewRequest }>()
   const [given, setGiven] = useState<ViewRequest>({ origin, isPushed: false })
-  if (given.origin !== origin) setGiven({ origin, isPushed: false })
+  const [mode, setMode] = useState<ChangesPanelMode>('changes')
+  if (given.origin !== origin) {
+    setGiven({ origin, isPushed: false })
+    if (origin.commitMode) setMode('changes')
+  }
   const request = pushed?.over === origin ? pushed.request : given
 
-  const [mode, setMode] = useState<ChangesPanelMode>('changes')
   useEffect(() => {
     if (origin.commitMode) openCommitForm(origin.worktreeResourceId)
   }, [origin])

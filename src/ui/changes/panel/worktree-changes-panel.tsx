@@ -15,6 +15,7 @@ import { useTaskChangesWorktrees } from '../data/task-worktrees.ts'
 import { SyncArea } from '../sync/sync-area.tsx'
 import { resolveSelection, untouchedSection } from '../tree/model/tree-rows.ts'
 import { PanelBody } from './changes-sidebar.tsx'
+import { useShownCommitForm } from './commit/commit-drafts.ts'
 import type { FileListHandle } from './panel-host.ts'
 import { readPanelMemory, usePanelMemory } from './panel-memory.ts'
 import { createPanelState, type ChangesPanelMode, type ChangesPanelState } from './panel-state.ts'
@@ -61,6 +62,10 @@ function LoadedPanel({ taskId, worktree, worktrees, state, dispatch, onOpenChang
     nothingSelected,
   )
   const [mode, setMode] = useState<ChangesPanelMode>('changes')
+  useShownCommitForm(worktree.resourceId, () => {
+    setMode('changes')
+    dispatch({ type: 'set-scope', scope: { kind: 'working' } })
+  })
   const list = useRef<FileListHandle>(null)
   // Files come and go while an agent writes, and nothing shall happen to those that aren't listed.
   const shown = useMemo(

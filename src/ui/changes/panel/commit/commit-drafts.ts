@@ -1,6 +1,8 @@
+import { useEffect, useEffectEvent } from 'react'
 import type { LastCommit } from '#common/git/status.ts'
 import { isRecord } from '#common/json/read.ts'
 import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
+import { createRequestChannel } from '#ui/foundation/request-channel.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
 import type { CommitFailure } from './commit-failure.ts'
 
@@ -26,6 +28,25 @@ export function changeCommitDraft(resourceId: string, change: Partial<CommitDraf
 
 /** Has the worktree's panels show the form, now or when one comes. */
 export const openCommitForm = (resourceId: string): void => changeCommitDraft(resourceId, { isOpen: true })
+
+/** The panel may still have to be drawn. */
+const formRequests = createRequestChannel<null>({ retain: { ttlMs: 5000 } })
+
+/** Opens the form where the worktree's panel shows it, whatever the panel shows now. */
+export function showCommitForm(resourceId: string): void {
+  openCommitForm(resourceId)
+  formRequests.request(resourceId, null)
+}
+
+/** For a panel: `show` makes room for the form when somebody asks for it. */
+export function useShownCommitForm(resourceId: string, show: () => void): void {
+  const answer = useEffectEvent((asked: string) => {
+    if (asked !== resourceId) return false
+    show()
+    return true
+  })
+  useEffect(() => formRequests.answer((asked) => answer(asked)), [resourceId])
+}
 
 const mostMessages = 100
 

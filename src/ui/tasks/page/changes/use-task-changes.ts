@@ -7,7 +7,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { DiffScope } from '#ui/foundation/helpers/diff-scope.ts'
 import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
 import { changesViews } from '#ui/changes/changes-views.ts'
-import { openCommitForm } from '#ui/changes/panel/commit/commit-drafts.ts'
+import { showCommitForm } from '#ui/changes/panel/commit/commit-drafts.ts'
 
 export interface ChangesRequest {
   taskId: string
@@ -42,7 +42,7 @@ export function useTaskChanges(taskId: string, showWorktree: (worktreeResourceId
     panel: ChangesPanel && {
       taskId,
       show({ worktreeResourceId, commitMode }) {
-        if (commitMode) openCommitForm(worktreeResourceId)
+        if (commitMode) showCommitForm(worktreeResourceId)
         showWorktree(worktreeResourceId)
       },
     },
