@@ -17,9 +17,8 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTaskChangesWorktrees } from '#ui/changes/data/task-worktrees.ts'
 import { openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRunRepoCommand } from '#ui/session/terminal/list/terminal-actions.ts'
+import { useStartRepoCommand } from '#ui/session/terminal/list/terminal-actions.ts'
 import { commandsPlace, newCommand, useRunCommands } from '#ui/settings/repositories/run-commands.ts'
-import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { RunCommandEntries } from '#ui/tasks/menus/deferred/run-command-entries.tsx'
 import styles from './preview.module.css'
 
@@ -48,15 +47,8 @@ function WorktreeRunMenu({ taskId, target, worktrees, onRunStarted }: WorktreeRu
   const t = useTranslation()
   const router = useRouter()
   const { commands, pinnedCommandId } = useRunCommands(target.repoId)
-  const { mutate, isPending } = useRunRepoCommand()
-  const run = ({ worktreeId }: Worktree, request: CommandRunRequest) =>
-    mutate(
-      { ...request, worktreeId, taskId },
-      {
-        onSuccess: ({ terminalId }) => onRunStarted(terminalId),
-        onError: (error) => reportTaskFailure('runCommand.failed', error),
-      },
-    )
+  const { start, isPending } = useStartRepoCommand(onRunStarted)
+  const run = ({ worktreeId }: Worktree, request: CommandRunRequest) => void start({ ...request, worktreeId, taskId })
   const first = commands.find(({ id }) => id === pinnedCommandId) ?? commands[0]
   const others = worktrees.filter((worktree) => worktree !== target)
   const { repoId, path } = target

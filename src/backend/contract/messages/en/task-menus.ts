@@ -74,7 +74,6 @@ export const taskMenus = {
 
   'runCommand.createCommand': 'New command…',
   'runCommand.editAria': 'Edit {name}',
-  'runCommand.failed': 'Unable to run the command',
   'runCommand.isDefault': 'Default command',
   'runCommand.label': 'Run command',
   'runCommand.manageCommands': 'Manage commands…',

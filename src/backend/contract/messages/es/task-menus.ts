@@ -76,7 +76,6 @@ export const taskMenus: TranslationOf<typeof english> = {
 
   'runCommand.createCommand': 'Nuevo comando…',
   'runCommand.editAria': 'Editar {name}',
-  'runCommand.failed': 'No se pudo ejecutar el comando',
   'runCommand.isDefault': 'Comando predeterminado',
   'runCommand.label': 'Ejecutar comando',
   'runCommand.manageCommands': 'Gestionar comandos…',

@@ -57,6 +57,17 @@ export function useRunRepoCommand() {
   })
 }
 
+/** Runs a repository's command. One that doesn't start is told, with a way to try again. */
+export function useStartRepoCommand(onStarted: (terminalId: string) => void) {
+  const { mutateAsync, isPending } = useRunRepoCommand()
+  const start = (request: CommandRunRequest): Promise<void> =>
+    mutateAsync(request).then(
+      ({ terminalId }) => onStarted(terminalId),
+      (error: Error) => showTerminalStartFailure(error, () => start(request), 'command'),
+    )
+  return { start, isPending }
+}
+
 /** Whether a run of this command in this worktree is being started, from wherever in the page. */
 export function useIsCommandStarting(): (request: Pick<CommandRunRequest, 'worktreePath' | 'commandId'>) => boolean {
   const starting = useMutationState({

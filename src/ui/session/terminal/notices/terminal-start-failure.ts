@@ -32,6 +32,8 @@ export function showTerminalStartFailure(
       id: 'terminal-start-failed',
       title: translate(kind === 'command' ? 'terminal.startFailed.commandTitle' : 'terminal.startFailed.title'),
       ...(message && { message }),
+      cause: error,
+      retry: { effect: 'in-place', run: retry },
       showCopy: report === undefined,
       actions: [
         { label: translate('terminal.startFailed.retry'), effect: 'in-place', onClick: retry },

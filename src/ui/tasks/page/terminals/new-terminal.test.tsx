@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import { CodedError } from '#common/server/coded-error.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { useNewTerminal } from './use-new-terminal.tsx'
 
@@ -44,4 +45,41 @@ test('keys that are meant for a new terminal open no second one', async () => {
   await page.getByRole('textbox', { name: 'Terminal' }).click()
   await button.click()
   await vi.waitFor(() => expect(start).toHaveBeenCalledTimes(2))
+})
+
+test('a command of a repository that is not trusted runs once the person trusts it', async () => {
+  const refusal = new CodedError('REPO_UNTRUSTED', 'No trust', { data: { locations: [{ kind: 'repo', id: 'r' }] } })
+  const runRepoCommand = vi
+    .fn<(request: unknown) => Promise<{ terminalId: string }>>()
+    .mockRejectedValueOnce(refusal)
+    .mockResolvedValue({ terminalId: 'one' })
+  const trustLocations = vi.fn<(locations: unknown) => Promise<void>>(async () => {})
+  const onStarted = vi.fn<(terminalId: string) => void>()
+  const request = { repoId: 'r', worktreePath: '/r', commandId: 'c' }
+  function Rail() {
+    const { run } = useNewTerminal('t', undefined, onStarted)
+    return (
+      <button type="button" onClick={() => run(request)}>
+        Build
+      </button>
+    )
+  }
+  await openTestWindow({
+    pages: { dashboard: Rail },
+    client: {
+      app: {
+        listTaskResources: async () => [],
+        getRepos: async () => [],
+        listTasks: async () => [],
+        runRepoCommand,
+        trustLocations,
+      } as never,
+      terminal: { list: async () => [] } as never,
+    },
+  })
+  await page.getByRole('button', { name: 'Build' }).click()
+  await page.getByRole('button', { name: 'Trust and try again' }).click()
+  await vi.waitFor(() => expect(onStarted).toHaveBeenCalledWith('one'))
+  expect(trustLocations).toHaveBeenCalledOnce()
+  expect(runRepoCommand).toHaveBeenLastCalledWith({ ...request, taskId: 't' })
 })

@@ -2,8 +2,7 @@ import { useRef, useState, type ReactNode } from 'react'
 import type { CommandRunRequest } from '#common/repositories/commands.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRunRepoCommand, useStartTerminal } from '#ui/session/terminal/list/terminal-actions.ts'
-import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
+import { useStartRepoCommand, useStartTerminal } from '#ui/session/terminal/list/terminal-actions.ts'
 import { useSessionPlaces } from '#ui/session/workspace/sources/session-places.ts'
 import { TerminalPlaceMenu } from './terminal-place-menu.tsx'
 
@@ -24,7 +23,7 @@ export function useNewTerminal(
   const t = useTranslation()
   const { workdirs } = useSessionPlaces(taskId)
   const { mutate: start } = useStartTerminal()
-  const { mutate: run } = useRunRepoCommand()
+  const { start: run } = useStartRepoCommand(onStarted)
   const [anchor, setAnchor] = useState<DOMRect | null>(null)
   const places = workdirs.filter(({ gone }) => !gone)
 
@@ -50,14 +49,7 @@ export function useNewTerminal(
   }
   return {
     openIn,
-    run: (request) =>
-      run(
-        { ...request, taskId },
-        {
-          onSuccess: ({ terminalId }) => onStarted(terminalId),
-          onError: (error) => reportTaskFailure('runCommand.failed', error),
-        },
-      ),
+    run: (request) => void run({ ...request, taskId }),
     request(beside) {
       if (isOpening.current) return
       const [first] = places
