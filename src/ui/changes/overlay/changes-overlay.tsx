@@ -1,16 +1,16 @@
 import { useMemo } from 'react'
-import { useOpenTaskWindow } from '#ui/shell/frame/chrome/use-open-task-window.ts'
 import type { TaskChangesViewProps } from '#ui/tasks/resources/changes-views.ts'
 import { toChangesWorktree } from '../data/changes-worktree.ts'
 import { ChangesReview } from './changes-review.tsx'
+import { useChangesPopOut } from './use-changes-pop-out.ts'
 
 /** The changes of a task's worktrees, over its page. */
 export function ChangesOverlay({ worktrees, shownSession, canPopOut = false, ...props }: TaskChangesViewProps) {
-  const openWindow = useOpenTaskWindow()
+  const popOut = useChangesPopOut(props.taskId)
   const places = useMemo(() => worktrees.flatMap((worktree) => toChangesWorktree(worktree) ?? []), [worktrees])
   if (places.length === 0) return null
-  const { taskId, origin: asked } = props
-  const { worktreeId } = places.find(({ resourceId }) => resourceId === asked.worktreeResourceId) ?? {}
+  const { worktreeResourceId } = props.origin
+  const { worktreeId } = places.find(({ resourceId }) => resourceId === worktreeResourceId) ?? {}
   return (
     <ChangesReview
       {...props}
@@ -18,11 +18,7 @@ export function ChangesOverlay({ worktrees, shownSession, canPopOut = false, ...
       sessionId={shownSession?.worktreeId === worktreeId ? shownSession?.id : undefined}
       worktrees={places}
       presentation="overlay"
-      onPopOut={
-        canPopOut && openWindow
-          ? (origin, sessionId) => openWindow({ taskId, origin, ...(sessionId && { sessionId }) })
-          : undefined
-      }
+      onPopOut={canPopOut ? popOut : undefined}
     />
   )
 }

@@ -5,12 +5,14 @@ import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
 import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
 import type { ChangesOverlayViewProps } from '#ui/tasks/resources/changes-views.ts'
 import { toChangesWorktree, type ChangesWorktree } from '../data/changes-worktree.ts'
-import { ChangesReview } from './changes-review.tsx'
+import { ChangesReview, type ChangesReviewProps } from './changes-review.tsx'
 import { wholeFileOrigin } from './controller/whole-file-origin.ts'
+import { useChangesPopOut } from './use-changes-pop-out.ts'
 
 /** A file among the changes of the worktree that holds it. */
 export function ChangesView({ location, taskId, request, onClose, restoreFocus }: ChangesOverlayViewProps) {
   const { data: resources } = useTaskResources(taskId)
+  const popOut = useChangesPopOut(taskId)
   const { container } = location
   if (container?.kind !== 'worktree' || !resources) return null
   // Comments belong to the task's worktree; any other one is only read here.
@@ -26,6 +28,7 @@ export function ChangesView({ location, taskId, request, onClose, restoreFocus }
       path={container.relPath}
       isFolder={location.kind === 'directory'}
       line={request.line}
+      onPopOut={worktree && popOut}
       onClose={onClose}
       restoreFocus={restoreFocus}
     />
@@ -59,6 +62,8 @@ interface PathChangesOverlayProps {
   path: string
   isFolder: boolean
   line: number | undefined
+  /** Absent where they can't have a window of their own. */
+  onPopOut: ChangesReviewProps['onPopOut']
   onClose: () => void
   restoreFocus: () => void
 }

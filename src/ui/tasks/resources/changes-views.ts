@@ -31,8 +31,6 @@ export interface FileOverlayViewProps {
   /** Gives the focus back to where the file was opened from. */
   restoreFocus: () => void
   onClose: () => void
-  /** Absent where the file can't have a window of its own. */
-  onPopOut?: () => void
 }
 
 /** A file among the changes of the worktree that holds it. */
