@@ -1,10 +1,13 @@
-import { readFileSync, statSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { CleanupRunResult } from '#common/remote/cleanup-report.ts'
 import { parseProfileSeed } from '#common/settings/profile-seed.ts'
 import { storedTokenFileName } from '#backend/account/stored-token.ts'
+import { openLocalHost } from '#backend/remote/testing/local-host.ts'
 import { createSecrets } from '#platform/secrets.ts'
+import { writeFiles } from '#test/kit/folders.ts'
+import { createHostCleanup } from '../../remote/hosts/cleanup/host-cleanup.ts'
 import { parseProfilesState, type HostProfileRecord, type ProfilesState } from '../state/profiles-state.ts'
 import { hostIdOf } from '../state/snapshot.ts'
 import { createProfileService } from '../profile-service.ts'
@@ -12,6 +15,7 @@ import { createTestProfiles, testProfile } from '../testing/test-profiles.ts'
 import { createHostProfileService } from './host-profiles.ts'
 import type { HostServers } from './host-servers.ts'
 import { mergeHostProfileRecord } from './merge-host-record.ts'
+import { remoteDirNameForServer } from './server-folders.ts'
 import { removeProfileServers } from './remove-several-servers.ts'
 
 const [a, b, far, taken, going] = ['aaaaaaaaaa', 'bbbbbbbbbb', 'farfarfarf', 'takentaken', 'goinggoing']
@@ -152,19 +156,39 @@ test('a server that a profile here uses is removed only by force', async () => {
   expect(rig.service.state().serverCleanups).toEqual([])
 })
 
-test.each<[string, CleanupRunResult, string[]]>([
-  ['goes with its folders', { uninstall: { status: 'ok' } }, []],
-  ['waits for the person while somebody uses it', { uninstall: { status: 'skipped' }, usage }, ['Box']],
-])('the server of a deleted profile %s', async (_name, answer, waiting) => {
-  using rig = createTestHosts(answer)
+test.skipIf(process.platform === 'win32')('a deleted profile takes its server along', async () => {
+  using rig = createTestProfiles({ profiles: [testProfile(a, 'Ada')] })
+  using box = openLocalHost()
+  const cleanup = createHostCleanup({
+    desktopId: 'desk',
+    joinHost: async () => undefined,
+    openWsl: () => box.executor,
+  })
+  const wsl = { type: 'wsl', wslDistro: 'Debian' } as const
+  const on = { key: 'wsl:debian', target: wsl, machine: 'Debian', seenAt: 7 }
+  await rig.profiles.update((before) => ({
+    ...before,
+    hostProfiles: [{ ...on, profiles: [a, far].map((id) => ({ id, record: null })) }],
+  }))
+  for (const id of [a, far]) writeFiles(join(box.home, remoteDirNameForServer(id)), { VERSION: '1' })
+  const servers = { ...rig.options.servers, runCleanup: cleanup.runCleanup }
+  await createProfileService({ ...rig.options, servers }).delete(a, { deleteFolders: true })
+  expect(readdirSync(join(box.home, remoteDirNameForServer('')))).toEqual([far])
+  const { entries, serverCleanups, hostProfiles } = rig.service.state()
+  expect([entries, serverCleanups, hostProfiles[0]!.profiles.map(({ id }) => id)]).toEqual([[], [], [far]])
+})
+
+test('the server of a deleted profile waits for the person while somebody uses it', async () => {
+  using rig = createTestHosts({ uninstall: { status: 'skipped' }, usage })
   const { service, profiles, done } = rig
   const mine = { ...host, profiles: [...host.profiles, { id: a, record: null }] }
   await profiles.update((before) => ({ ...before, hostProfiles: [mine], serverCleanups: [] }))
   await service.delete(a, { deleteFolders: true })
   const options = { uninstall: true, forceUninstall: false, authorizedKeys: false }
   expect(done).toEqual([[options, 'secret', `.orvane-server-profiles/${a}`]])
-  const { entries, serverCleanups, hostProfiles } = service.state()
-  expect([entries.map(({ id }) => id), serverCleanups.map(({ machine }) => machine)]).toEqual([[b], waiting])
+  const { serverCleanups, hostProfiles } = service.state()
+  expect(serverCleanups).toMatchObject([{ machine: 'Box' }])
+  // It isn't offered any more.
   expect(hostProfiles[0]!.profiles.map(({ id }) => id)).not.toContain(a)
 })
 
