@@ -116,6 +116,10 @@ test('conflicts are named before and after a try, and git leads on from there', 
   await page.getByText('so nothing was changed').waitFor()
   expect(await repository.git('status', '--porcelain')).toBe('')
   await picture('failed')
+  // A page that hasn't heard the answer tells the reason, too.
+  await page.reload()
+  await press('Review conflicts')
+  await page.getByText('so nothing was changed').waitFor()
 
   await press('Rebase with Git')
   await area.getByText('Rebase paused, 1 conflict').waitFor()

@@ -84,7 +84,15 @@ export interface SyncRunAnswer extends SyncPush, SyncReview {
   previousSha?: string
 }
 
+/** A run that failed, for pages that didn't hear its answer. */
+export interface FailedSyncRun {
+  answer: SyncRunAnswer
+  /** The commit that it was to update. What it says holds as long as the branch is there. */
+  head: string
+}
+
 export interface SyncStatus extends SyncPush {
+  failedRun?: FailedSyncRun
   locked: boolean
   branch: string
   hasBackup: boolean

@@ -11,7 +11,7 @@ import { applyPrepared, pushAfterSyncApply } from './apply-sync.ts'
 import { detectBranchLanded } from './branch-landed.ts'
 import { detectSync, previewConflicts, readLandedOnTarget } from './previews.ts'
 import { runSync, type SyncRunParams, type SyncRunResult } from './run-sync.ts'
-import { locateBranch, whileLocked, type BranchSyncParts } from './sync-parts.ts'
+import { locateBranch, whileLocked, type BranchPlace, type BranchSyncParts } from './sync-parts.ts'
 import { readSyncReview } from './sync-review.ts'
 import { readSyncState } from './sync-state.ts'
 import { readSyncStatus, type BranchSyncStatus } from './sync-status.ts'
@@ -26,7 +26,8 @@ export interface BranchSyncService {
   run(params: SyncRunParams): Promise<SyncRunResult>
   /** Ends the runs that were started here. What they did is dropped. */
   stop(): void
-  status(branch?: string): Promise<BranchSyncStatus>
+  /** With the run that failed last, while nothing has been done about the branch since. */
+  status(branch?: string): Promise<BranchSyncStatus & { failure?: SyncRunFailure }>
   /** How the conflicts of the branch's result were decided; null when there were none. */
   review(branch?: string): Promise<SyncReview | null>
   /** Refuses when the result, or what is to be pushed, isn't what the caller looked at. */
@@ -42,6 +43,12 @@ export interface BranchSyncService {
   conflictPreview(target?: string): Promise<ConflictPreviewFile[]>
 }
 
+export interface SyncRunFailure {
+  result: SyncRunResult
+  /** The commit that it was to update. */
+  head: string
+}
+
 export interface BranchSyncs {
   open(repoPath: string): BranchSyncService
   /** Ends every run, and settles when they have cleaned up. */
@@ -52,6 +59,9 @@ export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
   /** By working copy. */
   const runs = new Map<string, Set<AbortController>>()
   const ends = new Set<Promise<unknown>>()
+  /** By working copy and branch. */
+  const failures = new Map<string, SyncRunFailure>()
+  const failureKey = ({ repoPath, branch }: BranchPlace) => `${repoPath}\0${branch}`
   let isDisposed = false
 
   async function run(repoPath: string, params: SyncRunParams): Promise<SyncRunResult> {
@@ -62,7 +72,14 @@ export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
     try {
       const place = await locateBranch(parts, repoPath, params.branch)
       const startedAt = Date.now()
-      const result = await whileLocked(place, () => runSync(parts, place, params, controller.signal))
+      const result = await whileLocked(place, async () => {
+        failures.delete(failureKey(place))
+        const head = await place.readTip()
+        const outcome = await runSync(parts, place, params, controller.signal)
+        // Before the branch is free again: whoever waits for that looks at the status then.
+        if (outcome.status === 'failed' && head) failures.set(failureKey(place), { result: outcome, head })
+        return outcome
+      })
       if (result.applied) {
         trackApply(startedAt, 'success')
         await pushAfterSyncApply(parts, place)
@@ -107,6 +124,7 @@ export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
     if (!place) return parts.logger.info('abort: branch resolution failed (detached HEAD?)')
     parts.logger.info(`abort: branch=${place.branch}, cleaning scratch worktree, review ref and state`)
     await whileLocked(place, () => dropSync(place))
+    failures.delete(failureKey(place))
     parts.logger.info('abort: done')
   }
 
@@ -136,9 +154,12 @@ export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
       ends.add(end)
       return running
     }),
-    status: operation(async (repo, branch?: string) =>
-      readSyncStatus(parts, await locateBranch(parts, repo.path, branch)),
-    ),
+    status: operation(async (repo, branch?: string) => {
+      const place = await locateBranch(parts, repo.path, branch)
+      const status = await readSyncStatus(parts, place)
+      const failure = status.locked ? undefined : failures.get(failureKey(place))
+      return { ...status, ...(failure && { failure }) }
+    }),
     review: operation((repo, branch?: string) => review(repo.path, branch)),
     apply: operation((repo, ...rest: Parameters<BranchSyncService['apply']>) => apply(repo.path, ...rest)),
     undoApply: operation((repo, ...rest: Parameters<BranchSyncService['undoApply']>) => undoApply(repo.path, ...rest)),

@@ -7,7 +7,8 @@ import { backupRefOf, readSyncState, reviewRefOf, type SyncState } from './sync-
 import { checkUndoAlreadyDone } from './undo-applied.ts'
 
 /** Also what the person is warned of before they apply the result; that doesn't reach the pages. */
-export type BranchSyncStatus = SyncStatus & Pick<SyncState, 'conflictedFiles' | 'droppedCommits' | 'mergeCommits'>
+export type BranchSyncStatus = Omit<SyncStatus, 'failedRun'> &
+  Pick<SyncState, 'conflictedFiles' | 'droppedCommits' | 'mergeCommits'>
 
 export async function readSyncStatus(parts: BranchSyncParts, place: BranchPlace): Promise<BranchSyncStatus> {
   const { branch, port, stateFolder } = place

@@ -92,7 +92,13 @@ test.each(['rebase', 'merge'] as const)('the conflicts of a %s are named, and no
     'operation-complete',
   ])
   expect([await tips(), await repository.git('status', '--porcelain'), leftovers()]).toEqual([refs, '', []])
-  expect(await sync.status(path)).toMatchObject({ state: 'idle', hasResolved: false })
+  expect(await sync.status(path)).toMatchObject({
+    state: 'idle',
+    hasResolved: false,
+    failedRun: { head: topic, answer: { errorReason: run.errorReason } },
+  })
+  await sync.abort(path)
+  expect(await sync.status(path)).not.toHaveProperty('failedRun')
 })
 
 test('nothing is applied over what changed after the preparation', async () => {

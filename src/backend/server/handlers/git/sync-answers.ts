@@ -47,7 +47,14 @@ function toUnresolvedFiles({ phase, file, code, message }: SyncError): Unresolve
 }
 
 /** Whatever else the engine keeps in its status stays in the back end. */
-export const toSyncStatus = (status: Omit<SyncStatus, 'target'> & { target?: string | null }): SyncStatus => ({
+export const toSyncStatus = ({
+  failure,
+  ...status
+}: Omit<SyncStatus, 'target' | 'failedRun'> & {
+  target?: string | null
+  failure?: { result: FinishedSyncRun; head: string }
+}): SyncStatus => ({
+  ...(failure && { failedRun: { answer: toSyncRunResult(failure.result), head: failure.head } }),
   locked: status.locked,
   branch: status.branch,
   hasBackup: status.hasBackup,

@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useEffect, useReducer, useRef, useState } from 'react'
 import type {
+  FailedSyncRun,
   SyncOperation,
   SyncProgressEvent,
   SyncResolution,
@@ -43,12 +44,6 @@ interface FailedPush {
   branch: string
   lease: PushLease
   resultSha: string
-}
-
-interface KeptRun {
-  answer: SyncRunAnswer
-  /** The commit that it was to update. */
-  head: string
 }
 
 interface BranchUpdateOptions {
@@ -99,7 +94,8 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
   const { mutateAsync: runSync } = useSyncRun(path)
   const { retry, setRetry } = useUndoPushRetry<UndoPushRetry>(path, branch)
   const [failedPush, setFailedPush] = useKeyedPageValue<FailedPush>(path, 'failed-push')
-  const [keptRun, keepRun] = useKeyedPageValue<KeptRun>(`${path}\0${branch}`, 'sync-run')
+  /** Null since this page began another, or let go of it. */
+  const [ownRun, keepRun] = useKeyedPageValue<FailedSyncRun | null>(`${path}\0${branch}`, 'sync-run')
   const [state, dispatch] = useReducer(updateReducer, preferredOperation, initialUpdateState)
   const [progress, setProgress] = useState<readonly SyncProgressEvent[]>([])
   const isBusy = useRef(false)
@@ -115,9 +111,10 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
   useEffect(() => {
     if (status && isFree) dispatch({ type: 'status', status, defaultBase })
   }, [status, isFree, defaultBase])
-  // Why a run failed holds for the branch as it was then, also in a view that didn't see the run.
+  // Why a run failed holds for the branch as it was then, also in a view, or a page, that didn't see the run.
   const head = workingTree?.head
-  const failedAnswer = keptRun?.answer.status === 'failed' && keptRun.head === head ? keptRun.answer : undefined
+  const failedRun = ownRun === undefined ? status?.failedRun : ownRun
+  const failedAnswer = failedRun?.head === head ? failedRun?.answer : undefined
   const isFailureOver = state.view === 'failed' && isFree && head !== undefined && !failedAnswer
   useEffect(() => {
     if (failedAnswer || isFailureOver) dispatch({ type: 'run-ended', answer: failedAnswer ?? null })
@@ -176,14 +173,14 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
     const push = state.pushAfterUpdate && published
     await during({ action: 'run', phase: 'preparing' }, async () => {
       setProgress([])
-      keepRun(undefined)
+      keepRun(null)
       const { localSha } = await prepareUpdate(parts, base, {
         push,
         publishedTo: base === publishedTo ? null : publishedTo,
       })
       const ai = state.ai && hasModel
       const answer = await runSync({ type: state.operation, target: base, ...(ai && { ai }), ...(push && { push }) })
-      keepRun({ answer, head: localSha })
+      if (answer.status === 'failed') keepRun({ answer, head: localSha })
       dispatch({ type: 'run-ended', answer })
       announceText(t(`sync.update.announce.${outcomeOf(answer)}`, { base }))
     })
@@ -282,7 +279,7 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
     discard: () =>
       void during({ action: 'discard', phase: 'discarding' }, async () => {
         await client.sync.abort(path, branch)
-        keepRun(undefined)
+        keepRun(null)
         dispatch({ type: 'run-ended', answer: null })
       }),
     perform,
