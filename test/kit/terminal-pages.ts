@@ -2,12 +2,12 @@ import { once } from 'node:events'
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 import { fileURLToPath } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
-import { build } from 'vite'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import { startBackendServer } from '#backend/server/http/http-server.ts'
 import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
+import { runTool } from '../../scripts/commands/tool.ts'
 import { openScratchBackend } from './backend.ts'
 import { pagePatienceMs } from './browser.ts'
 import { temporaryFolder } from './folders.ts'
@@ -50,12 +50,7 @@ export async function openTerminalPages(
   if (!executablePath) throw new Error('This needs a browser.')
   const folder = temporaryFolder({ 'pages/index.html': '' })
   const outDir = `${folder.path}/pages`
-  await build({
-    root: fileURLToPath(new URL(pageName, import.meta.url)),
-    configFile: fileURLToPath(new URL('../../vite.config.ts', import.meta.url)),
-    logLevel: 'error',
-    build: { outDir, emptyOutDir: true, target: 'esnext', chunkSizeWarningLimit: 10_000 },
-  })
+  await buildPage(fileURLToPath(new URL(pageName, import.meta.url)), outDir)
   // Shells read none of the start-up files of whoever runs the tests: some wait there for a lock.
   const home = process.env.HOME
   process.env.HOME = folder.path
@@ -112,6 +107,16 @@ export async function openTerminalPages(
       else process.env.HOME = home
     },
   }
+}
+
+/**
+ * The bundler gets a process of its own. It leaves hundreds of megabytes in memory, and the larger this process is, the longer
+ * the system takes to start each git and shell out of it.
+ */
+async function buildPage(folder: string, outDir: string): Promise<void> {
+  const options = ['--config', 'vite.config.ts', '--outDir', outDir, '--emptyOutDir', '--logLevel', 'error']
+  const { ok, output } = await runTool('vite', ['build', folder, ...options], { NODE_ENV: 'production' })
+  if (!ok) throw new Error(`The page could not be built:\n${output}`)
 }
 
 /** Carries the bytes of one window, until they are cut off. */
