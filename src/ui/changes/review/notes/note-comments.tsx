@@ -12,7 +12,7 @@ import type { CommentHome } from '#ui/session/transcript/requests/reviews/commen
 import type { NoteCommentsProps } from '#ui/tasks/resources/changes-views.ts'
 import { useShownNoteComment } from '#ui/tasks/resources/notes/note-reveal.ts'
 import { noteTitleText } from '#ui/tasks/resources/notes/note-title.ts'
-import { sourceLinesOfNode, type SourceRange } from '#ui/tasks/resources/notes/source-lines.ts'
+import { sourceBlocksOf, sourceLinesOfNode, type SourceRange } from '#ui/tasks/resources/notes/source-lines.ts'
 import { placeComment } from '../anchors/place-comment.ts'
 import type { CommentPlacement, CommentThread } from '../comment-placement.ts'
 import { commentHomes } from '../comments/comment-homes.ts'
@@ -163,7 +163,7 @@ function BeginButton({ body, onBegin }: BeginButtonProps) {
 
   function move(event: KeyboardEvent) {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-    const blocks = [...(body.current?.querySelectorAll<HTMLElement>('[data-source-start]') ?? [])]
+    const blocks = body.current ? sourceBlocksOf(body.current) : []
     if (step === undefined || blocks.length === 0) return
     event.preventDefault()
     const next = blocks[(block ? blocks.indexOf(block) : -1) + step]

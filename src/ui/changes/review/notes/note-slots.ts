@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState, type RefObject } from 'react'
+import { sourceBlocksOf } from '#ui/tasks/resources/notes/source-lines.ts'
 
 /** Marks what stands between the blocks of a note and isn't the note's own. */
 const slotAttribute = 'data-note-comment-slot'
@@ -7,7 +8,7 @@ const lineOf = (element: Element, name: 'start' | 'end') => Number(element.getAt
 
 /** The smallest block that holds the line, or else the last one above it. */
 function findBlock(body: Element, line: number): Element | undefined {
-  const blocks = [...body.querySelectorAll('[data-source-start]')]
+  const blocks = sourceBlocksOf(body)
   const holding = blocks.filter((block) => lineOf(block, 'start') <= line && lineOf(block, 'end') >= line)
   return holding.at(-1) ?? blocks.findLast((block) => lineOf(block, 'end') < line) ?? blocks[0]
 }

@@ -14,11 +14,15 @@ export function sourceLinesOfNode(node: Node, container: Element): SourceRange |
   return Number.isNaN(start) || Number.isNaN(end) ? null : { start, end }
 }
 
+/** The blocks of a drawn note. What its comments say is drawn in blocks, too, whose lines are their own. */
+export const sourceBlocksOf = (container: Element): HTMLElement[] =>
+  [...container.querySelectorAll<HTMLElement>('[data-source-start]')].filter(
+    (block) => !block.closest('[data-note-comment-slot]'),
+  )
+
 /** The line of the source at which the visible part of a drawn note begins. */
 export function firstVisibleLine(container: Element, scroller: Element): number | undefined {
   const { top } = scroller.getBoundingClientRect()
-  const visible = [...container.querySelectorAll('[data-source-start]')].find(
-    (block) => block.getBoundingClientRect().bottom > top,
-  )
+  const visible = sourceBlocksOf(container).find((block) => block.getBoundingClientRect().bottom > top)
   return visible && sourceLinesOfNode(visible, container)?.start
 }

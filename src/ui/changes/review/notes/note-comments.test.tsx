@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import type { ReviewItem } from '#common/reviews/review-item.ts'
+import type { NoteResource } from '#common/tasks/task-resources.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import type { Note } from '#ui/tasks/resources/notes/note-edits.ts'
+import { requestNoteComment } from '#ui/tasks/resources/notes/note-reveal.ts'
+import { NoteView } from '#ui/tasks/resources/notes/note-view.tsx'
+
+const content = 'A wheel\n\nA door'
+const note = { type: 'markdown', id: 'n', taskId: 't', title: 'Plan', content, version: 1, origin: 'user' }
+const answered: ReviewItem = {
+  id: 'c',
+  taskId: 't',
+  kind: 'comment',
+  homeKey: 'note:n',
+  worktreeId: '',
+  root: null,
+  path: 'note:n',
+  side: 'additions',
+  startLine: 1,
+  endLine: 1,
+  quoted: ['A wheel'],
+  excerpt: null,
+  baseRevision: null,
+  scope: 'working',
+  note: { noteId: 'n', version: 1 },
+  body: 'Round?',
+  originSessionId: null,
+  delivery: { state: 'unsent' },
+  sends: [],
+  replies: [{ author: 'agent', sessionId: 's', createdAt: 5, promptId: null, body: 'Yes, round' }],
+  resolvedAt: 6,
+  resolvedBySessionId: 's',
+  repliesSeenAt: 7,
+  sending: false,
+  sendingSessionId: null,
+  createdAt: 1,
+  updatedAt: 6,
+}
+
+test("a resolved comment on a note's first line is hidden until somebody is led to it", async () => {
+  const pending = () => new Promise<never>(() => {})
+  await openTestWindow({
+    pages: { dashboard: () => <NoteView taskId="t" resource={{ ...note, kind: 'note' } as unknown as NoteResource} /> },
+    client: {
+      app: {
+        getTaskContext: async () => ({ items: [note as unknown as Note] }),
+        listReviewItems: async () => [answered],
+        listTaskResources: async () => [],
+        getRepos: pending,
+        listTasks: pending,
+      } as never,
+      agent: { listSessions: async () => [], listAdapters: async () => [] } as never,
+    },
+  })
+  await expect.element(page.getByRole('button', { name: 'Add comment' })).toBeInTheDocument()
+  expect(page.getByText('Round?').query()).toBeNull()
+  requestNoteComment('n', 'c')
+  await expect.element(page.getByText('Yes, round')).toBeVisible()
+  await expect.poll(() => document.activeElement?.getAttribute('data-review-comment')).toBe('c')
+})

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import type { StatusAnswer } from '#common/git/status.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { useOperationActions } from './use-operation-actions.tsx'
+
+const statusOf = (more: Partial<StatusAnswer>) => ({ branch: 'login', conflicted: [], ...more }) as StatusAnswer
+
+test('a question to abort goes with its operation, and does not come back with the next one', async () => {
+  function Menu() {
+    const { onAbort, dialog } = useOperationActions()
+    return (
+      <>
+        <button type="button" onClick={({ currentTarget }) => onAbort('/shop', () => currentTarget.focus())}>
+          Abort
+        </button>
+        {dialog}
+      </>
+    )
+  }
+  const { queryClient } = await openTestWindow({
+    pages: { dashboard: Menu },
+    client: { git: { status: async () => statusOf({ operation: 'rebase' }), declareInterest: async () => {} } },
+  })
+  const show = (status: StatusAnswer) => queryClient.setQueryData(queryKeys.gitStatus('/shop'), status)
+  const question = page.getByRole('alertdialog')
+  show(statusOf({ operation: 'rebase' }))
+  const opener = page.getByRole('button', { name: 'Abort' })
+  await opener.click()
+  await expect.element(question).toBeVisible()
+  show(statusOf({}))
+  await expect.element(question).not.toBeInTheDocument()
+  await expect.element(opener).toHaveFocus()
+  show(statusOf({ operation: 'merge' }))
+  await opener.click()
+  await expect.element(question).toHaveTextContent('merge')
+  show(statusOf({}))
+  await expect.element(question).not.toBeInTheDocument()
+  show(statusOf({ operation: 'merge' }))
+  await new Promise(requestAnimationFrame)
+  expect(question.query()).toBeNull()
+})
