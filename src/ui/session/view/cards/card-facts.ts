@@ -8,7 +8,7 @@ import type { ButtonVariant } from '#ui/components/primitives/button/button.tsx'
 export type SessionCardVerb = 'resume' | 'restart' | 'start-new' | 'archive' | 'discard' | 'delete'
 
 /** What has to be put right before the session can go on. `none`: nothing. */
-export type SessionRecovery = 'none' | 'sign-in' | 'remake-folder'
+export type SessionRecovery = 'none' | 'sign-in' | 'remake-folder' | 'restart'
 
 /** What a card is decided from, for a session that has stopped or can't go on. */
 export interface SessionCardFacts {

@@ -46,8 +46,11 @@ export function sessionCardFacts(
   const resumesReclaimedHome = place?.autoRestore === true
   // What the person has removed themselves comes back only when they say so.
   const lacksFolder = place !== undefined && !restoresArchivedHome && !resumesReclaimedHome
+  // A restart looks at the earlier process again. Where nothing is ever found, only the person can tell that it has ended.
+  const isEndUnknown = !lacksFolder && lastError?.code === 'orbiter_identity_unknown'
   const recoveryOf = (): SessionRecovery => {
     if (lacksFolder) return 'remake-folder'
+    if (isEndUnknown) return 'restart'
     return lastError?.code === 'auth_failed' && canSignIn ? 'sign-in' : 'none'
   }
   return {
@@ -61,5 +64,6 @@ export function sessionCardFacts(
     homeKind: place?.kind ?? session.homeKind,
     taskArchived,
     recoveryAction: recoveryOf(),
+    offersResumeAnyway: isEndUnknown,
   }
 }

@@ -120,6 +120,8 @@ export function useDormantBar(
   }
   const actions = sessionCardActions(facts).flatMap(({ id, variant }): DormantAction[] => {
     if (id === 'resume' || id === 'restart') return [makeRestartAction(restartHost, id, variant)]
+    if (id === 'recover' && facts.recoveryAction === 'restart')
+      return [makeRestartAction(restartHost, 'restart', variant)]
     const { run, pending = false } = others[id]
     const { icon, label } = id === 'recover' && remakes ? remakesFolder : looks[id]
     return run ? [{ id, label: t(label), pendingLabel: null, icon, variant, run, pending, disabled: false }] : []
