@@ -1,9 +1,27 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import type { TranscriptSearchPage } from '#common/transcript-search/records.ts'
+import { jumpRequests, type JumpRequest } from '#ui/session/transcript/stream/jump-requests.ts'
 import voiceSections from '#ui/settings/voice/settings-voice.sections.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import GoToPalette from './go-to-palette.flow.tsx'
+
+const anchor = { kind: 'acp', logId: 'log', rowId: 7, seq: 7 } as const
+const found: TranscriptSearchPage = {
+  status: 'ok',
+  sessions: [
+    {
+      sessionId: 'chat',
+      taskId: null,
+      adapterId: 'one',
+      hitCount: 1,
+      hits: [{ role: 'user', snippet: 'Where is the \u0001zebra\u0002?', at: null, anchor }],
+    },
+  ],
+  nextCursor: null,
+  progress: { available: true, activated: true, backfill: { running: false, sessionsDone: 1, sessionsTotal: 1 } },
+}
 
 const attic: ConnectionConfig = { id: 'c1', name: 'Attic', type: 'ssh', sshHost: 'attic.example' }
 
@@ -17,7 +35,12 @@ async function openPalette(typed: string) {
     },
     sections: { './settings-voice.sections.ts': { default: voiceSections } },
     client: {
-      agent: { listSessions: async () => [] },
+      agent: {
+        listSessions: async () => [],
+        transcriptSearchOpened: async () => found.progress,
+        transcriptSearchStatus: async () => found.progress,
+        searchTranscripts: async () => found,
+      },
       app: { listTasks: async () => [] },
     },
     native: {
@@ -47,4 +70,13 @@ test('the machines are listed before anything is typed, and the window goes to t
 test('a page of the settings is found by what stands on it', async () => {
   await openPalette('microphone')
   await expect.element(page.getByRole('option', { name: 'Voice' })).toBeVisible()
+})
+
+test('words that were found in a chat are shown where they stand in it', async () => {
+  await openPalette('zebra')
+  await page.getByRole('option', { name: 'Search conversations' }).click()
+  await page.getByRole('option', { name: 'Where is the zebra?' }).click()
+  const asked: [string, JumpRequest][] = []
+  jumpRequests.answer((...request) => asked.push(request) > 0)()
+  expect(asked).toEqual([['chat', { anchor, query: 'zebra' }]])
 })

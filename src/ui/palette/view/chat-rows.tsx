@@ -6,8 +6,8 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { groupTranscriptHits } from '#ui/session/transcript/hits/hit-groups.ts'
 import { LoadMoreSentinel, TranscriptHitGroups } from '#ui/session/transcript/hits/transcript-hit-groups.tsx'
+import { jumpRequests } from '#ui/session/transcript/stream/jump-requests.ts'
 import { useTranscriptSearchOpened, useTranscriptSearchStatus } from '#ui/tasks/search/session-matches.ts'
-import { requestTranscriptFind } from '#ui/tasks/search/transcript-find.ts'
 import { useTranscriptSearchPages } from '#ui/tasks/search/transcript-pages.ts'
 import { scopeTaskId } from '../palette-view.ts'
 import type { PaletteFrame } from './frame.ts'
@@ -49,7 +49,7 @@ export function ChatRows({ frame: { view, query, close, setResultsKey } }: { fra
         onOpen={(row) => {
           close()
           void showSession(router, { taskId: row.taskId, sessionId: row.sessionId })
-          requestTranscriptFind(row.sessionId, { query: query.trim() })
+          jumpRequests.request(row.sessionId, { anchor: row.hit.anchor, query: query.trim() })
         }}
       />
       <LoadMoreSentinel hasMore={hasMore} loading={fetchingMore} onMore={fetchMore} />

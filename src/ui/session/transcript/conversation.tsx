@@ -6,7 +6,6 @@ import { useKeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone
 import { useZoneCommand } from '#ui/components/primitives/hotkeys/use-zone-command.ts'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { useReadAloudFollow } from '#ui/session/read-aloud/use-read-aloud.ts'
-import { useTranscriptFindRequest } from '#ui/tasks/search/transcript-find.ts'
 import styles from './conversation.module.css'
 import { useFindMarks } from './find/find-marks.ts'
 import { TranscriptSearch } from './find/transcript-search.tsx'
@@ -72,18 +71,17 @@ export function Conversation({
   const readVisibleRow = useCallback(() => firstVisibleRowId(controls.getScrollNode()), [controls])
   const find = useFind({ entries, folder, readVisibleRow })
   const opener = useRef<Element | null>(null)
-  const openFind = (query?: string) => {
+  const openFind = () => {
     if (!find.isOpen) opener.current = document.activeElement
-    find.open(query)
+    find.open()
   }
   const zone = useKeyboardZone('chat')
-  useZoneCommand(useCommandBus(), 'chat-search', () => openFind(), {
+  useZoneCommand(useCommandBus(), 'chat-search', openFind, {
     zone,
     fallbackWhenNoZone: true,
     innermostOnly: true,
     enabled: active,
   })
-  useTranscriptFindRequest(sessionId, ({ query }) => openFind(query))
   useFindMarks(root, find)
 
   useReadAloudFollow(sessionId, root, entries)

@@ -41,11 +41,10 @@ export function useFind({ entries, folder, readVisibleRow }: FindOptions) {
   const current = matches[index] ?? null
 
   const open = useCallback(
-    (next?: string) =>
+    () =>
       setState((state) => ({
         ...state,
         isOpen: true,
-        query: next ?? state.query,
         selected: null,
         fromRowId: readVisibleRow(),
         steps: state.steps + 1,
