@@ -40,11 +40,11 @@ const isAbsolutePath = (path: string) => /^(?:\/|[a-z]:[\\/]|\\\\[^\\])/i.test(p
 
 const findNativePath = async (file: File) => getHostBridge()?.dialog?.pathForFile?.(file)
 
-/** `remoteType`: how this window is connected, when it shows another machine's page. */
-export function useFileAccess(remoteType?: string): FileAccess {
+export function useFileAccess(): FileAccess {
   const { app } = useBackendClient()
-  const bindingKind = getHostBridge()?.bindingKind
-  const remoteKind = bindingKind === 'remote' && remoteType === 'wsl' ? 'wsl' : 'none'
+  const bridge = getHostBridge()
+  const bindingKind = bridge?.bindingKind
+  const remoteKind = bindingKind === 'remote' && bridge?.remote?.connection?.type === 'wsl' ? 'wsl' : 'none'
   const kind = bindingKind === 'local' ? 'local' : remoteKind
   return useMemo(
     () =>
