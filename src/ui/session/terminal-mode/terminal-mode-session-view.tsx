@@ -14,10 +14,10 @@ import type { TerminalViewHandle } from '#ui/session/terminal/terminal-view-prop
 import { useHeldReviewItems } from '#ui/session/transcript/requests/reviews/use-held-review-items.ts'
 import { ConversationEmptyState } from '#ui/session/transcript/rows/elements/message.tsx'
 import { useSessionSeenEffect } from '#ui/session/view/actions/seen.ts'
+import { useTakesPrompts } from '#ui/session/view/cards/use-takes-prompts.ts'
 import { SessionViewFrame } from '#ui/session/view/session-view-frame.tsx'
 import { linkPhase } from '#ui/session/view/status/session-facts.ts'
 import { useComposerShown } from './delivery/composer-visibility.ts'
-import { showsComposerStrip } from './delivery/delivery-phase.ts'
 import { TerminalDeliveryStrip } from './delivery/terminal-delivery-strip.tsx'
 import { TerminalPromptingContext, useTerminalPrompts } from './delivery/use-terminal-prompts.ts'
 import { useTerminalFiles } from './input/use-terminal-files.ts'
@@ -61,7 +61,8 @@ export function TerminalModeSessionView({
   const { isDragging, dropTarget } = useFileDrop(files.attachFiles)
   const overlay = useTerminalOverlay(session, { active, terminal, terminalsLoaded: terminals !== undefined })
   const link = linkPhase(session)
-  const showsComposer = showsComposerStrip(session, useComposerShown(sessionId))
+  const takesPrompts = useTakesPrompts(session)
+  const showsComposer = useComposerShown(sessionId) && takesPrompts
   const paste = useMemo(
     () => ({ onImagePaste: files.attachFiles, onNativeFilePaste: files.pasteClipboardFilesToTerminal }),
     [files.attachFiles, files.pasteClipboardFilesToTerminal],

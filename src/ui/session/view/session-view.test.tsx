@@ -12,6 +12,7 @@ import type { LinkResource, WorktreeResource } from '#common/tasks/task-resource
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import '#ui/shell/theme/base.css'
 import { walkSearchableText } from '../transcript/search/walk-text.ts'
+import { setComposerOpened } from '../terminal-mode/delivery/composer-visibility.ts'
 import { SessionPaneContext } from './session-pane.ts'
 import { SessionViewHost } from './session-view-host.tsx'
 import { noSurroundings, renderView, sessionOf } from './testing/test-view.tsx'
@@ -332,6 +333,22 @@ test('whoever stops a turn with the keyboard can write at once', async () => {
   await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveFocus()
 })
 
+test('whoever knows that the earlier process has ended says so, or lets Orvane look again', async () => {
+  const asked: string[] = []
+  const hear = (what: string) => async () => void asked.push(what)
+  const lastError = { code: 'orbiter_identity_unknown', message: 'x' }
+  await renderView({
+    session: sessionOf({ state: 'errored', lastError }),
+    log: talk,
+    agent: { resumeAnyway: hear('resume anyway') as never, restartSession: hear('restart') as never },
+    draw,
+  })
+  await page.getByRole('button', { name: 'Restart' }).click()
+  await vi.waitFor(() => expect(asked).toEqual(['restart']))
+  await page.getByRole('button', { name: 'Resume anyway' }).click()
+  await vi.waitFor(() => expect(asked).toEqual(['restart', 'resume anyway']))
+})
+
 const goneWorktree = {
   kind: 'worktree',
   worktreeId: 'tree',
@@ -407,4 +424,27 @@ test.each([
   await expect.element(page.getByRole('textbox', { name: 'Prompt' })).not.toBeInTheDocument()
   await page.getByRole('button', { name: 'offers' in given ? given.offers : 'Resume' }).click()
   await expect.poll(() => made).toEqual(calls)
+})
+
+test('a prompt that waits for the terminal is in sight while the folder of the session is gone', async () => {
+  const session = sessionOf({
+    strategy: 'terminal',
+    state: 'disconnected',
+    taskId: 'task',
+    repoId: 'shop',
+    worktreeId: 'tree',
+    terminalPromptDelivery: { deliveryId: 'one', promptPreview: 'Round the total up' } as never,
+  })
+  setComposerOpened(session.id, true)
+  await renderView({
+    session,
+    app: {
+      listTasks: async () => [{ id: 'task', status: 'active', updatedAt: '' } as TaskSummary],
+      listTaskResources: async () => [goneWorktree],
+      getRepos: async () => [{ id: 'shop', path: '/shop' } as RepoRecord],
+    },
+    draw,
+  })
+  await expect.element(page.getByText('The worktree of this session was cleaned up.')).toBeVisible()
+  await expect.element(page.getByText('Round the total up')).toBeVisible()
 })
