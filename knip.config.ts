@@ -85,7 +85,7 @@ export const uncalled = [
   'src/ui/components/primitives/badges/badge.tsx',
   'src/ui/components/primitives/button/{icon-button,row-action-button}.tsx',
   'src/ui/components/primitives/icons/{glyphs,sparkle-mark}.tsx',
-  'src/ui/components/primitives/layers/{cover-marks,focusable,use-modal-marks}.ts',
+  'src/ui/components/primitives/layers/{focusable,use-modal-marks}.ts',
   'src/ui/components/primitives/status/app-spinner.tsx',
   'src/ui/components/primitives/status/boot-status-line.ts',
   'src/ui/components/primitives/tooltip/tooltip.tsx',

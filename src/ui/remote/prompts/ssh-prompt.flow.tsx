@@ -41,7 +41,7 @@ export default function SshPromptDialog({ request, onReply, onExpired }: FlowPro
   const reply = (answer: SshPromptReply) => onReply(answer)
   return (
     <Dialog open onOpenChange={(next) => !next && reply({ type: 'cancel' })}>
-      <DialogContent showCloseButton={false} className={styles.dialog}>
+      <DialogContent showCloseButton={false} showsOverCovers className={styles.dialog}>
         <DialogHeader>
           <DialogTitle>{titleOf(prompt, t)}</DialogTitle>
           <PromptBody prompt={prompt} />

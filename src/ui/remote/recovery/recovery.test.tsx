@@ -113,6 +113,7 @@ test('a window that is about to show a host is covered, and a cancelled connect 
     native: { remote: { cancelConnect, getConnectProgress: async () => progress, onConnectProgress: () => () => {} } },
   })
   await expect.element(page.getByRole('heading', { name: 'Connecting to Attic' })).toBeVisible()
+  expect(page.getByText('Dashboard').element().closest('[inert]')).not.toBeNull()
   await userEvent.keyboard('{Enter}')
   await expect.element(button('Cancel')).toHaveAttribute('aria-busy', 'true')
   await userEvent.keyboard('{Enter}')

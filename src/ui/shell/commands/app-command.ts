@@ -9,10 +9,15 @@ import { useAuthState } from '#ui/shell/gate/auth-state.ts'
 /** The window waits for a connection, or may be about to. */
 export const isReconnectPending = createPageValue(false)
 
+/** How many covers lie over the whole window. */
+export const coverCount = createPageValue(0)
+
 /** Whether the window takes app commands: its workspace is shown, and nothing covers it. */
 export function useCommandsEnabled(): boolean {
   const { data: auth } = useAuthState()
-  return !usePageValue(isReconnectPending) && auth !== undefined && hasAccess(auth) && !auth.credentialRejected
+  const isCovered = usePageValue(coverCount) > 0
+  const isWaiting = usePageValue(isReconnectPending)
+  return !isCovered && !isWaiting && auth !== undefined && hasAccess(auth) && !auth.credentialRejected
 }
 
 /** Handles a command of the whole window, while commands are enabled. */

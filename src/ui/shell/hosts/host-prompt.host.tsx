@@ -57,6 +57,7 @@ function HostPromptDialog({ request, onAnswer }: { request: HostPromptRequest; o
   return (
     <ConfirmDialog
       open
+      showsOverCovers
       title={title}
       description={
         <>

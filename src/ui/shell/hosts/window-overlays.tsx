@@ -1,7 +1,9 @@
 import { useId, useLayoutEffect, useRef, type ReactNode } from 'react'
+import { markOutsideCover } from '#ui/components/primitives/layers/cover-marks.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { SkyField } from '#ui/foundation/start/sky-field.tsx'
+import { coverCount } from '../commands/app-command.ts'
 import { SkyBackdrop } from '../sky/sky-backdrop.tsx'
 import styles from './hosts.module.css'
 
@@ -14,11 +16,21 @@ export const WindowDragBackdrop = () => (
   </div>
 )
 
+function coverPage(cover: HTMLElement | null) {
+  if (!cover) return
+  const uncover = markOutsideCover(cover)
+  coverCount.set(coverCount.read() + 1)
+  return () => {
+    uncover()
+    coverCount.set(coverCount.read() - 1)
+  }
+}
+
 /** Stands over the whole window, and says why it can't be used now. */
 export function WindowCover({ title, slot, children }: { title: string; slot: string; children: ReactNode }) {
   const titleId = useId()
   return (
-    <div data-slot={slot} className={styles.cover}>
+    <div ref={coverPage} data-slot={slot} className={styles.cover}>
       <SkyField />
       <section aria-labelledby={titleId} className={styles.message}>
         <h1 id={titleId}>{title}</h1>

@@ -3,6 +3,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { useEffect, useRef, type FocusEvent } from 'react'
 import { toast as store, Toaster, useSonner } from 'sonner'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { overCovers } from '#ui/components/primitives/layers/cover-marks.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useTheme } from '../theme/apply/theme-provider.tsx'
@@ -35,7 +36,7 @@ export function ToastHost() {
   )
   return (
     // Pressing a toast leaves the dialogs and menus open that it lies above.
-    <DismissableLayerBranch data-slot="toast-host" className={styles.host} {...focus}>
+    <DismissableLayerBranch data-slot="toast-host" className={styles.host} {...overCovers} {...focus}>
       {hasButton && (
         <Button size="sm" className={styles.dismissAll} onClick={() => void store.dismiss()}>
           {t('notification.dismissAll', { count })}

@@ -23,6 +23,7 @@ function CloseRequestHost() {
   return (
     <ConfirmDialog
       open
+      showsOverCovers
       destructive
       title={t('window.unsaved.message')}
       description={t('window.unsaved.detail')}

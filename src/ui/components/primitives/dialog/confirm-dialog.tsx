@@ -9,9 +9,10 @@ import {
   DialogHeader,
   DialogTitle,
   DialogWarning,
+  type DialogContentProps,
 } from './dialog.tsx'
 
-export interface ConfirmDialogProps {
+export interface ConfirmDialogProps extends Pick<DialogContentProps, 'showsOverCovers'> {
   open: boolean
   title: string
   description?: ReactNode
@@ -41,6 +42,7 @@ export function ConfirmDialog({
   cancelLabel,
   destructive = false,
   pending = false,
+  showsOverCovers = false,
   onConfirm,
   onClose,
 }: ConfirmDialogProps) {
@@ -49,6 +51,7 @@ export function ConfirmDialog({
     <Dialog open={open} onOpenChange={(next) => !next && onClose()}>
       <DialogContent
         showCloseButton={false}
+        showsOverCovers={showsOverCovers}
         role="alertdialog"
         {...(!description && { 'aria-describedby': undefined })}
       >

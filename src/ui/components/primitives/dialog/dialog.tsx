@@ -7,6 +7,7 @@ import { Button } from '../button/button.tsx'
 import { mergeClassNames } from '../class-names.ts'
 import { iconClass, type IconComponent } from '../icons/icon-class.ts'
 import { useFocusReturn } from '../layers/focus-return.tsx'
+import { overCovers } from '../layers/cover-marks.ts'
 import { FieldControlContext, useLayerContainer } from '../layers/layer-contexts.ts'
 import { isOnPointerShield } from '../layers/pointer-shield.ts'
 import styles from './dialog.module.css'
@@ -32,12 +33,15 @@ export interface DialogContentProps extends ComponentProps<typeof Toolkit.Conten
   showCloseButton?: boolean
   /** Off for dialogs that hold what somebody typed. */
   dismissOnInteractOutside?: boolean
+  /** For questions that come while the window is covered, too. */
+  showsOverCovers?: boolean
 }
 
 /** Holds the focus while it is open, and gives it back to where it was. */
 export function DialogContent({
   showCloseButton = true,
   dismissOnInteractOutside = false,
+  showsOverCovers = false,
   onInteractOutside,
   onCloseAutoFocus,
   className,
@@ -47,12 +51,14 @@ export function DialogContent({
 }: DialogContentProps) {
   const t = useTranslation()
   const focusReturn = useFocusReturn()
+  const place = showsOverCovers && overCovers
   return (
     <FieldControlContext value={null}>
       <Toolkit.Portal container={useLayerContainer()}>
         {/* A press beside the dialog leaves the focus in it. */}
-        <DialogOverlay onMouseDown={(event) => event.preventDefault()} />
+        <DialogOverlay {...place} onMouseDown={(event) => event.preventDefault()} />
         <Toolkit.Content
+          {...place}
           {...props}
           ref={useComposedRefs(ref, focusReturn.attach)}
           className={mergeClassNames(styles.content, className)}

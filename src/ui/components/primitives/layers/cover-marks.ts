@@ -1,6 +1,9 @@
 const coverAttribute = 'data-cover'
 const aboveCoversAttribute = 'data-cover-above'
 
+/** Attributes of what lies over any cover, and so stays in reach beside it. */
+export const overCovers = { [coverAttribute]: '' }
+
 interface CoverEntry {
   cover: Element
   aboveCovers: boolean
