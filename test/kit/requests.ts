@@ -30,7 +30,8 @@ export const pageClient = (origin: string, token: string) =>
     const { path, method, body } = buildRequestCall(entry, args)
     const response = await fetch(origin + path, {
       method,
-      headers: { Authorization: `Bearer ${token}` },
+      // A kept connection may be closed by the server in the moment in which it is used again.
+      headers: { Authorization: `Bearer ${token}`, Connection: 'close' },
       body: typeof body === 'string' ? body : JSON.stringify(body),
     })
     const text = await response.text()

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -16,7 +16,7 @@ const program = fileURLToPath(new URL('../../../../server/server.ts', import.met
 test('after a kill, an unfinished deletion gives its worktree back and a running command is tracked again', async () => {
   using folder = temporaryFolder({ 'home/.gitconfig': '' })
   onTestFinished(() => endProcessesNaming(folder.path))
-  using repository = await createRepository()
+  using repository = await createRepository({ 'a.txt': 'a', 'b.txt': 'b' })
   const at = (name: string) => join(folder.path, name)
   const start = (port: string) =>
     startProgram({
@@ -58,6 +58,9 @@ test('after a kill, an unfinished deletion gives its worktree back and a running
   await Promise.race([deletion, vi.waitFor(() => expect(existsSync(at('removing'))).toBe(true))])
   await first.kill()
   expect(db.getTaskWorktreeEntries(task.id)).toEqual([])
+  // Git deletes the files in the order in which the disk lists them.
+  for (const name of ['.git', 'a.txt']) rmSync(join(params.path, name))
+  writeFileSync(join(params.path, 'b.txt'), 'changed')
 
   // A start at which git can't say which worktrees there are leaves everything as it is.
   const config = join(repository.path, '.git/config')
@@ -74,6 +77,7 @@ test('after a kill, an unfinished deletion gives its worktree back and a running
   await vi.waitFor(() =>
     expect([db.getTaskWorktreeEntries(task.id), db.listPendingWorktreeDeletions()]).toEqual([bound, []]),
   )
+  expect(['a.txt', 'b.txt'].map((name) => readFileSync(join(params.path, name), 'utf8'))).toEqual(['a', 'changed'])
   const runs = await request<StartedCommandRun[]>('/api/repo-commands/active')
   expect(runs).toMatchObject([{ terminalId, name: 'Serve' }])
   await request('/api/repo-commands/stop', { runId: runs[0]!.runId })
