@@ -24,7 +24,10 @@ export const automation: KilledWork = async (world) => {
       start: () => aiTriggers.runTriggerNow(id),
       async finish() {
         const settled = () =>
-          waitPatiently(async () => (await runs()).every(({ finishedAt }) => finishedAt), `the runs of ${word}`)
+          waitPatiently(
+            async () => (await runs()).every(({ finishedAt }) => finishedAt !== undefined),
+            `the runs of ${word}`,
+          )
         await settled()
         if (!(await isDone())) {
           await aiTriggers.runTriggerNow(id)

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import type { RequestClient } from '#contract/requests/calls.ts'
 import { waitUntil } from '#test/kit/processes.ts'
@@ -51,8 +52,11 @@ export async function openWorld(): Promise<World> {
   }
 }
 
-/** Nothing here is about speed, and the machine may be busy with many such servers. */
-export const waitPatiently = (check: () => unknown, what: string) => waitUntil(check, { what, timeoutMs: 240_000 })
+const pollMs = 200
+
+/** Nothing here is about speed, the machine may be busy with many such servers, and each question keeps one busier. */
+export const waitPatiently = (check: () => Promise<boolean>, what: string) =>
+  waitUntil(async () => (await check()) || sleep(pollMs, false), { what, timeoutMs: 240_000 })
 
 /** How often the agents were sent a prompt with this word. */
 export const countPrompts = ({ scripted }: World, word: string) =>
