@@ -55,5 +55,5 @@ export async function providerCredentialEnv(
       ]
     return withHeader.some((scope) => holdsAddress(scope, address)) ? [[key, '']] : []
   })
-  return { env: configEnvironment(entries, baseEnv), coversAll: withHeader.length === remotes.length }
+  return { env: configEnvironment(entries, baseEnv), coversAll: withHeader.length === new Set(remotes).size }
 }

@@ -56,8 +56,15 @@ export function createWorktreeListing({
 }
 
 /** Afresh, and also one whose folder is gone. */
-export const findRegisteredWorktree = async (repo: RepositoryHandle, path: string) =>
-  findAtPath(await repo.worktrees.getWorktrees({ force: true }), path)
+export async function findRegisteredWorktree(repo: RepositoryHandle, path: string): Promise<GitWorktree | undefined> {
+  const worktrees = await repo.worktrees.getWorktrees({ force: true })
+  const found = await findAtPath(worktrees, path)
+  if (found) return found
+  // Where the git directory lies elsewhere, git lists that in place of the repository's own folder.
+  const gitDir = await resolveGitDirUris(path)
+  const main = gitDir && !gitDir.commonUri ? await findAtPath(worktrees, gitDir.uri) : undefined
+  return main?.isDefault ? { ...main, path } : undefined
+}
 
 export async function readLockState(repo: RepositoryHandle, path: string): Promise<WorktreeLockState> {
   const locked = (await findRegisteredWorktree(repo, path).catch(() => undefined))?.locked ?? false

@@ -233,6 +233,15 @@ test('a remote branch is deleted only at the commit that was seen', async () => 
   expect(await listRefs(repository.path)).not.toMatch(/gone|seen|plain/)
 })
 
+test("a repository's own folder is known as such where its git directory lies elsewhere", async () => {
+  const { git, path, repoId, repository, folder } = await openGitPage()
+  await repository.git('init', '--separate-git-dir', join(folder, 'store'))
+  const own = { isMainWorktree: true, branch: 'main' }
+  expect(await git.inspectWorktreeDeletion(path, repoId, path)).toMatchObject(own)
+  const { entries } = await git.listWorktreeInventory({ forceRefresh: true })
+  expect(entries).toMatchObject([{ path, guard: own }])
+})
+
 test('the guard counts the work in a submodule that no status of the worktree shows', async () => {
   const { git, path, repoId, repository, remote, addWorktree } = await openWithRemote()
   const submodule = ['-c', 'protocol.file.allow=always', 'submodule']
