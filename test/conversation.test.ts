@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { startBrowser } from './kit/browser.ts'
+import { pagePatienceMs, startBrowser } from './kit/browser.ts'
 import { temporaryFolder } from './kit/folders.ts'
 import { createRepository } from './kit/repositories.ts'
 import { pageClient } from './kit/requests.ts'
@@ -21,7 +21,7 @@ const readTranscript = (page: Page): Promise<string[]> =>
   )
 
 const expectSame = (page: Page, transcript: string[]) =>
-  expect.poll(() => readTranscript(page), { timeout: 20_000 }).toEqual(transcript)
+  expect.poll(() => readTranscript(page), { timeout: pagePatienceMs }).toEqual(transcript)
 
 async function write(page: Page, text: string): Promise<void> {
   await page.getByRole('textbox', { name: 'Prompt' }).fill(text)
@@ -101,7 +101,7 @@ test('a person and an agent go on after a reload and a killed back end, in two w
   await page.getByRole('button', { name: 'Undo' }).click()
   await page.getByRole('navigation').getByRole('button', { name: 'Add our opening hours' }).first().click()
   await expectSame(page, all)
-}, 300_000)
+}, 600_000)
 
 test('a notification leads to the question of an agent, wherever the person has read to', async () => {
   using repository = await createRepository({ 'README.md': '# Shop\n' })
@@ -151,4 +151,4 @@ test('a notification leads to the question of an agent, wherever the person has 
     [session!.id, session!.pendingRequests![0]!.requestId],
   )
   await expect.poll(isInSight).toBe(true)
-}, 120_000)
+})

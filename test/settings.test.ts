@@ -113,7 +113,7 @@ test('settings open over a prompt, are found by search, and take effect at once 
     await option.first().click()
     const anchor = page.locator(`[id="setting-${id}"]`)
     const control = anchor.locator('button, input, select, textarea, a, [role="combobox"], [role="switch"]').first()
-    await control.waitFor({ timeout: 20_000 }).catch(() => lost.push(`${id}: no control`))
+    await control.waitFor().catch(() => lost.push(`${id}: no control`))
   }
   expect(lost).toEqual([])
 }, 600_000)

@@ -81,7 +81,7 @@ describe.skipIf(noDesktop || process.platform !== 'linux')('tray, badge and key'
     await expect.poll(() => panel.registered, patiently).toHaveLength(1)
     for (const label of ['Dashboard', 'Tests']) {
       writeWindowList(dataFolder, { windows: [{ id: 3, label }], lastFocused: 3, focusedAt: 9 })
-      await expect.poll(listed, { timeout: 10_000 }).toEqual(['New window', label, 'Quit Work'])
+      await expect.poll(listed, patiently).toEqual(['New window', label, 'Quit Work'])
     }
   })
 })

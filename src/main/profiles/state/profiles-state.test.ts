@@ -112,7 +112,7 @@ test('eight processes lose no update that was confirmed, though one dies with th
   const { profiles } = readProfilesState(folder.path)
   expect(profiles.map(({ id }) => id).toSorted()).toEqual(confirmed.toSorted())
   expect(readdirSync(folder.path)).toEqual(['profiles.json'])
-}, 120_000)
+})
 
 test('a lock that a crash left without an owner is taken over when it is old', async () => {
   using folder = temporaryFolder()
