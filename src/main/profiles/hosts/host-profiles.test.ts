@@ -171,7 +171,10 @@ test.skipIf(process.platform === 'win32')('a deleted profile takes its server al
     hostProfiles: [{ ...on, profiles: [a, far].map((id) => ({ id, record: null })) }],
   }))
   for (const id of [a, far]) writeFiles(join(box.home, remoteDirNameForServer(id)), { VERSION: '1' })
-  const servers = { ...rig.options.servers, runCleanup: cleanup.runCleanup }
+  const servers: HostServers = {
+    ...rig.options.servers,
+    runCleanup: (...args) => cleanup.runCleanup(...args),
+  }
   await createProfileService({ ...rig.options, servers }).delete(a, { deleteFolders: true })
   expect(readdirSync(join(box.home, remoteDirNameForServer('')))).toEqual([far])
   const { entries, serverCleanups, hostProfiles } = rig.service.state()
