@@ -90,7 +90,6 @@ export const uncalled = [
   'src/ui/components/primitives/status/boot-status-line.ts',
   'src/ui/components/primitives/tooltip/tooltip.tsx',
   'src/ui/components/primitives/use-flash-flag.ts',
-  'src/ui/components/roving/{roving-group,use-roving-grid}.ts',
   'src/ui/components/save-status/use-save-status.ts',
   'src/ui/components/surfaces/{cards,check-mark,outline-card}.tsx',
   'src/ui/foundation/cache/account-options.ts',

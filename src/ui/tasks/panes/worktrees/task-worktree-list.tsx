@@ -1,5 +1,7 @@
+import { useState } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { LinkResource, TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
+import { createRovingGroup } from '#ui/components/roving/roving-group.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { isTurnActive } from '#ui/session/view/status/session-facts.ts'
 import panes from '../panes.module.css'
@@ -16,6 +18,7 @@ interface TaskWorktreeListProps {
 /** The worktrees of a task, and how much is done in each. */
 export function TaskWorktreeList({ resources, sessions }: TaskWorktreeListProps) {
   const t = useTranslation()
+  const [group] = useState(createRovingGroup)
   const worktrees = resources.filter(isShownWorktree)
   if (worktrees.length === 0) return null
   const pullRequestOf = ({ branch }: WorktreeResource) =>
@@ -31,6 +34,7 @@ export function TaskWorktreeList({ resources, sessions }: TaskWorktreeListProps)
           <li key={worktree.id}>
             <WorktreeRow
               worktree={worktree}
+              group={group}
               namesRepo={namesRepo}
               pullRequest={pullRequestOf(worktree)}
               fileActivity={sessions.some((each) => each.worktreeId === worktree.worktreeId && isTurnActive(each))}
