@@ -1,6 +1,6 @@
-import { Pencil, Pin, PinOff } from 'lucide-react'
+import { Pencil } from 'lucide-react'
 import { useRef, type ComponentType, type KeyboardEvent, type PointerEvent, type ReactNode } from 'react'
-import { IconButton } from '../primitives/button/icon-button.tsx'
+import { IconButton, PinToggle } from '../primitives/button/icon-button.tsx'
 import { iconClass, type IconComponent } from '../primitives/icons/icon-class.ts'
 import type { MenuItemProps } from './menu-parts.tsx'
 import styles from './pinnable-item.module.css'
@@ -22,18 +22,19 @@ interface PinnableItemProps {
 }
 
 /** Between an item and the controls at its end, which take the keys that the menu would take. */
-function stepThrough(event: KeyboardEvent<HTMLElement>): void {
-  const row = event.currentTarget.closest<HTMLElement>('[role="menuitem"]')
-  const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key]
+function stepThrough({ key, target }: KeyboardEvent<HTMLElement>): void {
+  const row = target instanceof Element && target.closest<HTMLElement>('[role="menuitem"]')
+  const step = { ArrowRight: 1, ArrowLeft: -1 }[key]
   if (!row || !step) return
-  const stops = [row, ...row.querySelectorAll('button')]
-  stops[stops.indexOf(event.currentTarget) + step]?.focus()
+  const stops: Element[] = [row, ...row.querySelectorAll('button')]
+  const next = stops[stops.indexOf(target) + step]
+  if (next instanceof HTMLElement) next.focus()
 }
 
+/** Around the controls of an item. */
 const inMenuRow = {
-  size: 'xs',
-  tabIndex: -1,
-  className: styles.pin,
+  role: 'presentation',
+  className: styles.control,
   onPointerDown: (event: PointerEvent) => event.stopPropagation(),
   onPointerUp: (event: PointerEvent) => event.stopPropagation(),
   onKeyDown(event: KeyboardEvent<HTMLElement>) {
@@ -63,30 +64,28 @@ export function PinnableItem(props: PinnableItemProps) {
     >
       <Icon aria-hidden className={iconClass()} />
       <span className={styles.name}>{children}</span>
-      <IconButton
-        {...inMenuRow}
-        data-pinned={isPinned}
-        label={isPinned ? unpinLabel : pinLabel}
-        onClick={(event) => {
-          event.stopPropagation()
-          if (isPinned) props.onUnpin()
-          else props.onPin()
-        }}
-      >
-        {isPinned ? <PinOff /> : <Pin />}
-      </IconButton>
+      <span {...inMenuRow} data-pinned={isPinned}>
+        <PinToggle
+          isPinned={isPinned}
+          onToggle={isPinned ? props.onUnpin : props.onPin}
+          setLabel={pinLabel}
+          unsetLabel={unpinLabel}
+        />
+      </span>
       {edit && (
-        <IconButton
-          {...inMenuRow}
-          data-pinned={false}
-          label={edit.label}
-          // The click goes on to the item, which closes the menu.
-          onClick={() => {
-            isEdit.current = true
-          }}
-        >
-          <Pencil />
-        </IconButton>
+        <span {...inMenuRow} data-pinned={false}>
+          <IconButton
+            size="xs"
+            tabIndex={-1}
+            label={edit.label}
+            // The click goes on to the item, which closes the menu.
+            onClick={() => {
+              isEdit.current = true
+            }}
+          >
+            <Pencil />
+          </IconButton>
+        </span>
       )}
     </Item>
   )
