@@ -1,6 +1,7 @@
 import { createContext, use } from 'react'
 import type { PermissionBookkeeping } from '../requests/permissions/bookkeeping.ts'
 import type { AssistantEntry, TranscriptEntry, UserEntry } from '../stream/entries.ts'
+import type { SubagentSteps } from '../stream/stream-state.ts'
 import type { TurnMarkers } from '../stream/turn-markers.ts'
 import type { OnQuote } from '../quotes/quote-locations.ts'
 
@@ -14,6 +15,8 @@ export interface TranscriptScope {
   turnReplyIds: ReadonlySet<string>
   /** By tool call id: what the subagent behind it has done, in order. */
   subagentChildren: ReadonlyMap<string, readonly TranscriptEntry[]>
+  /** What the history says of their number, as older ones may not be loaded. */
+  subagentSteps: SubagentSteps | undefined
   /** Which requests show inside the rows of their tool calls. */
   permissions: PermissionBookkeeping
   /** Absent where prompts can't be edited. */

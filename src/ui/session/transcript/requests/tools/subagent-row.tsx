@@ -3,7 +3,12 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Tool, ToolContent, ToolTrigger } from '#ui/session/transcript/rows/elements/tool.tsx'
-import { subagentPrompt, subagentStatus, subagentType } from '#ui/session/transcript/rows/entries/subagent-threads.ts'
+import {
+  countSubagentSteps,
+  subagentPrompt,
+  subagentStatus,
+  subagentType,
+} from '#ui/session/transcript/rows/entries/subagent-threads.ts'
 import { EntryRow } from '#ui/session/transcript/rows/entry-row.tsx'
 import { useSectionOpenState } from '#ui/session/transcript/rows/section-open-state.tsx'
 import { useTranscriptScope, type TranscriptScope } from '#ui/session/transcript/rows/transcript-scope.ts'
@@ -23,6 +28,7 @@ export function SubagentRow({ call }: { call: ToolCallEntry }) {
   const [isOpen, setOpen] = useSectionOpenState(call.id)
   const status = subagentStatus(call)
   const steps = (scope.subagentChildren.get(call.toolCallId) ?? []).filter(({ type }) => type !== 'permission_request')
+  const stepCount = countSubagentSteps(call.toolCallId, steps, scope.subagentSteps)
   const requests = openRequestsInside(scope, call.toolCallId)
   const type = subagentType(call)
 
@@ -41,9 +47,9 @@ export function SubagentRow({ call }: { call: ToolCallEntry }) {
             </span>
             {type && type !== call.title && <span className={styles.quiet}>{type}</span>}
           </span>
-          {steps.length > 0 && (
+          {stepCount > 0 && (
             <span data-chat-search-skip className={styles.count}>
-              {t('chat.subagent.stepCount', { count: steps.length })}
+              {t('chat.subagent.stepCount', { count: stepCount })}
             </span>
           )}
           {status === 'failed' && (

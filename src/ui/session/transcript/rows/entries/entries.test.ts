@@ -14,7 +14,7 @@ import {
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { buildTranscriptRows } from '../transcript-rows.ts'
 import { parseQuestions } from './questions.ts'
-import { subagentThreadItems } from './subagent-threads.ts'
+import { countSubagentSteps, subagentThreadItems } from './subagent-threads.ts'
 
 const kinds = (updates: SessionUpdate[]) => {
   const stream = fold(updates)
@@ -85,6 +85,12 @@ test.each([
   { name: 'no questions', input: { questions: [] } },
   { name: 'no input', input: null },
 ])('questions of a tool call: $name', ({ input, expected }) => expect(parseQuestions(input)).toEqual(expected))
+
+test('the steps of a subagent count, loaded or not', () => {
+  const loaded = [7, 12].map((sourceSeq) => ({ type: 'tool_call', sourceSeq }) as TranscriptEntry)
+  expect(countSubagentSteps('agent', loaded, undefined)).toBe(2)
+  expect(countSubagentSteps('agent', loaded, { asOfSeq: 10, byCard: { agent: 40 } })).toBe(41)
+})
 
 describe('the thread of a subagent', () => {
   const threadOf = (updates: SessionUpdate[]) => {

@@ -5,6 +5,7 @@ import type {
   TranscriptEntry,
   UserEntry,
 } from '#ui/session/transcript/stream/entries.ts'
+import type { SubagentSteps } from '#ui/session/transcript/stream/stream-state.ts'
 
 type ChildrenByParent = ReadonlyMap<string, readonly TranscriptEntry[]>
 
@@ -39,6 +40,18 @@ export function subagentChildrenByParent(entries: readonly TranscriptEntry[]): C
   if (before && isSame) return before
   known.set(firstChild, children)
   return children
+}
+
+/** The tool calls of a subagent: those that its history has counted, loaded or not, and those that came since. */
+export function countSubagentSteps(
+  toolCallId: string,
+  loaded: readonly TranscriptEntry[],
+  counted: SubagentSteps | undefined,
+): number {
+  const calls = loaded.filter(({ type }) => type === 'tool_call')
+  const before = counted?.byCard[toolCallId]
+  if (!counted || before === undefined) return calls.length
+  return before + calls.filter(({ sourceSeq = 0 }) => sourceSeq > counted.asOfSeq).length
 }
 
 export interface SubagentThread {
