@@ -217,7 +217,7 @@ export const settingsCatalog: TranslationOf<typeof english> = {
   'settings.branchPrefix.help':
     'Encabeza el nombre de cada rama que crea una tarea nueva, por ejemplo «alex/». Un repositorio puede tener su propio prefijo.',
   'settings.taskOpenTarget.label': 'Dónde se abre una tarea',
-  'settings.taskOpenTarget.help': 'Se aplica cuando abres una tarea desde una lista, un enlace o una notificación.',
+  'settings.taskOpenTarget.help': 'Se aplica cuando abres una tarea desde un enlace o una notificación.',
   'settings.catalog.tasks.open-target.description':
     'Elige si una tarea se abre en su propia página o en el panel lateral del tablero.',
   'settings.taskOpenTarget.auto.label': 'Automático',
