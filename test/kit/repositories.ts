@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { appendFileSync } from 'node:fs'
 import { devNull } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -38,7 +39,7 @@ async function git(cwd: string, args: string[]): Promise<string> {
 export async function createRepository(files: Files = { 'README.md': '# Test\n' }): Promise<TestRepository> {
   const folder = temporaryFolder()
   await git(folder.path, ['init', '--quiet', '--initial-branch=main', 'repository'])
-  const repository = await openRepository(folder, 'Ada Lovelace')
+  const repository = openRepository(folder, 'Ada Lovelace')
   await repository.commit(files, 'First commit')
   return repository
 }
@@ -50,16 +51,17 @@ export async function cloneRepository(remote: string): Promise<TestRepository> {
   return openRepository(folder, 'Grace Hopper')
 }
 
-async function openRepository(folder: TemporaryFolder, person: string): Promise<TestRepository> {
+function openRepository(folder: TemporaryFolder, person: string): TestRepository {
   const path = join(folder.path, 'repository')
-  // Kept in the repository itself, so that commits which the product makes there work too.
-  const settings = {
-    'user.name': person,
-    'user.email': `${person.split(' ')[0]?.toLowerCase()}@example.com`,
-    'commit.gpgsign': 'false',
-    'core.autocrlf': 'false',
-  }
-  for (const [name, value] of Object.entries(settings)) await git(path, ['config', name, value])
+  const email = `${person.split(' ')[0]?.toLowerCase()}@example.com`
+  // Kept in the repository itself, so that commits which the product makes there work too. Written rather than told to git,
+  // which is started thousands of times as it is; and no test cuts the power.
+  const settings = [
+    `[user]\n\tname = ${person}\n\temail = ${email}\n`,
+    '[commit]\n\tgpgsign = false\n',
+    '[core]\n\tautocrlf = false\n\tfsync = none\n',
+  ]
+  appendFileSync(join(path, '.git/config'), settings.join(''))
 
   const repository: TestRepository = {
     path,
