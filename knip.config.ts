@@ -83,7 +83,7 @@ export const uncalled = [
   'src/ui/components/menus/{context-menu,dropdown-menu,picker}.tsx',
   'src/ui/components/panes/hidden-scope.tsx',
   'src/ui/components/primitives/badges/badge.tsx',
-  'src/ui/components/primitives/button/{icon-button,row-action-button}.tsx',
+  'src/ui/components/primitives/button/row-action-button.tsx',
   'src/ui/components/primitives/icons/{glyphs,sparkle-mark}.tsx',
   'src/ui/components/primitives/layers/{focusable,use-modal-marks}.ts',
   'src/ui/components/primitives/status/app-spinner.tsx',
