@@ -15,8 +15,14 @@ const mostListed = 6
 export const hasFilterTip = ({ type, state }: DashboardView): boolean =>
   readDashboardTabState(type, state).filters !== undefined
 
+interface FilterTipProps {
+  tab: DashboardView
+  /** Why it shows no figures. */
+  notes: readonly string[]
+}
+
 /** What a tab filters by, for whoever rests on it. */
-export function FilterTip({ tab: { name, type, state } }: { tab: DashboardView }) {
+export function FilterTip({ tab: { name, type, state }, notes }: FilterTipProps) {
   const t = useTranslation()
   const names = useQueryNames()
   const { filters = [], todoScope } = readDashboardTabState(type, state)
@@ -29,15 +35,20 @@ export function FilterTip({ tab: { name, type, state } }: { tab: DashboardView }
   return (
     <span className={styles.tip}>
       {name}
-      <span className={styles.tipItems}>
-        <Filter aria-hidden className={iconClass('sm')} />
-        {items.slice(0, mostListed).map(({ value, excluded, token }) => (
-          <Badge key={token} variant="outline" size="compact">
-            {excluded ? t('dashboard.filter.excludedValue', { value }) : value}
-          </Badge>
-        ))}
-        {more > 0 && t('dashboard.filter.tipMore', { count: `${more}` })}
-      </span>
+      {items.length > 0 && (
+        <span className={styles.tipItems}>
+          <Filter aria-hidden className={iconClass('sm')} />
+          {items.slice(0, mostListed).map(({ value, excluded, token }) => (
+            <Badge key={token} variant="outline" size="compact">
+              {excluded ? t('dashboard.filter.excludedValue', { value }) : value}
+            </Badge>
+          ))}
+          {more > 0 && t('dashboard.filter.tipMore', { count: `${more}` })}
+        </span>
+      )}
+      {notes.map((note) => (
+        <span key={note}>{note}</span>
+      ))}
     </span>
   )
 }

@@ -3,7 +3,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useTranscriptSearchStatus } from '#ui/tasks/search/session-matches.ts'
-import type { AsyncSearchAnswer } from '../model/search/search-request.ts'
+import type { AsyncSearchAnswer, LeftOutSource } from '../model/search/search-request.ts'
 import styles from './filters.module.css'
 
 interface SearchNoticeText {
@@ -15,7 +15,7 @@ interface SearchNoticeText {
 
 /** Why a search may not have found all that there is. */
 export function searchNotice(
-  state: Pick<AsyncSearchAnswer, 'pending' | 'leftOut'> | undefined,
+  state: { pending: boolean; leftOut: readonly LeftOutSource[] } | undefined,
   indexing: Pick<TranscriptSearchStatus['backfill'], 'sessionsDone' | 'sessionsTotal'> | undefined,
   t: Translator,
 ): SearchNoticeText | undefined {

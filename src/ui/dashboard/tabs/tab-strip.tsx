@@ -24,8 +24,10 @@ import { TabNameEditor } from '#ui/shell/frame/tabs/tab-name-editor.tsx'
 import { useDashboardTabSelection } from '#ui/shell/frame/tabs/tab-selection.ts'
 import { attachCalloutAnchor } from '#ui/tasks/guidance/callout-anchors.ts'
 import { FilterTip, hasFilterTip } from '../filters/filter-tip.tsx'
+import { searchNotice } from '../filters/search-notice.tsx'
 import { tabElementId, tabPanelId } from '../filters/list-region.tsx'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
+import type { LeftOutSource } from '../model/search/search-request.ts'
 import { useQueryNames } from '../model/search/use-query-names.ts'
 import { useSearchAnswers } from '../model/search/use-search-answers.ts'
 import { TabMenu } from './tab-menu.tsx'
@@ -64,7 +66,7 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
   const context = useQueryNames()
   const { value: showsCounts } = useSettingWithLocal('dashboard.tabCounts')
   const asyncAnswers = useSearchAnswers(useMemo(() => tabSearchRequests(tabs), [tabs]))
-  const { statuses, counts } = useMemo(
+  const { statuses, counts, notes } = useMemo(
     () => dashboardTabStatuses(tabs, rows, { showCounts: showsCounts !== false, context, asyncAnswers }),
     [tabs, rows, showsCounts, context, asyncAnswers],
   )
@@ -126,6 +128,7 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
                 tabs={tabs}
                 status={statuses.get(tab.id)}
                 count={counts.get(tab.id)}
+                leftOut={notes.get(tab.id) ?? none}
                 isSelected={tab.id === selection.shownId}
                 isStop={tab.id === selection.stopId}
                 rail={rail}
@@ -183,6 +186,8 @@ interface TabProps {
   status: TabStatus | undefined
   /** Of the tasks that its own search selects. */
   count: number | undefined
+  /** What its own search could not read, so that it has neither status nor count. */
+  leftOut: readonly LeftOutSource[]
   isSelected: boolean
   isStop: boolean
   rail: RailSize | undefined
@@ -193,15 +198,17 @@ interface TabProps {
 }
 
 function Tab(props: TabProps) {
-  const { tab, tabs, status, count, isSelected, isStop, rail, actions, onSelect, onRename, onDelete } = props
+  const { tab, tabs, status, count, leftOut, isSelected, isStop, rail, actions, onSelect, onRename, onDelete } = props
   const t = useTranslation()
   const name = status ? t(`dashboard.tabs.withStatus.${status}`, { name: tab.name }) : tab.name
   const Icon = tabIcons[iconNameOfTab(tab)]
+  const notes = searchNotice({ pending: false, leftOut }, undefined, t)?.lines ?? none
+  const hasTip = hasFilterTip(tab) || notes.length > 0
   const layout = layoutOfTab(tab)
   const LayoutIcon = layoutIcons[layout]
   return (
     <ContextMenu>
-      <OptionalTooltip content={hasFilterTip(tab) ? <FilterTip tab={tab} /> : rail === 'compact' && tab.name}>
+      <OptionalTooltip content={hasTip ? <FilterTip tab={tab} notes={notes} /> : rail === 'compact' && tab.name}>
         <ContextMenuTrigger asChild>
           <button
             type="button"
