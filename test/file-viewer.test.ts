@@ -41,7 +41,6 @@ test('a file that an agent names opens at its line; what is typed there reaches 
   const line = (text: string) => viewer.locator('[data-line]', { hasText: text }).first()
   await line('line 30').waitFor()
   await page.locator('[data-slot="announcer"]', { hasText: 'Line 30' }).waitFor({ state: 'attached' })
-  await viewer.getByRole('group', { name: 'Contents of notes.txt' }).and(page.locator(':focus')).waitFor()
   await page.keyboard.press('Control+f')
   const search = viewer.getByPlaceholder('Find')
   await search.fill('line 3')

@@ -85,9 +85,8 @@ export function DrawnFileCode({
   const reveal = useEffectEvent((shown: SelectionSurface, at: number) => {
     const doc = { itemId, side: 'file' } as const
     const position = { line: at, column: 0 }
-    // Whoever is at a button or in a list beside the code stays there.
-    const isFocusFree = document.activeElement?.contains(shown.root) ?? true
-    shown.revealPosition(doc, position, { align: 'center', focus: isFocusFree })
+    // With the focus in the code, Escape would first take back the selected line, and not close the file.
+    shown.revealPosition(doc, position, { align: 'center', focus: false })
     selection.set({ doc, anchor: position, active: { line: at, column: Infinity } })
     if (announced.current !== at) announceText(translate('fileViewer.announce.line', { line: at }))
     announced.current = at
