@@ -42,6 +42,9 @@ export default (({ client, queryClient, invalidateOrDefer, readAgain }) => {
       },
     })
 
+  /** The connections of the last event. */
+  let followed: string | undefined
+
   onCredentialChange(queryClient, clearPersistedLists)
   followProviderWarnings(queryClient, readFaultsDisplay(queryClient))
   resetIssueCommentsOnProviderChange(
@@ -54,8 +57,11 @@ export default (({ client, queryClient, invalidateOrDefer, readAgain }) => {
     'providers-changed'({ providers }) {
       for (const { id, connected } of providers) if (!connected) removePersistedRows(id)
       // Issue pages are published anew by themselves; nobody tells of pull requests that a new connection would find.
-      const before = queryClient.getQueryData(providersQuery(client).queryKey)
-      if (before && connectionsOf(before) !== connectionsOf(providers)) refresh(queryKeys.pullRequestsRoot())
+      const listed = queryClient.getQueryData(providersQuery(client).queryKey)
+      // The page may have read the list since the last event, and would miss there what this one tells of.
+      const before = followed ?? (listed && connectionsOf(listed))
+      followed = connectionsOf(providers)
+      if (before !== undefined && before !== followed) refresh(queryKeys.pullRequestsRoot())
       readAgain(recoveryOf('providers-changed'))
     },
     'provider-visibility-changed'({ allVisibleDropToken, ...snapshot }) {
