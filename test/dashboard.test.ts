@@ -97,6 +97,9 @@ test('the first page shows what each task wants, and how far it is without anybo
   await page.keyboard.press('h')
   await expect.poll(async () => (await app.listTasks()).find(({ name }) => name === 'Ask')?.hold ?? null).toBe(null)
 
+  await page.keyboard.press('F6')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute('data-focus-region'))).toBe('list')
+
   // Two tasks stand beside the list, and each is answered there.
   await page.getByRole('button', { name: 'Preview Ask' }).click()
   await page.getByRole('button', { name: 'Preview Finish' }).click()

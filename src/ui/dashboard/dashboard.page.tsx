@@ -38,7 +38,7 @@ import { listHidden } from './page/list-hidden.ts'
 import { ListToolbar, ViewOptions } from './page/list-toolbar.tsx'
 import { useDashboardPage } from './page/use-dashboard-page.ts'
 import { useOpenPanels } from './page/use-open-panels.ts'
-import { focusRegionAttribute } from './panels/panel-focus.ts'
+import { findNextRegion, focusRegionAttribute } from './panels/panel-focus.ts'
 import { TabRail } from './tabs/tab-rail.tsx'
 import { useStarterTabs } from './tabs/use-starter-tabs.ts'
 import { useDashboardGraphSettings } from './tabs/use-dashboard-graph-settings.ts'
@@ -109,11 +109,14 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   const compact = useCompactLayout()
   const page = useDashboardPage(asked)
   const { search } = page
-  const panels = useOpenPanels(search)
+  const panels = useOpenPanels(search, page.tab?.id)
   const hasPanels = panels.open.length > 0
   const isListUnwanted = usePageValue(listHidden)
   const isListHidden = hasPanels && (compact || panels.soloId !== null || isListUnwanted)
   usePageCommand('toggle-dashboard-list', () => listHidden.update((now) => !now), hasPanels && !compact)
+  // Open items have these keys to themselves, as they also become the active one.
+  usePageCommand('region-cycle-next', () => findNextRegion(1)?.focus(), !hasPanels)
+  usePageCommand('region-cycle-prev', () => findNextRegion(-1)?.focus(), !hasPanels)
   const isTodo = page.tab?.type === 'todo'
   const isEmpty = useHasNoTasks()
   // They have come through the set-up since the page was loaded.

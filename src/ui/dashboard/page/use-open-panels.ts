@@ -6,6 +6,7 @@ import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
 import { openItemLinks } from '../items/open-item-links.ts'
 import { focusListRow, focusPanel } from '../panels/panel-focus.ts'
 import { useFocusNeighbourAfterRemoval } from '../panels/use-focus-neighbour.ts'
+import { usePanelFormation, type PanelFormation } from '../preview/panel-formation.ts'
 import type { DashboardSearch } from './dashboard-search.ts'
 import {
   closeGoneItems,
@@ -21,6 +22,7 @@ import { notePanelUse, openItemsState, panelSearch } from './tab-panels.ts'
 export interface OpenPanels extends OpenItemsState {
   /** The one that fills the view. */
   soloId: string | null
+  formation: PanelFormation
   /** Opens an item beside the others, or closes it. */
   toggle: (id: string) => void
   /** Opens all of these that there is room for. */
@@ -30,6 +32,7 @@ export interface OpenPanels extends OpenItemsState {
   activate: (id: string) => void
   togglePin: (id: string) => void
   toggleSolo: (id: string) => void
+  toggleFormation: () => void
   /** Changes places with the panel so many places on. */
   move: (id: string, steps: number) => void
 }
@@ -45,9 +48,11 @@ function useOpenItems(search: DashboardSearch): OpenItemsState {
   return useMemo(() => closeGoneItems(asked, JSON.parse(gone) as string[]), [asked, gone])
 }
 
-export function useOpenPanels(search: DashboardSearch): OpenPanels {
+/** `tabId`: the tab of the dashboard beside whose list they stand. */
+export function useOpenPanels(search: DashboardSearch, tabId: string | undefined): OpenPanels {
   const navigate = useNavigate()
   const state = useOpenItems(search)
+  const formation = usePanelFormation(tabId)
   const [solo, setSolo] = useState<string | null>(null)
   const { open, pinned, active } = state
   useEffect(() => {
@@ -62,6 +67,7 @@ export function useOpenPanels(search: DashboardSearch): OpenPanels {
   }
   return {
     ...state,
+    ...formation,
     soloId: solo !== null && open.includes(solo) ? solo : null,
     toggle(id) {
       setSolo(null)

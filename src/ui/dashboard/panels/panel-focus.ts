@@ -22,7 +22,15 @@ export function focusListRow(itemId: string): void {
   ;(row ?? list)?.focus({ preventScroll: true })
 }
 
-export const listFocusRegions = (): HTMLElement[] =>
+const listFocusRegions = (): HTMLElement[] =>
   [...document.querySelectorAll<HTMLElement>(`[${focusRegionAttribute}], [${panelIdAttribute}]`)].filter((region) =>
     region.checkVisibility(),
   )
+
+/** The region after the one that has the focus, or before it; they go round. */
+export function findNextRegion(direction: 1 | -1): HTMLElement | undefined {
+  const regions = listFocusRegions()
+  const current = regions.findIndex((region) => region.contains(document.activeElement))
+  const from = current < 0 && direction < 0 ? 0 : current
+  return regions.at((from + direction) % regions.length)
+}

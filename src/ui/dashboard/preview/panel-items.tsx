@@ -1,10 +1,8 @@
 import { ArrowLeft, ArrowRight, Columns3, LayoutGrid, Maximize2, Minimize2, Pin, PinOff } from 'lucide-react'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
-import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 import type { OpenPanels } from '../page/use-open-panels.ts'
-import { panelFormation } from './panel-formation.ts'
 
 interface PanelItemsProps {
   taskId: string
@@ -15,10 +13,9 @@ interface PanelItemsProps {
 /** What can be done with a column as a whole. */
 export function PanelItems({ taskId, panels, parts: { Item } }: PanelItemsProps) {
   const t = useTranslation()
-  const { open, pinned, soloId } = panels
+  const { open, pinned, soloId, formation } = panels
   const place = open.indexOf(taskId)
   const [isPinned, isAlone] = [pinned.includes(taskId), soloId === taskId]
-  const formation = usePageValue(panelFormation)
   const FormationIcon = formation === 'grid' ? Columns3 : LayoutGrid
   const [PinIcon, SoloIcon] = [isPinned ? PinOff : Pin, isAlone ? Minimize2 : Maximize2]
   return (
@@ -32,7 +29,7 @@ export function PanelItems({ taskId, panels, parts: { Item } }: PanelItemsProps)
         {t(isAlone ? 'dashboard.preview.unsolo' : 'dashboard.preview.solo')}
       </Item>
       {open.length > 1 && (
-        <Item onSelect={() => panelFormation.update((now) => (now === 'grid' ? 'strip' : 'grid'))}>
+        <Item onSelect={panels.toggleFormation}>
           <FormationIcon aria-hidden className={iconClass()} />
           {t(formation === 'grid' ? 'dashboard.panels.strip' : 'dashboard.panels.grid')}
         </Item>

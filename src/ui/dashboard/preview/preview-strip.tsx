@@ -21,13 +21,12 @@ import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.ts
 import { FileOverlayHost } from '#ui/tasks/resources/files/file-overlay.tsx'
 import { openItemLinks, type OpenItemLink } from '../items/open-item-links.ts'
 import type { OpenPanels } from '../page/use-open-panels.ts'
-import { focusPanel, listFocusRegions, panelIdAttribute } from '../panels/panel-focus.ts'
+import { focusPanel, findNextRegion, panelIdAttribute } from '../panels/panel-focus.ts'
 import { PanelSwitcher } from '../panels/panel-switcher.tsx'
 import { usePanelFocusHotkeys } from '../panels/use-panel-focus-hotkeys.ts'
 import { ColumnSeparator } from './column-separator.tsx'
 import { ItemColumn } from '../todo/item-column.tsx'
 import { DashboardPreviewColumn } from './preview-column.tsx'
-import { panelFormation } from './panel-formation.ts'
 import { PreviewPanelLoading } from './preview-panel-loading.tsx'
 import { PreviewNearnessTracker } from './preview-nearness.ts'
 import { useColumnResize } from './use-column-resize.ts'
@@ -70,9 +69,9 @@ export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
   const [nearness] = useState(() => new PreviewNearnessTracker())
   const { data: tasks } = useTasks()
   const launches = usePendingLaunches()
-  const { open, pinned, active, soloId } = panels
+  const { open, pinned, active, soloId, formation } = panels
   const aloneId = compact ? active : soloId
-  const isGrid = usePageValue(panelFormation) === 'grid' && aloneId === null && open.length > 1
+  const isGrid = formation === 'grid' && aloneId === null && open.length > 1
   const isSized = aloneId === null && !isGrid
   const retained = useRetainedIds(open)
   usePreviewStripWheel(strip, isSized)
@@ -210,10 +209,7 @@ function usePanelCommands(panels: OpenPanels, grid: RefObject<HTMLElement | null
     focusPanel(id)
   }
   function cycleRegion(direction: 1 | -1): void {
-    const regions = listFocusRegions()
-    const current = regions.findIndex((region) => region.contains(document.activeElement))
-    const from = current < 0 && direction < 0 ? 0 : current
-    const next = regions.at((from + direction) % regions.length)
+    const next = findNextRegion(direction)
     const id = next?.getAttribute(panelIdAttribute)
     if (id) go(id)
     else next?.focus()
