@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { Dialog, DialogContent, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
+import { matchesCombo } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import type { LauncherSeed } from '#ui/foundation/launcher/launcher-seed.ts'
@@ -12,6 +13,7 @@ import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy
 import { providerPullRequestQuery } from '#ui/providers/data/item-queries.ts'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
+import { useSendShortcut } from '#ui/session/composer/send-menu/composer-actions.ts'
 import { resolvePrHeadLaunch } from '#ui/tasks/launch/links/launch-links.ts'
 import { usePreloadedTaskPage, useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
 import { ComposerCardFrame } from '../composer-card.tsx'
@@ -119,10 +121,12 @@ function whatIsWritten({ prompt, content }: TaskComposition) {
 function LauncherComposer({ composition, isAskedFor, tab }: LauncherComposerProps & { composition: TaskComposition }) {
   const revealTask = useRevealTask()
   const startLaunch = useStartLaunch()
+  const [isSent, setSent] = useState(false)
   return (
-    <ResidencyFallback fallback={<LightPromptEditor draft={composition.prompt} />}>
+    <ResidencyFallback fallback={<LightPromptEditor draft={composition.prompt} onSend={() => setSent(!isAskedFor)} />}>
       <NewTaskComposer
         composition={composition}
+        isSent={isSent}
         startedFrom={{ surface: 'launcher' }}
         isAskedFor={isAskedFor}
         takesFocus={!isAskedFor}
@@ -139,8 +143,9 @@ function LauncherComposer({ composition, isAskedFor, tab }: LauncherComposerProp
 }
 
 /** Takes what is typed while the composer's code is on its way. */
-function LightPromptEditor({ draft }: { draft: PromptDraft }) {
+function LightPromptEditor({ draft, onSend }: { draft: PromptDraft; onSend: () => void }) {
   const t = useTranslation()
+  const sendCombo = useSendShortcut()
   return (
     <ComposerCardFrame>
       <TextArea
@@ -149,6 +154,11 @@ function LightPromptEditor({ draft }: { draft: PromptDraft }) {
         placeholder={t('taskComposer.promptPlaceholder')}
         value={useDraft(draft, ({ text }) => text)}
         onChange={(event) => draft.setText(event.currentTarget.value)}
+        onKeyDown={(event) => {
+          if (event.nativeEvent.isComposing || !matchesCombo(event.nativeEvent, sendCombo)) return
+          event.preventDefault()
+          onSend()
+        }}
       />
     </ComposerCardFrame>
   )

@@ -38,16 +38,21 @@ const asksForPlace = (staged: StagedResources): boolean => {
   return !autoSeedLocked && appliedAutoSeed === null && !sourceSession && lists.every(({ length }) => length === 0)
 }
 
-/** Begins a new task in the repository where the person works anyway. It yields to whatever they choose. */
-export function useAutoSeed({ change }: TaskComposition, staged: StagedResources | undefined): void {
+/**
+ * Begins a new task in the repository where the person works anyway. It yields to whatever they choose. True once the task
+ * has its place: one that started before would work outside of the repository.
+ */
+export function useAutoSeed({ change }: TaskComposition, staged: StagedResources | undefined): boolean {
   const isWanted = staged !== undefined && asksForPlace(staged)
-  const { data: repos } = useRepos()
+  const { data: repos = [], isPending } = useRepos()
   const { memory, historical, settled } = useMemoryAndHistory(isWanted)
   const [mode] = useWorkingCopyMode()
-  const isReady = isWanted && settled && repos !== undefined && repos.length > 0
+  const isReady = isWanted && settled && !isPending
+  const known = (ids: readonly string[] = []) => ids.flatMap((id) => repos.find((repo) => repo.id === id) ?? [])
+  const chosen = isReady
+    ? [known(memory), known(historical), repos.length === 1 ? repos : []].find(({ length }) => length > 0)
+    : undefined
   const seed = useEffectEvent(() => {
-    const known = (ids: readonly string[] = []) => ids.flatMap((id) => repos?.find((repo) => repo.id === id) ?? [])
-    const chosen = [known(memory), known(historical), repos?.length === 1 ? repos : []].find(({ length }) => length > 0)
     if (chosen) change((content) => ({ ...content, staged: seedWith(content.staged, chosen) }))
   })
   function seedWith(before: StagedResources, chosen: readonly RepoRecord[]): StagedResources {
@@ -58,7 +63,9 @@ export function useAutoSeed({ change }: TaskComposition, staged: StagedResources
     }))
     return { ...before, repos: chips, repoBaseline: repoIds, appliedAutoSeed: { repoIds } }
   }
+  const isChosen = chosen !== undefined
   useEffect(() => {
-    if (isReady) seed()
-  }, [isReady])
+    if (isChosen) seed()
+  }, [isChosen])
+  return !isWanted || (isReady && !isChosen)
 }

@@ -53,6 +53,8 @@ export interface NewTaskComposerProps {
   startedFrom: StartedFrom
   /** A link asks for the start. It is shown, and only the person starts it. */
   isAskedFor?: boolean
+  /** The person has sent it before the composer was there. */
+  isSent?: boolean
   /** Off where a key that was meant for something else must not start anything. */
   takesFocus?: boolean
   /** Lets the person choose what the task is for, first of all. */
@@ -73,13 +75,18 @@ const noCommands = { commands: [], request() {} }
 export function NewTaskComposer(props: NewTaskComposerProps) {
   const content = usePageValue(props.composition.content)
   const [isChoosing, setChoosing] = useState(false)
+  const [wasChoosing, setWasChoosing] = useState(false)
   const offersConversations = useFindsConversations()
   if (!content) return null
+  const choose = () => {
+    setChoosing(true)
+    setWasChoosing(true)
+  }
   if (isChoosing) {
     return <ContinueConversation staged={content.staged} showTask={props.showTask} onBack={() => setChoosing(false)} />
   }
-  const way = offersConversations && <ContinueExternalPill open={false} onToggle={() => setChoosing(true)} />
-  return <LoadedComposer {...props} content={content} trailing={way} />
+  const way = offersConversations && <ContinueExternalPill open={false} onToggle={choose} />
+  return <LoadedComposer {...props} isSent={props.isSent && !wasChoosing} content={content} trailing={way} />
 }
 
 interface LoadedComposerProps extends NewTaskComposerProps {
@@ -89,7 +96,7 @@ interface LoadedComposerProps extends NewTaskComposerProps {
 }
 
 function LoadedComposer(props: LoadedComposerProps) {
-  const { composition, content, initialTab, isAskedFor = false, takesFocus = true, trailing } = props
+  const { composition, content, initialTab, isAskedFor = false, isSent = false, takesFocus = true, trailing } = props
   const { prompt: draft, change } = composition
   const { staged, seededLinkUrls } = content
   const t = useTranslation()
@@ -103,7 +110,7 @@ function LoadedComposer(props: LoadedComposerProps) {
   const changeStaged = (next: (staged: StagedResources) => StagedResources) =>
     change((before) => ({ ...before, staged: next(before.staged) }))
 
-  useAutoSeed(composition, staged)
+  const isPlaced = useAutoSeed(composition, staged)
   const pastes = usePastes(composition, staged, defaultValue)
   const place = staged.repos[0]?.config ?? staged.folders[0]
   const worktreePath = place && ('repoPath' in place ? place.repoPath : place.path)
@@ -142,17 +149,18 @@ function LoadedComposer(props: LoadedComposerProps) {
     if (isEmpty && !mayBeSilent) return composer.current?.focus()
     launch.mutate({ content, agent: { ...selection, adapterIdOverride }, strategy: picker.strategy })
   }
-  // Whoever is quick has written the task before it is known which agent does it.
-  const [isAwaited, setAwaited] = useState(false)
+  // Whoever is quick has written the task before it is known which agent does it, and where.
+  const isReady = isSettled && isPlaced
+  const [isAwaited, setAwaited] = useState(isSent)
   function submit(): void {
     if (composer.current?.isPreparing()) return
-    setAwaited(!isSettled)
-    if (isSettled && !trust.asks()) start()
+    setAwaited(!isReady)
+    if (isReady && !trust.asks()) start()
   }
   const submitAwaited = useEffectEvent(submit)
   useEffect(() => {
-    if (isAwaited && isSettled) submitAwaited()
-  }, [isAwaited, isSettled])
+    if (isAwaited && isReady) submitAwaited()
+  }, [isAwaited, isReady])
 
   const addClone = (clone: PendingClone) =>
     changeStaged((before) =>
