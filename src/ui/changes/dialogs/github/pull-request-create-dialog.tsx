@@ -26,7 +26,7 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
   const id = useId()
   const { provider } = useBackendClient()
   const [connectionId, setConnectionId] = useState(request.connectionId)
-  const [repoKey, setRepoKey] = useState('')
+  const [chosenRepo, setChosenRepo] = useState('')
   const [title, setTitle] = useState('')
   const [body, setBody] = useState('')
   const [headRef, setHeadRef] = useState('')
@@ -38,6 +38,8 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
     enabled: connectionId !== '',
   })
   const repos = new Map(listed.data?.repos.map((repo) => [`${repo.owner}/${repo.repo}`, repo]))
+  const [onlyRepo = ''] = repos.size === 1 ? repos.keys() : []
+  const repoKey = chosenRepo || onlyRepo
   const repo = repos.get(repoKey)
   const baseRef = enteredBase ?? repo?.defaultBranch ?? ''
   const target = repo && { providerId: 'github' as const, connectionId, owner: repo.owner, repo: repo.repo }
@@ -85,7 +87,7 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
     },
   })
   const chooseRepo = (key: string) => {
-    setRepoKey(key)
+    setChosenRepo(key)
     setBaseRef(undefined)
   }
   const chooseAccount = (chosen: string) => {
