@@ -1,4 +1,4 @@
-import type { ReviewItem } from '#common/reviews/review-item.ts'
+import type { ReviewItem, ReviewReply } from '#common/reviews/review-item.ts'
 import { formatAge } from '#ui/foundation/settings/format-age.ts'
 import type { MessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -97,6 +97,16 @@ export function replySession(item: ReviewItem, candidates: readonly SessionCandi
   )
   return findSession(candidates, latest?.sessionId)
 }
+
+/** The agent was told last, and is at work. */
+export function isBeingWorkedOn(item: ReviewItem, candidates: readonly SessionCandidate[]): boolean {
+  const toldAt = Math.max(...item.sends.map(({ sentAt }) => sentAt), ...repliesOf(item, 'user'))
+  const answeredAt = Math.max(...repliesOf(item, 'agent'))
+  return item.resolvedAt === null && toldAt > answeredAt && Boolean(replySession(item, candidates)?.working)
+}
+
+const repliesOf = ({ replies }: ReviewItem, wanted: ReviewReply['author']) =>
+  replies.flatMap(({ author, createdAt }) => (author === wanted ? [createdAt] : []))
 
 /** The newest answer of an agent that the person hasn't read. */
 export const unreadReply = ({ replies, repliesSeenAt }: ReviewItem) =>

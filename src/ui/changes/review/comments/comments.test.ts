@@ -3,7 +3,7 @@ import type { ReviewItem } from '#common/reviews/review-item.ts'
 import { groupComments } from '../list/comment-groups.ts'
 import { changesViewOfComment, locateComment } from '../list/comment-location.ts'
 import { groupQueued } from '../sending/queued-groups.ts'
-import { commentStatus, replySession, sendControl, type SessionCandidate } from './comment-status.ts'
+import { commentStatus, isBeingWorkedOn, replySession, sendControl, type SessionCandidate } from './comment-status.ts'
 
 const item = (part: Partial<ReviewItem>): ReviewItem => ({
   id: 'one',
@@ -53,6 +53,17 @@ test('a reply goes to the session that talked last, and of two at the same time 
   expect(replySession(item({ sends, replies: [reply('agent', 't', 9)] }), candidates)?.id).toBe('s')
   const closed = { delivery: { state: 'sent', sessionId: 'closed' } } as const
   expect(replySession(item(closed), candidates)).toBeNull()
+})
+
+test('an agent works on a comment until it answers, and again once it is told more', () => {
+  const busy = [{ ...session('s'), working: true }]
+  const sends = [sentTo('s', 5)]
+  const answered = [reply('agent', 's', 7)]
+  expect(isBeingWorkedOn(item({ sends }), busy)).toBe(true)
+  expect(isBeingWorkedOn(item({ sends }), candidates)).toBe(false)
+  expect(isBeingWorkedOn(item({ sends, replies: answered }), busy)).toBe(false)
+  expect(isBeingWorkedOn(item({ sends, replies: [...answered, reply('user', 's', 9)] }), busy)).toBe(true)
+  expect(isBeingWorkedOn(item({ sends, resolvedAt: 8 }), busy)).toBe(false)
 })
 
 test('a comment on its way counts as queued, and one without a record of its sending as sent when it last changed', () => {

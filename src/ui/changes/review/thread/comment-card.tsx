@@ -13,6 +13,7 @@ import { InlineTag } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { MessageMarkdown } from '#ui/session/transcript/rows/content/message-markdown.tsx'
@@ -20,6 +21,7 @@ import { useNow } from '#ui/shell/hooks/use-now.ts'
 import {
   blockedText,
   commentStatus,
+  isBeingWorkedOn,
   newestAgentReply,
   sendControl,
   statusText,
@@ -85,6 +87,12 @@ export function CommentCard({ threads, item, placement, isGone }: CommentCardPro
             <span>{words}</span>
           </span>
         </OptionalTooltip>
+        {isBeingWorkedOn(item, delivery.candidates) && (
+          <span role="status" className={styles.status}>
+            <Spinner size="sm" />
+            <span>{t('chat.working')}</span>
+          </span>
+        )}
         <Button variant="plain" size="xs" className={styles.lines} disabled={isGone} onClick={() => selectLines(id)}>
           {rangeLabel(t, placement)}
         </Button>

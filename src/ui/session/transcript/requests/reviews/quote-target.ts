@@ -16,6 +16,8 @@ export interface QuoteTargetOption {
   worktreePath: string
   /** It would take a prompt now. */
   live: boolean
+  /** A turn is under way, and nothing is asked of the person. */
+  working: boolean
   lastActiveMinute: number
   createdAt: string
 }
@@ -63,6 +65,7 @@ export function quoteTargetOption(
     worktreeId,
     worktreePath,
     live: !isBlocked && takesPrompts,
+    working: state === 'running',
     lastActiveMinute: Math.floor(Date.parse(session.lastActiveAt) / 60_000),
     createdAt,
   }

@@ -71,6 +71,7 @@ const option = (id: string, more: Partial<QuoteTargetOption> = {}): QuoteTargetO
   worktreePath: '/w',
   live: true,
   lastActiveMinute: 1,
+  working: false,
   createdAt: '2026-01-01',
   ...more,
 })
