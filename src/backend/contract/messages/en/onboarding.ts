@@ -36,7 +36,7 @@ export const onboarding = {
   'onboarding.guided.machines.stay': 'Continue here',
   'onboarding.guided.machines.workOn': 'Work on {name}',
   'onboarding.guided.machines.workThere': 'Work there',
-  'onboarding.guided.repos.add': { one: 'Add one', other: 'Add {count}' },
+  'onboarding.guided.repos.add': { one: 'Add repository', other: 'Add {count} repositories' },
   'onboarding.guided.repos.browse': 'Look in another folder',
   'onboarding.guided.repos.failed': 'Unable to add them',
   'onboarding.guided.repos.hidden.excluded': {

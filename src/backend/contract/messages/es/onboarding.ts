@@ -37,7 +37,7 @@ export const onboarding: TranslationOf<typeof english> = {
   'onboarding.guided.machines.stay': 'Continuar aquí',
   'onboarding.guided.machines.workOn': 'Trabajar en {name}',
   'onboarding.guided.machines.workThere': 'Trabajar allí',
-  'onboarding.guided.repos.add': { one: 'Añadir uno', other: 'Añadir {count}' },
+  'onboarding.guided.repos.add': { one: 'Añadir repositorio', other: 'Añadir {count} repositorios' },
   'onboarding.guided.repos.browse': 'Buscar en otra carpeta',
   'onboarding.guided.repos.failed': 'No se han podido añadir',
   'onboarding.guided.repos.hidden.excluded': {
