@@ -102,7 +102,7 @@ test('one key leads to tasks, files, chats and commands, and answers what waits'
   await page.keyboard.press('ArrowLeft')
   await page.keyboard.type('new task')
   await expect.poll(() => highlighted.textContent()).toContain('New task')
-  await palette.getByRole('button', { name: 'Change shortcut' }).click()
+  await palette.getByRole('button', { name: 'Change shortcut', includeHidden: true }).click()
   const shortcut = page.getByRole('dialog', { name: 'New task' })
   await shortcut.getByRole('button', { name: 'Change' }).first().click()
   await page.keyboard.press('Control+Shift+F9')

@@ -193,17 +193,31 @@ export interface CommandItemProps extends Omit<ComponentProps<'div'>, 'onSelect'
   /** What the search looks through, when the children aren't a text. */
   value?: string
   disabled?: boolean
+  /**
+   * Buttons for the pointer at the row's end. An item can't hold a control, so they stand next to it, out of the focus
+   * order: what they do needs a key, too.
+   */
+  controls?: ReactNode
   onSelect?: () => void
 }
 
-export function CommandItem({ value, disabled = false, onSelect, className, children, ...props }: CommandItemProps) {
+export function CommandItem({
+  value,
+  disabled = false,
+  controls,
+  onSelect,
+  className,
+  children,
+  ...props
+}: CommandItemProps) {
   const { search, selected, select, isFiltering } = useCommandList()
   const ownId = useId()
   const id = props.id ?? ownId
   const text = value ?? (typeof children === 'string' ? children : '')
   if (isFiltering && !matchesSearch(text, search)) return null
   const isSelected = selected === id && !disabled
-  return (
+  const highlight = () => !disabled && !isSelected && select(id)
+  const item = (
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events -- the search field has the focus, and sends Enter here
     <div
       data-slot="command-item"
@@ -213,10 +227,19 @@ export function CommandItem({ value, disabled = false, onSelect, className, chil
       aria-selected={isSelected}
       aria-disabled={disabled || undefined}
       className={mergeClassNames(styles.item, className)}
-      onPointerMove={() => !disabled && !isSelected && select(id)}
+      onPointerMove={highlight}
       onClick={() => !disabled && onSelect?.()}
     >
-      {children}
+      {controls ? <div className={styles.content}>{children}</div> : children}
+    </div>
+  )
+  if (!controls) return item
+  return (
+    <div className={styles.row}>
+      {item}
+      <div aria-hidden className={styles.controls} onPointerMove={highlight}>
+        {controls}
+      </div>
     </div>
   )
 }

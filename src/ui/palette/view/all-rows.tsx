@@ -119,7 +119,7 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
             }
             title={title}
             detail={sheet?.what ?? (detail || word)}
-            trailing={
+            controls={
               sheet ? (
                 <AnswerButtons
                   sheet={sheet}
@@ -157,7 +157,7 @@ export function AllRows({ frame }: { frame: PaletteFrame }) {
             detail={[row.detail, row.item.task.status === 'archived' && t('goToAll.archived')]
               .filter(Boolean)
               .join(' · ')}
-            trailing={taskMenu(value, row.taskId)}
+            controls={taskMenu(value, row.taskId)}
             onChoose={() => open(row.taskId, row.kind === 'task' ? row.sessionId : undefined)}
           />
         )

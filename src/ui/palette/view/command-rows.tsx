@@ -71,12 +71,8 @@ export function CommandRow({ command, onRun, onChangeShortcut }: CommandRowProps
       icon={<Icon aria-hidden className={iconClass()} />}
       title={isNamed(command) ? t(`goToCommand.open.${command.kind}`, { name: command.label }) : command.label}
       {...(command.kind === 'hotkey' && {
-        trailing: (
-          <>
-            <ShortcutLabel shortcut={command.id}>{null}</ShortcutLabel>
-            {command.rebindable && <ChangeShortcutButton command={command} onChange={onChangeShortcut} />}
-          </>
-        ),
+        trailing: <ShortcutLabel shortcut={command.id}>{null}</ShortcutLabel>,
+        controls: command.rebindable && <ChangeShortcutButton command={command} onChange={onChangeShortcut} />,
       })}
       onChoose={onRun}
     />

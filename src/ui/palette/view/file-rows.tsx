@@ -88,6 +88,7 @@ const FileRow = ({ id, path, relPath, indices, isFolder, onClose }: FileRowProps
   <CommandItem
     id={id}
     className={styles.row!}
+    controls={<PathRowMenu rowId={id} path={path} kind={isFolder ? 'folder' : 'file'} />}
     onSelect={() => {
       onClose()
       openFilePreview({ path })
@@ -101,6 +102,5 @@ const FileRow = ({ id, path, relPath, indices, isFolder, onClose }: FileRowProps
         </span>
       ))}
     </span>
-    <PathRowMenu rowId={id} path={path} kind={isFolder ? 'folder' : 'file'} />
   </CommandItem>
 )

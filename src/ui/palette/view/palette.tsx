@@ -96,7 +96,7 @@ export function Palette({ firstTab, firstText, onClose }: PaletteProps) {
     if (matchesCombo(event.nativeEvent, 'Alt+Enter')) {
       stop()
       if (isBehind || highlight?.id === undefined) return
-      document.getElementById(highlight.id)?.querySelector<HTMLElement>(rowMenuSelector)?.click()
+      document.getElementById(highlight.id)?.parentElement?.querySelector<HTMLElement>(rowMenuSelector)?.click()
       return
     }
     if (matchesCombo(event.nativeEvent, 'Shift+Tab')) {

@@ -11,14 +11,25 @@ interface PaletteRowProps {
   title: string
   indices?: readonly number[]
   detail?: ReactNode
+  /** At the end of the words. */
   trailing?: ReactNode
+  controls?: ReactNode
   onChoose: () => void
 }
 
 export const rowId = (value: string): string => `palette:${value}`
 
-export const PaletteRow = ({ value, icon, title, indices = [], detail, trailing, onChoose }: PaletteRowProps) => (
-  <CommandItem id={rowId(value)} className={styles.row!} onSelect={onChoose}>
+export const PaletteRow = ({
+  value,
+  icon,
+  title,
+  indices = [],
+  detail,
+  trailing,
+  controls,
+  onChoose,
+}: PaletteRowProps) => (
+  <CommandItem id={rowId(value)} className={styles.row!} controls={controls} onSelect={onChoose}>
     {icon}
     <span className={styles.words}>
       <span className={styles.title}>
@@ -26,12 +37,7 @@ export const PaletteRow = ({ value, icon, title, indices = [], detail, trailing,
       </span>
       {detail && <span className={styles.detail}>{detail}</span>}
     </span>
-    {trailing && (
-      // What is pressed there, or in a menu that opens from it, doesn't choose the row.
-      <span role="none" style={{ display: 'contents' }} onClick={(event) => event.stopPropagation()}>
-        {trailing}
-      </span>
-    )}
+    {trailing}
   </CommandItem>
 )
 

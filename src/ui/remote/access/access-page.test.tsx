@@ -54,7 +54,7 @@ test('remote access is switched, pairs phones by a code, and says what keeps the
   await access.click()
   await button('Turn off remote access').click()
   await expect.element(button('Manage sessions')).toBeVisible()
-  await button('Sign Safari on iPhone out').click()
+  await button('Sign out Safari on iPhone').click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Sign out' }).click()
   await expect.poll(() => revokeDevice.mock.calls).toEqual([['d1']])
 })

@@ -56,10 +56,10 @@ export function CommandCenter({ voice, windows }: CommandCenterProps) {
     <>
       <Search aria-hidden size={14} />
       <span className={styles.placeholder}>{placeholder}</span>
-      {status.state === 'quiet' && showsWords && <PaletteKeys />}
     </>
   )
 
+  const showsKeys = status.state === 'quiet' && showsWords
   return (
     <div data-slot="command-center" className={styles.center}>
       <Tooltip>
@@ -67,6 +67,7 @@ export function CommandCenter({ voice, windows }: CommandCenterProps) {
           <button
             type="button"
             data-hit-area
+            data-keys={showsKeys || undefined}
             data-state-shown={status.state}
             aria-label={status.sentence ? `${name}. ${status.sentence}` : name}
             aria-keyshortcuts={hasPalette ? paletteKeys : nextKeys}
@@ -90,6 +91,7 @@ export function CommandCenter({ voice, windows }: CommandCenterProps) {
           />
         </TooltipContent>
       </Tooltip>
+      {showsKeys && <PaletteKeys />}
       {hasPalette && (
         <ToolbarIconButton
           icon={ArrowRight}
@@ -103,6 +105,7 @@ export function CommandCenter({ voice, windows }: CommandCenterProps) {
   )
 }
 
+/** Drawn over the end of the field, whose name they are no part of. */
 function PaletteKeys() {
   const t = useTranslation()
   const combo = useEffectiveCombo('go-to-task')

@@ -11,7 +11,7 @@ export const remoteAccess = {
   'remoteAccess.device.none': 'No browser is signed in. One that opens Orvane’s address is listed here.',
   'remoteAccess.device.remove': 'Sign out',
   'remoteAccess.device.removeFailed': 'Unable to sign the browser out',
-  'remoteAccess.device.removeNamed': 'Sign {name} out',
+  'remoteAccess.device.removeNamed': 'Sign out {name}',
   'remoteAccess.device.removeOther': 'It is shut out at once, and needs a new address to come back.',
   'remoteAccess.device.removeThis': 'This is the browser that you are using. It needs a new address to come back.',
   'remoteAccess.device.removeTitle': 'Sign {name} out?',

@@ -11,7 +11,7 @@ export const remoteAccess: TranslationOf<typeof english> = {
   'remoteAccess.device.none': 'Ningún navegador ha iniciado sesión. Aquí aparece el que abra la dirección de Orvane.',
   'remoteAccess.device.remove': 'Cerrar sesión',
   'remoteAccess.device.removeFailed': 'No se pudo cerrar la sesión del navegador',
-  'remoteAccess.device.removeNamed': 'Cerrar la sesión de {name}',
+  'remoteAccess.device.removeNamed': 'Cerrar sesión de {name}',
   'remoteAccess.device.removeOther': 'Queda fuera al instante y necesita una dirección nueva para volver.',
   'remoteAccess.device.removeThis': 'Es el navegador que estás usando. Necesita una dirección nueva para volver.',
   'remoteAccess.device.removeTitle': '¿Cerrar la sesión de {name}?',
