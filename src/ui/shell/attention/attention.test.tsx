@@ -180,7 +180,7 @@ test('where there is a palette, the middle opens it, and the way to what waits s
   const next = page.getByRole('button', { name: 'Go to the next one that needs you' })
   await expect.element(next).toHaveAttribute('aria-disabled', 'true')
   const field = page.getByRole('button', { name: 'Go to a task or command. Nothing needs you' })
-  await expect.element(field).toHaveTextContent(/^Go to a task or command.*P$/)
+  await expect.element(page.getByRole('banner')).toHaveTextContent(/^Go to a task or command.*P$/)
   await field.click()
   await expect.element(page.getByText('Palette of tasks')).toBeInTheDocument()
   waiting.set(summaryOf({ count: 2, attention: 1, urgent: 'failed' }))
