@@ -6,13 +6,14 @@ import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { BackendClientProvider } from '#ui/foundation/client/backend-client.ts'
 import { Conversation } from '#ui/session/transcript/conversation.tsx'
+import type { TranscriptStart } from '#ui/session/transcript/rows/list/transcript-list.tsx'
 import { useTranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
 import { TranscriptView } from '#ui/session/transcript/rows/transcript.tsx'
 import { receiveSessionStreamFrame } from '#ui/session/transcript/stream/receive-frame.ts'
 import { call, end, fold, numbered, prompt, say } from '#ui/session/transcript/stream/testing/test-updates.ts'
 import { useSessionTranscript } from '#ui/session/transcript/stream/use-session-transcript.ts'
-import { requestTranscriptFind } from '#ui/tasks/search/transcript-find.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
+import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import '#ui/shell/theme/base.css'
 
 // A session as its view shows it, with as many rows as the address asks for: `?rows=5000`.
@@ -43,6 +44,9 @@ const client = fakeClient({
   agent: { transcriptSearchOpened: async () => noIndex, transcriptSearchStatus: async () => noIndex },
 })
 
+/** Opens the find bar. */
+const start = createPageValue<TranscriptStart | null>(null)
+
 function Session() {
   const transcript = useSessionTranscript(sessionId)
   const rows = useTranscriptRows(transcript)
@@ -51,8 +55,8 @@ function Session() {
       <Conversation
         session={session}
         active
-        start={null}
-        onStartApplied={() => {}}
+        start={usePageValue(start)}
+        onStartApplied={() => start.set(null)}
         transcript={transcript}
         rows={rows}
         turnActive
@@ -117,7 +121,7 @@ export const bench = {
   /** From a key in the find bar to its match on screen, in milliseconds. */
   async findKey() {
     if (!findField()) {
-      requestTranscriptFind(sessionId, { query: '' })
+      start.set({ query: 'why', anchorSeq: null })
       while (!findField()) await painted()
     }
     const query = nextQuery()
