@@ -7,11 +7,12 @@ import { validateAttachments } from '#backend/storage/attachments/attachment-rec
 import { nameFromPrompt, placeholderTaskName } from '../naming/prompt-name.ts'
 import { collectResourceLabels } from '../naming/resource-labels.ts'
 import { checkBranchNames } from '../places/branch-names.ts'
-import { homeOf, listTaskPlaces, type SessionHome } from '../places/task-places.ts'
+import { findHome, type SessionHome } from '../places/task-places.ts'
 import { bindFsResource } from '../service/task-bindings.ts'
 import { insertTask } from '../service/task-edits.ts'
 import { requireTask, TaskRequestRefusal } from '../service/task-errors.ts'
 import { toTaskSummary } from '../service/task-summary.ts'
+import { holdForStart } from './hold-task.ts'
 import { readIssuesForLaunch } from './issue-notes.ts'
 import { attachLaunchLinks, resolveLaunchLinks, storeIssueReads, type ResolvedLink } from './launch-links.ts'
 import type { LaunchParts } from './launch-parts.ts'
@@ -98,29 +99,29 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
         planNewWorktrees(db, taskId, input.repos)
         noteBegun(plan.sessionId, { taskId, input, options: { ...plan.options, launchKey: plan.launchKey } })
       }
-      const held = tasks.holdTask(taskId)
-      if (!held) throw new TaskRequestRefusal('The task is archived. Unarchive it, or start a new task.')
+      const held = holdForStart(parts, taskId)
       return { held, unmark: input.adapterId ? markLaunching(taskId) : () => {} }
     })
     reportPhase(plan, 'preparing')
 
-    let prepared: Awaited<ReturnType<typeof prepare>>
-    try {
-      using _held = held
-      prepared = await prepare(plan, isNew)
-    } catch (err) {
-      unmark()
-      if (!parts.background.aborted && !db.isClosed()) db.endBegunWork(plan.sessionId)
-      if (isNew && !db.isClosed()) {
-        // A deletion takes along the files that no other task has, and the launch could not be sent again.
-        for (const resourceId of input.fileResourceIds ?? []) db.unbindTaskFsResource(taskId, resourceId)
-        await tasks.deleteTasks([taskId])
+    // A session that is started meanwhile waits for the worktrees, or learns that the task is gone.
+    const { request, ...answer } = await tasks.withPlannedPlaces(taskId, async () => {
+      try {
+        using _held = held
+        return await prepare(plan, isNew)
+      } catch (err) {
+        unmark()
+        if (!parts.background.aborted && !db.isClosed()) db.endBegunWork(plan.sessionId)
+        if (isNew && !db.isClosed()) {
+          // A deletion takes along the files that no other task has, and the launch could not be sent again.
+          for (const resourceId of input.fileResourceIds ?? []) db.unbindTaskFsResource(taskId, resourceId)
+          await tasks.deleteTasks([taskId])
+        }
+        reportPhase(plan, 'failed')
+        throw err
       }
-      reportPhase(plan, 'failed')
-      throw err
-    }
+    })
 
-    const { request, ...answer } = prepared
     if ((isNew || plan.isResumed) && !input.taskName?.trim()) scheduleName(plan)
     if (!request) reportPhase(plan, 'prepared')
     const task = toTaskSummary(requireTask(db, taskId))
@@ -147,19 +148,19 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
     clock.lap('taskMs')
 
     const asked = input.repos.length > 0 || !input.adapterId ? input.repos : listPlannedConfigs(db, taskId)
-    const repos = plan.isResumed ? asked.filter(({ repoId }) => !findHome(taskId, repoId)) : asked
+    const repos = plan.isResumed ? asked.filter(({ repoId }) => !findHome(db, taskId, repoId)) : asked
     const { outcomes, ...places } = await prepareLaunchPlaces(parts, taskId, repos, { fetchIntent }, provenance)
     const { worktrees, errors } = places
     const hasFailed = errors.length > 0 && worktrees.length === 0
     if (errors.length > 0 && !(hasFailed && isNew)) keepFailedPlaces(db, taskId, repos, errors)
     const needsOneOfThem = input.repos.length > 0 && !plan.isResumed
-    if (hasFailed && (needsOneOfThem || !findHome(taskId))) throw toAggregateError(errors)
+    if (hasFailed && (needsOneOfThem || !findHome(db, taskId))) throw toAggregateError(errors)
     clock.lap('placesMs')
 
     storeIssueReads(parts, taskId, await issueReads)
     clock.lap('issuesMs')
 
-    const home = plan.isResumed ? findHome(taskId, input.repos[0]?.repoId) : worktrees[0]
+    const home = plan.isResumed ? findHome(db, taskId, input.repos[0]?.repoId) : worktrees[0]
     const request = await toSessionRequest(plan, home, uploads.attachments)
     db.transaction(() => {
       keepDraft(plan, withCopies([...draftAttachments, ...(request ? [] : carried)], uploads.copies), isNew)
@@ -174,12 +175,6 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
     return { request, ...places, timings, ...(stagedMissing.length > 0 && { stagedMissing }) }
   }
 
-  const findHome = (taskId: string, ofRepoId?: string) =>
-    listTaskPlaces(db, taskId)
-      .filter(({ repoId }) => repoId === (ofRepoId ?? repoId))
-      .map(homeOf)
-      .find(Boolean)
-
   async function toSessionRequest(
     { taskId, sessionId, launchKey, input, options }: LaunchPlan,
     firstPlace: SessionHome | undefined,
@@ -187,7 +182,7 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
   ): Promise<TaskSessionRequest | undefined> {
     const { adapterId, accountId, strategy, overrides, preset, prompt = '', source, startedFrom } = input
     if (!adapterId) return undefined
-    const place = input.homeMode === 'task-folder' ? undefined : (firstPlace ?? findHome(taskId))
+    const place = input.homeMode === 'task-folder' ? undefined : (firstPlace ?? findHome(db, taskId))
     const { repoId = '', worktreeId = '', worktreePath = await tasks.ensureTaskFolder(taskId) } = place ?? {}
     return {
       taskId,

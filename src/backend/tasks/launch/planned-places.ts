@@ -1,4 +1,5 @@
-import { homeOf, listTaskPlaces, type SessionHome } from '../places/task-places.ts'
+import { findHome, type SessionHome } from '../places/task-places.ts'
+import { holdForStart } from './hold-task.ts'
 import type { LaunchParts } from './launch-parts.ts'
 import { keepFailedPlaces, listPlannedConfigs, prepareLaunchPlaces, toAggregateError } from './launch-places.ts'
 
@@ -7,13 +8,19 @@ import { keepFailedPlaces, listPlannedConfigs, prepareLaunchPlaces, toAggregateE
  * session's home when the task had none: the person had no other place to choose.
  */
 export async function materializePlannedPlaces(parts: LaunchParts, taskId: string): Promise<SessionHome | undefined> {
-  const { db } = parts
-  const planned = listPlannedConfigs(db, taskId)
-  if (planned.length === 0) return undefined
-  const hadHome = listTaskPlaces(db, taskId).some((place) => homeOf(place) !== undefined)
-  const provenance = { addedBy: 'user' } as const
-  const { worktrees, errors } = await prepareLaunchPlaces(parts, taskId, planned, { fetchIntent: 'user' }, provenance)
-  if (errors.length > 0) keepFailedPlaces(db, taskId, planned, errors)
-  if (worktrees.length === 0 && !hadHome) throw toAggregateError(errors)
-  return hadHome ? undefined : worktrees[0]
+  const { db, tasks } = parts
+  if (listPlannedConfigs(db, taskId).length === 0) return undefined
+  const hadHome = findHome(db, taskId) !== undefined
+  return tasks.withPlannedPlaces(taskId, async () => {
+    // Only now: a launch that fails deletes its new task, and would wait for whoever holds it.
+    using _held = holdForStart(parts, taskId)
+    // Another start may have made them meanwhile.
+    const planned = listPlannedConfigs(db, taskId)
+    const provenance = { addedBy: 'user' } as const
+    const { worktrees, errors } = await prepareLaunchPlaces(parts, taskId, planned, { fetchIntent: 'user' }, provenance)
+    if (errors.length > 0) keepFailedPlaces(db, taskId, planned, errors)
+    const home = worktrees[0] ?? findHome(db, taskId)
+    if (!home && errors.length > 0) throw toAggregateError(errors)
+    return hadHome ? undefined : home
+  })
 }

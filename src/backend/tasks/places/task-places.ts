@@ -44,6 +44,13 @@ export function listTaskPlaces(db: AppDatabase, taskId: string): BoundTaskPlace[
 
 export type SessionHome = Pick<LaunchedPlace, 'repoId' | 'worktreeId' | 'worktreePath'>
 
+/** The first place where a session of the task can work, or the first of one repository. */
+export const findHome = (db: AppDatabase, taskId: string, ofRepoId?: string): SessionHome | undefined =>
+  listTaskPlaces(db, taskId)
+    .filter(({ repoId }) => repoId === (ofRepoId ?? repoId))
+    .map(homeOf)
+    .find(Boolean)
+
 /** Undefined for a place that is not on the disk, or not yet. */
 export function homeOf(place: TaskPlace): SessionHome | undefined {
   if (place.kind === 'planned' || place.gone || !place.path) return undefined

@@ -1,3 +1,4 @@
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { planWorktreeCleanup } from '../cleanup/cleanup-plan.ts'
 import { runWorktreeCleanup } from '../cleanup/cleanup-runner.ts'
@@ -16,12 +17,14 @@ const inspectionsAtOnce = 4
 export function createTaskService(parts: TaskParts): TaskService {
   const { db, git, pullRequests } = parts
   const guard = createTaskUseGuard(db)
+  const plans = createKeyedQueue()
 
   return {
     ...createTaskEdits(parts),
     ...createTaskBindings(parts),
     ...createTaskRetirement(parts, guard),
     holdTask: guard.holdTask,
+    withPlannedPlaces: (taskId, work) => plans.run(taskId, work),
     ensureTaskFolder: (taskId) => ensureTaskFolder(parts, taskId),
     withRepoWorktreeLock: (repoPath, work) => withRepoWorktreeLock(parts, repoPath, work),
 

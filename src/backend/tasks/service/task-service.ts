@@ -79,6 +79,8 @@ export interface TaskService {
     caller?: { callerSessionId?: string },
   ): Promise<WorktreeDetachReport>
   detachTaskFolder(taskId: string, folderId: string, caller?: { callerSessionId?: string }): Promise<FolderDetachReport>
+  /** One at a time per task, for whoever reads which worktrees it plans and makes them. Not reentrant. */
+  withPlannedPlaces<T>(taskId: string, work: () => Promise<T>): Promise<T>
   /** Makes the task's own folder where it is missing, and answers it. */
   ensureTaskFolder(taskId: string): Promise<string>
 

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { holdForStart } from '#backend/tasks/launch/hold-task.ts'
 import { materializePlannedPlaces } from '#backend/tasks/launch/planned-places.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id } from '../checked.ts'
@@ -16,7 +17,9 @@ export const createStartHandlers = ({
 }: Pick<BackendServices, 'agent' | 'reviewItems' | 'launchParts'>) =>
   ({
     startSession: checked([startRequest], async ({ reviewItemIds: ids, ...request }) => {
-      const home = request.taskId ? await materializePlannedPlaces(launchParts, request.taskId) : undefined
+      const { taskId } = request
+      const home = taskId ? await materializePlannedPlaces(launchParts, taskId) : undefined
+      using _held = taskId ? holdForStart(launchParts, taskId) : undefined
       const started = await agent.startSession({
         ...request,
         ...(home && { repoId: home.repoId, worktreeId: home.worktreeId, worktreePath: home.worktreePath }),

@@ -7,7 +7,7 @@ import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.t
 import type { TaskRecord } from '#backend/storage/tables/task-records.ts'
 import { keepFailedPlaces, listPlannedConfigs, prepareLaunchPlaces } from '#backend/tasks/launch/launch-places.ts'
 import { checkPlaceBranchRequest } from '#backend/tasks/launch/task-request-checks.ts'
-import { homeOf, listTaskPlaces, type SessionHome } from '#backend/tasks/places/task-places.ts'
+import { findHome, homeOf, listTaskPlaces, type SessionHome } from '#backend/tasks/places/task-places.ts'
 import { findRepo } from '#backend/tasks/service/task-parts.ts'
 import { badArgument, noTask, unknownId, unknownTask } from '#backend/tools/server/refusals.ts'
 import { typedId } from '#backend/tools/text/tool-ids.ts'
@@ -51,8 +51,15 @@ export type SessionStartAnswer =
       facts: SessionStartFacts
     }
 
+interface PlaceToMake {
+  repoId: string
+  config: RepoConfig
+  /** It stands in the task's plan, so that another start may make it too. */
+  isPlanned?: true
+}
+
 /** A place that is there, or what makes it. */
-type StartPlace = { repoId: string; alsoGone?: string[] } & ({ home: SessionHome } | { config: RepoConfig })
+type StartPlace = { repoId: string; alsoGone?: string[] } & ({ home: SessionHome } | PlaceToMake)
 
 /** Nothing is made or started before every refusal and every approval is settled. */
 export async function sessionStart(
@@ -98,10 +105,14 @@ export async function sessionStart(
     return { kind: 'needs-approval', mode, outsideFamily, task: { id: taskId, status: task.status }, ...launch, facts }
   }
 
-  using held = tasks.holdTask(taskId)
-  if (!held) throw archived()
+  const hold = () => {
+    const held = tasks.holdTask(taskId)
+    if (!held) throw archived()
+    return held
+  }
   const { repoId, worktreeId, worktreePath } =
-    'home' in place ? place.home : await makePlace(parts, taskId, place.config, callerSessionId)
+    'home' in place ? place.home : await makePlace(parts, taskId, place, hold, callerSessionId)
+  using _held = hold()
   const { role, reason, taskContext } = request
   const files =
     taskContext === false || task.hasHadSession ? { leftOut: [] } : taskFilesForFirstPrompt(db, taskId, logger)
@@ -178,7 +189,7 @@ async function choosePlace(
     ? { place: named }
     : chooseStartPlace(listTaskPlaces(db, task.id), task, repoNames, ownWorktreeId)
   const [config] = place.kind === 'planned' ? listPlannedConfigs(db, task.id, place.repoId) : []
-  if (config) return { repoId: config.repoId, config, alsoGone }
+  if (config) return { repoId: config.repoId, config, isPlanned: true, alsoGone }
   const home = homeOf(place)
   if (!home)
     throw new ToolError(
@@ -190,22 +201,36 @@ async function choosePlace(
   return { repoId: home.repoId, home, alsoGone }
 }
 
-async function makePlace(
+function makePlace(
   parts: CreationParts,
   taskId: string,
-  config: RepoConfig,
+  { repoId, config: chosen, isPlanned }: PlaceToMake,
+  hold: () => Disposable,
   sessionId: string,
 ): Promise<SessionHome> {
+  const { db, tasks } = parts
   const provenance = { addedBy: 'agent', sessionId } as const
-  const { worktrees, errors } = await prepareLaunchPlaces(
-    parts,
-    taskId,
-    [config],
-    { fetchIntent: 'unattended' },
-    provenance,
-  )
-  if (worktrees[0]) return worktrees[0]
-  // Only a place that was planned before keeps the reason.
-  keepFailedPlaces(parts.db, taskId, [], errors)
-  throw new ToolError(`The worktree could not be made, so no session was started: ${errors[0]?.error}`)
+
+  async function make(): Promise<SessionHome> {
+    using _held = hold()
+    const [config] = isPlanned ? listPlannedConfigs(db, taskId, repoId) : [chosen]
+    if (!config) {
+      // Another start has made it since it was chosen.
+      const home = findHome(db, taskId, repoId)
+      if (home) return home
+      throw new ToolError('The planned worktree was removed just now. Pass another place, or newPlace.')
+    }
+    const { worktrees, errors } = await prepareLaunchPlaces(
+      parts,
+      taskId,
+      [config],
+      { fetchIntent: 'unattended' },
+      provenance,
+    )
+    if (worktrees[0]) return worktrees[0]
+    // Only a place that was planned before keeps the reason.
+    keepFailedPlaces(db, taskId, [], errors)
+    throw new ToolError(`The worktree could not be made, so no session was started: ${errors[0]?.error}`)
+  }
+  return isPlanned ? tasks.withPlannedPlaces(taskId, make) : make()
 }

@@ -1,0 +1,50 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { materializePlannedPlaces } from '#backend/tasks/launch/planned-places.ts'
+import { buildTaskCreationPort } from '#backend/server/tools/creation-port.ts'
+import { installHook } from '../git/testing/git-page.ts'
+import { openTaskPage, scriptedAdapterId as adapterId, until } from './testing/task-page.ts'
+
+test('whoever starts while the worktree of a task is still being made works in that one', async () => {
+  const { root, app, at, newBranch, prepare, repository } = await openTaskPage()
+  const { sessionId: caller } = await prepare('Lead', { adapterId, prompt: 'Lead' })
+  const port = buildTaskCreationPort(root, (_caller, { id }) => ({ id }))
+  const isFree = Promise.withResolvers<void>()
+  void root.tasks.withRepoWorktreeLock(at.repoPath, () => isFree.promise)
+
+  const taskId = 'new'
+  const launched = app.launchTask({ taskId, taskName: 'New', repos: [newBranch()] })
+  await until(() => root.db.listTaskPlannedPlaces(taskId).length > 0)
+  const byPages = [1, 2].map(() => materializePlannedPlaces(root.launchParts, taskId))
+  const byAgents = [1, 2].map(() => port.sessionStart(caller!, { taskId, prompt: 'Help', taskApproved: true }))
+  isFree.resolve()
+
+  const { worktreeId } = (await launched).worktrees[0]!
+  const started = (await Promise.all(byAgents)).map((answer) => (answer.kind === 'started' ? answer.sessionId : ''))
+  expect([
+    ...(await Promise.all(byPages)).map((home) => home?.worktreeId),
+    ...started.map((id) => root.db.getSessionMetadata(id)?.worktreeId),
+  ]).toEqual([worktreeId, worktreeId, worktreeId, worktreeId])
+  expect((await repository.git('worktree', 'list')).split('\n')).toHaveLength(3)
+})
+
+test('a session whose worktree is made while its task is archived does not start there', async () => {
+  const { root, connect, at, folder, repository, agent } = await openTaskPage()
+  const { id: taskId } = root.db.createTask({ name: 'Planned', prompt: '' })
+  root.db.saveTaskPlannedPlace(taskId, at.repoId, { branchName: 'planned', strategy: 'new-branch' })
+  const [isMaking, mayEnd] = ['making', 'end'].map((name) => join(folder, name)) as [string, string]
+  installHook(repository, 'post-checkout', `touch '${isMaking}'; while [ ! -e '${mayEnd}' ]; do sleep 0.05; done`)
+
+  const page = connect('owner', 'page').agent
+  const start = page.startSession({ adapterId, taskId, repoId: '', worktreeId: '', initialPrompt: 'Work' })
+  const refused = expect(start).rejects.toThrow('The task is archived.')
+  await until(() => existsSync(isMaking))
+  const archived = root.tasks.archiveTask(taskId)
+  writeFileSync(mayEnd, '')
+
+  await refused
+  expect((await archived).status).toBe('archived')
+  expect(root.db.getTaskWorktreeEntries(taskId)).toHaveLength(1)
+  expect(agent.received('session/prompt')).toEqual([])
+})
