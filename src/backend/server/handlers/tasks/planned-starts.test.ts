@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { materializePlannedPlaces } from '#backend/tasks/launch/planned-places.ts'
 import { buildTaskCreationPort } from '#backend/server/tools/creation-port.ts'
-import { installHook } from '../git/testing/git-page.ts'
+import { installHook, outcomeOf } from '../git/testing/git-page.ts'
 import { openTaskPage, scriptedAdapterId as adapterId, until } from './testing/task-page.ts'
 
 test('whoever starts while the worktree of a task is still being made works in that one', async () => {
@@ -37,13 +37,12 @@ test('a session whose worktree is made while its task is archived does not start
   installHook(repository, 'post-checkout', `touch '${isMaking}'; while [ ! -e '${mayEnd}' ]; do sleep 0.05; done`)
 
   const page = connect('owner', 'page').agent
-  const start = page.startSession({ adapterId, taskId, repoId: '', worktreeId: '', initialPrompt: 'Work' })
-  const refused = expect(start).rejects.toThrow('The task is archived.')
+  const started = outcomeOf(page.startSession({ adapterId, taskId, repoId: '', worktreeId: '', initialPrompt: 'Work' }))
   await until(() => existsSync(isMaking))
   const archived = root.tasks.archiveTask(taskId)
   writeFileSync(mayEnd, '')
 
-  await refused
+  expect(await started).toBe('task_request_refused')
   expect((await archived).status).toBe('archived')
   expect(root.db.getTaskWorktreeEntries(taskId)).toHaveLength(1)
   expect(agent.received('session/prompt')).toEqual([])
