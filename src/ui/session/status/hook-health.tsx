@@ -33,10 +33,21 @@ export function HookHealthCard({ adapterName: agent, canRepair, repairState, onR
   )
 }
 
+/** For an agent that may have no hooks, or couldn't be given any: a repair would change nothing. */
+function HookRefusalCard({ adapterName: agent, refusal }: { adapterName: string; refusal: string }) {
+  const t = useTranslation()
+  return (
+    <div className={styles.card}>
+      <h3>{t('hookHealth.session.title', { agent })}</h3>
+      <p>{refusal}</p>
+    </div>
+  )
+}
+
 /** For agents in terminals that don't say what they do. */
 export function SessionHookHealth({ session }: { session: SessionRecord }) {
   const t = useTranslation()
-  const { adapterId, adapterName } = session
+  const { activityUnconfirmed, adapterId, adapterName, hookRefusal } = session
   const client = useBackendClient()
   const role = useConnectionRole()
   const repair = useMutation({
@@ -46,7 +57,7 @@ export function SessionHookHealth({ session }: { session: SessionRecord }) {
     },
   })
   const states = { idle: null, pending: 'pending', success: 'repaired', error: 'failed' } as const
-  if (!session.activityUnconfirmed && repair.isIdle) return null
+  if (!activityUnconfirmed && !hookRefusal && repair.isIdle) return null
   return (
     <Popover>
       <PopoverTrigger asChild>
@@ -56,12 +67,16 @@ export function SessionHookHealth({ session }: { session: SessionRecord }) {
         </Button>
       </PopoverTrigger>
       <PopoverContent side="top" aria-label={t('hookHealth.session.title', { agent: adapterName })}>
-        <HookHealthCard
-          adapterName={adapterName}
-          canRepair={role === 'owner'}
-          repairState={states[repair.status]}
-          onRepair={() => repair.mutate()}
-        />
+        {hookRefusal ? (
+          <HookRefusalCard adapterName={adapterName} refusal={hookRefusal} />
+        ) : (
+          <HookHealthCard
+            adapterName={adapterName}
+            canRepair={role === 'owner'}
+            repairState={states[repair.status]}
+            onRepair={() => repair.mutate()}
+          />
+        )}
       </PopoverContent>
     </Popover>
   )

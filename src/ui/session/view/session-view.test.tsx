@@ -179,6 +179,14 @@ for (const mode of ['light', 'dark']) {
   )
 }
 
+test('an agent in a terminal that may have no hooks says why it is followed by its output alone', async () => {
+  const hookRefusal = 'Orvane follows Agent One by its output alone: its managed settings allow no further hooks.'
+  await renderView({ session: sessionOf({ strategy: 'terminal', terminalId: 'gone', hookRefusal }), log: talk, draw })
+  await userEvent.click(page.getByRole('button', { name: 'No signals' }))
+  await expect.element(page.getByText(hookRefusal)).toBeVisible()
+  expect(page.getByRole('button', { name: 'Repair hooks' }).elements()).toEqual([])
+})
+
 test('who writes while they read further up is taken to the end of the conversation', async () => {
   const log = Array.from({ length: 40 }, () => talk).flat()
   const sendPrompt = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
