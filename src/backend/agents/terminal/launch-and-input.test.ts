@@ -1,6 +1,9 @@
 import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { defaultModelKey } from '#common/agents/capabilities.ts'
+import { launchSelectOption } from '#common/agents/selection/config-options.ts'
+import { fitOverridesToCatalog } from '#common/agents/selection/fit-overrides.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { readFileTail } from './binding/file-tail.ts'
@@ -95,7 +98,7 @@ test.each([
   const decision = decideCliSettingAdoption({
     setting: 'mode',
     value,
-    effortOptionId: undefined,
+    effortOption: undefined,
     reports: { mode: 'a' },
     overrides: { modeId: chosen },
     applied: { modeId: 'a' },
@@ -103,6 +106,28 @@ test.each([
     modeArgs: (mode) => (alike ? [] : [mode]),
   })
   expect(decision).toMatchObject(expected)
+})
+
+test('an effort that a program takes only when it starts is kept for its next start', () => {
+  const values = ['low', 'high'].map((value) => ({ value, name: value }))
+  const effortOption = launchSelectOption({ id: 'effort', name: 'Effort', category: 'thought_level', values })
+  const catalog = {
+    availableModes: [],
+    currentModeId: null,
+    defaultModelId: null,
+    configOptionsByModel: { [defaultModelKey]: [effortOption] },
+  }
+  const decision = decideCliSettingAdoption({
+    setting: 'effort',
+    value: 'high',
+    effortOption,
+    reports: { effort: 'low' },
+    overrides: {},
+    applied: {},
+    sanitize: (picks) => fitOverridesToCatalog(catalog, picks) ?? {},
+    modeArgs: undefined,
+  })
+  expect(decision).toMatchObject({ persist: true, overrides: { launchConfigOverrides: { effort: 'high' } } })
 })
 
 test('a folder is placed by where it really lies, and a nested repository is elsewhere', async () => {

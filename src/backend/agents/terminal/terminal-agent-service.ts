@@ -227,8 +227,7 @@ function relaunchBlocker(session: TerminalSession) {
   const { adapter, run, tracker, retainedPrompt, heldUnattended } = session
   const isInFlight = session.inboxWakeInFlight() || run.timers.has('extension-prompt')
   if (run.draftLine.dirty && run.lineScan.line === 'text') return 'unsent-text'
-  if (run.inputQueue.hasPending || retainedPrompt?.submitted || heldUnattended.length > 0 || isInFlight)
-    return 'queued-input'
+  if (run.inputQueue.hasPending || retainedPrompt || heldUnattended.length > 0 || isInFlight) return 'queued-input'
   if (session.state === 'waiting') return 'open-dialog'
   if (isBusy(session.state) || tracker.workAtRisk() || tracker.detached()) return 'background-work'
   if (!adapter.terminalResumeArgs || (session.hadFirstTurn && !session.platformSessionId)) return 'no-exact-resume'

@@ -270,6 +270,7 @@ describe('typing', () => {
     void service.send(session, 'Next', { promptId: 'p' })
     await pass(21_000)
     expect([typed, service.getStagedPrompt(session.id)?.prompt]).toEqual([['Next', '\r'], 'Next'])
+    expect(service.relaunchBlocker(session)).toBe('queued-input')
     hook({ type: 'prompt_submitted', prompt: 'Next' })
     expect(service.getStagedPrompt(session.id)).toBeNull()
   })

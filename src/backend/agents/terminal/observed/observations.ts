@@ -76,7 +76,7 @@ export function adoptCliSetting(session: TerminalSession, setting: CliSetting, v
   const decision = decideCliSettingAdoption({
     setting,
     value,
-    effortOptionId: catalog ? findEffortOption(catalog, applied.modelId ?? null)?.id : undefined,
+    effortOption: catalog && findEffortOption(catalog, applied.modelId ?? null),
     reports: run.launchReports,
     overrides,
     applied,

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
+import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
-import { agentDefaultValue } from '#common/agents/selection/config-options.ts'
+import { agentDefaultValue, isLaunchTimeOption } from '#common/agents/selection/config-options.ts'
 
 export type CliSetting = 'mode' | 'effort'
 
@@ -16,7 +17,7 @@ export type CliSettingAdoption =
 export interface CliSettingChange {
   setting: CliSetting
   value: string | undefined
-  effortOptionId: string | undefined
+  effortOption: SessionConfigOption | undefined
   reports: LaunchReports
   /** As they were chosen for the session, and as the running program has them. */
   overrides: LaunchOverrides
@@ -52,12 +53,14 @@ interface Accessor {
   patch(overrides: LaunchOverrides, value: string): LaunchOverrides
 }
 
-function accessorOf({ setting, effortOptionId: id }: CliSettingChange): Accessor | undefined {
+function accessorOf({ setting, effortOption }: CliSettingChange): Accessor | undefined {
   if (setting === 'mode')
     return { read: ({ modeId }) => modeId, patch: (overrides, modeId) => ({ ...overrides, modeId }) }
-  if (id === undefined) return undefined
+  if (!effortOption) return undefined
+  const { id } = effortOption
+  const picks = isLaunchTimeOption(effortOption) ? 'launchConfigOverrides' : 'configOverrides'
   return {
-    read: ({ configOverrides }) => configOverrides?.[id],
-    patch: (overrides, value) => ({ ...overrides, configOverrides: { ...overrides.configOverrides, [id]: value } }),
+    read: (overrides) => overrides[picks]?.[id],
+    patch: (overrides, value) => ({ ...overrides, [picks]: { ...overrides[picks], [id]: value } }),
   }
 }
