@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { TranscriptSearchPage } from '#common/transcript-search/records.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { jumpRequests, type JumpRequest } from '#ui/session/transcript/stream/jump-requests.ts'
 import voiceSections from '#ui/settings/voice/settings-voice.sections.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
@@ -25,7 +26,7 @@ const found: TranscriptSearchPage = {
 
 const attic: ConnectionConfig = { id: 'c1', name: 'Attic', type: 'ssh', sshHost: 'attic.example' }
 
-async function openPalette(typed: string) {
+async function openPalette(typed: string, app: object = {}) {
   const disconnect = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
   const close = vi.fn<() => void>()
   await openTestWindow({
@@ -41,7 +42,7 @@ async function openPalette(typed: string) {
         transcriptSearchStatus: async () => found.progress,
         searchTranscripts: async () => found,
       },
-      app: { listTasks: async () => [] },
+      app: { listTasks: async () => [], ...app },
     },
     native: {
       bindingKind: 'remote',
@@ -70,6 +71,18 @@ test('the machines are listed before anything is typed, and the window goes to t
 test('a page of the settings is found by what stands on it', async () => {
   await openPalette('microphone')
   await expect.element(page.getByRole('option', { name: 'Voice' })).toBeVisible()
+})
+
+test('a repository that is added is named so that it is told from its namesake', async () => {
+  const [known, added] = ['/old/shop', '/new/shop'].map((path) => ({ id: path, path, name: 'shop', customName: null }))
+  const succeeded = vi.spyOn(toast, 'success')
+  await openPalette(added!.path, {
+    getRepos: async () => [known],
+    locateFile: async () => ({ path: added!.path, kind: 'directory' }),
+    addLocationByPath: async () => ({ kind: 'repo', repo: added }),
+  })
+  await page.getByRole('option', { name: 'Add shop to Orvane' }).click()
+  await expect.poll(() => succeeded.mock.calls).toEqual([[{ title: 'Added new/shop' }]])
 })
 
 test('words that were found in a chat are shown where they stand in it', async () => {

@@ -1,5 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { ExternalLink, FileText, Folder, FolderPlus, Plus } from 'lucide-react'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
+import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import { openFilePreview } from '#ui/changes/files/preview/file-preview.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
@@ -89,6 +91,10 @@ export function LinkRows({ link, onClose }: { link: PaletteLink; onClose: () => 
 function useAddLocation() {
   const { app } = useBackendClient()
   const queryClient = useQueryClient()
+  const displayNameOf = (repo: RepoRecord) => {
+    const known = queryClient.getQueryData<readonly RepoRecord[]>(queryKeys.repos()) ?? []
+    return repoDisplayNames([...known.filter(({ id }) => id !== repo.id), repo]).get(repo.id)!
+  }
   return useMutation({
     mutationFn: (path: string) => app.addLocationByPath(path),
     onSuccess(added, path) {
@@ -96,7 +102,7 @@ function useAddLocation() {
         const text = added.kind === 'missing' ? 'pathMissing' : 'pathNotDirectory'
         toast.error({ title: translate(`taskDetail.addDialog.locationList.${text}`, { path }) })
       } else {
-        const name = added.kind === 'folder' ? added.resource.name : (added.repo.customName ?? added.repo.name)
+        const name = added.kind === 'folder' ? added.resource.name : displayNameOf(added.repo)
         toast.success({ title: translate('goToAll.path.added', { name }) })
         void queryClient.invalidateQueries({ queryKey: queryKeys.repos() })
         void queryClient.invalidateQueries({ queryKey: queryKeys.fsResources() })
