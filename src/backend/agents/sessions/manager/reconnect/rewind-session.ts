@@ -109,7 +109,13 @@ function storeRewound(
   kept: readonly SequencedUpdate[],
   resumeHandle: string,
 ): void {
+  const { adapterId, resumeHandle: left } = db.getSessionMetadata(id)!
   db.transaction(() => {
+    // The agent keeps the former conversation, which must not pass for somebody else's.
+    if (left !== resumeHandle) {
+      const rewoundAt = new Date().toISOString()
+      db.rewoundConversations.record({ adapterId, platformId: left, sessionId: id, rewoundAt })
+    }
     db.deleteSessionUpdates(id)
     for (const { update, at } of kept) db.appendSessionUpdate(id, update, at ?? new Date().toISOString())
     db.updateSessionMetadata(id, { resumeHandle, limitCutoff: null })
