@@ -54,20 +54,27 @@ const keptModules = (): Plugin => ({
   },
 })
 
-/** The last minutes of a run shouldn't wait for one file, so whole stories start before all else, the longest of them first. */
-class StoriesFirst extends BaseSequencer {
+/** Whole stories start a server, a browser and agents each: they are spread over the run, and done before its last minutes. */
+class StoriesSpread extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
     const isStory = ({ moduleId, project }: TestSpecification) =>
       dirname(moduleId) === join(project.config.root, 'test')
-    const sorted = await super.sort(files)
-    return [...sorted.filter(isStory), ...sorted.filter((each) => !isStory(each))]
+    const { true: stories = [], false: others = [] } = Object.groupBy(await super.sort(files), (each) =>
+      isStory(each) ? 'true' : 'false',
+    )
+    const distance = Math.max(1, Math.floor((0.8 * others.length) / stories.length))
+    const spread = others.flatMap((each, index) => [
+      ...(index % distance === 0 ? stories.slice(index / distance, index / distance + 1) : []),
+      each,
+    ])
+    return [...spread, ...stories.slice(Math.ceil(others.length / distance))]
   }
 }
 
 export default defineConfig({
   test: {
     attachmentsDir: '.cache/failed-tests/attachments',
-    sequence: { sequencer: StoriesFirst },
+    sequence: { sequencer: StoriesSpread },
     // Vitest reads it here alone, not in the project that has the browser.
     browser: { connectTimeout: 5 * patientMs },
     projects: [

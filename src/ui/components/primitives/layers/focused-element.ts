@@ -12,8 +12,12 @@ const openLayer = ['menu', 'dialog', 'alertdialog', 'listbox']
   .map((role) => `[role="${role}"][data-state="open"]`)
   .join()
 
-/** Whether the person is in a menu or dialog that the element is no part of. */
+/**
+ * Whether the person is in a menu or dialog that the element is no part of. A modal one hides all else, also in the moment
+ * in which what had its focus is replaced.
+ */
 export function isBehindOpenLayer(element: Element): boolean {
+  if (element.closest('[aria-hidden="true"], [inert]')) return true
   const layer = document.activeElement?.closest(openLayer)
   return layer != null && !layer.contains(element)
 }
