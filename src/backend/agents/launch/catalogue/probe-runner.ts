@@ -76,6 +76,7 @@ export function createProbeRunner({
     onStateChange: ignore,
     onUpdate: ignore,
     onFreshConversation: ignore,
+    onContextDelivered: ignore,
     onFileWrite: ignore,
     onPublishedPr: ignore,
     onLimitTurnSettled: ignore,

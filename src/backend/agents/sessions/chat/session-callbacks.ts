@@ -3,6 +3,7 @@ import type { ModeLowering } from '#backend/agents/launch/caps/lowering.ts'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
+import type { ContextDelivery } from '#backend/agents/sessions/context/context-delivery.ts'
 import type { NativeHookRun } from '#backend/agents/sessions/tracking/native-hook-runs.ts'
 import type { UpdateStamp } from '#backend/agents/sessions/update-log/session-update-log.ts'
 import type { ChatSession } from './state.ts'
@@ -15,6 +16,8 @@ export interface ChatSessionCallbacks {
   onUpdate(sessionId: string, update: SessionUpdate, stamp: UpdateStamp & { stored: boolean }): void
   /** The agent began a new conversation. `unwritten`: there never was an earlier one. */
   onFreshConversation(sessionId: string, unwritten: boolean): void
+  /** The agent got this beside a prompt, and is told only of changes from here on. */
+  onContextDelivered(sessionId: string, delivered: ContextDelivery): void
   onAuthFailure(adapterId: string, accountId: string | null, agentMessage: string | undefined, generation: number): void
   /** Paths relative to the worktree: of the file itself, and as the agent gave it; null outside of the worktree. */
   onFileWrite(session: ChatSession, realPath: string | null, givenPath: string | null): void

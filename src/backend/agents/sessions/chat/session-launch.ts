@@ -1,8 +1,8 @@
 import type { AgentAdapter, Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
-import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { ResumeSource } from '#common/session/record.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
+import type { PromptContextSources } from './queue/prompt-sources.ts'
 import type { TransferredPrompt } from './queue/queued-prompt.ts'
 
 /** Where a chat session works and with which agent; built for every launch of one. */
@@ -34,6 +34,11 @@ export interface SourceSession {
   delivered?: boolean
 }
 
+/** A prompt that waited when the last object of its session ended. */
+export interface RestoredPrompt extends TransferredPrompt {
+  sources: PromptContextSources
+}
+
 /** What a session's object takes over from its stored row and from the object before it. */
 export interface RestoredSession {
   label?: string
@@ -47,7 +52,7 @@ export interface RestoredSession {
   /** The stored log, and its name when it has one: the stream then goes on in the same numbering. */
   updates?: readonly LogEntry[]
   logId?: string
-  queuedPrompts?: readonly (TransferredPrompt & { attachments?: PromptAttachment[] })[]
+  queuedPrompts?: readonly RestoredPrompt[]
   /** Where the account kept the conversation when it ran last. */
   conversationScope?: string
   /** The sign-in generation with which an agent that still runs was launched. */

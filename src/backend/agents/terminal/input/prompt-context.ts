@@ -1,5 +1,6 @@
 import { injectContextBlock } from '#common/prompts/injected-context.ts'
 import { composePromptContext } from '#backend/agents/sessions/context/prompt-context.ts'
+import { pendingSourceSession } from '#backend/agents/sessions/context/pending-source-session.ts'
 import { sourceSessionBlock } from '#backend/agents/sessions/context/source-session-block.ts'
 import type { SentPrompt } from '../terminal-run.ts'
 import type { TerminalSession } from '../terminal-session.ts'
@@ -41,9 +42,7 @@ export function withContext(
   }
 }
 
-/** Only a conversation's first prompt tells of the session that it goes on from. */
 function pendingSourceBlock({ id, run, services: { db }, toldOfSource }: TerminalSession): string | undefined {
-  const { sourceSessionId: sessionId, hasMessages } = db.getSessionMetadata(id) ?? {}
-  if (!sessionId || hasMessages || toldOfSource || !db.getSessionMetadata(sessionId)) return undefined
-  return sourceSessionBlock({ sessionId, excerpt: db.getSessionSourceExcerpt(id, sessionId)?.text }, run)
+  const source = toldOfSource ? undefined : pendingSourceSession(db, id)
+  return source && sourceSessionBlock(source, run)
 }

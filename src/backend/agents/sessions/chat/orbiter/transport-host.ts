@@ -1,6 +1,5 @@
 import { methods } from '@agentclientprotocol/sdk/unstable'
 import { createClient } from '../agent/agent-requests.ts'
-import { deliveredContextOf } from '../queue/injected-sources.ts'
 import type { OrbiterTransportHost } from './orbiter-transport.ts'
 import { pendingPromptRows, publishStored, settleDelivery } from '../queue/prompt-queue.ts'
 import type { QueuedPromptEntry } from '../queue/queued-prompt.ts'
@@ -36,8 +35,7 @@ export function transportHostOf(session: ChatSession): OrbiterTransportHost<Queu
       logger.error('the state of a hosted session could not be stored', { sessionId: id, err: error })
     },
     commitInjectedBlocks: (entry, options) => session.injectedBlocks.commit(entry.injected, options),
-    settleAbsorbed: (entry) =>
-      settleDelivery(session, entry, { dispatched: true, ...deliveredContextOf(entry.injected) }),
+    settleAbsorbed: (entry) => settleDelivery(session, entry, { dispatched: true }),
     publishStored(updates) {
       const at = new Date().toISOString()
       publishStored(

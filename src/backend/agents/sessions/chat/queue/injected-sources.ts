@@ -1,10 +1,7 @@
+import type { ContextDelivery } from '#backend/agents/sessions/context/context-delivery.ts'
 import { sourceSessionBlock } from '#backend/agents/sessions/context/source-session-block.ts'
-import {
-  InjectedBlockRegistry,
-  type InjectedBlockSource,
-  type InjectedReceipts,
-} from '#backend/agents/sessions/tracking/injected-blocks.ts'
-import type { DeliveredContext, QueuedPromptEntry } from './queued-prompt.ts'
+import { InjectedBlockRegistry, type InjectedBlockSource } from '#backend/agents/sessions/tracking/injected-blocks.ts'
+import type { QueuedPromptEntry } from './queued-prompt.ts'
 import { emitUpdate, runEffect } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
 import type { SharedContextItem } from '#common/session/updates.ts'
@@ -19,6 +16,8 @@ interface SharedContextReceipt {
 
 /** What a session's prompts carry in front of the user's text. */
 export function createInjectedBlocks(session: ChatSession): InjectedBlockRegistry<QueuedPromptEntry> {
+  const noteDelivered = (delivered: ContextDelivery) =>
+    runEffect(session, () => session.callbacks.onContextDelivered(session.id, delivered))
   const sharedContext: Source<SharedContextReceipt> = {
     key: 'sharedContext',
     offer({ sources }) {
@@ -28,12 +27,13 @@ export function createInjectedBlocks(session: ChatSession): InjectedBlockRegistr
       const versions = items.map(({ id, version }) => ({ id, version }))
       return { block, receipt: { items: versions, rendered: [...rendered], removedIds: [...removedIds] } }
     },
-    commit({ rendered, removedIds }, { report }) {
+    commit({ items, rendered, removedIds }, { mark, report }) {
+      if (mark) noteDelivered({ sharedContext: items })
       if (!report || rendered.length + removedIds.length === 0) return
       emitUpdate(session, { type: 'shared_context_update', items: rendered, removedIds })
     },
   }
-  const taskResources: Source<NonNullable<DeliveredContext['taskResources']>> = {
+  const taskResources: Source<NonNullable<ContextDelivery['taskResources']>> = {
     key: 'taskResources',
     offer({ sources }) {
       const resources = sources?.getTaskResources?.()
@@ -41,7 +41,9 @@ export function createInjectedBlocks(session: ChatSession): InjectedBlockRegistr
       const { block, fingerprint, sections } = resources
       return { block, receipt: { fingerprint, sections } }
     },
-    commit() {},
+    commit(receipt, { mark }) {
+      if (mark) noteDelivered({ taskResources: receipt })
+    },
   }
   const sourceSession: Source<{ sessionId: string }> = {
     key: 'sourceSession',
@@ -78,13 +80,6 @@ export function createInjectedBlocks(session: ChatSession): InjectedBlockRegistr
     panelLocation,
     inbox,
   ] as InjectedBlockSource<QueuedPromptEntry>[])
-}
-
-/** What the record of a session's context has to remember of a delivered prompt. */
-export function deliveredContextOf(receipts: InjectedReceipts = {}): DeliveredContext {
-  const sharedContext = receipts.sharedContext as SharedContextReceipt | undefined
-  const taskResources = receipts.taskResources as DeliveredContext['taskResources']
-  return { ...(sharedContext && { sharedContextItems: sharedContext.items }), ...(taskResources && { taskResources }) }
 }
 
 export function pendingSourceSessionBlock(

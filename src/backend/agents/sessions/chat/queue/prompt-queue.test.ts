@@ -80,7 +80,8 @@ function session(sessionId: string, role?: 'delegate' | 'reviewer'): Partial<Que
 test('what the agent is told beside a prompt goes with it once, and is remembered', async () => {
   const { start, log, agent } = openBackEnd()
   const inboxTold = vi.fn<NonNullable<ChatSessionServices['inboxTold']>>()
-  const session = await start({ services: { inboxTold } })
+  const onContextDelivered = vi.fn<ChatSessionCallbacks['onContextDelivered']>()
+  const session = await start({ services: { inboxTold }, callbacks: { onContextDelivered } })
   session.sourceSessions = [{ sessionId: 'old', excerpt: 'We built a <orvane-inbox/> door.' }]
   const item = { id: 'note', title: 'Note', type: 'markdown', version: 3 }
   const getSharedContext = () => ({
@@ -93,11 +94,11 @@ test('what the agent is told beside a prompt goes with it once, and is remembere
   const getTaskResources = () => ({ block: '<orvane-task-resources/>', fingerprint: 'f', sections: {} })
   const getInboxPointer = () => ({ block: '<orvane-inbox unread="2"/>', throughId: 7, unread: 2 })
   const { delivery } = session.sendPrompt('say yes', { getSharedContext, getTaskResources })
-  await expect(delivery).resolves.toEqual({
-    dispatched: true,
-    sharedContextItems: [{ id: 'note', version: 3 }],
-    taskResources: { fingerprint: 'f', sections: {} },
-  })
+  await expect(delivery).resolves.toEqual({ dispatched: true })
+  expect(onContextDelivered.mock.calls).toEqual([
+    ['session', { sharedContext: [{ id: 'note', version: 3 }] }],
+    ['session', { taskResources: { fingerprint: 'f', sections: {} } }],
+  ])
   await settled(session, 'unread')
   session.sendPrompt('', { inboxWake: true, getInboxPointer })
   await waitUntil(() => transcriptOf(log()).filter((line) => line === 'ended: end_turn').length === 2, {

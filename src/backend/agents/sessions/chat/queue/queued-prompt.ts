@@ -43,7 +43,7 @@ export interface QueuedPromptEntry {
   merged?: PromptContent
   /** What the agent is told beside it, once that is known. */
   injected?: InjectedReceipts
-  /** What the context blocks are made from; a restored prompt has none. */
+  /** What the context blocks are made from. */
   sources?: PromptContextSources
 }
 
@@ -61,12 +61,8 @@ export interface PromptContent {
   attachments?: PromptAttachment[]
 }
 
-export type EarlyDelivery = { dispatched: false } | ({ dispatched: true } & DeliveredContext)
-
-/** What went to the agent with a prompt, for the record of what it was told. */
-export interface DeliveredContext {
-  sharedContextItems?: readonly { id: string; version: number }[]
-  taskResources?: { fingerprint: string; sections: Record<string, unknown> }
+export interface EarlyDelivery {
+  dispatched: boolean
 }
 
 /** The prompt of the running turn. */

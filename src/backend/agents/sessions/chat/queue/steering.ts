@@ -4,7 +4,6 @@ import type { ContentBlock } from '#common/session/acp.ts'
 import { toRpcId } from '#backend/terminals/orbiter-link/rpc-lines.ts'
 import { OrbiterRpcError, type AcpRequest } from '#common/agents/rpc-envelope.ts'
 import { Gate } from '../gate.ts'
-import { deliveredContextOf } from './injected-sources.ts'
 import { preparePrompt, type PreparedPrompt } from './prompt-content.ts'
 import { commitMergedQueue, isCommandPrompt, joinPrompts, mergeParkedQueue } from './prompt-merge.ts'
 import { dropEntry, isWaiting, settleDelivery } from './prompt-queue.ts'
@@ -188,7 +187,7 @@ export function commitHandOver(session: ChatSession, batch: MergedPromptBatch, p
     if (!steered) settleUndispatched(session)
     for (const entry of absorbed) settleDelivery(session, entry, { dispatched: true })
     const committed = session.injectedBlocks.commit(prepared.injected, { mark: true, report: true })
-    settleDelivery(session, head, { dispatched: true, ...deliveredContextOf(prepared.injected) })
+    settleDelivery(session, head, { dispatched: true })
     session.transport.persistRecovery()
     publishState(session)
     return committed

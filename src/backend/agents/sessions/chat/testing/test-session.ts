@@ -43,6 +43,7 @@ const ignore = () => {}
 const quietCallbacks: Omit<ChatSessionCallbacks, 'onUpdate'> = {
   onStateChange: ignore,
   onFreshConversation: ignore,
+  onContextDelivered: ignore,
   onAuthFailure: ignore,
   onFileWrite: ignore,
   onPublishedPr: ignore,
@@ -104,7 +105,7 @@ export function openBackEnd({
   }
 
   const create: TestBackEnd['create'] = ({ callbacks, services, restored } = {}) => {
-    const queuedPrompts = database.getSessionPendingPrompts(sessionId)
+    const queuedPrompts = database.getSessionPendingPrompts(sessionId).map((prompt) => ({ ...prompt, sources: {} }))
     const session = new AcpAgentSession({
       id: sessionId,
       descriptor: {

@@ -2,7 +2,7 @@ import type { PromptAttachment } from '#common/session/attachments.ts'
 import { sweepPendingAttention } from '../questions/sweep.ts'
 import { enqueuePrompt, type SendPromptOptions } from '../queue/prompt-dispatch.ts'
 import { parkedPrompts } from '../queue/prompt-queue.ts'
-import type { EarlyDelivery, InFlightPrompt } from '../queue/queued-prompt.ts'
+import type { InFlightPrompt } from '../queue/queued-prompt.ts'
 import type { ChatSession } from '../state.ts'
 import { isBusy } from '../stream.ts'
 import { endTurn, finalizeCancelledTurn } from './turns.ts'
@@ -39,7 +39,6 @@ function stopWaiting(session: ChatSession, turn: InFlightPrompt | null, epoch: n
 
 export interface InterruptOptions extends Omit<SendPromptOptions, 'attachments'> {
   onAccepted?: () => void
-  onSettled?: (delivery: EarlyDelivery) => void
   onFailed?: (error: unknown) => void
 }
 
@@ -48,7 +47,7 @@ export async function interruptAndSend(
   session: ChatSession,
   text: string,
   attachments: PromptAttachment[] = [],
-  { onAccepted, onSettled, onFailed, ...options }: InterruptOptions = {},
+  { onAccepted, onFailed, ...options }: InterruptOptions = {},
 ): Promise<void> {
   const hasContent = text !== '' || attachments.length > 0
   if (!hasContent && parkedPrompts(session).length === 0) return
@@ -62,7 +61,7 @@ export async function interruptAndSend(
   if (hasContent) {
     try {
       const { delivery, parked } = enqueuePrompt(session, text, { ...options, attachments })
-      void delivery.then(onSettled, onFailed)
+      void delivery.catch(onFailed)
       onAccepted?.()
       if (!parked) return restoreMark()
     } catch (err) {

@@ -58,6 +58,12 @@ describe('what a prompt tells of its task', () => {
       undefined,
     ])
 
+    db.addTaskFile({ taskId: task.id, kind: 'markdown', title: 'Lock', content: 'It sticks.' })
+    await manager.interruptAndSend(id, { text: 'say two' })
+    await waitUntil(() => transcript(opened, id).includes('agent: two'), { what: 'the next answer' })
+    expect(JSON.stringify(agent.received('session/prompt')[1]!.params)).toContain('Lock')
+    expect(context.prompts.buildSharedContextBlock(id)).toBeUndefined()
+
     listTaskResources.mockReturnValue(resources)
     db.deleteTaskFile(task.id, note.id, { kind: 'user', sessionId: null })
     expect(context.prompts.buildSharedContextBlock(id)).toMatchObject({

@@ -1,6 +1,5 @@
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { SentPrompt } from '#backend/agents/sessions/chat/queue/prompt-dispatch.ts'
-import type { EarlyDelivery } from '#backend/agents/sessions/chat/queue/queued-prompt.ts'
 import { recordContextDelivery, type ContextDelivery } from '#backend/agents/sessions/context/context-delivery.ts'
 import type { OutgoingPrompt } from './outgoing-prompt.ts'
 import { promptContextOf } from './prompt-context.ts'
@@ -30,7 +29,6 @@ export function handToChat(room: PromptsRoom, session: AcpAgentSession, prompt: 
     turnRetry,
     ...(inboxOnly && { inboxWake: true }),
   })
-  void noteDelivery(room, session, sent.delivery)
   limits.noteAcceptedSend(session.id, prompt)
   if (acknowledge && unseen.delete(session.id)) stream.publishSession(session.id)
   return sent
@@ -49,23 +47,9 @@ export function hasPrompt(session: AcpAgentSession, promptId: string): boolean {
 /** Remembers what the agent knows from here on. */
 export function noteContextDelivered(room: PromptsRoom, id: string, delivered: ContextDelivery): void {
   const { db, events, logger, taskContext } = room
-  const taskId = db.getSessionMetadata(id)?.taskId
-  recordContextDelivery({ database: db, taskContext, events, logger }, id, taskId, delivered).catch((err: unknown) =>
-    logger.warn('could not record what a session was told', { sessionId: id, err }),
-  )
-}
-
-async function noteDelivery(
-  room: PromptsRoom,
-  { id }: AcpAgentSession,
-  delivery: Promise<EarlyDelivery>,
-): Promise<void> {
-  try {
-    const delivered = await delivery
-    if (!delivered.dispatched) return
-    const { sharedContextItems: sharedContext, taskResources } = delivered
-    noteContextDelivered(room, id, { sharedContext, taskResources })
-  } catch (err) {
-    room.logger.warn('could not record what a session was told', { sessionId: id, err })
-  }
+  // The prompt is on its way already, and no failure here may stop it.
+  Promise.try(() => {
+    const taskId = db.getSessionMetadata(id)?.taskId
+    return recordContextDelivery({ database: db, taskContext, events, logger }, id, taskId, delivered)
+  }).catch((err: unknown) => logger.warn('could not record what a session was told', { sessionId: id, err }))
 }

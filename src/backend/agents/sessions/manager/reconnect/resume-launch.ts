@@ -8,7 +8,7 @@ import { runsInTerminal } from '../records/resumable.ts'
 import { resumeHandleOf } from '../records/stored-conversation.ts'
 import { assertMayStart } from '../registry/ownership.ts'
 import { SessionClosedError, SessionNotFoundError, ShuttingDownError } from '../session-errors.ts'
-import { buildLaunchDescriptor } from '../start/launch-descriptor.ts'
+import { buildStoredDescriptor } from '../start/launch-descriptor.ts'
 import { normalizeLaunchFailure } from '../start/normalize-failure.ts'
 import { reconnectStartsFresh } from './fresh-start.ts'
 import type { ReconnectOptions } from './reconnect-session.ts'
@@ -68,7 +68,7 @@ async function resumeChat(
   if (options.stops?.stopped()) throw new SessionClosedError()
   if (startFresh) stream.handleFreshConversation(id, false)
   let promptFate: Promise<FirstPromptFate> | undefined
-  await starting.launchChat(buildLaunchDescriptor(room, row), {
+  await starting.launchChat(buildStoredDescriptor(room, row), {
     existingId: id,
     restored,
     overrides,

@@ -9,12 +9,13 @@ import type { StartingRoom } from './starting-room.ts'
 
 /** How chat sessions report to the manager. */
 export function createChatCallbacks(room: StartingRoom): ChatSessionCallbacks {
-  const { db, launching, limits, live, observeChats, stream } = room
+  const { db, launching, limits, live, observeChats, prompts, stream } = room
   return {
     ...observeChats,
     onStateChange: (session) => stream.handleChatState(ownSession(session)),
     onUpdate: (id, update, stamp) => stream.handleChatUpdate(id, update, stamp),
     onFreshConversation: (id, isUnwritten) => stream.handleFreshConversation(id, isUnwritten),
+    onContextDelivered: prompts.noteContextDelivered,
     onAuthFailure(adapterId, accountId, message, generation) {
       const slot = accountSlotOf(adapterId, launching.accounts.effectiveAccount(adapterId, accountId))
       // An agent from before the last sign-in says nothing about that one.

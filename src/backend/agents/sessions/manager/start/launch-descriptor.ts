@@ -1,5 +1,7 @@
 import { requireAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { SessionLaunchDescriptor, SourceSession } from '#backend/agents/sessions/chat/session-launch.ts'
+import { pendingSourceSession } from '#backend/agents/sessions/context/pending-source-session.ts'
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { ManagerGround } from '../manager-ground.ts'
 
 /** What a start request and a stored row have in common. */
@@ -13,11 +15,20 @@ export interface LaunchPlace {
   worktreePath?: string
 }
 
+/** The descriptor of a session that was started before. */
+export function buildStoredDescriptor(
+  room: Pick<ManagerGround, 'db' | 'launching' | 'places'>,
+  row: SessionMetadata,
+): SessionLaunchDescriptor {
+  const source = pendingSourceSession(room.db, row.id)
+  return buildLaunchDescriptor(room, row, source ? [source] : [])
+}
+
 /** Throws for an agent that isn't known. */
 export function buildLaunchDescriptor(
   { launching, places }: Pick<ManagerGround, 'launching' | 'places'>,
   place: LaunchPlace,
-  sourceSessions?: readonly SourceSession[],
+  sourceSessions: readonly SourceSession[],
 ): SessionLaunchDescriptor {
   const { adapterId, accountId = null, taskId, scope, repoId = '', worktreePath = '' } = place
   const adapter = requireAdapter(launching.getAdapterMap(), adapterId)
@@ -35,6 +46,6 @@ export function buildLaunchDescriptor(
     accountId,
     additionalDirectories: taskId ? places.additionalDirectories(taskId, worktreePath) : scope ? [worktreePath] : [],
     adapterConfig: adapter,
-    ...(sourceSessions?.length && { sourceSessions }),
+    ...(sourceSessions.length > 0 && { sourceSessions }),
   }
 }

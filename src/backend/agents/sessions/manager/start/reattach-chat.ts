@@ -6,7 +6,7 @@ import { joinReconnect } from '../registry/join-reconnect.ts'
 import { mayGoOn } from '../registry/ownership.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
 import { launchChat } from './launch-chat.ts'
-import { buildLaunchDescriptor } from './launch-descriptor.ts'
+import { buildStoredDescriptor } from './launch-descriptor.ts'
 import { readRestoredSession } from './restored-session.ts'
 import type { StartingRoom } from './starting-room.ts'
 
@@ -32,7 +32,7 @@ export async function reattachChatToOrbiter(
   }
   if (row.unseen) unseen.add(id)
   const restored = await readRestoredSession(room, id)
-  await launchChat(room, buildLaunchDescriptor(room, row), {
+  await launchChat(room, buildStoredDescriptor(room, row), {
     existingId: id,
     resumeHandle: isUnwritten ? undefined : resumeHandleOf(row),
     ...(isUnwritten && { unwrittenConversation: true }),

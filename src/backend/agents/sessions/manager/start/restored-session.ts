@@ -9,7 +9,11 @@ export async function readRestoredSession(room: StartingRoom, id: string): Promi
   assertMayStart(room, id)
   const { rows: updates, logId } = stream.readStoredLog(id, { read })
   const { prompts } = room.prompts.restoreQueuedPrompts(id)
-  return { ...restoredNames(room, id), updates, ...(logId && { logId }), queuedPrompts: prompts }
+  const queuedPrompts = prompts.map((prompt) => ({
+    ...prompt,
+    sources: room.prompts.promptContextOf(id, prompt.text),
+  }))
+  return { ...restoredNames(room, id), updates, ...(logId && { logId }), queuedPrompts }
 }
 
 function restoredNames({ db }: StartingRoom, id: string): RestoredSession {

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, renameSync, writeFileSync, rmSync } from 'node:f
 import { describe, expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
+import { waitUntil } from '#test/kit/processes.ts'
 import { chooseResumeAccount } from '../reconnect/resume-account.ts'
 import { hasConversation } from '../records/stored-conversation.ts'
 import { openTestManager, scripted, transcript } from '../testing/test-manager.ts'
@@ -50,7 +51,12 @@ describe('a start', () => {
   test('whose agent is broken keeps the prompt until there is one that works', async () => {
     const adapter: Partial<AgentAdapter> = {}
     const setup = openTestManager({ adapter })
-    const { manager, folder, agent, settled } = setup
+    const { manager, db, folder, agent, settled } = setup
+    const task = db.createTask({ name: 'Doors', prompt: 'Mend them' })
+    db.addTaskFile({ taskId: task.id, kind: 'markdown', title: 'Keys', content: 'Under the mat.' })
+    const source = { adapterId: scripted, worktreePath: folder, initialPrompt: 'say the moon is full' }
+    const { sessionId: sourceSessionId } = await manager.startSession(source)
+    await settled(sourceSessionId, 'unread')
     const program = `${folder}/agent`
     const { command, args } = agent
     const launching = setup.context.chat.launchCommands
@@ -61,6 +67,8 @@ describe('a start', () => {
       adapterId: scripted,
       worktreePath: folder,
       initialPrompt: 'say hello',
+      taskId: task.id,
+      sourceSessionId,
     })
     const { sessionId } = started
     expect(started).toEqual({ sessionId, promptRetained: true })
@@ -74,6 +82,12 @@ describe('a start', () => {
     await settled(sessionId, 'unread')
     expect(transcript(setup, sessionId)).toContain('agent: hello')
     expect(manager.findSessionRecord(sessionId)).not.toHaveProperty('lastError')
+
+    await manager.sendPrompt(sessionId, { text: 'say more' })
+    await waitUntil(() => transcript(setup, sessionId).includes('agent: more'), { what: 'the next answer' })
+    const [, first, next] = agent.received('session/prompt').map(({ params }) => JSON.stringify(params.prompt))
+    expect(first).toMatch(/Keys.*the moon is full.*say hello/)
+    expect(next).not.toMatch(/Keys|the moon is full/)
   })
 
   test('tells the agent what was said in the session that it goes on from', async () => {

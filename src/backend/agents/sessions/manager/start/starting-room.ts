@@ -35,7 +35,15 @@ export interface StartingNeighbours extends GroundPart<typeof startingGround> {
     | 'readStoredLog'
   >
   stopping: Pick<Stopping, 'hasRunningOrbiter'>
-  prompts: Pick<Prompts, 'attachReferenceSnapshots' | 'handFirstPrompt' | 'restoreQueuedPrompts' | 'sourceSessionsOf'>
+  prompts: Pick<
+    Prompts,
+    | 'attachReferenceSnapshots'
+    | 'handFirstPrompt'
+    | 'noteContextDelivered'
+    | 'promptContextOf'
+    | 'restoreQueuedPrompts'
+    | 'sourceSessionsOf'
+  >
   delivery: FirstTurnPort
   limits: Pick<LimitsPort, 'continuesAfterLimit' | 'decideAfterLimitCutoff' | 'noteTurnFailed'>
 }
