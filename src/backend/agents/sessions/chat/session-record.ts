@@ -19,7 +19,6 @@ export function toRecord(session: ChatSession): SessionRecord {
     orbiterStatus,
     retrying: isBusy(state) || state === 'spawning' ? retrying : undefined,
     conversationId: session.acpSessionId,
-    sourceSessionId: session.descriptor.sourceSessions?.[0]?.sessionId,
     promptCache: Object.keys(session.promptCache).length > 0 ? session.promptCache : undefined,
     usage: session.usage,
     cliVersion: session.cliVersion,

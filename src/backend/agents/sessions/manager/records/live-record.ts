@@ -13,10 +13,16 @@ export function liveSessionRecord(
   const core = entry.toCore()
   const row = db.getSessionMetadata(core.id)
   const { overrides: _, ...base } = core
-  const mcpServers = row?.overrides?.mcpServers
+  const { overrides, sourceSessionId } = row ?? {}
+  const mcpServers = overrides?.mcpServers
   const promptCache = promptCacheOf(core)
   return projection.compose(
-    { ...base, archived: row?.archived ?? false, ...(mcpServers && { overrides: { mcpServers } }) },
+    {
+      ...base,
+      archived: row?.archived ?? false,
+      ...(sourceSessionId && { sourceSessionId }),
+      ...(mcpServers && { overrides: { mcpServers } }),
+    },
     {
       row,
       live: true,

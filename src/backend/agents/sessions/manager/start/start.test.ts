@@ -81,7 +81,9 @@ describe('a start', () => {
     await manager.reconnectSession(sessionId)
     await settled(sessionId, 'unread')
     expect(transcript(setup, sessionId)).toContain('agent: hello')
-    expect(manager.findSessionRecord(sessionId)).not.toHaveProperty('lastError')
+    const record = manager.findSessionRecord(sessionId)
+    expect(record).toMatchObject({ process: { pid: expect.any(Number) as number }, sourceSessionId })
+    expect(record).not.toHaveProperty('lastError')
 
     await manager.sendPrompt(sessionId, { text: 'say more' })
     await waitUntil(() => transcript(setup, sessionId).includes('agent: more'), { what: 'the next answer' })
