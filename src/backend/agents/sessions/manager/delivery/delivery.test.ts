@@ -41,6 +41,16 @@ test('a prompt that interrupts ends the running turn and comes next', async () =
   ])
 })
 
+test('a prompt that interrupts starts an agent that has just ended', async () => {
+  const opened = await openSession()
+  const { manager, id, settled, context } = opened
+  await manager.sendPrompt(id, { text: promptOf({ do: 'die', code: 3 }) })
+  await waitUntil(() => !context.live.acp.get(id)!.hasAgentProcess(), { what: 'the end of the agent' })
+  await manager.interruptAndSend(id, { text: 'say again' })
+  await settled(id, 'unread')
+  expect(transcript(opened, id)).toContain('agent: again')
+})
+
 describe('what a prompt tells of its task', () => {
   test('is what the agent does not know yet', async () => {
     const resources = [{ kind: 'folder' as const, id: 'f', path: '/folder', bindingState: 'live' }]

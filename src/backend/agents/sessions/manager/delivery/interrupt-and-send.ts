@@ -42,7 +42,7 @@ async function interruptChat(
   prompt: AdmittedPrompt,
   admitted: () => unknown,
 ): Promise<void> {
-  const { db, limits, live, logger, prompts } = room
+  const { db, limits, live, logger, operations, prompts } = room
   const { text, attachments, promptId, composer, origin, onAccepted } = prompt
   const sent = composer ? await prompts.attachReferenceSnapshots(id, prompt) : attachments
   while (changesHands(room, id)) await settleHandover(room, id)
@@ -52,6 +52,11 @@ async function interruptChat(
   // Nothing is there to be interrupted, and nobody asked for a start.
   if (!session) throw refuseResumeOnlyPrompt(room, row, 'not running')
   if (hasPrompt(session, promptId)) return onAccepted?.()
+  const isEmpty = text === '' && sent.length === 0
+  // An agent that has ended leaves nothing to interrupt, and is started again as for any other prompt.
+  if (!isEmpty && !operations.has(id, 'spawn') && !session.hasAgentProcess()) {
+    return sendPrompt(room, id, { ...prompt, attachments: sent, composer: false })
+  }
   const sending = session.interruptAndSend(text, sent, {
     ...prompts.promptContextOf(id),
     promptId,
