@@ -28,6 +28,7 @@ export function AgentsStep({ onNext, onBack }: StepProps) {
   const { agents = [], found, scanning, isLooking, rescan, rescannedEmpty } = useAgentScan()
   const [isInstalling, setInstalling] = useState(false)
   const [isAdding, setAdding] = useState(false)
+  const [added, setAdded] = useState(0)
   const pulse = usePulseMascot()
   const canConnect = getRemoteBridge()?.openTargetHere !== undefined
   const returning = useGuidedOnboarding()?.isReturningUser === true
@@ -52,6 +53,7 @@ export function AgentsStep({ onNext, onBack }: StepProps) {
         isSecondary: isEmpty,
       }}
       onBack={onBack}
+      finished={added}
       below={
         !scanning && (
           <div className={styles.ways}>
@@ -94,7 +96,14 @@ export function AgentsStep({ onNext, onBack }: StepProps) {
         </ul>
       )}
       {found[0] && !isInstalling && <AgentPreviewTerminal agent={found[0]} />}
-      <AddAgentDialog open={isAdding} onClose={() => setAdding(false)} onAdded={() => pulse('found')} />
+      <AddAgentDialog
+        open={isAdding}
+        onClose={() => setAdding(false)}
+        onAdded={() => {
+          pulse('found')
+          setAdded((count) => count + 1)
+        }}
+      />
     </Stage>
   )
 }

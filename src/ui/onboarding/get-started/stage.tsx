@@ -28,13 +28,15 @@ interface StageProps {
   /** Goes on without doing what `next` would do. */
   onSkip?: (() => void) | undefined
   onBack: (() => void) | undefined
+  /** How often the person has finished something beside the way on, which then has the focus again. */
+  finished?: number
 }
 
 /** One step of the guide: the narrator, what there is to choose, and the way on, which has the focus. */
-export function Stage({ title, line, children, below, next, onSkip, onBack }: StageProps) {
+export function Stage({ title, line, children, below, next, onSkip, onBack, finished = 0 }: StageProps) {
   const t = useTranslation()
   const forward = useRef<HTMLButtonElement>(null)
-  useEffect(() => forward.current?.focus({ preventScroll: true }), [])
+  useEffect(() => forward.current?.focus({ preventScroll: true }), [finished])
   return (
     <section aria-label={title} className={styles.stage}>
       <VisuallyHidden asChild>

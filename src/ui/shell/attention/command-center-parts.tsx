@@ -54,10 +54,13 @@ export function CommandCenterChips({ status, showsWords }: { status: CommandCent
   }
   if (status.state !== 'waiting') return null
   return status.chips.map((chip) => (
-    <span key={chip.kind} data-chip={chip.kind} className={styles.chip}>
-      <StatusGlyph of={chip} />
-      <span className={styles.words}>{showsWords ? chip.words : chip.count}</span>
-    </span>
+    <Fragment key={chip.kind}>
+      {/* Else the last word of one chip and the first of the next are one word to whoever reads the text. */}{' '}
+      <span data-chip={chip.kind} className={styles.chip}>
+        <StatusGlyph of={chip} />
+        <span className={styles.words}>{showsWords ? chip.words : chip.count}</span>
+      </span>
+    </Fragment>
   ))
 }
 

@@ -7,6 +7,7 @@ import { Button } from '../button/button.tsx'
 import { IconButton } from '../button/icon-button.tsx'
 import { Dialog, DialogContent, DialogTitle } from '../dialog/dialog.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../popover/popover.tsx'
+import { isBehindOpenLayer } from './focused-element.ts'
 import { createPointerShield, pointerShieldMarker } from './pointer-shield.ts'
 
 beforeAll(() => page.viewport(1000, 700))
@@ -123,4 +124,25 @@ test('the rest of a press is swallowed when the popover closes under it, and onl
   await pressAt('Beneath')
   expect(onShieldClick).toHaveBeenCalledOnce()
   staying?.remove()
+})
+
+test('the page is behind a modal dialog also while nothing in there has the focus', async () => {
+  await render(
+    <>
+      <textarea aria-label="Page" />
+      <Dialog open>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>New task</DialogTitle>
+          <textarea aria-label="Task" />
+        </DialogContent>
+      </Dialog>
+    </>,
+  )
+  const task = page.getByRole('textbox', { name: 'Task' }).element() as HTMLElement
+  await expect.element(task).toHaveFocus()
+  task.blur()
+  expect([isBehindOpenLayer(document.querySelector('[aria-label=Page]')!), isBehindOpenLayer(task)]).toEqual([
+    true,
+    false,
+  ])
 })

@@ -1,4 +1,4 @@
-import { useQuery, type UseQueryResult } from '@tanstack/react-query'
+import { useQuery, useQueryClient, type UseQueryResult } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
@@ -7,7 +7,7 @@ import type { LaunchAgentSettingsProps } from '#ui/agents/settings/launch-agent-
 import { isStartable, useEnabledAgents } from '#ui/agents/startable-agents.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { settingsQuery } from '#ui/foundation/settings/app-settings.ts'
-import { agentAccountsQuery } from '#ui/session/data/adapter-queries.ts'
+import { adapterAuthStatusQuery, agentAccountsQuery } from '#ui/session/data/adapter-queries.ts'
 import {
   noLaunchOverrides,
   overridesFromSelection,
@@ -67,6 +67,7 @@ export function useComposerAgent({
   surface = launcherSurface,
 }: ComposerAgentOptions) {
   const client = useBackendClient()
+  const queryClient = useQueryClient()
   const settings = useQuery(settingsQuery(client))
   const [startingAgent] = useStartingAgentFor(surface)
   const { agent: defaultAgent } = useDefaultAgentFor(surface)
@@ -89,7 +90,12 @@ export function useComposerAgent({
     agentCount: agents.data?.length ?? 0,
     accounts: stateOf(accounts),
   })
-  const [first] = (agents.data ?? []).filter(isStartable)
+  /** As far as the page has asked. An agent of the person's own says itself when it wants a sign-in. */
+  const isSignedOut = (id: string) =>
+    !id.startsWith('custom:') &&
+    queryClient.getQueryData(adapterAuthStatusQuery(client, id, null).queryKey)?.authenticated === false
+  const startable = (agents.data ?? []).filter(isStartable)
+  const first = startable.find(({ id }) => !isSignedOut(id)) ?? startable[0]
 
   function findRemembered(): SessionLaunchOverrides | null {
     const usable = (choice: SessionLaunchOverrides | null) =>

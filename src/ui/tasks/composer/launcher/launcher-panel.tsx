@@ -6,8 +6,8 @@ import { matchesCombo } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import type { LauncherSeed } from '#ui/foundation/launcher/launcher-seed.ts'
-import { closeLauncher, type LauncherTab } from '#ui/foundation/launcher/launcher-state.ts'
-import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
+import { closeLauncher, readLauncherState, type LauncherTab } from '#ui/foundation/launcher/launcher-state.ts'
+import { useRevealTask, useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import { providerPullRequestQuery } from '#ui/providers/data/item-queries.ts'
@@ -119,9 +119,11 @@ function whatIsWritten({ prompt, content }: TaskComposition) {
 }
 
 function LauncherComposer({ composition, isAskedFor, tab }: LauncherComposerProps & { composition: TaskComposition }) {
+  const showTask = useShowTask()
   const revealTask = useRevealTask()
   const startLaunch = useStartLaunch()
   const [isSent, setSent] = useState(false)
+  const [opening] = useState(() => readLauncherState().launcherGeneration)
   return (
     <ResidencyFallback fallback={<LightPromptEditor draft={composition.prompt} onSend={() => setSent(!isAskedFor)} />}>
       <NewTaskComposer
@@ -134,8 +136,9 @@ function LauncherComposer({ composition, isAskedFor, tab }: LauncherComposerProp
         showTask={revealTask}
         onLaunch={startLaunch}
         onLaunched={({ request: { taskId } }) => {
-          closeLauncher()
-          revealTask({ taskId })
+          // Whoever has left it, and writes the next task by now, goes on with that.
+          const { launcherOpen, launcherGeneration } = readLauncherState()
+          showTask({ taskId }, { focus: launcherOpen && launcherGeneration !== opening ? 'leave' : 'stay' })
         }}
       />
     </ResidencyFallback>

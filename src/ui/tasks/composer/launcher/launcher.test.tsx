@@ -67,7 +67,7 @@ test('a task that is started before its agent is known starts with it', async ()
   await expect.poll(() => launchTask.mock.calls).toMatchObject([[{ prompt: 'Sort the goods', adapterId: 'codex' }]])
 })
 
-test('what is added to a task while its files are uploaded belongs to the next one', async () => {
+test('what is written while the files of a task are uploaded belongs to the next one, whose launcher stays open', async () => {
   await page.viewport(1000, 700)
   const launchTask = vi.fn<(input: unknown) => Promise<never>>().mockRejectedValue(new Error('The disk is full.'))
   const uploaded = Promise.withResolvers<void>()
@@ -103,12 +103,16 @@ test('what is added to a task while its files are uploaded belongs to the next o
   await expect.element(page.getByRole('button', { name: 'Agent: Codex' })).toBeVisible()
   await start.click()
   await expect.element(start).toHaveAttribute('aria-busy', 'true')
+  await userEvent.keyboard('{Escape}')
+  openLauncher()
   prompt.setAttachments([...prompt.read().attachments, fileOf('next')])
   stageFolder('next')
   uploaded.resolve()
   await expect.poll(() => launchTask.mock.calls).toMatchObject([[{ attachments: [{ name: 'sent' }] }]])
   await expect.poll(() => prompt.read()).toMatchObject({ text: '', attachments: [{ name: 'next' }] })
   expect(content.read()?.staged.folders).toEqual([folderOf('next')])
+  await expect.element(page.getByText('The disk is full.')).toBeInTheDocument()
+  await expect.element(page.getByRole('textbox', { name: 'What is to be done' })).toHaveFocus()
   clear()
 })
 
