@@ -61,7 +61,7 @@ export async function findRegisteredWorktree(repo: RepositoryHandle, path: strin
   const found = await findAtPath(worktrees, path)
   if (found) return found
   // Where the git directory lies elsewhere, git lists that in place of the repository's own folder.
-  const gitDir = await resolveGitDirUris(path)
+  const gitDir = await resolveGitDirUris(path).catch(() => undefined)
   const main = gitDir && !gitDir.commonUri ? await findAtPath(worktrees, gitDir.uri) : undefined
   return main?.isDefault ? { ...main, path } : undefined
 }
