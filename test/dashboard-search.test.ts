@@ -90,10 +90,7 @@ test('tasks are found by their notes and conversations, and a typed query, filte
   await page.getByRole('dialog').getByRole('combobox').fill('other')
   // Keys mean the rows that fit what was typed.
   await page.getByRole('option', { name: /^Noted/ }).waitFor({ state: 'detached' })
-  await page
-    .getByRole('option', { name: /^Other/ })
-    .getByRole('button', { name: 'Actions of the task' })
-    .waitFor()
+  await page.getByRole('option', { name: /^Other/, selected: true }).waitFor()
   await page.keyboard.press('Alt+Enter')
   await page.getByRole('menuitem', { name: 'Group Jam' }).press('ArrowRight')
   await page.getByRole('menuitem', { name: 'No group' }).press('Enter')
