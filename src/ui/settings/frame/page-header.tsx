@@ -1,4 +1,5 @@
 import type { Ref } from 'react'
+import { isWindowsPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { settingsTextStyles } from '#ui/components/settings/setting-field.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { RemoteHostChip } from '#ui/remote/chip/host-chip.tsx'
@@ -15,7 +16,7 @@ interface SettingsPageHeaderProps {
   introSlot: Ref<HTMLSpanElement>
 }
 
-const isWindows = navigator.platform.startsWith('Win')
+const isWindows = isWindowsPlatform()
 
 export function SettingsPageHeader({ page, showTitle, subpage, introSlot }: SettingsPageHeaderProps) {
   const t = useTranslation()

@@ -1,3 +1,4 @@
+import { isWindowsPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import type { ConflictSide } from '#common/git/status.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { DiscardKind } from './discard-plan.ts'
@@ -74,4 +75,4 @@ export function deleteText(
 
 /** What the back end's computer calls its bin. Only the desktop has one, and its pages run there. */
 export const binName = (t: Translator): string =>
-  t(navigator.platform.startsWith('Win') ? 'changesOverlay.binRecycle' : 'changesOverlay.binTrash')
+  t(isWindowsPlatform() ? 'changesOverlay.binRecycle' : 'changesOverlay.binTrash')

@@ -28,6 +28,7 @@ export const typedWithShift = /^[~!@#$%^&*()_+{}|:"<>?]$/
 const printableAscii = /^[!-~]$/
 
 export const isMacPlatform = () => navigator.platform.startsWith('Mac')
+export const isWindowsPlatform = () => navigator.platform.startsWith('Win')
 
 /** Whether a key press is this combination; see the contract's `combos.ts` for how it is written. */
 export function matchesCombo(event: KeyPress, text: string, isMac = isMacPlatform()): boolean {

@@ -1,5 +1,6 @@
 import { Plus } from 'lucide-react'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import { isWindowsPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -11,7 +12,7 @@ import type { RemoteEnvironmentsSearch } from '../settings-remote-environments.s
 import { FoundMachines } from './found-machines.tsx'
 import { HostList } from './host-list.tsx'
 
-const isWindows = navigator.platform.startsWith('Win')
+const isWindows = isWindowsPlatform()
 
 interface HostsHomeProps {
   saved: readonly ConnectionConfig[]

@@ -1,3 +1,4 @@
+import { isMacPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { FitAddon } from '@xterm/addon-fit'
 import { UnicodeGraphemesAddon } from '@xterm/addon-unicode-graphemes'
 import { Terminal, type ILinkHandler } from '@xterm/xterm'
@@ -29,7 +30,7 @@ export function createTerminalWidget(font: TerminalFont): TerminalWidget {
     cursorBlink: true,
     // Programs choose their colours for other backgrounds than a person's own.
     minimumContrastRatio: 4.5,
-    rightClickSelectsWord: navigator.platform.startsWith('Mac'),
+    rightClickSelectsWord: isMacPlatform(),
     fontFamily: font.family,
     fontSize: font.size,
     lineHeight: font.lineHeight,

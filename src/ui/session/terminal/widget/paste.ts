@@ -1,3 +1,4 @@
+import { isWindowsPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import type { Terminal } from '@xterm/xterm'
 import { readClipboardImages, readClipboardText } from '#ui/components/primitives/clipboard/clipboard.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
@@ -11,13 +12,11 @@ export interface TerminalPasteHandlers {
   onNativeFilePaste?: (() => Promise<boolean>) | undefined
 }
 
-export const isWindowsPage = (): boolean => navigator.platform.startsWith('Win')
-
 /** Answers whether the paste was taken; otherwise the widget types it. */
 export function handleTerminalPaste(
   event: ClipboardEvent,
   { onImagePaste, onTextPaste, onNativeFilePaste }: TerminalPasteHandlers,
-  isWindows = isWindowsPage(),
+  isWindows = isWindowsPlatform(),
 ): boolean {
   const { clipboardData } = event
   const take = () => {
