@@ -185,5 +185,5 @@ test('where there is a palette, the middle opens it, and the way to what waits s
   await expect.element(page.getByText('Palette of tasks')).toBeInTheDocument()
   waiting.set(summaryOf({ count: 2, attention: 1, urgent: 'failed' }))
   await expect.element(next).not.toHaveAttribute('aria-disabled')
-  await expect.element(page.getByRole('banner')).toHaveTextContent('1 needs you1 unread')
+  await expect.element(page.getByRole('banner')).toHaveTextContent('1 needs you 1 unread')
 })
