@@ -193,9 +193,8 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
     presenceMayHaveChanged: ports.presenceMayHaveChanged,
     checkServerVersion,
     beginSignIn: (binding) => signIn.beginServerSignInSync(binding),
-    async releaseBinding(binding) {
-      const isShared = manager.getAllRemoteBindings().filter(({ baseUrl }) => baseUrl === binding.baseUrl).length > 1
-      if (!isShared && !isExiting) await signIn.releaseServerSignIn(binding)
+    async releaseSignIn(binding) {
+      if (!isExiting) await signIn.releaseServerSignIn(binding)
     },
     syncHost,
     closeForwards: (windowId) => forwards.closeAll(windowId),

@@ -197,6 +197,9 @@ export function createConnectionManager(ports: ManagerPorts) {
       windows.delete(windowId)
       records.leave(windowId)
       records.bound(windowId, undefined)
+      // Other windows may wait for what this one dials; they get their turn at once.
+      const operation = records.operationFor(windowId)
+      if (operation?.kind === 'reconnect') operation.cancel()
       emit(windowId, bound ? { ...disconnected, config: bound.binding.config } : disconnected)
       await bound?.cleanup()
     },

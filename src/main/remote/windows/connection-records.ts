@@ -206,6 +206,14 @@ export class ConnectionRecords {
     return daemon !== undefined && daemonOf(binding!) !== daemon
   }
 
+  /** No window is left that could dial for the others, so each that waits tries by itself. */
+  followWithoutReconnect(configId: string): void {
+    const record = this.#records.get(configId)
+    if (!record) return
+    record.degraded = false
+    if (record.waiting.size > 0) void this.runChain(record)
+  }
+
   currentWindows(configId: string): number[] {
     return [...this.#ports.boundWindows()].filter((id) => this.#ports.getBinding(id)?.config.id === configId)
   }

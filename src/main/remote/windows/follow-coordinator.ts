@@ -189,7 +189,7 @@ export function createFollowCoordinator(ports: FollowPorts) {
   async function runReconnect(configId: string): Promise<void> {
     for (;;) {
       const [acting] = records.currentWindows(configId)
-      if (acting === undefined) return
+      if (acting === undefined) return records.followWithoutReconnect(configId)
       const decision = records.request(configId, 'reconnect', acting)
       if (decision.kind !== 'start') {
         await decision.done

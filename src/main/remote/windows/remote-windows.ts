@@ -16,7 +16,7 @@ import { logRecoveryDiagnostic } from '../../windows/remote/recovery-log.ts'
 import type { SplashWindows } from '../../windows/remote/splash-windows.ts'
 import { localConnection, rootRoute } from '../../windows/window-record.ts'
 import type { ConnectionManager, OpenedConnection } from '../manager/connection-manager.ts'
-import type { LandingReason, WaitEntry } from './connection-record.ts'
+import { daemonOf, type LandingReason, type WaitEntry } from './connection-record.ts'
 import type { SignInCommit } from './follow-coordinator.ts'
 import type { WindowPages } from './window-pages.ts'
 
@@ -34,8 +34,8 @@ export interface RemoteWindowPorts extends Pick<DesktopContext, 'shell' | 'windo
   splashes: SplashWindows
   presenceMayHaveChanged: () => void
   beginSignIn(binding: RemoteBinding): Promise<SignInCommit>
-  /** What the window's server was lent is taken back. */
-  releaseBinding(binding: RemoteBinding): Promise<void>
+  /** Takes back what the server was lent. */
+  releaseSignIn(binding: RemoteBinding): Promise<void>
   syncHost(binding: RemoteBinding): Promise<void>
   /** Ports of the host that the window has opened on this computer. */
   closeForwards(windowId: number): Promise<void>
@@ -151,14 +151,18 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
   function bindRemoteWindow(window: ShellWindow, connection: OpenedConnection): void {
     const { id } = window
     const { binding, cleanup, controlPath } = connection
+    const manager = ports.manager()
     landings.delete(id)
     leaving.delete(id)
     splashes.converted(id)
     const release = async () => {
       await ports.closeForwards(id).catch((err: unknown) => log.warn('forwards did not close', { windowId: id, err }))
+      // Who disconnects has taken the sign-in back already, and a server that was replaced has forgotten it.
+      const next = manager.getBinding(id)
+      if (next && next.config.id !== binding.config.id) await takeBackSignIn(binding)
       await cleanup()
     }
-    ports.manager().bindWindow(id, binding, release, controlPath)
+    manager.bindWindow(id, binding, release, controlPath)
     ports.presenceMayHaveChanged()
     void ports.checkServerVersion(id, binding)
     followLandings(binding.config.id)
@@ -169,6 +173,17 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
         console.error('[connection-manager] window-close cleanup failed:', errorMessage(err)),
       )
     })
+  }
+
+  /** Only from a server that no other window works with, be it over a connection of its own. */
+  async function takeBackSignIn(binding: RemoteBinding): Promise<void> {
+    const isShared = ports
+      .manager()
+      .getAllRemoteBindings()
+      .some(
+        (other) => other !== binding && (other.baseUrl === binding.baseUrl || daemonOf(other) === daemonOf(binding)),
+      )
+    if (!isShared) await ports.releaseSignIn(binding)
   }
 
   /** Windows that lost the same host come along when one of them has it again. */
@@ -184,7 +199,7 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     const manager = ports.manager()
     const binding = manager.getBinding(window.id)
     log.debug('disconnect: start', { windowId: window.id })
-    if (binding) await ports.releaseBinding(binding)
+    if (binding) await takeBackSignIn(binding)
     await manager.disconnect(window.id)
     log.debug('disconnect: connection torn down', { windowId: window.id })
   }

@@ -1,0 +1,120 @@
+import { EventEmitter } from 'node:events'
+import { expect, test } from 'vitest'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import type { RemoteConnectResult } from '#backend/remote/connection-resolver.ts'
+import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import type { ShellWindow } from '#platform/window.ts'
+import { createWindowTracker } from '../../windows/window-tracker.ts'
+import { createConnectionManager, type Ways } from '../manager/connection-manager.ts'
+import { createFollowCoordinator } from './follow-coordinator.ts'
+import { createRemoteWindows, type RemoteWindowPorts } from './remote-windows.ts'
+
+const [far, near] = ['far', 'near'].map((id): ConnectionConfig => ({ id, name: id, type: 'ssh', sshHost: id })) as [
+  ConnectionConfig,
+  ConnectionConfig,
+]
+const serverOf = ({ id }: ConnectionConfig): RemoteConnectResult => ({
+  localPort: id === 'far' ? 1 : 2,
+  token: `token of ${id}`,
+  roundTripMs: 1,
+  uiMode: 'server' as RemoteConnectResult['uiMode'],
+  cleanup: async () => {},
+})
+
+/** Windows without pages. A host answers unless the test says otherwise. */
+function openRemoteWindows() {
+  const opened: ShellWindow[] = []
+  const released: string[] = []
+  const host = { answers: true, dialled: 0 }
+  const { logger } = createRecordingLogger()
+  const lendNothing = async () => ({ commit: async (bind: () => void) => bind(), dispose() {} })
+  const pages = {
+    showsLocalPage: () => false,
+    routeOf: () => '#/',
+    showLocal: async () => {},
+    showRemote: async () => {},
+    showRecovery: async () => {},
+  } as object as RemoteWindowPorts['pages']
+  const resolver = {
+    start(config: ConnectionConfig, _credentials: unknown, signal: AbortSignal) {
+      host.dialled++
+      if (host.answers) return Promise.resolve(serverOf(config))
+      return new Promise((_resolve, reject) => signal.addEventListener('abort', () => reject(signal.reason as Error)))
+    },
+  }
+  const attempts = { liveSiblingFor: () => undefined }
+  const manager = createConnectionManager({
+    getSaved: () => [far, near],
+    ways: async () => ({ resolverFor: () => resolver, attempts, availableBuildId: () => '' }) as object as Ways,
+    prompterFor: () => ({}) as never,
+    onStateChanged: () => {},
+    isExiting: () => false,
+    follow: (...args) => coordinator.followWindow(...args),
+    followRetry: () => undefined,
+    landSafely: (...args) => remoteWindows.landWindowSafely(...args),
+    createHealthProbe: ({ baseUrl }) => ({ baseUrl, hurry() {}, stop() {} }),
+    onDegraded: (configId) => void coordinator.runReconnect(configId),
+    log: logger,
+  })
+  const remoteWindows = createRemoteWindows({
+    shell: { windows: () => opened },
+    windows: { setConnection() {} },
+    tracker: createWindowTracker(),
+    state: {},
+    logger,
+    manager: () => manager,
+    pages,
+    progress: { clear() {}, emit() {} },
+    splashes: { converted() {} },
+    presenceMayHaveChanged() {},
+    beginSignIn: lendNothing,
+    releaseSignIn: async ({ config }: { config: ConnectionConfig }) => void released.push(config.id),
+    syncHost: async () => {},
+    closeForwards: async () => {},
+    checkServerVersion: async () => {},
+  } as object as RemoteWindowPorts)
+  const coordinator = createFollowCoordinator({
+    manager,
+    pages,
+    findWindow: remoteWindows.find,
+    bind: remoteWindows.bindRemoteWindow,
+    beginSignIn: lendNothing,
+    syncHost: async () => {},
+    judgePage: async () => null,
+    onProgress() {},
+    log: logger,
+  })
+  const open = () => {
+    const id = opened.length + 1
+    const window = Object.assign(new EventEmitter(), { id, destroyed: false, page: { send() {} } })
+    opened.push(window as object as ShellWindow)
+    return opened.at(-1)!
+  }
+  return { manager, remoteWindows, host, open, released }
+}
+
+test('windows that wait for a host dial themselves when the one that dials for them is closed', async () => {
+  const { manager, remoteWindows, host, open } = openRemoteWindows()
+  const [first, second] = [open(), open()]
+  await remoteWindows.openHere(first, far, {})
+  host.answers = false
+  manager.records.degrade(far.id)
+  manager.records.wait(second.id, far.id, { surface: 'splash', route: '#/' })
+  await expect.poll(() => host.dialled).toBe(2)
+  host.answers = true
+  Object.assign(first, { destroyed: true })
+  ;(first as object as EventEmitter).emit('closed')
+  await expect.poll(() => manager.getState(second.id).phase, { timeout: 10_000 }).toBe('connected')
+})
+
+test('a host that a window leaves for another one gives the sign-in back, unless a further window is there', async () => {
+  const { remoteWindows, open, released } = openRemoteWindows()
+  const [first, second] = [open(), open()]
+  await remoteWindows.openHere(first, far, {})
+  await remoteWindows.openHere(second, far, {})
+  await remoteWindows.openHere(first, near, {})
+  await remoteWindows.openHere(second, far, {})
+  expect(released).toEqual([])
+  await remoteWindows.openHere(second, near, {})
+  await expect.poll(() => released).toEqual(['far'])
+})
