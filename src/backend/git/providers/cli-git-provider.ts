@@ -21,6 +21,8 @@ export interface GitProviderOptions {
   /** Folders in a common git directory whose worktrees don't count as the person's. */
   ignoredWorktreeFolders: readonly string[]
   refreshIndexAfterWrites: boolean
+  /** The folders of known repositories that have this git directory, wherever it lies. */
+  findRepositoryFolders: (gitDir: string) => string[]
 }
 
 /** The constructor below adds one member for each sub-provider. */
@@ -32,16 +34,18 @@ export class CliGitProvider extends WithSubProviders {
   readonly cache = new GitCache()
   readonly indexRefresher: IndexRefresher
   readonly hooks: ProviderHooks
+  readonly findRepositoryFolders: GitProviderOptions['findRepositoryFolders']
   readonly onDidAnnounceChanges: ChangeAnnouncer['onDidAnnounceChanges']
   readonly #announcer: ChangeAnnouncer
   readonly #ignoredRoots: IgnoredWorktreeRoots
   readonly #context: SubProviderContext
 
-  constructor({ locator, gitOptions, ignoredWorktreeFolders, refreshIndexAfterWrites }: GitProviderOptions) {
+  constructor({ locator, gitOptions, ignoredWorktreeFolders, ...options }: GitProviderOptions) {
     super()
+    this.findRepositoryFolders = options.findRepositoryFolders
     const { cache } = this
     const git = (this.git = new Git(locator, gitOptions))
-    const indexRefresher = (this.indexRefresher = new IndexRefresher(git, { afterWrites: refreshIndexAfterWrites }))
+    const indexRefresher = (this.indexRefresher = new IndexRefresher(git, { afterWrites: options.refreshIndexAfterWrites }))
     const announcer = (this.#announcer = new ChangeAnnouncer(cache, git))
     this.onDidAnnounceChanges = announcer.onDidAnnounceChanges
     this.#ignoredRoots = new IgnoredWorktreeRoots(ignoredWorktreeFolders, (path) => this.findCommonGitDir(path))

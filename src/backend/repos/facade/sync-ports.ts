@@ -18,6 +18,8 @@ interface InWorktree {
 export interface SyncGitPort {
   exec(args: readonly string[], options?: Parameters<GitExecPort['exec']>[1] & InWorktree): Promise<string>
   mergeBaseIsAncestor(ancestor: string, descendant: string, options?: InWorktree): Promise<boolean>
+  /** The folder of the main worktree that git lists under this path. */
+  findMainFolder(listed: string): Promise<string>
   /** With `previousSha` or `mustNotExist`, it fails and changes nothing when the ref is elsewhere. */
   updateRef(
     ref: string,
@@ -39,6 +41,8 @@ export function createSyncGitPort(lib: GitLibrary, repoPath: string): SyncGitPor
 
     mergeBaseIsAncestor: (ancestor, descendant, { worktreePath = repoPath, signal } = {}) =>
       lib.forRepo(worktreePath).commits.isAncestorOf(ancestor, descendant, signal),
+
+    findMainFolder: (listed) => lib.forRepo(repoPath).worktrees.findMainFolder(listed),
 
     updateRef(ref, sha, { worktreePath = repoPath, signal, remove, mustNotExist, previousSha } = {}) {
       const { refs } = lib.forRepo(worktreePath)

@@ -51,13 +51,8 @@ export function createWorktreeInventory(parts: Omit<InventoryParts, 'remoteAcces
 
   async function listPlaces(repo: RepositoryHandle, repoId: string, fresh: boolean): Promise<GuardedPlace[]> {
     const shown = await git.worktreeDiscover(repo.path, repoId, { fresh })
-    const worktrees = await repo.worktrees.getWorktrees()
-    const byId = new Map(worktrees.map((one) => [worktreeIdOf(repoId, one.path), one]))
-    // Git may list the repository's own folder under the path of its git directory.
-    const main = worktrees.find(({ isDefault }) => isDefault)
-    return shown
-      .filter(({ bare }) => !bare)
-      .map(({ id, path, isMainWorktree }) => ({ repoId, path, worktree: isMainWorktree ? main : byId.get(id) }))
+    const byId = new Map((await repo.worktrees.getWorktrees()).map((one) => [worktreeIdOf(repoId, one.path), one]))
+    return shown.filter(({ bare }) => !bare).map(({ id, path }) => ({ repoId, path, worktree: byId.get(id) }))
   }
 
   function withKnownInspection(guard: WorktreeDeletionGuard): WorktreeInspection {

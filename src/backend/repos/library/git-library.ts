@@ -27,6 +27,8 @@ export interface GitLibraryOptions
   isPathTrusted: (path: string) => boolean
   /** What a person would have to trust for git to run at a path. */
   untrustedLocations: (path: string) => UntrustedLocation[]
+  /** The folders of the catalog's repositories that have this git directory, wherever it lies. */
+  findRepositoryFolders: (gitDir: string) => string[]
   gitLocationCacheFile: string
   refreshIndexAfterWrites: boolean
   validateUnwatchedCaches: boolean
@@ -71,6 +73,7 @@ export function createGitLibrary(events: BackendEventEmitter, options: GitLibrar
     },
     ignoredWorktreeFolders: [scratchWorktreesFolder],
     refreshIndexAfterWrites: options.refreshIndexAfterWrites,
+    findRepositoryFolders: options.findRepositoryFolders,
   })
   const { cache } = provider
   const watchService = createWatchService(provider, options)

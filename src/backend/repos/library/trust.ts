@@ -12,6 +12,8 @@ export interface TrustTest {
   isPathTrusted: (path: string) => boolean
   /** The entry of the catalog that a person would have to trust; none for a path outside the catalog. */
   untrustedLocations: (path: string) => UntrustedLocation[]
+  /** The folders of the catalog's repositories that have this git directory, wherever it lies. */
+  findRepositoryFolders: (gitDir: string) => string[]
 }
 
 type Catalog = Pick<AppDatabase, 'getRepos' | 'listFsResources' | 'listWorktrees' | 'createTrustedFolderFinder'>
@@ -35,10 +37,12 @@ export function createTrustTest(db: Catalog): TrustTest {
     return place
   }
 
+  const listRepositories = () => db.getRepos().map(({ id, path, trusted }): Place => ({ kind: 'repo', id, path, trusted }))
+
   /** Places that hold the path itself come first, the nearest before the others. */
   function* placesHolding(real: string, keep: (place: Place) => boolean): Generator<Place> {
     const places = [
-      ...db.getRepos().map(({ id, path, trusted }): Place => ({ kind: 'repo', id, path, trusted })),
+      ...listRepositories(),
       ...db
         .listFsResources()
         .flatMap(({ kind, id, path, trusted }): Place[] => (kind === 'folder' ? [{ kind, id, path, trusted }] : [])),
@@ -71,6 +75,10 @@ export function createTrustTest(db: Catalog): TrustTest {
       if (isPathTrusted(path)) return []
       const [place] = placesHolding(realPathSoFar(resolve(path)), () => true)
       return place ? [{ kind: place.kind, id: place.id }] : []
+    },
+    findRepositoryFolders(gitDir) {
+      const key = locationKey(realPathSoFar(resolve(gitDir)))
+      return listRepositories().flatMap((place) => (resolvePlace(place).commonDirKey === key ? [place.path] : []))
     },
   }
 }

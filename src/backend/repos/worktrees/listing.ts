@@ -1,12 +1,9 @@
-import { realpath } from 'node:fs/promises'
 import type { WorktreeEntry, WorktreeLockState } from '#common/git/worktrees.ts'
 import { isAtOrBelow } from '#backend/git/paths.ts'
-import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { canonicalKey, findAtPath, toWorktreeEntry } from './worktree-entry.ts'
-import { exists } from './worktree-folder.ts'
 
 /** A repository's worktrees as the person is to see them. */
 export interface WorktreeListing {
@@ -16,20 +13,8 @@ export interface WorktreeListing {
   hide(path: string): Promise<Disposable>
 }
 
-export function createWorktreeListing({
-  lib,
-  db,
-  events,
-}: Pick<GitServiceParts, 'lib' | 'db' | 'events'>): WorktreeListing {
+export function createWorktreeListing({ lib, events }: Pick<GitServiceParts, 'lib' | 'events'>): WorktreeListing {
   const hidden: string[] = []
-
-  /** Where the git directory lies elsewhere, as a submodule's does, git lists that in place of the main worktree. */
-  async function withWorkingFolder(worktree: GitWorktree, repo: RepositoryHandle, repoId: string) {
-    if (!worktree.isDefault || worktree.type === 'bare' || (await exists(`${worktree.path}/.git`))) return worktree
-    const folder = db.getRepos().find(({ id }) => id === repoId)?.path ?? repo.path
-    const gitDir = await resolveGitDirUris(folder)
-    return gitDir && !gitDir.commonUri ? { ...worktree, path: await realpath(folder) } : worktree
-  }
 
   return {
     async list(repo, repoId, { fresh } = {}) {
@@ -40,7 +25,6 @@ export function createWorktreeListing({
       const present = worktrees.filter(
         ({ path, prunable }) => !prunable && !ignoredRoots.some((root) => isAtOrBelow(path, root)),
       )
-      if (present[0]) present[0] = await withWorkingFolder(present[0], repo, repoId)
       const keys = hidden.length > 0 ? await Promise.all(present.map(({ path }) => canonicalKey(path))) : []
       return present.filter((_, at) => !hidden.includes(keys[at]!)).map((worktree) => toWorktreeEntry(repoId, worktree))
     },
@@ -56,15 +40,8 @@ export function createWorktreeListing({
 }
 
 /** Afresh, and also one whose folder is gone. */
-export async function findRegisteredWorktree(repo: RepositoryHandle, path: string): Promise<GitWorktree | undefined> {
-  const worktrees = await repo.worktrees.getWorktrees({ force: true })
-  const found = await findAtPath(worktrees, path)
-  if (found) return found
-  // Where the git directory lies elsewhere, git lists that in place of the repository's own folder.
-  const gitDir = await resolveGitDirUris(path).catch(() => undefined)
-  const main = gitDir && !gitDir.commonUri ? await findAtPath(worktrees, gitDir.uri) : undefined
-  return main?.isDefault ? { ...main, path } : undefined
-}
+export const findRegisteredWorktree = async (repo: RepositoryHandle, path: string): Promise<GitWorktree | undefined> =>
+  findAtPath(await repo.worktrees.getWorktrees({ force: true }), path)
 
 export async function readLockState(repo: RepositoryHandle, path: string): Promise<WorktreeLockState> {
   const locked = (await findRegisteredWorktree(repo, path).catch(() => undefined))?.locked ?? false

@@ -1,5 +1,7 @@
 import { copyFileSync, existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
+import { createSyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import { findCheckoutOf } from '#backend/sync/engine/git-port.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { openTestBackend, startTestServer } from '../testing/test-backend.ts'
@@ -71,10 +73,11 @@ test.each([
   expect(lib.untrustedLocations(linked)).toEqual([{ kind: 'repo', id }])
 
   db.updateRepo(id, { trusted: true })
-  expect(await git.worktreeDiscover(linked, id)).toMatchObject([
-    { path: pointer ? `${path}/.bare` : path },
-    { path: linked },
-  ])
+  for (const place of [path, linked]) {
+    const listed = await git.worktreeDiscover(place, id)
+    expect(listed).toMatchObject([{ path: pointer ? `${path}/.bare` : path }, { path: linked }])
+    expect(await findCheckoutOf(createSyncGitPort(lib, place), 'main')).toBe(listed[0]!.bare ? undefined : path)
+  }
   await git.worktreeDelete(linked, id, linked)
   expect([existsSync(linked), lib.isPathTrusted(folder.path)]).toEqual([false, false])
 })

@@ -171,7 +171,11 @@ export interface WorktreeEntry {
 }
 
 export async function listWorktreeEntries(port: SyncGitPort, { signal }: OpOptions = {}): Promise<WorktreeEntry[]> {
-  return parseWorktreeEntries(await port.exec(['worktree', 'list', '--porcelain'], { signal }))
+  const entries = parseWorktreeEntries(await port.exec(['worktree', 'list', '--porcelain'], { signal }))
+  const [main] = entries
+  // A bare repository has no folder of its own, and no branch in this list.
+  if (main?.branch) main.path = await port.findMainFolder(main.path)
+  return entries
 }
 
 export function parseWorktreeEntries(output: string): WorktreeEntry[] {
@@ -195,6 +199,7 @@ export async function findCheckoutOf(port: SyncGitPort, branch: string, options?
 /** The same repository, with every operation in another of its worktrees. */
 export const inWorktree = (port: SyncGitPort, worktreePath: string): SyncGitPort => ({
   exec: (args, options) => port.exec(args, { ...options, worktreePath }),
+  findMainFolder: (listed) => port.findMainFolder(listed),
   mergeBaseIsAncestor: (ancestor, descendant, options) =>
     port.mergeBaseIsAncestor(ancestor, descendant, { ...options, worktreePath }),
   updateRef: (ref, sha, options) => port.updateRef(ref, sha, { ...options, worktreePath }),

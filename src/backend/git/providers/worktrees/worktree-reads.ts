@@ -1,7 +1,9 @@
+import { realpath } from 'node:fs/promises'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
+import { pathToFileURL } from 'node:url'
 import type { CacheController } from '#common/collections/promise-cache.ts'
 import { localize } from '#backend/git/errors/messages.ts'
-import { isAtOrBelow } from '#backend/git/paths.ts'
+import { isAtOrBelow, normalizePath, resolvePath } from '#backend/git/paths.ts'
 import { readSmallFile, resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import type { Git } from '#backend/git/process/git.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
@@ -20,6 +22,11 @@ export interface WorktreeReads {
   ): Promise<GitWorktree | undefined>
   /** Read now; nothing when git fails. */
   listWorktreePaths(repoPath: string): Promise<Set<string> | undefined>
+  /**
+   * The folder of the main worktree that git lists under this path. Where the git directory lies elsewhere, as a
+   * submodule's does, git lists that in the folder's place.
+   */
+  findMainFolder(repoPath: string, listed: string): Promise<string>
 }
 
 export const ensureWorktreeSupport = (git: Git, doing: 'Displaying' | 'Pruning' | 'Locking' | 'Unlocking') =>
@@ -45,6 +52,13 @@ export function createWorktreeReads({ git, cache, hooks, provider }: SubProvider
     return (await git.run({ cwd, cancellation, onSpawn }, 'worktree', 'list', '--porcelain').finally(onSpawn)).stdout
   }
 
+  async function withMainFolder(worktrees: GitWorktree[], cwd: string): Promise<GitWorktree[]> {
+    const [main, ...linked] = worktrees
+    if (!main || main.type === 'bare') return worktrees
+    const path = await reads.findMainFolder(cwd, main.path)
+    return path === main.path ? worktrees : [{ ...main, path, uri: pathToFileURL(path) }, ...linked]
+  }
+
   async function readWorktrees(commonPath: string, controller: CacheController, signal: AbortSignal) {
     const readBranches = async () => (await provider.branches.getBranches(commonPath, {}, signal)).values
     const [output, branches, ignoredRoots, branchesKnowWorktrees] = await Promise.all([
@@ -68,6 +82,8 @@ export function createWorktreeReads({ git, cache, hooks, provider }: SubProvider
         lastingDisagreements.set(commonPath, output)
       for (const path of cache.getRepositoryPaths(commonPath)) provider.notifyHost(path, ['heads'])
     }
+    // Only now: the branches name the main worktree as git lists it.
+    worktrees = await withMainFolder(worktrees, commonPath)
     worktrees = worktrees.filter(({ path }) => !ignoredRoots.some((root) => isAtOrBelow(path, root)))
     return (await git.supports('git:worktree:list:lock-reason'))
       ? worktrees
@@ -89,7 +105,21 @@ export function createWorktreeReads({ git, cache, hooks, provider }: SubProvider
 
     async listWorktreePaths(cwd) {
       const { stdout, exitCode } = await git.run({ cwd, errors: 'ignore' }, 'worktree', 'list', '--porcelain')
-      return exitCode === 0 ? new Set(parseWorktreeList(stdout, cwd, []).map(({ path }) => path)) : undefined
+      if (exitCode !== 0) return undefined
+      return new Set((await withMainFolder(parseWorktreeList(stdout, cwd, []), cwd)).map(({ path }) => path))
+    },
+
+    async findMainFolder(repoPath, listed) {
+      const gitDir = await resolveGitDirUris(repoPath)
+      if (gitDir && !gitDir.commonUri)
+        return gitDir.uri === resolvePath(repoPath, '.git') ? listed : normalizePath(await realpath(repoPath))
+      // Read through a linked worktree or the git directory itself, neither of which knows the folder.
+      if (gitDir?.commonUri?.endsWith('/.git')) return listed
+      for (const folder of provider.findRepositoryFolders(listed)) {
+        const own = await resolveGitDirUris(folder)
+        if (own && !own.commonUri) return normalizePath(await realpath(folder))
+      }
+      return listed
     },
   }
   return reads
