@@ -37,7 +37,7 @@ test('one key leads to tasks, files, chats and commands, and answers what waits'
   const { task: cart } = await launch('Cart', 'Mend the cart')
   const picture = (name: string) => page.screenshot({ path: `.cache/screenshots/palette-${name}.png` })
   const palette = page.getByRole('dialog', { name: 'Go to' })
-  const highlighted = palette.getByRole('option', { selected: true })
+  const highlighted = palette.locator('[role=listbox][aria-busy=false]').getByRole('option', { selected: true })
 
   // The permission is granted from here, by keys alone.
   await page.getByText('Cart: Needs your permission').waitFor()

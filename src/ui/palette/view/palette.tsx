@@ -51,6 +51,7 @@ export function Palette({ firstTab, firstText, onClose }: PaletteProps) {
   const [editedCommand, changeShortcut] = useState<string>()
   const [answerable, setAnswerable] = useState<readonly AnswerableRow[]>([])
   const isBehind = text !== query || view !== shownView
+  const showsOldRows = isBehind || shownKey === 'stale'
 
   const showTab = (tab: PaletteTab, next?: string) => {
     setView(viewOfTab(tab, taskId))
@@ -118,7 +119,7 @@ export function Palette({ firstTab, firstText, onClose }: PaletteProps) {
     if (text === '' && !event.shiftKey && (event.key === 'ArrowRight' || event.key === 'ArrowLeft')) {
       stop()
       if (!event.repeat) showTab(nextTab(view.kind, event.key === 'ArrowRight' ? 1 : -1))
-    } else if (event.key === 'Enter' && (isBehind || shownKey === 'stale')) stop()
+    } else if (event.key === 'Enter' && showsOldRows) stop()
     else if (event.key === 'Backspace' && text === '' && !event.shiftKey && !event.repeat && view.kind !== 'all') {
       stop()
       showTab('all')
@@ -163,7 +164,7 @@ export function Palette({ firstTab, firstText, onClose }: PaletteProps) {
         )}
       </div>
       <HighlightContext value={highlight?.id}>
-        <CommandItems aria-label={t('goToAll.results')} className={styles.items}>
+        <CommandItems aria-label={t('goToAll.results')} aria-busy={showsOldRows} className={styles.items}>
           {rows}
         </CommandItems>
       </HighlightContext>
