@@ -68,11 +68,11 @@ test('no prompt is lost that is sent while the page loads itself for a new build
   await reload.continue()
   await page.waitForEvent('load')
   await expect.poll(() => composer.textContent()).toBe('late')
+  // The conversation may still be loading, and takes no prompts until it is there.
+  await expect.poll(() => page.getByRole('button', { name: 'Send', exact: true }).isEnabled()).toBe(true)
   await composer.focus()
-  // Nobody answers as fast as a test.
-  await page.waitForTimeout(500)
   await page.keyboard.press('Enter')
   await (await nextSend()).continue()
   await page.getByText('Better than never.').waitFor()
-  expect(await page.getByText('late', { exact: true }).count()).toBe(1)
+  await expect.poll(() => page.getByText('late', { exact: true }).count()).toBe(1)
 }, 300_000)
