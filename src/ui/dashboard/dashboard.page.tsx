@@ -30,7 +30,7 @@ import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
 import { usePreloadedTaskPage, useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
 import { DashboardListRegion } from './filters/list-region.tsx'
 import { HomeLists } from './home/home-lists.tsx'
-import { taskGroupings, type TaskGroupBy } from './model/grouping/task-sections.ts'
+import { taskListGroupings, type TaskListGrouping } from './model/grouping/task-sections.ts'
 import type { TaskSearch } from './model/search/task-filters.ts'
 import { taskSortModes, type TaskSortMode } from './model/task-order.ts'
 import { toAddress, type DashboardSearch } from './page/dashboard-search.ts'
@@ -85,7 +85,8 @@ const DashboardPreviewStrip = trackLazyResidency(() => import('./preview/preview
 /** Of the list, while tasks are open beside it. */
 const listWidths = { minimumPx: 260, maximumPx: 720, defaultPx: 380 } as const
 
-const groupingOf = (name: string | undefined): TaskGroupBy => taskGroupings.find((each) => each === name) ?? 'inbox'
+const groupingOf = (name: string | undefined): TaskListGrouping =>
+  taskListGroupings.find((each) => each === name) ?? 'inbox'
 const sortOf = (name: string | undefined): TaskSortMode => taskSortModes.find((each) => each === name) ?? 'updated'
 
 /** The same object until something in it changes: rows are filtered by it. */

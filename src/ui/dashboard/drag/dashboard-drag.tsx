@@ -149,7 +149,7 @@ export function DashboardDrag(props: DashboardDragProps) {
   const groupDrag = useGroupDrag({
     root,
     groups,
-    shownIds: props.sections.flatMap(({ key, outer }) => (outer && props.view.groupIds.has(key) ? [key] : [])),
+    shownIds: props.sections.flatMap(({ key }) => (props.view.groupIds.has(key) ? [key] : [])),
   })
   /** By key, a card goes one stage on or back, and a group of tasks one place. */
   function moveStage(steps: number): typeof commandDeclined | undefined {

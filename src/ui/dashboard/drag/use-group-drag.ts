@@ -5,7 +5,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { useMoveTaskGroup } from '#ui/dashboard/menus/groups/group-changes.ts'
 import { groupReorderAnchor } from '#ui/tasks/dialogs/groups/group-order.ts'
-import { createGroupDragController, headingSelector } from './gesture/group-drag.ts'
+import { createGroupDragController, headingAttribute } from './gesture/group-drag.ts'
 
 interface GroupDragOptions {
   root: HTMLElement | null
@@ -47,8 +47,8 @@ export function useGroupDrag({ root, groups, shownIds }: GroupDragOptions): {
   }, [root, latest])
   return {
     moveFocused(steps) {
-      const heading = root?.contains(document.activeElement) && document.activeElement?.closest(headingSelector)
-      const from = heading ? shownIds.indexOf(heading.getAttribute('data-drop-key') ?? '') : -1
+      const heading = root?.contains(document.activeElement) && document.activeElement?.closest(`[${headingAttribute}]`)
+      const from = heading ? shownIds.indexOf(heading.getAttribute(headingAttribute) ?? '') : -1
       const groupId = shownIds[from]
       if (groupId === undefined) return false
       if (shownIds[from + steps] !== undefined) void move(groupId, from + steps)

@@ -36,8 +36,14 @@ import { useDashboardViewTaskOrder } from '../lists/order/view-task-order.ts'
 import { usePendingDrops } from '../drag/effects/pending-drops.ts'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
 import { readCellKey } from '../model/grouping/sections.ts'
-import { groupTaskCells, groupTaskRows } from '../model/grouping/task-sections.ts'
-import { applyDashboardFilters, hasFilters, searchMatchCounts, type TaskSearch } from '../model/search/task-filters.ts'
+import { groupTaskCells, groupTaskRows, groupTaskRowsByTaskGroup } from '../model/grouping/task-sections.ts'
+import {
+  applyDashboardFilters,
+  hasFilters,
+  searchedTaskGroups,
+  searchMatchCounts,
+  type TaskSearch,
+} from '../model/search/task-filters.ts'
 import { useQueryNames } from '../model/search/use-query-names.ts'
 import { useShownSearchAnswer } from '../model/search/use-shown-answer.ts'
 import { useHeldUnreadRows, useRunningPresence } from '../model/presence/running-presence.ts'
@@ -87,13 +93,16 @@ const noRows: readonly DashboardTaskRow[] = []
 /** All tasks, in groups. */
 function Tasks(props: TasksProps) {
   const { scroller, tabId, view, openIds, activeId, onPreview, onSort, onStep, toolbar, onSearch } = props
-  const { groupBy, layout, sort, search } = view
+  const { layout, sort, search } = view
   const t = useTranslation()
   const now = useNow()
   const [showsArchived, setShowsArchived] = useState(false)
   const { data: tasks, error } = useTasks()
   const known = useDashboardRows()
   const { data: taskGroups = noGroups } = useTaskGroups()
+  const hasGroups = taskGroups.length > 0 && !showsArchived
+  const groupBy = view.groupBy === 'groups' && !hasGroups ? 'inbox' : view.groupBy
+  const together = view.together && hasGroups
   const groupIds = useMemo(() => new Set(taskGroups.map(({ id }) => id)), [taskGroups])
   const { rows, placements } = usePendingDrops(known ?? noRows, groupIds, now)
   const launches = usePendingLaunches()
@@ -114,7 +123,6 @@ function Tasks(props: TasksProps) {
     holdThroughRunning: false,
   })
   const isBoard = layout === 'columns'
-  const together = view.together && taskGroups.length > 0 && !showsArchived
   const folds = useStoredFlags(
     'home',
     groupBy,
@@ -139,10 +147,14 @@ function Tasks(props: TasksProps) {
     const keepsEmpty = isBoard && !isSearching
     const { blockedTerminalTaskIds } = names
     const options = { runningPresence, heldUnread, blockedTerminalTaskIds, placements, keepEmptyStages: keepsEmpty }
+    const groupsShown = { taskGroups, ...(isSearching && { taskGroupSelection: searchedTaskGroups(search) }) }
     return {
-      sections: together
-        ? groupTaskCells(listed, groupBy, sort, order, { ...options, taskGroups, everyCell: keepsEmpty })
-        : groupTaskRows(listed, groupBy, sort, order, options),
+      sections:
+        groupBy === 'groups'
+          ? groupTaskRowsByTaskGroup(listed, order, { ...groupsShown, placements })
+          : together
+            ? groupTaskCells(listed, groupBy, sort, order, { ...options, ...groupsShown, everyCell: keepsEmpty })
+            : groupTaskRows(listed, groupBy, sort, order, options),
       total: all.length,
       hidden: searchMatchCounts(all, filter, listed.length).searchMatchesHidden,
     }

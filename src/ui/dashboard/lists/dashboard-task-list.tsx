@@ -19,7 +19,7 @@ import { TaskGroupMenuButton } from '../menus/groups/task-group-menu.tsx'
 import { openRowMenu, TaskListMenu } from '../menus/task-list-menu.tsx'
 import type { MenuLanding } from '../menus/task-row-items.tsx'
 import type { DashboardSection } from '../model/grouping/sections.ts'
-import type { TaskGroupBy } from '../model/grouping/task-sections.ts'
+import type { TaskListGrouping } from '../model/grouping/task-sections.ts'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
 import type { StoredFlags } from '../panels/stored-flags.ts'
 import { DashboardDrag } from '../drag/dashboard-drag.tsx'
@@ -46,7 +46,7 @@ import { useTaskRowKeys } from './use-task-row-keys.ts'
 export interface DashboardTaskListProps {
   'aria-label': string
   sections: readonly DashboardSection<DashboardTaskRow>[]
-  groupBy: TaskGroupBy
+  groupBy: TaskListGrouping
   /** `board`: the groups stand side by side; where they have cells, these do, and the groups lie below one another. */
   layout: 'list' | 'board'
   /** What scrolls the list, once it is there. */
@@ -187,10 +187,12 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
   const membership = useMemo(() => groupMembership(sections), [sections])
   const sectionsByKey = new Map(sections.map((section) => [section.key, section]))
   const repoNames = repoDisplayNames(repositories)
+  /** What a heading is one of: around other sections stand the person's own groups. */
+  const groupingOf = (groupKey: string) => (sectionsByKey.get(groupKey)?.outer ? 'groups' : groupBy)
   const labelOf = (groupKey: string) => {
     const section = sectionsByKey.get(groupKey)
-    if (section?.outer) return section.label ?? t('dashboard.group.ungrouped')
-    return taskSectionLabel(t, groupBy, section?.within?.bucketKey ?? groupKey, repoNames)
+    if (section?.label !== undefined) return section.label
+    return taskSectionLabel(t, groupingOf(groupKey), section?.within?.bucketKey ?? groupKey, repoNames)
   }
 
   const order = useManualOrder({ order: props.order, sections, labelOf })
@@ -218,7 +220,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
       />
     )
   const headerActions = (groupKey: string, isTabStop = true) => {
-    const group = sectionsByKey.get(groupKey)?.outer && groups.find(({ id }) => id === groupKey)
+    const group = groupingOf(groupKey) === 'groups' && groups.find(({ id }) => id === groupKey)
     const openIdsOfGroup = membership.openIdsByGroup.get(groupKey) ?? []
     const plan = planOpenGroup(openIds, openIdsOfGroup)
     const canOpen = plan.toOpen.length > 0 || plan.candidates === 0
@@ -324,7 +326,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
                 ) : (
                   <GroupHeader
                     groupKey={row.groupKey}
-                    groupBy={sectionsByKey.get(row.groupKey)?.outer ? null : groupBy}
+                    groupBy={groupingOf(row.groupKey)}
                     label={labelOf(row.groupKey)}
                     count={countOf(row.groupKey)}
                     collapsed={row.collapsed}
@@ -345,7 +347,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
         root={root}
         scroller={scroller}
         isBoard={isBoard}
-        view={{ groupBy, groupIds: hasLanes ? groupIds : noGroupIds }}
+        view={{ groupBy, groupIds: hasLanes || groupBy === 'groups' ? groupIds : noGroupIds }}
         sections={sections}
         rowsById={rowsById}
         targetsOf={targetsOf}

@@ -7,15 +7,15 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import type { TaskGroupBy } from '../model/grouping/task-sections.ts'
+import type { TaskListGrouping } from '../model/grouping/task-sections.ts'
 import type { OpenPlan } from '../page/open-items.ts'
 import styles from './group-header.module.css'
 import { rowFocusAttribute } from './navigation/keyboard-lease.ts'
 
 interface GroupHeaderProps {
   groupKey: string
-  /** Null for the heading of a group that the person has made. */
-  groupBy: TaskGroupBy | null
+  /** Null outside of the lists of tasks. */
+  groupBy: TaskListGrouping | null
   label: string
   count: number
   collapsed: boolean
@@ -32,7 +32,12 @@ export function GroupHeader(props: GroupHeaderProps) {
   useShedHeaderExtras(header, `${label}\0${count}`)
   const tabIndex = isTabStop ? undefined : -1
   return (
-    <div ref={header} data-own={groupBy === null ? '' : undefined} className={styles.header}>
+    <div
+      ref={header}
+      data-group-heading={groupKey}
+      data-own={groupBy === 'groups' || groupBy === null ? '' : undefined}
+      className={styles.header}
+    >
       <button
         type="button"
         aria-expanded={!collapsed}

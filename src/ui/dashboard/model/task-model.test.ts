@@ -8,7 +8,7 @@ import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { queryReadStore } from '#ui/foundation/cache/query-read-store.ts'
 import { noGroupKey } from './grouping/sections.ts'
-import { groupTaskCells, groupTaskRows } from './grouping/task-sections.ts'
+import { groupTaskCells, groupTaskRows, groupTaskRowsByTaskGroup } from './grouping/task-sections.ts'
 import { heldUnreadRows, lingerMs, stepRunningPresence } from './presence/running-presence.ts'
 import { createStageReporter, type ReportJob } from './stages/report-stages.ts'
 import { createWorktreeStates, readTaskStageInputs } from './stages/stage-inputs.ts'
@@ -192,6 +192,26 @@ test('archived tasks stay in their group, wherever a card is dragged', () => {
     [`${noGroupKey}/exploration`, 'c'],
   ])
   expect(cells[0]?.outer?.members).toHaveLength(2)
+})
+
+test('groups alone hold their live tasks, then their archived ones, and an empty group only where it is asked for', () => {
+  const group = (id: string, archived = false) => ({ id, name: id, archived }) as TaskGroup
+  const taskGroups = [group('g'), group('h'), group('i', true)]
+  const tasks = [taskOf('a', { groupId: 'g' }), taskOf('b', { groupId: 'g', status: 'archived' }), taskOf('c')]
+  const sections = (options = {}) => shape(groupTaskRowsByTaskGroup(rowsOf(tasks), order, { taskGroups, ...options }))
+  expect(sections()).toEqual([
+    ['g', 'a'],
+    ['g/archived', 'b'],
+    ['h', ''],
+    [noGroupKey, 'c'],
+  ])
+  const placements = new Map(['a', 'b'].map((id) => [id, { groupId: 'h' }]))
+  expect(sections({ placements, taskGroupSelection: new Set() })).toEqual([
+    ['g', ''],
+    ['g/archived', 'b'],
+    ['h', 'a'],
+    [noGroupKey, 'c'],
+  ])
 })
 
 test('in groups, too, a row stands where it is held, and each group of a board has every column', () => {

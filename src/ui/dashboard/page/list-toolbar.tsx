@@ -8,7 +8,7 @@ import { DashboardSearchField } from '../filters/search-field.tsx'
 import { useTaskFilterSource } from '../filters/use-filter-source.ts'
 import { ViewOptionsMenu, type ViewOptionsProps } from '../filters/view-options-menu.tsx'
 import { ViewOptionsSheet } from '../filters/view-options-sheet.tsx'
-import { taskGroupings, type TaskGroupBy } from '../model/grouping/task-sections.ts'
+import { taskGroupings, type TaskListGrouping } from '../model/grouping/task-sections.ts'
 import type { TaskSearch } from '../model/search/task-filters.ts'
 import { useQueryNames } from '../model/search/use-query-names.ts'
 import { taskSortModes, type TaskSortMode } from '../model/task-order.ts'
@@ -17,9 +17,9 @@ import styles from './page.module.css'
 
 export interface TaskListView {
   layout: 'rows' | 'columns'
-  /** In the person's own groups of tasks, where there are some. */
+  /** In the person's own groups of tasks, where there are some, and in each of them by `groupBy`. */
   together: boolean
-  groupBy: TaskGroupBy
+  groupBy: TaskListGrouping
   sort: TaskSortMode
   search: TaskSearch
 }
@@ -31,13 +31,26 @@ interface ListToolbarProps {
   onChange: (changes: TaskListChanges) => void
 }
 
+/** No grouping within the person's own groups. */
+const groupsAlone = 'none'
+
 /** Which tasks are shown, and in which order. */
 export function ListToolbar({ view: { groupBy, layout, sort, together, search }, onChange }: ListToolbarProps) {
   const t = useTranslation()
   const { data: groups = [] } = useTaskGroups()
   const source = useTaskFilterSource(useQueryNames(), search, sort)
   const query = useQueryText(search, source.context, (next) => onChange({ search: next }))
-  useAppCommand('toggle-your-groups', () => onChange({ together: !together }), { enabled: groups.length > 0 })
+  const hasGroups = groups.length > 0
+  const areGroupsAlone = hasGroups && groupBy === 'groups'
+  const showsGroups = hasGroups && (together || areGroupsAlone)
+  const showGroups = (on: boolean) => onChange({ together: on, ...(groupBy === 'groups' && { groupBy: 'inbox' }) })
+  useAppCommand('toggle-your-groups', () => showGroups(!showsGroups), { enabled: hasGroups })
+  const grouping = taskGroupings.find((each) => each === groupBy) ?? (areGroupsAlone ? groupsAlone : 'inbox')
+  function chooseGrouping(value: string): void {
+    if (value === groupsAlone) onChange({ groupBy: 'groups', together: false })
+    // Whoever sees their groups goes on seeing them.
+    else onChange({ groupBy: taskGroupings.find((each) => each === value) ?? groupBy, together: showsGroups })
+  }
   const { filters = [], anyOf = [], ...words } = search
   return (
     <div className={styles.toolbar}>
@@ -47,14 +60,16 @@ export function ListToolbar({ view: { groupBy, layout, sort, together, search },
         onLayoutChange={(next) => onChange({ layout: next })}
         list={{
           groupBy: {
-            value: groupBy,
-            options: taskGroupings.map((value) => ({ value, label: t(`dashboard.groupBy.${value}`) })),
-            onChange: (value) => onChange({ groupBy: taskGroupings.find((each) => each === value) ?? groupBy }),
+            value: grouping,
+            options: [
+              ...taskGroupings.map((value) => ({ value, label: t(`dashboard.groupBy.${value}`) })),
+              ...(hasGroups ? [{ value: groupsAlone, label: t('dashboard.groupBy.groupsAlone') }] : []),
+            ],
+            onChange: chooseGrouping,
           },
-          yourGroups:
-            groups.length > 0
-              ? { on: together, colors: groups.map(({ color }) => color), onChange: (on) => onChange({ together: on }) }
-              : undefined,
+          yourGroups: hasGroups
+            ? { on: showsGroups, colors: groups.map(({ color }) => color), onChange: showGroups }
+            : undefined,
           sort: {
             value: sort,
             options: taskSortModes.map((value) => ({ value, label: t(`dashboard.sort.${value}`) })),

@@ -28,6 +28,7 @@ export const dashboardFilters = {
   'dashboard.filter.tipMore': 'and {count} more',
   'dashboard.filter.title': 'Filter by',
   'dashboard.groupBy.groups': 'Your groups',
+  'dashboard.groupBy.groupsAlone': 'Only your groups',
   'dashboard.groupBy.none': 'No grouping',
   'dashboard.groupBy.withinGroups': 'Your groups, and in each of them {axis}',
   'dashboard.layout.columns': 'Board',

@@ -28,6 +28,7 @@ export const dashboardFilters: TranslationOf<typeof english> = {
   'dashboard.filter.tipMore': 'y {count} más',
   'dashboard.filter.title': 'Filtrar por',
   'dashboard.groupBy.groups': 'Tus grupos',
+  'dashboard.groupBy.groupsAlone': 'Solo tus grupos',
   'dashboard.groupBy.none': 'Sin agrupar',
   'dashboard.groupBy.withinGroups': 'Tus grupos, y en cada uno {axis}',
   'dashboard.layout.columns': 'Columnas',

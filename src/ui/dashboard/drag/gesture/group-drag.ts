@@ -3,9 +3,10 @@ import { createDragGhost, type DragGhost } from './drag-ghost.ts'
 import styles from '../drag.module.css'
 
 const leastMovePx = 5
+const columnGapPx = 8
 
-/** Of a group's heading in a list, and on a board. */
-export const headingSelector = '[data-lane-header][data-drop-key], [data-index][data-drop-key]'
+/** On a group's heading, wherever it stands: the key of the group. */
+export const headingAttribute = 'data-group-heading'
 
 interface GroupDragOptions {
   /** The groups of tasks, in their order. */
@@ -14,13 +15,16 @@ interface GroupDragOptions {
   onMove: (groupId: string, index: number) => void
 }
 
-/** Lets the headings of task groups be dragged by mouse, up and down among each other. Answers what ends it. */
+/**
+ * Lets the headings of task groups be dragged by mouse among each other: up and down, or sideways where they are columns.
+ * Answers what ends it.
+ */
 export function createGroupDragController(root: HTMLElement, { groupIds, onMove }: GroupDragOptions): () => void {
   const listeners = new AbortController()
   /** The heading of each group that is drawn now. */
   const headings = () =>
     groupIds().flatMap((id) => {
-      const heading = root.querySelector<HTMLElement>(`:is(${headingSelector})[data-drop-key="${CSS.escape(id)}"]`)
+      const heading = root.querySelector<HTMLElement>(`[${headingAttribute}="${CSS.escape(id)}"]`)
       return heading ? [{ id, heading }] : []
     })
 
@@ -33,6 +37,7 @@ export function createGroupDragController(root: HTMLElement, { groupIds, onMove 
     const gesture = new AbortController()
     const signal = AbortSignal.any([gesture.signal, listeners.signal])
     const { left, top } = own.heading.getBoundingClientRect()
+    const column = own.heading.closest('section[data-drop-key]')
     let ghost: DragGhost | undefined
     let line: HTMLElement | undefined
     let index = groupIds().indexOf(own.id)
@@ -56,6 +61,7 @@ export function createGroupDragController(root: HTMLElement, { groupIds, onMove 
       own!.heading.style.opacity = '0.35'
       line = document.createElement('div')
       line.className = styles.line!
+      if (column) line.dataset.upright = ''
       document.body.append(line)
     }
     function follow({ clientX: x, clientY: y }: PointerEvent): void {
@@ -63,14 +69,20 @@ export function createGroupDragController(root: HTMLElement, { groupIds, onMove 
       if (!ghost) lift()
       ghost!.moveTo({ x, y })
       const others = headings().filter(({ id }) => id !== own!.id)
-      const before = others.findLast(({ heading }) => heading.getBoundingClientRect().bottom < y)
+      const boxes = new Map(others.map((each) => [each, each.heading.getBoundingClientRect()]))
+      const isPassed = (box: DOMRect) => (column ? box.left + box.width / 2 < x : box.top + box.height / 2 < y)
+      const before = others.findLast((each) => isPassed(boxes.get(each)!))
       const next = before ? others[others.indexOf(before) + 1] : others[0]
       const order = groupIds().filter((id) => id !== own!.id)
       index = before ? order.indexOf(before.id) + 1 : order.indexOf(next?.id ?? '')
-      const edge = next
-        ? next.heading.getBoundingClientRect().top
-        : root.lastElementChild?.getBoundingClientRect().bottom
-      Object.assign(line!.style, { left: `${left}px`, width: '16rem', top: `${edge ?? y}px` })
+      const [boxBefore, boxNext] = [before && boxes.get(before), next && boxes.get(next)]
+      if (column) {
+        const edge = boxNext ? boxNext.left - columnGapPx / 2 : (boxBefore?.right ?? x) + columnGapPx / 2
+        Object.assign(line!.style, { left: `${edge}px`, top: `${top}px`, height: `${column.clientHeight}px` })
+      } else {
+        const edge = boxNext?.top ?? root.lastElementChild?.getBoundingClientRect().bottom ?? y
+        Object.assign(line!.style, { left: `${left}px`, width: '16rem', top: `${edge}px` })
+      }
     }
     window.addEventListener('pointermove', follow, { capture: true, signal })
     window.addEventListener(

@@ -1,7 +1,7 @@
 import type { TaskStage } from '#common/records/task-stage.ts'
 import type { OrderAnchor, TaskGroup } from '#common/tasks/organising.ts'
 import { readCellKey, type DashboardSection } from '#ui/dashboard/model/grouping/sections.ts'
-import type { TaskGroupBy } from '#ui/dashboard/model/grouping/task-sections.ts'
+import type { TaskListGrouping } from '#ui/dashboard/model/grouping/task-sections.ts'
 import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
 import type { CardFacts } from './card-facts.ts'
 import { groupIdOfKey, pillTarget } from './drop-keys.ts'
@@ -51,7 +51,7 @@ export type DropVerdict = Acceptance | { kind: 'refuses'; reason: RefusalReason 
 
 /** How the list that is dragged in is grouped. */
 export interface DropView {
-  groupBy: TaskGroupBy | 'groups'
+  groupBy: TaskListGrouping
   /** The groups that have a lane or section of their own; none where the list isn't grouped by them. */
   groupIds: ReadonlySet<string>
 }

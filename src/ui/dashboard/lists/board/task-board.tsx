@@ -14,7 +14,7 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { WidthSeparator } from '#ui/components/resize/width-separator.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { DashboardSection } from '#ui/dashboard/model/grouping/sections.ts'
-import type { TaskGroupBy } from '#ui/dashboard/model/grouping/task-sections.ts'
+import type { TaskListGrouping } from '#ui/dashboard/model/grouping/task-sections.ts'
 import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
 import type { StoredFlags } from '#ui/dashboard/panels/stored-flags.ts'
 import { GroupHeader } from '../group-header.tsx'
@@ -37,7 +37,7 @@ export interface TaskBoardProps {
   'aria-label': string
   /** Each is a column. Where groups have cells, the groups are lanes across the columns. */
   sections: readonly Section[]
-  groupBy: TaskGroupBy
+  groupBy: TaskListGrouping
   /** Of lanes, and of columns by `columnFoldKey`. */
   folds: Pick<StoredFlags, 'isCollapsed' | 'toggle'>
   labelOf: (sectionKey: string) => string
@@ -177,7 +177,7 @@ export function TaskBoard(props: TaskBoardProps) {
               <div data-lane-header="" data-drop-key={outer.key} className={styles.laneHeader}>
                 <GroupHeader
                   groupKey={outer.key}
-                  groupBy={null}
+                  groupBy="groups"
                   label={label}
                   count={outer.outer?.members.length ?? 0}
                   collapsed={isCollapsed}
@@ -225,7 +225,7 @@ function ColumnBody({ children }: { children: (scroller: HTMLElement | null) => 
 
 interface BoardColumnHeadProps {
   column: Column
-  groupBy: TaskGroupBy
+  groupBy: TaskListGrouping
   label: string
   isFolded: boolean
   onToggle: () => void
@@ -239,7 +239,7 @@ function BoardColumnHead({ column, groupBy, label, isFolded, onToggle, width, ch
   const { bucketKey, count } = column
   if (isFolded) {
     return (
-      <div data-column-rail={bucketKey} className={styles.rail}>
+      <div data-column-rail={bucketKey} data-group-heading={bucketKey} className={styles.rail}>
         <IconButton
           size="xs"
           aria-expanded={false}

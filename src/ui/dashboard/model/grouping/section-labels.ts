@@ -2,12 +2,13 @@ import type { TaskBucket } from '#common/attention/task-rows.ts'
 import { taskStages } from '#common/records/task-stage.ts'
 import { activityValues } from '#common/task-query/vocabulary.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import type { TaskGroupBy } from './task-sections.ts'
+import { noGroupKey } from './sections.ts'
+import type { TaskListGrouping } from './task-sections.ts'
 
 /** What people read above a group of tasks. */
 export function taskSectionLabel(
   t: Translator,
-  groupBy: TaskGroupBy,
+  groupBy: TaskListGrouping,
   key: string,
   repoNames: ReadonlyMap<string, string>,
 ): string {
@@ -24,5 +25,8 @@ export function taskSectionLabel(
     }
     case 'repository':
       return repoNames.get(key) ?? t('dashboard.group.noRepo')
+    case 'groups':
+      if (key === noGroupKey) return t('dashboard.group.ungrouped')
+      return key === 'archived' ? t('taskDetail.phone.bucket.archived') : key
   }
 }

@@ -11,6 +11,10 @@ import { cellKey, noGroupKey, sectionsByKey, type DashboardSection } from './sec
 export const taskGroupings = ['inbox', 'progress', 'activity', 'repository'] as const
 export type TaskGroupBy = (typeof taskGroupings)[number]
 
+/** A list can also have the person's own groups alone. */
+export const taskListGroupings = [...taskGroupings, 'groups'] as const
+export type TaskListGrouping = (typeof taskListGroupings)[number]
+
 type Row = DashboardTaskRow
 type Order = (one: Row, other: Row) => number
 type Section = DashboardSection<Row>
@@ -114,7 +118,7 @@ function activityOf({ id, sessions }: Row, blocked?: ReadonlySet<string>): strin
 
 interface GroupsShown {
   taskGroups: readonly TaskGroup[]
-  /** Only these, and all of them, also without tasks. */
+  /** These stand there also without tasks, and of the others only those that have some. */
   taskGroupSelection?: ReadonlySet<string>
 }
 
@@ -140,13 +144,30 @@ function assignToGroups(rows: readonly Row[], groups: readonly TaskGroup[], plac
 
 function shownGroups({ live, archived }: AssignedRows, { taskGroups, taskGroupSelection }: GroupsShown) {
   const hasRows = (key: string) => live.has(key) || archived.has(key)
+  const isWanted = ({ id, archived: isArchived }: TaskGroup) => taskGroupSelection?.has(id) ?? !isArchived
   const groups = taskGroups
-    .filter(({ id, archived: isArchived }) =>
-      taskGroupSelection ? taskGroupSelection.has(id) : !isArchived || hasRows(id),
-    )
+    .filter((group) => isWanted(group) || hasRows(group.id))
     .map(({ id, name }) => ({ key: id, label: name }))
-  const showsOthers = taskGroupSelection ? taskGroupSelection.has(noGroupKey) : hasRows(noGroupKey)
+  const showsOthers = taskGroupSelection?.has(noGroupKey) === true || hasRows(noGroupKey)
   return [...groups, ...(showsOthers ? [{ key: noGroupKey, label: undefined }] : [])]
+}
+
+/** One section for each group, and behind it the archived tasks that it has. */
+export function groupTaskRowsByTaskGroup(
+  rows: readonly Row[],
+  order: Order,
+  options: GroupsShown & Pick<TaskGroupingOptions, 'placements'>,
+): Section[] {
+  const assigned = assignToGroups(rows, options.taskGroups, options.placements)
+  return shownGroups(assigned, options).flatMap(({ key, label }): Section[] => {
+    const archived = assigned.archived.get(key)?.toSorted(order)
+    return [
+      { key, ...(label && { label }), items: assigned.live.get(key)?.toSorted(order) ?? [] },
+      ...(archived
+        ? [{ key: cellKey(key, 'archived'), items: archived, within: { outerKey: key, bucketKey: 'archived' } }]
+        : []),
+    ]
+  })
 }
 
 /** Groups one below the other, each with the same columns: a heading, and its cells. */

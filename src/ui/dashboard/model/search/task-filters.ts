@@ -1,7 +1,7 @@
 import { readIdQuery } from '#common/task-query/id-query.ts'
 import { compileFilter, taskFacets, type TaskFilterRow, type TaskRowContext } from '#common/task-query/match.ts'
 import { searchTerms } from '#common/task-query/search-terms.ts'
-import { distinct, type TaskFilterState } from '#common/task-query/tokens.ts'
+import { distinct, readToken, type TaskFilterState } from '#common/task-query/tokens.ts'
 import type { DashboardTaskRow } from '../task-rows.ts'
 import { noHits, type SearchHits } from './search-request.ts'
 
@@ -63,6 +63,14 @@ function writeFilterRow({ id, task, sessions, stage, stageUnderlying }: Dashboar
 }
 
 export const hasFilters = ({ filters = [], anyOf = [] }: TaskSearch): boolean => filters.length + anyOf.length > 0
+
+/** The groups that a search asks for by their names: they are shown also when nothing stands in them. */
+export function searchedTaskGroups({ q = '', filters = [] }: TaskSearch): ReadonlySet<string> {
+  if (q.trim() !== '') return noGroups
+  const tokens = filters.flatMap((token) => readToken(token) ?? [])
+  return new Set(tokens.flatMap(({ facet, exclude, value }) => (facet === 'taskGroup' && !exclude ? [value] : [])))
+}
+const noGroups: ReadonlySet<string> = new Set()
 
 export interface DashboardFilterOptions extends Omit<SearchOptions, 'searchIn'> {
   search: TaskSearch
