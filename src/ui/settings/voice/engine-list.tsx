@@ -19,9 +19,9 @@ import { useSetSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { isQwenEngine } from '#ui/voice/engine/choose-engine.ts'
 import { engineNames } from '#ui/voice/engine/engine-names.ts'
-import { probeSpeechGpu } from '#ui/voice/engine/gpu-probe.ts'
 import { canDownload, modelEngines } from '#ui/voice/engine/model-copies.ts'
 import { removeModel } from '#ui/voice/engine/model-installs.ts'
+import { checkGpuAgain } from '#ui/voice/engine/model-status.ts'
 import type { VoiceEngineState } from '#ui/voice/engine/use-voice-engine.ts'
 import { useVoiceSetup } from '#ui/voice/engine/use-voice-setup.ts'
 import { voiceEngineKey } from '#ui/voice/engine/voice-settings.ts'
@@ -238,7 +238,7 @@ function UnavailableQwen({ engine }: { engine: VoiceEngineState }) {
       {isSilent && (
         <span className={styles.actions}>
           {engine.adapterRechecking && <span role="status">{t('settings.voice.engineGpuChecking')}</span>}
-          <Button size="sm" variant="outline" onClick={() => void probeSpeechGpu()}>
+          <Button size="sm" variant="outline" onClick={() => void checkGpuAgain()}>
             {t('settings.voice.engineRetryCheck')}
           </Button>
         </span>

@@ -3,6 +3,7 @@ import type { Samples } from '#ui/voice/workers/messages.ts'
 import { EngineBusyError, VoiceCancelledError } from './engine-client.ts'
 import { toHostCachedWorkerUrl } from './host-worker.ts'
 import { createEngineLeases } from './leases.ts'
+import { checkGpuAgain, modelStates, refreshModel } from './model-status.ts'
 import { settleDictationLanguage } from './qwen-engine.ts'
 
 function createTestLeases() {
@@ -30,6 +31,18 @@ test('a model stays loaded until its last lease ends', async () => {
   expect(calls).toEqual(['load parakeet', 'unload parakeet'])
 })
 
+test('the worker that both Qwen models share ends with the last lease of either', async () => {
+  const { acquireEngineLease, calls, finishLoading } = createTestLeases()
+  finishLoading()
+  const [small, large] = [acquireEngineLease('qwen3-asr-0.6b'), acquireEngineLease('qwen3-asr-1.7b')]
+  await small.activate()
+  await large.activate()
+  small.release()
+  expect(calls).toEqual(['load qwen3-asr-0.6b', 'load qwen3-asr-1.7b'])
+  large.release()
+  expect(calls.slice(2)).toEqual(['unload qwen3-asr-1.7b'])
+})
+
 test('a lease that ended while it waited for another engine loads nothing', async () => {
   const { acquireEngineLease, calls, finishLoading } = createTestLeases()
   const loading = acquireEngineLease('parakeet').activate()
@@ -48,6 +61,22 @@ test('nobody gets an engine while models change on the disk', async () => {
   await expect(acquireEngineLease('whisper').activate()).rejects.toBeInstanceOf(EngineBusyError)
   resume()
   expect(await acquireEngineLease('whisper').activate()).toEqual({ engine: 'whisper' })
+})
+
+test('a graphics processor that answers late makes its models available', async () => {
+  vi.useFakeTimers()
+  const { promise: adapter, resolve: answer } = Promise.withResolvers<object>()
+  vi.stubGlobal('navigator', { gpu: { requestAdapter: () => adapter } })
+  vi.stubGlobal('caches', { open: async () => ({ match: async () => undefined }) })
+  const read = refreshModel('qwen3-asr-1.7b')
+  await vi.runAllTimersAsync()
+  await read
+  expect(modelStates.read().qwen['qwen3-asr-1.7b'].readiness).toBe('gpu-unresponsive')
+  answer({ features: new Set(['shader-f16']) })
+  await checkGpuAgain()
+  expect(modelStates.read()).toMatchObject({ qwen: { 'qwen3-asr-1.7b': { readiness: 'absent' } }, parakeet: 'absent' })
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
 })
 
 test.each([

@@ -1,5 +1,6 @@
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import type { VoiceEngineChoice } from '#contract/voice-models/engines.ts'
+import { isQwenEngine } from './choose-engine.ts'
 import type { ModelEngine } from './model-copies.ts'
 import { EngineBusyError, VoiceCancelledError } from './engine-client.ts'
 
@@ -19,18 +20,15 @@ export interface ModelLoads {
   unload: (engine: ModelEngine) => void
 }
 
-/** Counts who uses which engine. A model stays loaded while anybody does; Whisper's worker keeps its own. */
+/** The Qwen models share one, so it ends only when nobody uses any of them. */
+const workerOf = (engine: VoiceEngineChoice) => (isQwenEngine(engine) ? 'qwen' : engine)
+
+/** Counts who uses which worker. A model stays loaded while anybody does; Whisper's worker keeps its own. */
 export function createEngineLeases({ load, unload }: ModelLoads) {
-  const book = new Map<VoiceEngineChoice, { live: number; isUsed: boolean }>()
+  const book = new Map<ReturnType<typeof workerOf>, { live: number; isUsed: boolean }>()
   const current = createPageValue<VoiceEngineChoice | undefined>(undefined)
   let suspensions = 0
   let activations: Promise<unknown> = Promise.resolve()
-
-  function entryOf(engine: VoiceEngineChoice) {
-    let entry = book.get(engine)
-    if (!entry) book.set(engine, (entry = { live: 0, isUsed: false }))
-    return entry
-  }
 
   return {
     /** The engine that was activated last. */
@@ -46,7 +44,7 @@ export function createEngineLeases({ load, unload }: ModelLoads) {
     },
     acquireEngineLease(this: void, engine: VoiceEngineChoice): EngineLease {
       if (suspensions > 0) return { activate: () => Promise.reject(new EngineBusyError()), release: () => {} }
-      const entry = entryOf(engine)
+      const entry = book.getOrInsertComputed(workerOf(engine), () => ({ live: 0, isUsed: false }))
       entry.live += 1
       let isReleased = false
       let activation: Promise<EngineDescriptor> | undefined

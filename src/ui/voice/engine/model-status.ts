@@ -2,7 +2,7 @@ import type { QwenEngine, QwenVariant } from '#contract/voice-models/engines.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import type { ParakeetState, QwenState } from './choose-engine.ts'
 import { probeSpeechGpu, type GpuProbeResult } from './gpu-probe.ts'
-import { bytesOfUpdate, findInstalledCopy, newestCopy, type ModelEngine } from './model-copies.ts'
+import { bytesOfUpdate, findInstalledCopy, modelEngines, newestCopy, type ModelEngine } from './model-copies.ts'
 
 export interface QwenModelStatus {
   readiness: 'unsupported' | 'gpu-unresponsive' | 'absent' | 'ready'
@@ -92,3 +92,10 @@ export const refreshParakeetStatus = (): Promise<void> =>
 
 export const refreshModel = (engine: ModelEngine): Promise<void> =>
   engine === 'parakeet' ? refreshParakeetStatus() : refreshQwenStatus(engine)
+
+/** A graphics processor that was only busy may run the models after all. */
+export async function checkGpuAgain(): Promise<void> {
+  // First alone: the models' own looks overtake each other, and an overtaken one answers with what was known before.
+  await probeSpeechGpu()
+  await Promise.all(modelEngines.map(refreshModel))
+}
