@@ -37,4 +37,21 @@ describe.skipIf(noWindows)('the launcher window', { timeout: 300_000 }, () => {
     await expect.poll(() => windows.shows(main), patiently).toMatchObject({ taskId: task!.id })
     await expect.poll(() => launcher.destroyed, patiently).toBe(true)
   })
+
+  test('leads to the voice settings, which a main window shows', async () => {
+    const { root, folder } = openTestBackend()
+    const { windows, showLauncher } = await startTestDesktop(root, folder)
+    showLauncher()
+    const launcher = windows.launcher()!
+    const press = (name: string) =>
+      see(
+        launcher,
+        `[...document.querySelectorAll('button')]
+          .filter((button) => (button.ariaLabel ?? button.textContent) === '${name}')
+          .map((button) => setTimeout(() => button.click(), 50)).length`,
+      ).toBe(1)
+    await press('Set up dictation')
+    await press('Voice settings')
+    await expect.poll(() => windows.main()?.page.url, patiently).toContain('#/settings/voice')
+  })
 })

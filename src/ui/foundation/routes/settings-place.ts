@@ -1,7 +1,9 @@
 import type { AnyRouter, HistoryState, ParsedLocation } from '@tanstack/react-router'
+import { appLinkScheme } from '#common/links/link-route.ts'
+import { getHostBridge } from '../host-bridge.ts'
 import { createPageValue } from '../page-value.ts'
 import type { PlaceNavigation } from './to-place.ts'
-import { windowKindOfHash } from './window-kind.ts'
+import { frameKindOf, windowKindOfHash } from './window-kind.ts'
 
 declare module '@tanstack/react-router' {
   interface HistoryState {
@@ -26,6 +28,16 @@ export function findSettingsPlace({ maskedLocation }: ParsedLocation): SettingsP
   const { state } = maskedLocation
   const { __tempLocation: _page, __tempKey: _key, ...own } = state
   return { href: maskedLocation.href, state: own }
+}
+
+/** From the launcher's own window, which shows nothing else, to the settings in a main one. */
+export function findSettingsElsewhere({ to, state }: PlaceNavigation): (() => Promise<void>) | undefined {
+  const open = getHostBridge()?.protocol?.openOnThisComputer
+  if (!open || frameKindOf(location) !== 'launcher') return undefined
+  const id = state?.locateAnchor?.replace(/^setting-/, '') ?? to.split('/')[2]
+  return async () => {
+    await open(`${appLinkScheme}://settings${id ? `/${id}` : ''}`)
+  }
 }
 
 /** Stays on the page beneath, under the address of the settings. */

@@ -6,7 +6,7 @@ import {
   type Place,
   type PlaceHistory,
 } from './place-history.ts'
-import { openSettingsPlace } from './settings-place.ts'
+import { findSettingsElsewhere, openSettingsPlace } from './settings-place.ts'
 
 declare module '@tanstack/react-router' {
   interface HistoryState {
@@ -45,6 +45,8 @@ export async function toPlace(
   { exactSearch = false } = {},
 ): Promise<void> {
   const history = histories.get(router)
+  const openElsewhere = place === 'settings' && findSettingsElsewhere(navigation)
+  if (openElsewhere) return openElsewhere()
   if (history && place === 'settings') return openSettingsPlace(router, navigation)
   if (history) {
     const { pathname: path, searchStr: search } = router.buildLocation(navigation as never)

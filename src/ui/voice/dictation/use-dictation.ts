@@ -8,7 +8,6 @@ import { closeLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { toPlace } from '#ui/foundation/routes/to-place.ts'
-import { useFrameKind } from '#ui/foundation/routes/use-frame-kind.ts'
 import { useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { settingsLocation } from '#ui/foundation/settings/settings-entries.ts'
@@ -158,10 +157,8 @@ const isUnderWay = ({ state }: VoiceStatus) => !atRest.has(state)
 export function useVoiceSettingsPlace(): (sectionId: string) => (() => void) | undefined {
   const router = useRouter()
   const pages = usePages()
-  // The launcher's own window never shows anything else.
-  const canLeave = useFrameKind() !== 'launcher'
   return (sectionId) => {
-    const place = canLeave && settingsLocation(pages, { sectionId })
+    const place = settingsLocation(pages, { sectionId })
     if (!place) return undefined
     return () => {
       closeLauncher()
