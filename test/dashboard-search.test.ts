@@ -41,10 +41,13 @@ test('tasks are found by their notes and conversations, and a typed query, filte
   }
   await type('quinces')
   await expect.poll(names).toEqual(['Noted'])
+  await tasks.getByText('In notes').waitFor()
+  await page.screenshot({ path: '.cache/screenshots/dashboard-found-in.png' })
   const tab = page.getByRole('tab', { name: /^Tasks/, selected: true })
   await expect.poll(() => tab.getAttribute('aria-label')).toContain('1 task')
   await type('marmalade')
   await expect.poll(names, { timeout: 60_000 }).toEqual(['Talke'])
+  await tasks.getByText('In conversations').waitFor()
 
   // A filter is written with what is suggested, and then changed in the menu.
   await type('pro')

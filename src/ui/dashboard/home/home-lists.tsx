@@ -40,6 +40,7 @@ import { groupTaskCells, groupTaskRows, groupTaskRowsByTaskGroup } from '../mode
 import {
   applyDashboardFilters,
   hasFilters,
+  hiddenSearchPlaces,
   searchedTaskGroups,
   searchMatchCounts,
   type TaskSearch,
@@ -130,7 +131,7 @@ function Tasks(props: TasksProps) {
   )
 
   const archivedCount = useMemo(() => rows.filter(({ bucket }) => bucket === 'archived').length, [rows])
-  const { sections, hidden, total } = useMemo(() => {
+  const { sections, hidden, places, total } = useMemo(() => {
     const pending = pendingLaunchRows(
       launches.map(({ launch }) => launch),
       new Set(tasks?.map(({ id }) => id)),
@@ -155,6 +156,7 @@ function Tasks(props: TasksProps) {
           : together
             ? groupTaskCells(listed, groupBy, sort, order, { ...options, ...groupsShown, everyCell: keepsEmpty })
             : groupTaskRows(listed, groupBy, sort, order, options),
+      places: hiddenSearchPlaces(listed, search, asyncSearchHits),
       total: all.length,
       hidden: searchMatchCounts(all, filter, listed.length).searchMatchesHidden,
     }
@@ -224,6 +226,7 @@ function Tasks(props: TasksProps) {
           aria-label={title}
           sections={sections}
           groupBy={groupBy}
+          searchPlaces={places}
           layout={isBoard ? 'board' : 'list'}
           scroller={scroller}
           folds={folds}

@@ -20,6 +20,7 @@ import { openRowMenu, TaskListMenu } from '../menus/task-list-menu.tsx'
 import type { MenuLanding } from '../menus/task-row-items.tsx'
 import type { DashboardSection } from '../model/grouping/sections.ts'
 import type { TaskListGrouping } from '../model/grouping/task-sections.ts'
+import type { SearchHits } from '../model/search/search-request.ts'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
 import type { StoredFlags } from '../panels/stored-flags.ts'
 import { DashboardDrag } from '../drag/dashboard-drag.tsx'
@@ -47,6 +48,8 @@ export interface DashboardTaskListProps {
   'aria-label': string
   sections: readonly DashboardSection<DashboardTaskRow>[]
   groupBy: TaskListGrouping
+  /** By task, where a search has found what its row doesn't show. */
+  searchPlaces: SearchHits
   /** `board`: the groups stand side by side; where they have cells, these do, and the groups lie below one another. */
   layout: 'list' | 'board'
   /** What scrolls the list, once it is there. */
@@ -242,6 +245,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
   const renderItem = ({ id, item }: ItemRow<DashboardTaskRow>, { isTabStop, isWhole }: RowDrawing) => (
     <TaskRow
       row={item}
+      places={props.searchPlaces.get(id)}
       context={context}
       handlers={handlers}
       isCard={isBoard}

@@ -11,6 +11,8 @@ interface TaskRowMetaProps {
   live: ReactNode
   /** What its agents do; empty where a fact says it. */
   status: string
+  /** Where a search has found it. */
+  places: ReactNode
   chips?: ReactNode
   /** Why it needs the person. */
   needs: readonly AttentionReason[]
@@ -20,11 +22,12 @@ interface TaskRowMetaProps {
  * All that a row says below its title. Short of room the repository goes first, and the facts' words last. The style sheet
  * decides that by the width of the list: measuring each row would cost more than drawing it.
  */
-export const TaskRowMeta = ({ row, live, status, chips, needs }: TaskRowMetaProps) => (
+export const TaskRowMeta = ({ row, live, status, places, chips, needs }: TaskRowMetaProps) => (
   <div className={styles.meta}>
     <div className={styles.about}>
       {live}
       {status && <span className={styles.status}>{status}</span>}
+      {places}
       {row.repoText && <RowMeta className={styles.repo}>{row.repoText}</RowMeta>}
       {chips}
     </div>

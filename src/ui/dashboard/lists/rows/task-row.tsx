@@ -15,8 +15,10 @@ import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
 import { openRowMenu } from '#ui/dashboard/menus/task-list-menu.tsx'
 import { dashboardRows } from '#ui/dashboard/model/dashboard-rows.ts'
+import type { SearchPlace } from '#ui/dashboard/model/search/search-request.ts'
 import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
 import { rowFocusAttribute } from '../navigation/keyboard-lease.ts'
+import { PlaceChip } from './place-chip.tsx'
 import type { TitleWeight } from './row-parts.tsx'
 import styles from './rows.module.css'
 import { sessionTallies, type SessionTallies } from './session-tallies.ts'
@@ -42,6 +44,8 @@ export interface RowHandlers {
 
 export interface TaskRowProps {
   row: DashboardTaskRow
+  /** Where a search has found it, unless the row shows that by itself. */
+  places: readonly SearchPlace[] | undefined
   context: RowContext
   handlers: RowHandlers
   /** In a column of a board. */
@@ -92,7 +96,7 @@ export const isAnswerable = ({ sessions }: DashboardTaskRow): boolean =>
  * costs the browser more than all of our code. The rest comes when the list rests.
  */
 export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
-  const { row, context, handlers, isCard, isTabStop, isWhole, isPicked, isPicking, isOpen, isRenamed } = props
+  const { row, places, context, handlers, isCard, isTabStop, isWhole, isPicked, isPicking, isOpen, isRenamed } = props
   const { id, pendingLaunch, title } = row
   const { t } = context
   const tabIndex = isTabStop ? undefined : -1
@@ -132,7 +136,11 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           className={isWhole ? styles.link : passingClass}
           onClick={(event) => handlers.onPress(row, event)}
         >
-          {isWhole ? <WholeRow row={row} context={context} isCard={isCard} /> : passingText(row, context)}
+          {isWhole ? (
+            <WholeRow row={row} places={places} context={context} isCard={isCard} />
+          ) : (
+            passingText(row, context)
+          )}
         </a>
       )}
       {isWhole && !isRenamed && (
@@ -158,7 +166,7 @@ function dotOf({ pendingLaunch, sessions }: DashboardTaskRow) {
   return lead ? sessionStatusDot(lead) : { tone: null, pulse: false }
 }
 
-interface RowContentProps {
+interface RowContentProps extends Pick<TaskRowProps, 'places'> {
   row: DashboardTaskRow
   context: RowContext
   isCard: boolean
@@ -170,7 +178,7 @@ function passingText(row: DashboardTaskRow, { t, now }: RowContext): string {
   return `${row.title}\n${status ? `${status}\u2002 ` : ''}${row.repoText}`
 }
 
-function WholeRow({ row, context, isCard }: RowContentProps) {
+function WholeRow({ row, places, context, isCard }: RowContentProps) {
   const { id, pendingLaunch, sessions, task } = row
   const { t, now } = context
   const facts = useMemo(() => {
@@ -189,6 +197,9 @@ function WholeRow({ row, context, isCard }: RowContentProps) {
       live={<CommandChips terminals={context.terminals.get(id)?.entries ?? []} />}
       // A wait is told by its own words.
       status={facts.some(({ kind }) => kind === 'wait') ? '' : statusText(t, row, sessionTallies(sessions), now)}
+      places={places?.map((place) => (
+        <PlaceChip key={place} place={place} t={t} />
+      ))}
       chips={automation !== undefined && <AutomationChip query={automation?.query} />}
       needs={facts}
       weight={weightOf(row, context)}

@@ -1,8 +1,10 @@
-import { orderSources, searchSources, type SearchSource } from '#common/task-query/tokens.ts'
+import { distinct, orderSources, searchSources, type SearchSource } from '#common/task-query/tokens.ts'
 import type { SearchRefusal } from '#common/transcript-search/records.ts'
 import { readIdQuery } from '#common/task-query/id-query.ts'
 
-export type TextSource = Exclude<SearchSource, 'name' | 'chats'>
+/** Where a task can have words that its row doesn't show. */
+export type SearchPlace = Exclude<SearchSource, 'name'>
+export type TextSource = Exclude<SearchPlace, 'chats'>
 
 /** What a search asks of the back end, beside what the page knows itself. */
 export interface SearchRequest {
@@ -12,8 +14,8 @@ export interface SearchRequest {
   taskText: { sources: TextSource[] } | null
 }
 
-/** Tasks by id. */
-export type SearchHits = ReadonlySet<string>
+/** By task id, where the words were found. */
+export type SearchHits = ReadonlyMap<string, readonly SearchPlace[]>
 
 export interface LeftOutSource {
   source: SearchSource
@@ -29,9 +31,17 @@ export interface AsyncSearchAnswer {
 
 export type SourceAnswer = { status: 'ok'; hits: SearchHits } | { status: 'pending' | SearchRefusal }
 
-export const noHits: SearchHits = new Set()
+export const noHits: SearchHits = new Map()
 
-const isTextSource = (source: SearchSource): source is TextSource => source !== 'name' && source !== 'chats'
+export function mergeHits(one: SearchHits, other: SearchHits): SearchHits {
+  if (one.size === 0) return other
+  if (other.size === 0) return one
+  const merged = new Map(one)
+  for (const [taskId, places] of other) merged.set(taskId, distinct([...(merged.get(taskId) ?? []), ...places]))
+  return merged
+}
+
+export const isTextSource = (source: SearchSource): source is TextSource => source !== 'name' && source !== 'chats'
 
 /** Nothing when names are all that is searched. */
 export function searchRequestOf(q = '', searchIn?: readonly SearchSource[]): SearchRequest | undefined {
@@ -65,7 +75,7 @@ export function combineSearchAnswers(
   }
   return {
     pending: ofChats?.status === 'pending' || ofTexts?.status === 'pending',
-    hits: hitsOf(ofChats).union(hitsOf(ofTexts)),
+    hits: mergeHits(hitsOf(ofTexts), hitsOf(ofChats)),
     leftOut,
   }
 }

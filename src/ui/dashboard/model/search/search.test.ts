@@ -4,8 +4,8 @@ import type { SearchSource } from '#common/task-query/tokens.ts'
 import type { DashboardTaskRow } from '../task-rows.ts'
 import { taskFacetOptions } from './facet-options.ts'
 import { createQueryBatcher } from './query-batcher.ts'
-import { combineSearchAnswers, searchRequestOf } from './search-request.ts'
-import { applyDashboardFilters, searchMatchCounts, type TaskSearch } from './task-filters.ts'
+import { combineSearchAnswers, searchRequestOf, type SearchPlace } from './search-request.ts'
+import { applyDashboardFilters, hiddenSearchPlaces, searchMatchCounts, type TaskSearch } from './task-filters.ts'
 
 const rowOf = (
   id: string,
@@ -51,8 +51,14 @@ test.each<[string, TaskSearch, string[]]>([
   ['the id of a session', { q: 'session:ab' }, ['lock']],
   ['the id of a task', { q: 'task:d' }, ['door']],
 ])('tasks are found by %s', (_name, search, expected) => {
-  const asyncSearchHits = new Set(search.q === 'quinces' ? ['roof'] : [])
+  const asyncSearchHits = new Map(search.q === 'quinces' ? [['roof', ['notes' as const]]] : [])
   expect(applyDashboardFilters(rows, { search, context, asyncSearchHits }).map(({ id }) => id)).toEqual(expected)
+})
+
+test('a row says where the words stand that it does not show itself', () => {
+  const hits = new Map([['lock', ['notes', 'chats']], ['roof', ['chats']]] as const) // prettier-ignore
+  expect(hiddenSearchPlaces(rows, { q: 'lock' }, hits)).toEqual(new Map([['roof', ['chats']]]))
+  expect(hiddenSearchPlaces(rows, { q: 'lock', searchIn: ['chats', 'notes'] }, hits)).toEqual(hits)
 })
 
 test('what the filters hide of a search is counted', () => {
@@ -90,12 +96,18 @@ test.each<[string, SearchSource[] | undefined, object | undefined]>([
 
 test('the answers of both searches are one, and tell what was left out', () => {
   const request = searchRequestOf('door', ['notes', 'chats'])!
-  const found = (id: string) => ({ status: 'ok' as const, hits: new Set([id]) })
-  expect(combineSearchAnswers(request, found('a'), found('b')).hits).toEqual(new Set(['a', 'b']))
-  expect(combineSearchAnswers(request, undefined, found('b'))).toMatchObject({ pending: true, leftOut: [] })
+  const found = (place: SearchPlace, ...ids: string[]) => ({
+    status: 'ok' as const,
+    hits: new Map(ids.map((id) => [id, [place]])),
+  })
+  const inNotes = found('notes', 'b', 'c')
+  expect(combineSearchAnswers(request, found('chats', 'a', 'b'), inNotes).hits).toEqual(
+    new Map([['a', ['chats']], ['b', ['notes', 'chats']], ['c', ['notes']]]), // prettier-ignore
+  )
+  expect(combineSearchAnswers(request, undefined, inNotes)).toMatchObject({ pending: true, leftOut: [] })
   expect(combineSearchAnswers(request, { status: 'inactive' }, { status: 'unavailable' })).toEqual({
     pending: false,
-    hits: new Set(),
+    hits: new Map(),
     leftOut: [
       { source: 'chats', reason: 'inactive' },
       { source: 'notes', reason: 'unavailable' },

@@ -3,7 +3,7 @@ import { compileFilter, taskFacets, type TaskFilterRow, type TaskRowContext } fr
 import { searchTerms } from '#common/task-query/search-terms.ts'
 import { distinct, readToken, type TaskFilterState } from '#common/task-query/tokens.ts'
 import type { DashboardTaskRow } from '../task-rows.ts'
-import { noHits, type SearchHits } from './search-request.ts'
+import { noHits, type SearchHits, type SearchPlace } from './search-request.ts'
 
 /** What a tab or an address asks of its tasks. */
 export type TaskSearch = Partial<TaskFilterState>
@@ -60,6 +60,22 @@ function writeFilterRow({ id, task, sessions, stage, stageUnderlying }: Dashboar
     linked: issueLinks.length + prLinks.length > 0,
     starred: starred === true,
   }
+}
+
+/** Where the words of a search stand, by the ids of the rows that don't show them themselves. */
+export function hiddenSearchPlaces(
+  rows: readonly DashboardTaskRow[],
+  { q = '', searchIn }: TaskSearch,
+  hits: SearchHits,
+): ReadonlyMap<string, readonly SearchPlace[]> {
+  if (hits.size === 0) return noHits
+  const showsWords = dashboardSearchMatcher(q, { ...(searchIn && { searchIn }) })
+  return new Map(
+    rows.flatMap((row) => {
+      const places = hits.get(row.id)
+      return places && !showsWords(row) ? [[row.id, places] as const] : []
+    }),
+  )
 }
 
 export const hasFilters = ({ filters = [], anyOf = [] }: TaskSearch): boolean => filters.length + anyOf.length > 0

@@ -9,6 +9,7 @@ import { useTranscriptSearchOpened } from '#ui/tasks/search/session-matches.ts'
 import { createQueryBatcher } from './query-batcher.ts'
 import {
   combineSearchAnswers,
+  isTextSource,
   noHits,
   searchRequestKey,
   type AsyncSearchAnswer,
@@ -56,20 +57,27 @@ const stateOf = (read: Read<unknown> | undefined): SourceAnswer => ({
   status: read?.isError ? 'unavailable' : 'pending',
 })
 
+const inChats = ['chats'] as const
+
 function chatsAnswer(read: Read<SessionMatches> | undefined): SourceAnswer {
   const answer = read?.data?.answers[0]
   if (!answer) return stateOf(read)
   // Shorter words are still looked for everywhere else.
   if (answer.status === 'too-short') return { status: 'ok', hits: noHits }
   if (answer.status !== 'ok') return { status: answer.status }
-  return { status: 'ok', hits: new Set(answer.sessions.flatMap(({ taskId }) => taskId ?? [])) }
+  return {
+    status: 'ok',
+    hits: new Map(answer.sessions.flatMap(({ taskId }) => (taskId === null ? [] : [[taskId, inChats]]))),
+  }
 }
 
 function taskTextAnswer(read: Read<TaskTextMatch[]> | undefined, { taskText }: SearchRequest): SourceAnswer {
   if (!read?.data) return stateOf(read)
-  const asked = new Set<string>(taskText?.sources)
-  const found = read.data.filter(({ sources }) => sources.some((source) => asked.has(source)))
-  return { status: 'ok', hits: new Set(found.map(({ taskId }) => taskId)) }
+  const found = read.data.flatMap(({ taskId, sources }) => {
+    const places = sources.filter(isTextSource).filter((source) => taskText?.sources.includes(source))
+    return places.length > 0 ? [[taskId, places] as const] : []
+  })
+  return { status: 'ok', hits: new Map(found) }
 }
 
 /** What the back end finds for each of the searches, by their keys. */

@@ -1,7 +1,14 @@
 import { useMemo, useState } from 'react'
 import { readIdQuery } from '#common/task-query/id-query.ts'
 import { useSessionTask } from '#ui/tasks/search/session-task.ts'
-import { noHits, searchRequestKey, searchRequestOf, type AsyncSearchAnswer, type SearchHits } from './search-request.ts'
+import {
+  mergeHits,
+  noHits,
+  searchRequestKey,
+  searchRequestOf,
+  type AsyncSearchAnswer,
+  type SearchHits,
+} from './search-request.ts'
 import type { TaskSearch } from './task-filters.ts'
 import { useSearchAnswers } from './use-search-answers.ts'
 
@@ -28,6 +35,6 @@ export function useShownSearchAnswer({ q = '', searchIn }: TaskSearch): ShownAns
   const isRelated = last.text !== '' && (text.startsWith(last.text) || last.text.startsWith(text))
   return useMemo(() => {
     const { pending = false, hits = noHits, leftOut = [] } = answer ?? {}
-    return { pending, leftOut, hits: pending && isRelated ? hits.union(last.hits) : hits, sessionTaskId }
+    return { pending, leftOut, hits: pending && isRelated ? mergeHits(hits, last.hits) : hits, sessionTaskId }
   }, [answer, isRelated, last, sessionTaskId])
 }
