@@ -32,11 +32,13 @@ async function openPool(children?: ReactNode) {
 test("a long file is highlighted in a worker, and follows the page's colours", async () => {
   const { pool, container } = await openPool(<File file={fileOf('long', 2500)} />)
   container.style.setProperty('--syntax-string', 'rgb(1, 2, 3)')
-  const findString = () => {
-    const tokens = container.querySelector('diffs-container')?.shadowRoot?.querySelectorAll('span') ?? []
-    return [...tokens].find(({ textContent }) => textContent === "'long'")
+  const look = () => {
+    const root = container.querySelector('diffs-container')?.shadowRoot
+    const string = [...(root?.querySelectorAll('span') ?? [])].find(({ textContent }) => textContent === "'long'")
+    // The pool's state tells why there are no colours.
+    return { color: string && getComputedStyle(string).color, ...pool.getStats() }
   }
-  await expect.poll(() => findString() && getComputedStyle(findString()!).color).toBe('rgb(1, 2, 3)')
+  await expect.poll(look).toMatchObject({ color: 'rgb(1, 2, 3)' })
   expect(pool.shouldHighlightOnMainThread(fileOf('long', 2500))).toBe(false)
   expect(pool.isWorkingPool()).toBe(true)
 })
