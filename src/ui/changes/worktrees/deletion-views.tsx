@@ -1,42 +1,18 @@
-import {
-  CircleCheck,
-  CloudUpload,
-  FilePen,
-  GitBranch,
-  GitCommitHorizontal,
-  GitMerge,
-  GitPullRequest,
-  TriangleAlert,
-} from 'lucide-react'
 import type { WorktreeLock } from '#common/git/deletion-guard.ts'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
-import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { losesWork, type WorktreeDeletionRow, type WorktreeFate } from './deletion-plan.ts'
+import { losesWork, type WorktreeDeletionRow } from './deletion-plan.ts'
+import { fateIcons } from './fate-icons.ts'
 import { fateTexts, lossesAsText } from './fate-texts.ts'
 import styles from './deletion.module.css'
-
-const icons: Readonly<Record<WorktreeFate['kind'], IconComponent>> = {
-  uncommitted: FilePen,
-  detached: GitCommitHorizontal,
-  statusUnavailable: TriangleAlert,
-  branchUnpublished: GitCommitHorizontal,
-  branchLoss: GitCommitHorizontal,
-  branchCoveredByPullRequest: GitPullRequest,
-  branchMergedByPullRequest: GitMerge,
-  branchPushed: CloudUpload,
-  branchLocalSafe: CircleCheck,
-  branchLanded: GitMerge,
-  branchKept: GitBranch,
-  clean: CircleCheck,
-}
 
 /** What becomes of one worktree's work, beside its name. */
 export function FateTags({ fates }: Pick<WorktreeDeletionRow, 'fates'>) {
   const t = useTranslation()
   return fates.map((fate) => {
-    const Icon = icons[fate.kind]
+    const Icon = fateIcons[fate.kind]
     const isLost = losesWork(fate)
     return (
       <Badge key={fate.kind} size="compact" variant={isLost ? 'warning' : 'neutral'}>

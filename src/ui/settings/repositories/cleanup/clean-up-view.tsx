@@ -40,7 +40,7 @@ import {
   worktreeLockReason,
   type WorktreeFilter,
 } from './inventory-groups.ts'
-import { runReclaim } from './reclaim.ts'
+import { runReclaim } from './reclaim.tsx'
 import { useStaleBranches, useWorktreeInventory } from './use-inventory.ts'
 import { WorktreeRow } from './worktree-row.tsx'
 

@@ -5,7 +5,7 @@ import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { branchEvidence, branchRefusalText, buildBranchRows, isStaleBranch } from './branches.ts'
 import { groupCleanupRows, isSafe } from './inventory-groups.ts'
-import { reclaimSkipToast, runReclaim } from './reclaim.ts'
+import { reclaimSkipToast, runReclaim } from './reclaim.tsx'
 
 const branch = (name: string, fields: Partial<BranchInventoryEntry> = {}) =>
   ({

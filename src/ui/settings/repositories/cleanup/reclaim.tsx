@@ -1,3 +1,4 @@
+import { Bot } from 'lucide-react'
 import type {
   ReclaimAnswer,
   ReclaimOptions,
@@ -10,6 +11,7 @@ import { errorMessage } from '#common/text/error-message.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { ToastItem, ToastOptions } from '#ui/components/toasts/toast-options.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { fateIcons } from '#ui/changes/worktrees/fate-icons.ts'
 import { lossesAsText } from '#ui/changes/worktrees/fate-texts.ts'
 
 export type ReclaimEntry = Pick<WorktreeInventoryEntry, 'repoId' | 'repoName' | 'worktreeId' | 'path' | 'branch'>
@@ -101,10 +103,13 @@ export function reclaimSkipToast(
     items: skips.map((skip): ToastItem => {
       const entry = entryOf(skip)
       const isFailure = skip.kind === 'failed' || skip.kind === 'unlock-failed'
+      const [loss] = (skip.kind === 'at-risk' && skip.loss) || []
+      const Icon = loss ? fateIcons[loss.kind] : Bot
       return {
         primary: entry?.branch ?? baseName(skip.worktreePath),
         secondary: entry?.repoName,
         detail: skipText(t, skip),
+        ...(skip.kind === 'at-risk' && { icon: <Icon aria-hidden /> }),
         ...(isFailure && { tone: 'danger' }),
       }
     }),
