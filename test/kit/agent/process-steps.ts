@@ -38,10 +38,13 @@ export const processActions: Actions<ProcessStep, { signal: AbortSignal; log: Lo
     for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => log('signal', signal))
     setTimeout(() => process.exit(), longestSurvivalMs)
   },
-  'leave-child'({ escapes = false }, { log }) {
+  'leave-child'({ escapes = false, holdsOutput = false }, { log }) {
     // The arguments of this program name its folder, by which the test kit finds what was left behind.
     const args = ['-e', `setTimeout(() => {}, ${longestSurvivalMs})`, '--', ...process.argv.slice(2)]
-    const child = spawn(process.execPath, args, { stdio: 'ignore', detached: escapes })
+    const child = spawn(process.execPath, args, {
+      stdio: ['ignore', holdsOutput ? 'inherit' : 'ignore', 'ignore'],
+      detached: escapes,
+    })
     child.unref()
     log('child', String(child.pid))
   },

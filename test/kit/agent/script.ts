@@ -46,8 +46,11 @@ export type ProcessStep =
   | { do: 'hang'; deaf?: boolean }
   /** From now on neither signals nor the end of its input end the program; only kill -9 does. */
   | { do: 'survive' }
-  /** Starts a process that outlives the program, in its process group or out of it. Its pid stands in the log. */
-  | { do: 'leave-child'; escapes?: boolean }
+  /**
+   * Starts a process that outlives the program, in its process group or out of it, and may keep the program's output
+   * open. Its pid stands in the log.
+   */
+  | { do: 'leave-child'; escapes?: boolean; holdsOutput?: boolean }
   | { do: 'die'; code?: number; signal?: NodeJS.Signals }
 
 export type Step =

@@ -12,6 +12,8 @@ export interface CommitOptions {
   mark?: boolean
   /** Announce it. */
   report?: boolean
+  /** Completes with false when the agent never got it; absent when it has it already. */
+  written?: Promise<boolean>
 }
 
 /** Offers one kind of block. `Prompt` is what it looks at to decide whether one is due. */

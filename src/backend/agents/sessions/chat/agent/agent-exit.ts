@@ -10,9 +10,10 @@ import { dropWorkOfAgent } from '../work/deferred-work.ts'
 const resumeHint = 'Resume to start a new process from its saved history.'
 
 /** The agent has ended by itself. Its conversation can go on with a new process. */
-export function reportAgentExit(session: ChatSession, { code, at = Date.now() }: AgentExit): void {
+export function reportAgentExit(session: ChatSession, { code, endedAt = Date.now(), replayed }: AgentExit): void {
   // An Orbiter reports the exit to every back end that attaches.
   if (isOver(session.state) || session.lastError?.code === 'process_gone') return
+  const at = replayed ? endedAt : Date.now()
   const message =
     session.orbiterPauseReason === 'record-too-large'
       ? `The agent wrote a message larger than Orvane can keep, so Orvane stopped it. ${resumeHint}`
@@ -21,7 +22,7 @@ export function reportAgentExit(session: ChatSession, { code, at = Date.now() }:
   session.lastErrorEmitted = true
   sweepPendingAttention(session, 'agent-exit')
   dropWorkOfAgent(session)
-  abandonTurn(session, message)
+  abandonTurn(session, message, endedAt)
   emitAgentOutput(session, { type: 'error', message }, at)
   setState(session, 'errored', { at })
   session.transport.persistRecovery()

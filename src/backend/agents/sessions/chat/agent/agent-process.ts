@@ -7,8 +7,10 @@ import type { AgentProcessLaunch } from '../session-launch.ts'
 export interface AgentExit {
   /** Null when a signal ended it. */
   code: number | null
-  /** Milliseconds, when it ended while no back end was there. */
-  at?: number
+  /** Milliseconds; absent when it is told at once. */
+  endedAt?: number
+  /** It ended while no back end was there. */
+  replayed?: boolean
 }
 
 /** An agent that runs as a child of the back end. */

@@ -34,7 +34,8 @@ export function transportHostOf(session: ChatSession): OrbiterTransportHost<Queu
       session.orbiterRecoveryInvalidated = error
       logger.error('the state of a hosted session could not be stored', { sessionId: id, err: error })
     },
-    commitInjectedBlocks: (entry, options) => session.injectedBlocks.commit(entry.injected, options),
+    commitInjectedBlocks: (entry, options) =>
+      session.injectedBlocks.commit(entry.injected, { ...options, written: session.inFlightPrompt?.written.promise }),
     settleAbsorbed: (entry) => settleDelivery(session, entry, { dispatched: true }),
     publishStored(updates) {
       const at = new Date().toISOString()

@@ -16,8 +16,10 @@ interface SharedContextReceipt {
 
 /** What a session's prompts carry in front of the user's text. */
 export function createInjectedBlocks(session: ChatSession): InjectedBlockRegistry<QueuedPromptEntry> {
-  const noteDelivered = (delivered: ContextDelivery) =>
-    runEffect(session, () => session.callbacks.onContextDelivered(session.id, delivered))
+  const noteDelivered = (delivered: ContextDelivery, written: Promise<boolean> | undefined) =>
+    runEffect(session, () =>
+      session.callbacks.onContextDelivered(session.id, { ...delivered, ...(written && { written: () => written }) }),
+    )
   const sharedContext: Source<SharedContextReceipt> = {
     key: 'sharedContext',
     offer({ sources }) {
@@ -27,8 +29,8 @@ export function createInjectedBlocks(session: ChatSession): InjectedBlockRegistr
       const versions = items.map(({ id, version }) => ({ id, version }))
       return { block, receipt: { items: versions, rendered: [...rendered], removedIds: [...removedIds] } }
     },
-    commit({ items, rendered, removedIds }, { mark, report }) {
-      if (mark) noteDelivered({ sharedContext: items })
+    commit({ items, rendered, removedIds }, { mark, report, written }) {
+      if (mark) noteDelivered({ sharedContext: items }, written)
       if (!report || rendered.length + removedIds.length === 0) return
       emitUpdate(session, { type: 'shared_context_update', items: rendered, removedIds })
     },
@@ -41,16 +43,18 @@ export function createInjectedBlocks(session: ChatSession): InjectedBlockRegistr
       const { block, fingerprint, sections } = resources
       return { block, receipt: { fingerprint, sections } }
     },
-    commit(receipt, { mark }) {
-      if (mark) noteDelivered({ taskResources: receipt })
+    commit(receipt, { mark, written }) {
+      if (mark) noteDelivered({ taskResources: receipt }, written)
     },
   }
   const sourceSession: Source<{ sessionId: string }> = {
     key: 'sourceSession',
     offer: () => pendingSourceSessionBlock(session),
-    commit({ sessionId }, { mark }) {
+    commit({ sessionId }, { mark, written }) {
       const source = session.sourceSessions.find((candidate) => candidate.sessionId === sessionId)
-      if (mark && source) source.delivered = true
+      if (!mark || !source) return
+      source.delivered = true
+      void written?.then((isWritten) => (source.delivered = isWritten))
     },
   }
   const panelLocation: Source<true> = {

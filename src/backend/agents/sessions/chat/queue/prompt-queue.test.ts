@@ -95,7 +95,7 @@ test('what the agent is told beside a prompt goes with it once, and is remembere
   const getInboxPointer = () => ({ block: '<orvane-inbox unread="2"/>', throughId: 7, unread: 2 })
   const { delivery } = session.sendPrompt('say yes', { getSharedContext, getTaskResources })
   await expect(delivery).resolves.toEqual({ dispatched: true })
-  expect(onContextDelivered.mock.calls).toEqual([
+  expect(onContextDelivered.mock.calls).toMatchObject([
     ['session', { sharedContext: [{ id: 'note', version: 3 }] }],
     ['session', { taskResources: { fingerprint: 'f', sections: {} } }],
   ])

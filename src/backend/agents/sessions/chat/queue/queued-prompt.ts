@@ -81,6 +81,8 @@ export interface InFlightPrompt {
   isRecovered?: true
   /** Settled when nobody waits for the agent's answer any more. */
   givenUp: PromiseWithResolvers<undefined>
+  /** False when the agent ended before it got the prompt. Settled at the end of the turn. */
+  written: PromiseWithResolvers<boolean>
   /** The agent ended before the prompt reached it. */
   isUndelivered?(): boolean
 }

@@ -23,7 +23,8 @@ import { currentHold, settleLimitTurn } from './usage-limits.ts'
 
 export function newTurn(entry: QueuedPromptEntry, sentAt: number): InFlightPrompt {
   const givenUp = Promise.withResolvers<undefined>()
-  return { entry, cancelRequested: false, sentAt, producedOutput: false, givenUp }
+  const written = Promise.withResolvers<boolean>()
+  return { entry, cancelRequested: false, sentAt, producedOutput: false, givenUp, written }
 }
 
 /** The prompt leaves the queue and becomes the running turn. */
@@ -134,6 +135,7 @@ function finishTurn(session: ChatSession, turn: InFlightPrompt, response: Prompt
 /** Whatever happens to the turn from here on, nobody waits for it. */
 export function endTurn(session: ChatSession): void {
   clearTimeout(session.cancelForceIdleTimer)
+  session.inFlightPrompt?.written.resolve(true)
   session.inFlightPrompt = null
   session.transport.persistRecovery()
 }
@@ -177,13 +179,16 @@ async function failTurn(session: ChatSession, turn: InFlightPrompt, err: unknown
   })
 }
 
-/** The agent is gone. A prompt that it never got waits for the user. */
-export function abandonTurn(session: ChatSession, reason: string): void {
+/** The agent is gone since `endedAt`. A prompt that it never got waits for the user. */
+export function abandonTurn(session: ChatSession, reason: string, endedAt: number): void {
   const turn = session.inFlightPrompt
   if (!turn) return
+  // An Orbiter takes lines for an agent that is gone until it has told of its end.
+  const isWritten = turn.sentAt <= endedAt && !turn.isUndelivered?.()
+  turn.written.resolve(isWritten)
   endTurn(session)
   turn.givenUp.resolve(undefined)
-  if (!turn.isUndelivered?.()) return
+  if (isWritten) return
   const { entry } = turn
   Object.assign(entry, entry.merged, { merged: undefined, queueRow: false })
   holdBatch(session, [entry], { message: reason })

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { describe, expect, test, vi } from 'vitest'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
@@ -52,6 +53,45 @@ test('a prompt that interrupts starts an agent that has just ended', async () =>
 })
 
 describe('what a prompt tells of its task', () => {
+  const openTask = ({ db, folder }: Pick<ReturnType<typeof openTestManager>, 'db' | 'folder'>) => {
+    const { id: taskId } = db.createTask({ name: 'Doors', prompt: 'Mend them' })
+    db.addTaskFile({ taskId, kind: 'markdown', title: 'Keys', content: 'Under the mat.' })
+    return { adapterId: scripted, worktreePath: folder, taskId }
+  }
+
+  test('comes with the prompt after a first one that is a command', async () => {
+    const opened = openTestManager()
+    const { manager, settled, agent } = opened
+    const { sessionId: id } = await manager.startSession({ ...openTask(opened), initialPrompt: '/review it' })
+    await settled(id, 'unread')
+    await manager.sendPrompt(id, { text: 'say two' })
+    await waitUntil(() => transcript(opened, id).includes('agent: two'), { what: 'the next answer' })
+    const prompts = agent.received('session/prompt').map(({ params }) => JSON.stringify(params.prompt))
+    expect(prompts).toEqual([expect.not.stringContaining('Keys'), expect.stringContaining('Keys')])
+  })
+
+  test('is told again when the agent had ended before the prompt', async () => {
+    const opened = openTestManager({ road: 'Orbiter' })
+    const { manager, settled, agent, context } = opened
+    const { sessionId: id } = await manager.startSession(openTask(opened))
+    // Its output stays open, so that its end becomes known only after the prompt.
+    await manager.sendPrompt(id, { text: promptOf({ do: 'leave-child', holdsOutput: true }) })
+    await settled(id, 'unread')
+    opened.db.addTaskFile({
+      taskId: opened.db.getSessionMetadata(id)!.taskId!,
+      kind: 'markdown',
+      title: 'Lock',
+      content: 'It sticks.',
+    })
+    const { pid } = agent.received('session/prompt')[0]!
+    process.kill(pid, 'SIGKILL')
+    await waitUntil(() => !existsSync(`/proc/${pid}`), { what: 'its Orbiter to know of its end' })
+    await manager.sendPrompt(id, { text: 'say two' })
+    await settled(id, 'errored')
+    expect(transcript(opened, id).slice(-4, -1)).toEqual(['shared_context_update', 'queued: say two', 'held: 1'])
+    expect(context.prompts.buildSharedContextBlock(id)).toMatchObject({ rendered: [{ title: 'Lock' }] })
+  })
+
   test('is what the agent does not know yet', async () => {
     const resources = [{ kind: 'folder' as const, id: 'f', path: '/folder', bindingState: 'live' }]
     const listTaskResources = vi.fn<() => typeof resources>(() => [])
