@@ -18,6 +18,9 @@ test('a schedule is saved, run at once, and shows what its agent did', async () 
   await app.updateRepo(repoId, { trusted: true })
   await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'Ada', ...scripted, env: {}, kind: 'acp' }]))
 
+  // Each browser kept its own pins once.
+  await page.evaluate(() => localStorage.setItem('orvane.pinnedAutomationRuns', '["run:earlier"]'))
+  await page.reload()
   await page.goto(`${server.origin}/#/dashboard?seg=automations`)
   await page.getByText('No automations yet').waitFor()
   await page.getByRole('button', { name: 'New automation' }).click()
@@ -61,7 +64,14 @@ test('a schedule is saved, run at once, and shows what its agent did', async () 
   await page.setViewportSize({ width: 1280, height: 900 })
 
   await page.getByRole('radio', { name: 'By automation' }).click()
-  await page.getByRole('region', { name: 'The run' }).getByRole('button', { name: 'Open task' }).click()
+  const details = page.getByRole('region', { name: 'The run' })
+  await details.getByRole('button', { name: 'Pin', exact: true }).click()
+  await run.getByRole('img', { name: 'Pinned' }).waitFor()
+  const pins = async () => (await app.getSettings()).find(({ key }) => key === 'automations.pinnedRuns')?.value
+  await expect.poll(pins).toMatch(/^\["task:[^"]+","run:earlier"\]$/)
+  await page.screenshot({ path: '.cache/screenshots/automations-pinned.png' })
+  expect(await page.evaluate(() => localStorage.getItem('orvane.pinnedAutomationRuns'))).toBe('[]')
+  await details.getByRole('button', { name: 'Open task' }).click()
   await page.getByText('It is tidy.').waitFor()
 
   await page.goto(`${server.origin}/#/dashboard?seg=automations`)

@@ -1,11 +1,17 @@
+import { useEffect } from 'react'
 import type { AutomationRunEntry } from '#common/automations/run.ts'
 import { textsOf } from '#common/json/read.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
+import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
 
-/** Runs that the person has looked at, and those that they want to keep in view. */
+/** Runs that the person has looked at. */
 const clearedRuns = createStoredValue('clearedAutomationRuns', textsOf)
-const pinnedRuns = createStoredValue('pinnedAutomationRuns', textsOf)
+/** Runs that the person wants to keep in view, by their keys. The newest pin is the first. */
+const pinnedRunsKey = 'automations.pinnedRuns'
+/** From the time when each browser kept its own pins. */
+const pinsOfBrowser = createStoredValue('pinnedAutomationRuns', textsOf)
 
 const mostCleared = 500
 const mostPinned = 50
@@ -17,17 +23,40 @@ export const clearRuns = (runIds: readonly string[]): void =>
 
 /** A run that worked on a task is known by it, so that its next run stays pinned. */
 const pinKeysOf = ({ runId, taskId }: AutomationRunEntry) => [...(taskId ? [`task:${taskId}`] : []), `run:${runId}`]
+const isPinKey = (text: string) => /^(task|run):./.test(text)
+
+function usePinKeys() {
+  const { loaded, value } = useAppSetting(pinnedRunsKey)
+  const ofBrowser = usePageValue(pinsOfBrowser)
+  return { loaded, ofBrowser, pinned: [...new Set([...textsOf(value), ...ofBrowser])].filter(isPinKey) }
+}
 
 export function usePinnedRuns() {
-  const pinned = usePageValue(pinnedRuns)
+  const { pinned } = usePinKeys()
+  const { mutate } = useSetSetting()
   return {
     isPinned: (entry: AutomationRunEntry) => pinKeysOf(entry).some((key) => pinned.includes(key)),
     setPinned(entry: AutomationRunEntry, isPinned: boolean) {
       const keys = pinKeysOf(entry)
-      pinnedRuns.update((known) => {
-        const others = known.filter((key) => !keys.includes(key))
-        return isPinned ? [keys[0]!, ...others].slice(0, mostPinned) : others
-      })
+      const withoutRun = (known: readonly string[]) => known.filter((key) => !keys.includes(key))
+      pinsOfBrowser.update(withoutRun)
+      const others = withoutRun(pinned)
+      const next = isPinned ? [keys[0]!, ...others].slice(0, mostPinned) : others
+      mutate({ key: pinnedRunsKey, value: JSON.stringify(next) })
     },
   }
+}
+
+/** Gives the pins of this browser to all others. They stay here until that has worked. */
+export function useSharePinsOfBrowser(): void {
+  const { loaded, ofBrowser, pinned } = usePinKeys()
+  const { mutateAsync } = useSetSetting()
+  const isDue = loaded && ofBrowser.length > 0
+  useEffect(() => {
+    if (!isDue) return
+    const sharing = mutateAsync({ key: pinnedRunsKey, value: JSON.stringify(pinned) })
+    const forget = () => pinsOfBrowser.update((known) => known.filter((key) => !pinned.includes(key)))
+    logFailure('sharing the pins of this browser', sharing.then(forget))
+    // oxlint-disable-next-line react/exhaustive-deps -- once, with what is there by then
+  }, [isDue])
 }
