@@ -13,11 +13,21 @@ export const unreadAttribute = 'data-unread'
 /** On a file whose last lines are drawn: the renderer, which has only a part of it, offers more. */
 export const endedAttribute = 'data-ended'
 
-/** Code scrolls below the heads of its files and its line numbers, so they need a ground of their own. */
+/**
+ * Code scrolls below the heads of its files and its line numbers, so they need a ground of their own. Changed words stand
+ * on a stronger one than their line, and are written more strongly for it.
+ */
 export const codeViewStyles = `
   :host, [data-diffs-header], [data-diff], [data-file] { --diffs-bg: oklch(var(--surface-canvas)); }
   :host([${unreadAttribute}]) :is([data-column-number], [data-separator]) { visibility: hidden; }
   :host([${endedAttribute}]) [data-separator-last] { visibility: hidden; }
+  [data-diff-span] span {
+    color: color-mix(
+      in oklab,
+      light-dark(var(--diffs-token-light, var(--diffs-light)), var(--diffs-token-dark, var(--diffs-dark))) 80%,
+      oklch(var(--content-strong))
+    );
+  }
   [data-utility-button] { background: oklch(var(--brand-fill)); color: oklch(var(--content-on-brand)); }
   ::highlight(${codeHighlights.selection}) { background: color-mix(in oklab, oklch(var(--brand)) 30%, transparent); }
   ::highlight(${codeHighlights.match}) { background: var(--syntax-editor-match); }

@@ -26,8 +26,7 @@ export const statusTextKeys = {
 export function StatusGlyph({ status }: { status: ChangedFileStatus }) {
   const t = useTranslation()
   return (
-    <span data-status={status} className={styles.status}>
-      <span aria-hidden>{letters[status]}</span>
+    <span data-status={status} data-letter={letters[status]} className={styles.status}>
       <VisuallyHidden>{t(statusTextKeys[status])}</VisuallyHidden>
     </span>
   )

@@ -4,7 +4,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
-import { LineDelta } from '#ui/components/primitives/text/line-delta.tsx'
+import { LineDelta, lineDeltaText } from '#ui/components/primitives/text/line-delta.tsx'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
@@ -86,7 +86,7 @@ function DrawnRow(props: TreeRowProps) {
       tabIndex={isTabStop ? 0 : -1}
       aria-selected={isSelected}
       aria-expanded={expanded}
-      aria-label={target && labelOf(target, t)}
+      aria-label={target && labelOf(target, t, { isTree, comments: parts.comments?.(target.path) })}
       data-action-row=""
       className={mergeClassNames(styles.row, isSelected && styles.selected, isMuted && styles.muted)}
       onPointerEnter={() => setTipBarred(false)}
@@ -122,7 +122,10 @@ function DrawnRow(props: TreeRowProps) {
           {node.kind === 'directory' && !isTree ? node.id : node.name}
         </bdi>
         {!isTree && node.kind === 'file' && node.id.includes('/') && (
-          <bdi className={styles.folder}>{node.id.slice(0, node.id.lastIndexOf('/'))}</bdi>
+          <>
+            {' '}
+            <bdi className={styles.folder}>{folderOf(node.id)}</bdi>
+          </>
         )}
       </span>
       {parts.actions && target && (
@@ -274,11 +277,11 @@ const CommentBadge = ({ count, label }: CommentCount) => (
   <OptionalTooltip content={label}>
     <span
       data-comment-badge=""
+      data-count={count}
       className={styles.comments}
       {...(label ? { role: 'img', 'aria-label': label } : { 'aria-hidden': true })}
     >
       <MessageSquare className={iconClass('sm')} />
-      {count}
     </span>
   </OptionalTooltip>
 )
@@ -303,6 +306,8 @@ function IndentGuides({ depth, litLevel }: { depth: number; litLevel: number | u
   )
 }
 
+const folderOf = (path: string) => path.slice(0, Math.max(path.lastIndexOf('/'), 0))
+
 const describeFile = ({ status, oldPath, isConflicted, isSymlink, tone }: TreeFile, t: Translator) => [
   ...(isConflicted ? [t('changesOverlay.rowConflicted')] : status ? [t(statusTextKeys[status])] : []),
   ...(oldPath === undefined ? [] : [t('changedFiles.movedFrom', { path: oldPath })]),
@@ -310,11 +315,23 @@ const describeFile = ({ status, oldPath, isConflicted, isSymlink, tone }: TreeFi
   ...(tone === 'muted' ? [t('changesOverlay.ignoredStatus')] : []),
 ]
 
-function labelOf(target: RowTarget, t: Translator): string {
+/** Begins with what is read on the row, in the same order. */
+function labelOf(
+  target: RowTarget,
+  t: Translator,
+  { isTree, comments }: { isTree: boolean; comments: CommentCount | undefined },
+): string {
   if (target.kind === 'file' && target.file.tone === 'muted') {
     return t('changesOverlay.ignoredFileLabel', { name: nameOfPath(target.path) })
   }
-  if (target.kind === 'file') return [nameOfPath(target.path), ...describeFile(target.file, t)].join(', ')
+  if (target.kind === 'file') {
+    const { additions = 0, deletions = 0 } = target.file
+    const folder = isTree ? '' : folderOf(target.path)
+    const lines = lineDeltaText(additions, deletions)
+    return [nameOfPath(target.path), folder, lines, ...describeFile(target.file, t), comments?.label]
+      .filter(Boolean)
+      .join(', ')
+  }
   const { name, untracked, onDemand, tone } = target.node
   if (!untracked) {
     if (onDemand?.state === 'loading') return t('changesOverlay.folderLevel.loadingLabel', { name })

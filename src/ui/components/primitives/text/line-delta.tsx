@@ -3,6 +3,10 @@ import styles from './line-delta.module.css'
 
 export const hasLineDelta = (additions: number, deletions: number): boolean => additions !== 0 || deletions !== 0
 
+/** What `LineDelta` shows, as a text. */
+export const lineDeltaText = (additions: number, deletions: number): string =>
+  [additions > 0 && `+${additions}`, deletions > 0 && `−${deletions}`].filter(Boolean).join(' ')
+
 export interface LineDeltaProps {
   additions: number
   deletions: number
