@@ -172,6 +172,7 @@ function openService(changes: Changes, git: Record<string, unknown>, edited: str
     owner: 'p',
     state,
     readStatus: () => statusOf(changes),
+    refreshStatus: async () => {},
     edits: {
       editedItems: () => edited.map((path) => ({ itemId: path, path, isSaving: false })),
       dropPaths: (paths) => void dropped.push(...paths),

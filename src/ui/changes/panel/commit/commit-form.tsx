@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useRouter } from '@tanstack/react-router'
-import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { useEffect, useEffectEvent, useRef, useState, type KeyboardEvent } from 'react'
 import type { LastCommit, StatusAnswer } from '#common/git/status.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
@@ -76,8 +76,11 @@ export function CommitForm(props: CommitFormProps) {
   const subject = message.split('\n', 1)[0]!.length
   /** Somebody pressed the keys for it all the same. */
   const [refused, setRefused] = useState<string>()
+  /** They pressed them while files were still being staged, so it is made once that is over. */
+  const isAwaited = useRef(false)
 
   function chooseAmend(commit: LastCommit | null) {
+    isAwaited.current = false
     changeCommitDraft(resourceId, { amend: commit, failure: null })
     // The old message comes and goes with the choice, unless the person wrote one.
     if (commit && message.trim() === '') writeCommitMessage(resourceId, commit.message.trimEnd())
@@ -127,11 +130,22 @@ export function CommitForm(props: CommitFormProps) {
     if (event.repeat) return
     if (block && !commitInFlight) {
       const reason = commitBlockText(t, block)
-      setRefused(reason)
+      isAwaited.current = block.reason === 'staging'
+      if (!isAwaited.current) setRefused(reason)
       announceText(reason)
     }
     void commit()
   }
+  const commitAwaited = useEffectEvent(() => {
+    if (!isAwaited.current) return
+    isAwaited.current = false
+    if (block) announceText(commitBlockText(t, block))
+    void commit()
+  })
+  const isStaging = block?.reason === 'staging'
+  useEffect(() => {
+    if (!isStaging) commitAwaited()
+  }, [isStaging])
 
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keys of the field and its buttons
@@ -149,7 +163,10 @@ export function CommitForm(props: CommitFormProps) {
         rows={4}
         readOnly={commitInFlight}
         value={message}
-        onChange={({ target }) => writeCommitMessage(resourceId, target.value)}
+        onChange={({ target }) => {
+          isAwaited.current = false
+          writeCommitMessage(resourceId, target.value)
+        }}
       />
       <div className={styles.choices}>
         <OptionalTooltip content={lastCommit === null && t('changesOverlay.amendNeedsCommit')}>

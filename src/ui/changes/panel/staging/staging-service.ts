@@ -24,6 +24,8 @@ export interface StagingPorts {
   owner: string
   state: PageValue<WorkingTreeState>
   readStatus: () => StatusAnswer | undefined
+  /** Ends once the views show what git says now. */
+  refreshStatus: () => Promise<void>
   /** Null where files aren't edited in place. */
   edits: Pick<EditController, 'editedItems' | 'dropPaths'> | null
   t: Translator
@@ -42,7 +44,7 @@ function remainingOf(error: unknown): string[] | undefined {
 
 /** What a person does to the files of one worktree, up to the message that says how it went. */
 export function createStagingService(ports: StagingPorts) {
-  const { git, repoPath, owner, state, readStatus, edits, t, say, warn, fail } = ports
+  const { git, repoPath, owner, state, readStatus, refreshStatus, edits, t, say, warn, fail } = ports
   const readModel = (): StagingModel => buildStagingModel(readStatus())
   const hasBin = () => readStatus()?.canTrash ?? false
   const reportError = (error: unknown) => fail(gitErrorText(t, error), error)
@@ -82,6 +84,7 @@ export function createStagingService(ports: StagingPorts) {
     await whileBusy(state, acted, async () => {
       try {
         await (verb === 'stage' ? git.stage(repoPath, paths) : git.unstage(repoPath, paths))
+        await refreshStatus()
       } catch (error) {
         return reportError(error)
       }

@@ -45,6 +45,7 @@ export function useWorkingTree(
         owner,
         state,
         readStatus: () => queryClient.getQueryData<StatusAnswer>(queryKeys.gitStatus(worktreePath)),
+        refreshStatus: () => queryClient.refetchQueries({ queryKey: queryKeys.gitStatus(worktreePath), exact: true }),
         edits,
         t,
         say: announceText,
