@@ -1,4 +1,4 @@
-import { Ban, X } from 'lucide-react'
+import { Ban, TriangleAlert, X } from 'lucide-react'
 import { useState, type KeyboardEvent } from 'react'
 import type { TaskQueryContext } from '#common/task-query/context.ts'
 import { groupKeyOf, type FilterGroup as AnyOfGroup, type FilterToken } from '#common/task-query/tokens.ts'
@@ -14,6 +14,7 @@ import {
   DropdownMenuSubTrigger,
 } from '#ui/components/menus/dropdown-menu.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { matchesSearch } from '#ui/components/surfaces/command-list.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -145,7 +146,7 @@ function FilterOptionItem({ group, option, selected, onChange }: FacetProps & { 
   const token = optionToken(group, option)
   const isExcluded = selected.includes(`!${token}`)
   const exclude = () => onChange(toggleFilter(selected, `!${token}`))
-  return (
+  const item = (
     <DropdownMenuCheckboxItem
       checked={selected.includes(token)}
       textValue={label}
@@ -161,9 +162,17 @@ function FilterOptionItem({ group, option, selected, onChange }: FacetProps & { 
     >
       {option.color && <GroupSwatch color={option.color} />}
       {isExcluded ? <ExcludedValueLabel label={label} /> : <span className={styles.optionLabel}>{label}</span>}
+      {option.warning && <TriangleAlert aria-hidden className={iconClass('sm', styles.warning)} />}
       {group.excludable && <ExcludeOptionButton label={label} isExcluded={isExcluded} onToggle={exclude} />}
-      <MenuCountCell count={option.count} />
+      <MenuCountCell count={option.count} warn={option.warning !== undefined} />
     </DropdownMenuCheckboxItem>
+  )
+  if (!option.warning) return item
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>{item}</TooltipTrigger>
+      <TooltipContent side="right">{option.warning}</TooltipContent>
+    </Tooltip>
   )
 }
 

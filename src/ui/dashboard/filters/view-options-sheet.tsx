@@ -180,8 +180,11 @@ const SheetOptions = ({ group, selected, onChange }: SheetOptionsProps) =>
             checked={selected.includes(token)}
             onCheckedChange={() => onChange(toggleFilter(selected, token))}
           />
-          {isExcluded ? <ExcludedValueLabel label={label} /> : <span className={styles.optionLabel}>{label}</span>}
-          <MenuCountCell count={option.count} />
+          <span className={styles.sheetLabel}>
+            {isExcluded ? <ExcludedValueLabel label={label} /> : <span className={styles.optionLabel}>{label}</span>}
+            {option.warning && <span className={styles.warning}>{option.warning}</span>}
+          </span>
+          <MenuCountCell count={option.count} warn={option.warning !== undefined} />
         </label>
         {group.excludable && (
           <ExcludeToggle

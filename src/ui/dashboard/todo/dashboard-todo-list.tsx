@@ -94,6 +94,7 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
           onViewChange={onViewChange}
           items={all}
           connected={connected}
+          failures={shownFailures}
           now={now}
           scopeMenu={{ ...todo, scope, onChange: onScopeChange, view: scopeView, onView: setScopeView }}
           isRefreshing={isRefreshing}

@@ -81,14 +81,14 @@ function scopedFacetGroups(
   })
 }
 
-/** The connected providers come first in their order, also those without an item. */
+/** The connected providers come first in their order, also those without an item; each with what keeps its items away. */
 function orderProviderOptions(
   t: Translator,
   options: readonly FilterOption[],
-  connected: readonly Pick<ProviderSummary, 'id'>[],
+  { connected, warnings }: Pick<TodoFacetSource, 'connected' | 'warnings'>,
 ): FilterOption[] {
   const served = connected.filter(({ id }) => isGitHostProvider(id) || hasIssues(id)).map(({ id }) => id)
-  return [
+  const ordered = [
     ...served.map(
       (value) =>
         options.find((option) => option.value === value) ?? {
@@ -99,12 +99,18 @@ function orderProviderOptions(
     ),
     ...options.filter(({ value }) => !served.some((id) => id === value)),
   ]
+  return ordered.map((option) => {
+    const warning = warnings.get(option.value)
+    return warning ? { ...option, warning } : option
+  })
 }
 
 interface TodoFacetSource {
   now: number
   scope: TodoScope['scope']
   connected: readonly Pick<ProviderSummary, 'id'>[]
+  /** By provider. */
+  warnings: ReadonlyMap<string, FilterOption['warning']>
   selected: readonly FilterToken[]
 }
 
@@ -112,7 +118,7 @@ interface TodoFacetSource {
 export function todoFacetGroups(
   t: Translator,
   items: readonly TodoItem[],
-  { now, scope, connected, selected }: TodoFacetSource,
+  { now, scope, connected, warnings, selected }: TodoFacetSource,
 ): FilterGroup[] {
   const counts = facetValueCounts(foldSyncedCopies(items, new Set()), fixedFacets, (item, facet) =>
     dashboardFacetValues(item, facet, now),
@@ -122,7 +128,7 @@ export function todoFacetGroups(
   const fixed = fixedFacets.map((key) => ({
     key,
     label: t(`dashboard.filter.${key}`),
-    options: key === 'provider' ? orderProviderOptions(t, offered.provider, connected) : offered[key],
+    options: key === 'provider' ? orderProviderOptions(t, offered.provider, { connected, warnings }) : offered[key],
     labelOf: (value: string) => valueLabel(t, key, value),
     ...segmentAttributes('todo', key),
   }))

@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useMemo, type ReactNode } from 'react'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import { buildTaskQueryContext } from '#common/task-query/context.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
@@ -15,6 +15,8 @@ import type { TaskSearch } from '../model/search/task-filters.ts'
 import { useQueryNames } from '../model/search/use-query-names.ts'
 import { itemSortModes, type ItemSortMode } from '../page/dashboard-search.ts'
 import { CreatePullRequestButton, findPullRequestConnection } from './create-pull-request-button.tsx'
+import { ProviderFailureLine } from './notices.tsx'
+import type { ProviderReadFailure } from './read-failures.ts'
 import { RefreshTodoButton } from './refresh-gate.tsx'
 import { TodoScopeMenu, type TodoScopeMenuProps } from './scope-menu.tsx'
 import { todoFacetGroups } from './todo-facets.ts'
@@ -32,6 +34,7 @@ interface TodoToolbarProps {
   /** All that there is to filter. */
   items: readonly TodoItem[]
   connected: readonly ProviderSummary[]
+  failures: readonly ProviderReadFailure[]
   now: number
   scopeMenu: TodoScopeMenuProps
   isRefreshing: boolean
@@ -94,7 +97,7 @@ export function TodoToolbar(props: TodoToolbarProps) {
 const onlyRows = ['rows'] as const
 const ignore = () => {}
 
-function useTodoFilterSource({ view, items, connected, now, scopeMenu }: TodoToolbarProps): FilterSource {
+function useTodoFilterSource({ view, items, connected, failures, now, scopeMenu }: TodoToolbarProps): FilterSource {
   const t = useTranslation()
   const { agentNames } = useQueryNames()
   const { scope } = scopeMenu.scope
@@ -106,7 +109,11 @@ function useTodoFilterSource({ view, items, connected, now, scopeMenu }: TodoToo
   }, [items, agentNames, filters, anyOf, scope])
   return useMemo(() => {
     let groups: ReturnType<FilterSource['groups']> | undefined
-    const read = () => todoFacetGroups(t, items, { now, scope, connected, selected: filters ?? [] })
+    const read = () => {
+      const warnings = new Map<string, ReactNode>()
+      for (const failure of failures) warnings.set(failure.providerId, <ProviderFailureLine failure={failure} />)
+      return todoFacetGroups(t, items, { now, scope, connected, warnings, selected: filters ?? [] })
+    }
     return { context, groups: () => (groups ??= read()), typedGroups: () => [] }
-  }, [context, t, items, now, scope, connected, filters])
+  }, [context, t, items, now, scope, connected, failures, filters])
 }
