@@ -82,6 +82,7 @@ test('tasks are found by their notes and conversations, and a typed query, filte
   await page.getByRole('textbox', { name: 'Name' }).fill('Fruit')
   await page.keyboard.press('Enter')
   await expect.poll(async () => (await app.listTaskGroups()).map(({ name }) => name)).toEqual(['Fruit'])
+  await tasks.getByRole('link', { name: /^Other.*Fruit/ }).waitFor()
   await tasks.getByRole('link', { name: /^Other/ }).focus()
   await page.keyboard.press('Shift+G')
   await tasks.getByRole('button', { name: /^Fruit/ }).click({ button: 'right' })

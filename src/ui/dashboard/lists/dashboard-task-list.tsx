@@ -18,7 +18,7 @@ import { taskSectionLabel } from '../model/grouping/section-labels.ts'
 import { TaskGroupMenuButton } from '../menus/groups/task-group-menu.tsx'
 import { openRowMenu, TaskListMenu } from '../menus/task-list-menu.tsx'
 import type { MenuLanding } from '../menus/task-row-items.tsx'
-import type { DashboardSection } from '../model/grouping/sections.ts'
+import { readCellKey, type DashboardSection } from '../model/grouping/sections.ts'
 import type { TaskListGrouping } from '../model/grouping/task-sections.ts'
 import type { SearchHits } from '../model/search/search-request.ts'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
@@ -32,7 +32,7 @@ import { TaskBoard } from './board/task-board.tsx'
 import styles from './dashboard-task-list.module.css'
 import { planOpenGroup } from '../page/open-items.ts'
 import { CleanupStartButton, GroupHeader, OpenGroupButton } from './group-header.tsx'
-import { groupMembership, quietTaskIds, visibleTaskItems } from './list-membership.ts'
+import { groupMembership, planCleanup, visibleTaskItems } from './list-membership.ts'
 import { DashboardVirtualList, type RowDrawing, type VirtualListHandle } from './navigation/dashboard-virtual-list.tsx'
 import { createKeyboardLease } from './navigation/keyboard-lease.ts'
 import { pendingLanding } from './navigation/landing.ts'
@@ -199,14 +199,13 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
   }
 
   const order = useManualOrder({ order: props.order, sections, labelOf })
-  const groupIds = useMemo(() => new Set(groups.map(({ id }) => id)), [groups])
+  const groupsById = useMemo(() => new Map(groups.map((group) => [group.id, group])), [groups])
+  const groupIds = useMemo(() => new Set(groupsById.keys()), [groupsById])
 
   function startCleanup(groupKey: string) {
-    const open = membership.openIdsByGroup.get(groupKey) ?? []
-    const candidates = open.length > 0 ? open : (membership.idsByGroup.get(groupKey) ?? [])
-    const quiet = quietTaskIds(sections, candidates)
-    if (!isBoard && isCollapsed(groupKey)) folds.toggle(groupKey)
-    picks.startCleanup(groupKey, candidates, quiet)
+    const plan = planCleanup(sections, groupKey, { isBoard, isCollapsed })
+    plan.unfolds.forEach(folds.toggle)
+    picks.startCleanup(groupKey, plan.candidates, plan.picked)
   }
 
   const countOf = (groupKey: string) => {
@@ -242,10 +241,13 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
       </>
     )
   }
-  const renderItem = ({ id, item }: ItemRow<DashboardTaskRow>, { isTabStop, isWhole }: RowDrawing) => (
+  const showsGroups = !hasLanes && groupBy !== 'groups'
+  const renderItem = ({ id, item, groupKey }: ItemRow<DashboardTaskRow>, { isTabStop, isWhole }: RowDrawing) => (
     <TaskRow
       row={item}
       places={props.searchPlaces.get(id)}
+      group={showsGroups ? groupsById.get(item.task.groupId ?? '') : undefined}
+      hasStageHeading={item.stage === (readCellKey(groupKey)?.bucketKey ?? groupKey)}
       context={context}
       handlers={handlers}
       isCard={isBoard}

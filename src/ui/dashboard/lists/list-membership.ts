@@ -1,5 +1,6 @@
 import type { DashboardSection } from '../model/grouping/sections.ts'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
+import { columnFoldKey } from './board/column-folds.ts'
 
 type Section = DashboardSection<DashboardTaskRow>
 
@@ -63,9 +64,32 @@ export function visibleTaskItems(
 /** Buckets whose tasks somebody still works on, or has to look at. */
 const busyBuckets: ReadonlySet<string> = new Set(['needs-attention', 'unread', 'running', 'important', 'not-started'])
 
-/** Which tasks a clean-up picks by itself, also where their section is folded. */
-export function quietTaskIds(sections: readonly Section[], taskIds: readonly string[]): string[] {
-  const rows = sections.flatMap(({ items, outer }) => [...items, ...(outer?.members ?? [])])
-  const busy = new Set(rows.flatMap(({ id, bucket }) => (busyBuckets.has(bucket) ? [id] : [])))
-  return taskIds.filter((id) => !busy.has(id))
+export interface CleanupPlan {
+  /** All that can be picked. */
+  candidates: string[]
+  /** Those of them that nobody works on. */
+  picked: string[]
+  /** The folded headings above them: nobody archives what they don't see. */
+  unfolds: string[]
+}
+
+export function planCleanup(
+  sections: readonly Section[],
+  sectionKey: string,
+  { isBoard, isCollapsed }: { isBoard: boolean; isCollapsed: (key: string) => boolean },
+): CleanupPlan {
+  const own = sections.filter(({ key, within }) => key === sectionKey || within?.outerKey === sectionKey)
+  const isColumn = (section: Section) => isBoard && !section.outer
+  // A folded column belongs to all lanes, and stays folded.
+  const shown = own.filter(
+    (section) => !isColumn(section) || !isCollapsed(columnFoldKey(section.within?.bucketKey ?? section.key)),
+  )
+  const rows = shown.flatMap(({ items }) => items).filter(({ pendingLaunch }) => !pendingLaunch)
+  const open = rows.filter((row) => !isArchived(row))
+  const candidates = open.length > 0 ? open : rows
+  return {
+    candidates: candidates.map(({ id }) => id),
+    picked: candidates.filter(({ bucket }) => !busyBuckets.has(bucket)).map(({ id }) => id),
+    unfolds: own.filter((section) => !isColumn(section) && isCollapsed(section.key)).map(({ key }) => key),
+  }
 }

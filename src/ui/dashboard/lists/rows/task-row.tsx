@@ -1,5 +1,6 @@
 import { ArchiveRestore, Bot, Ellipsis, GripVertical, PanelRight, Star } from 'lucide-react'
 import { memo, useMemo, type MouseEvent } from 'react'
+import type { TaskGroup } from '#common/tasks/organising.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { InlineTextEditor } from '#ui/components/inputs/inline-editable-text.tsx'
@@ -13,13 +14,15 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { usePaletteAnswers } from '#ui/palette/answers/use-palette-answers.ts'
 import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
+import { GroupSwatch } from '#ui/dashboard/menus/menu-labels.tsx'
 import { openRowMenu } from '#ui/dashboard/menus/task-list-menu.tsx'
 import { dashboardRows } from '#ui/dashboard/model/dashboard-rows.ts'
 import type { SearchPlace } from '#ui/dashboard/model/search/search-request.ts'
 import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
+import { StageGlyph } from '#ui/dashboard/stages/stage-glyph.tsx'
 import { rowFocusAttribute } from '../navigation/keyboard-lease.ts'
 import { PlaceChip } from './place-chip.tsx'
-import type { TitleWeight } from './row-parts.tsx'
+import { RowMeta, type TitleWeight } from './row-parts.tsx'
 import styles from './rows.module.css'
 import { sessionTallies, type SessionTallies } from './session-tallies.ts'
 import { taskFacts } from './task-facts.ts'
@@ -46,6 +49,10 @@ export interface TaskRowProps {
   row: DashboardTaskRow
   /** Where a search has found it, unless the row shows that by itself. */
   places: readonly SearchPlace[] | undefined
+  /** The person's own group in which it is, unless the list says that. */
+  group: TaskGroup | undefined
+  /** The heading above tells how far it is. */
+  hasStageHeading: boolean
   context: RowContext
   handlers: RowHandlers
   /** In a column of a board. */
@@ -96,7 +103,7 @@ export const isAnswerable = ({ sessions }: DashboardTaskRow): boolean =>
  * costs the browser more than all of our code. The rest comes when the list rests.
  */
 export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
-  const { row, places, context, handlers, isCard, isTabStop, isWhole, isPicked, isPicking, isOpen, isRenamed } = props
+  const { row, context, handlers, isCard, isTabStop, isWhole, isPicked, isPicking, isOpen, isRenamed } = props
   const { id, pendingLaunch, title } = row
   const { t } = context
   const tabIndex = isTabStop ? undefined : -1
@@ -136,11 +143,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           className={isWhole ? styles.link : passingClass}
           onClick={(event) => handlers.onPress(row, event)}
         >
-          {isWhole ? (
-            <WholeRow row={row} places={places} context={context} isCard={isCard} />
-          ) : (
-            passingText(row, context)
-          )}
+          {isWhole ? <WholeRow {...props} /> : passingText(row, context)}
         </a>
       )}
       {isWhole && !isRenamed && (
@@ -166,19 +169,13 @@ function dotOf({ pendingLaunch, sessions }: DashboardTaskRow) {
   return lead ? sessionStatusDot(lead) : { tone: null, pulse: false }
 }
 
-interface RowContentProps extends Pick<TaskRowProps, 'places'> {
-  row: DashboardTaskRow
-  context: RowContext
-  isCard: boolean
-}
-
 /** The name, and below it what its agents do and where. */
 function passingText(row: DashboardTaskRow, { t, now }: RowContext): string {
   const status = statusText(t, row, sessionTallies(row.sessions), now)
   return `${row.title}\n${status ? `${status}\u2002 ` : ''}${row.repoText}`
 }
 
-function WholeRow({ row, places, context, isCard }: RowContentProps) {
+function WholeRow({ row, places, group, hasStageHeading, context, isCard }: TaskRowProps) {
   const { id, pendingLaunch, sessions, task } = row
   const { t, now } = context
   const facts = useMemo(() => {
@@ -194,13 +191,23 @@ function WholeRow({ row, places, context, isCard }: RowContentProps) {
     <Body
       row={row}
       context={context}
-      live={<CommandChips terminals={context.terminals.get(id)?.entries ?? []} />}
+      live={
+        <>
+          {!hasStageHeading && <StageMark stage={row.stage} t={t} />}
+          <CommandChips terminals={context.terminals.get(id)?.entries ?? []} />
+        </>
+      }
       // A wait is told by its own words.
       status={facts.some(({ kind }) => kind === 'wait') ? '' : statusText(t, row, sessionTallies(sessions), now)}
       places={places?.map((place) => (
         <PlaceChip key={place} place={place} t={t} />
       ))}
-      chips={automation !== undefined && <AutomationChip query={automation?.query} />}
+      chips={
+        <>
+          {group && <GroupChip group={group} />}
+          {automation !== undefined && <AutomationChip query={automation?.query} />}
+        </>
+      }
       needs={facts}
       weight={weightOf(row, context)}
       afterTitle={
@@ -291,6 +298,24 @@ function RowAnswers({ row, tabIndex }: { row: DashboardTaskRow; tabIndex: number
     </span>
   )
 }
+
+/** Each task begins as an exploration, so that goes without saying. */
+const StageMark = ({ stage, t }: { stage: DashboardTaskRow['stage']; t: Translator }) =>
+  stage !== 'exploration' &&
+  stage !== 'archived' && (
+    <OptionalTooltip content={t(`approvals.stage.${stage}`)}>
+      <span role="img" aria-label={t(`approvals.stage.${stage}`)} className={styles.stage}>
+        <StageGlyph stage={stage} />
+      </span>
+    </OptionalTooltip>
+  )
+
+const GroupChip = ({ group: { color, name } }: { group: TaskGroup }) => (
+  <span className={styles.group}>
+    <GroupSwatch color={color} />
+    <RowMeta>{name}</RowMeta>
+  </span>
+)
 
 function AutomationChip({ query }: { query: string | undefined }) {
   const t = useTranslation()
