@@ -13,7 +13,10 @@ test('issues and pull requests are found wherever they stand, and two of them br
   const needle = github.addIssue('ada/shop', { ...own, title: 'The cart squeaks', body: 'It needs **oil**.' })
   for (let number = 1; number <= 450; number++) github.addIssue('ada/shop', { ...own, title: `Wheel ${number}` })
   github.addPullRequest('ada/shop', { author: 'ada', title: 'Hold the wheels' })
+  github.addPullRequest('ada/shop', { author: 'ada', title: 'Paint the wheels', state: 'MERGED' })
+  github.addPullRequest('ada/barn', { author: 'ada', title: 'Store the wheels', state: 'CLOSED' })
   gitlab.addMergeRequest('ada/lab', { author: 'ada', title: 'Measure the wheels' })
+  gitlab.addMergeRequest('ada/lab', { author: 'ada', title: 'Weigh the wheels', state: 'merged' })
   using repository = await createRepository()
   await repository.git('remote', 'add', 'origin', 'https://github.com/ada/shop.git')
   await using hosts = await startHosts([github, gitlab])
@@ -83,6 +86,33 @@ test('issues and pull requests are found wherever they stand, and two of them br
   await row(/Hold the wheels/).waitFor()
   await row(/Measure the wheels/).waitFor()
   await screenshot('pull-requests')
+
+  // All hosts' closed ones, by a text, and in one repository.
+  const choose = async (chip: string, role: 'menuitemradio' | 'option', name: RegExp) => {
+    await dialog.getByRole('button', { name: chip }).click()
+    await page.getByRole(role, { name }).click()
+    if (role === 'menuitemradio') return
+    // Several can be chosen, so the menu stays.
+    await screenshot('repositories')
+    await page.keyboard.press('Escape')
+  }
+  await choose('State: Open', 'menuitemradio', /^Closed/)
+  for (const title of [/Paint the wheels/, /Store the wheels/, /Weigh the wheels/]) await row(title).waitFor()
+  await row(/Hold the wheels/).waitFor({ state: 'detached' })
+  await screenshot('closed')
+  await search.fill('Store')
+  await row(/Paint the wheels/).waitFor({ state: 'detached' })
+  await row(/Store the wheels/).waitFor()
+  await search.fill('')
+  await choose('Repositories: Any repository', 'option', /ada\/shop/)
+  await row(/Store the wheels/).waitFor({ state: 'detached' })
+  await row(/Paint the wheels/).waitFor()
+  await screenshot('closed-in-repository')
+  await choose('State: Closed', 'menuitemradio', /^Open/)
+  await row(/Hold the wheels/).waitFor()
+  await choose('Repositories: ada/shop', 'option', /Any repository/)
+  await row(/Measure the wheels/).waitFor()
+
   hosts.intercept('https://gitlab.com', 'cut')
   hosts.intercept((request) => request.url.hostname === 'api.github.com' && request.body.includes('holdfast'), 'hang')
   const cancelled = page.waitForRequest(/pull-requests\/search\/cancel|cancel/)

@@ -239,7 +239,7 @@ function Explorer({ kind, providers, provider }: ExplorerProps) {
   if (kind === 'issue' && ofIssues.data) return <IssueExplorer {...shared} capabilities={ofIssues.data} />
   if (kind === 'pr' && ofPullRequests.data)
     return <PullRequestExplorer {...shared} capabilities={ofPullRequests.data} />
-  return <ListExplorer providers={[provider]} tracker={provider} />
+  return <ListExplorer providers={[provider]} tracker={shared} />
 }
 
 interface ProviderPickerProps {

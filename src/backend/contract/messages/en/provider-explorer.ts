@@ -53,6 +53,7 @@ export const providerExplorer = {
   'taskDetail.addDialog.provider.anyRepo': 'Any repository',
   'taskDetail.addDialog.provider.auth': 'Sign in to see the issues and pull requests of your providers.',
   'taskDetail.addDialog.provider.choose': 'Provider',
+  'taskDetail.addDialog.provider.closedHint': 'Merged ones too',
   'taskDetail.addDialog.provider.confirmSelection':
     'These repositories were chosen for another account. Search them with the one that is connected now?',
   'taskDetail.addDialog.provider.confirmUse': 'Search them',

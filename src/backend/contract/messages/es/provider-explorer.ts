@@ -54,6 +54,7 @@ export const providerExplorer: TranslationOf<typeof english> = {
   'taskDetail.addDialog.provider.auth':
     'Inicia sesión para ver las incidencias y los pull requests de tus proveedores.',
   'taskDetail.addDialog.provider.choose': 'Proveedor',
+  'taskDetail.addDialog.provider.closedHint': 'También los fusionados',
   'taskDetail.addDialog.provider.confirmSelection':
     'Estos repositorios se eligieron para otra cuenta. ¿Buscar en ellos con la que está conectada ahora?',
   'taskDetail.addDialog.provider.confirmUse': 'Buscar en ellos',

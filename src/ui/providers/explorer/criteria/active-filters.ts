@@ -1,5 +1,6 @@
 import type { IssueCapabilities, PullRequestCapabilities } from '#common/providers/read-answers.ts'
 import type { IssueCriteria, PullRequestCriteria } from '#common/providers/read-requests.ts'
+import type { PullRequestStateFilter } from '#common/providers/search-criteria.ts'
 import { draftModeOf } from './filter-options.ts'
 import { issuePresetOf } from './issue-criteria.ts'
 import { pullRequestPresetOf } from './pull-request-criteria.ts'
@@ -11,7 +12,7 @@ export type LinkedFilter = (typeof linkedFilters)[number]
 export const defaultLinkedFilter: LinkedFilter = 'no-current'
 
 type ExplorerState =
-  | { type: 'client'; scope?: string }
+  | { type: 'client'; scope?: string; repoPicked: boolean; prState?: PullRequestStateFilter }
   | { type: 'issue'; criteria: IssueCriteria; capabilities: IssueCapabilities; now: number }
   | { type: 'pr'; criteria: PullRequestCriteria; capabilities: PullRequestCapabilities; now: number }
 
@@ -30,8 +31,10 @@ const isOtherWindow = (start: string | undefined, now: number) => windowDaysOf(s
 
 function countOfExplorer(state: ExplorerState): number {
   switch (state.type) {
-    case 'client':
-      return countTrue([state.scope !== undefined && state.scope !== 'mine'])
+    case 'client': {
+      const { scope = 'mine', repoPicked, prState = 'all' } = state
+      return countTrue([scope !== 'mine', repoPicked, prState !== 'all'])
+    }
     case 'issue': {
       const { criteria, capabilities, now } = state
       return countTrue([

@@ -106,6 +106,8 @@ test('filters count once they differ from those that a list begins with', () => 
     })
   expect([count({}), count({ states: ['closed'], draft: true }), count({ relationships: [] })]).toEqual([0, 2, 1])
   expect(count({ updatedAfter: '' })).toBe(1)
+  const list = { type: 'client' as const, scope: 'repos', repoPicked: true, prState: 'closed' as const }
+  expect(activeFilterCount({ providerPicked: false, linked: 'no-current', explorer: list })).toBe(3)
 })
 
 test('what was looked through last comes back with its windows moved on, and without its text', () => {

@@ -1,4 +1,20 @@
 import type { LinearProject, ProviderProject } from '#common/providers/read-answers.ts'
+import type { ProviderFilter } from '#common/providers/read-requests.ts'
+
+/** The project or team of a tracker whose issues are listed. */
+export interface TrackerNarrowing {
+  filter: Omit<ProviderFilter, 'providerId'>
+  jiraProjectPicked: boolean
+  linearTeamPicked: boolean
+  linearProjectPicked: boolean
+}
+
+export const noNarrowing: TrackerNarrowing = {
+  filter: {},
+  jiraProjectPicked: false,
+  linearTeamPicked: false,
+  linearProjectPicked: false,
+}
 
 /** A project of a Jira site. */
 export interface JiraProjectChoice {
@@ -9,15 +25,33 @@ export interface JiraProjectChoice {
   installation?: string
 }
 
-/** Each project once, by name and then by site. */
-export function jiraProjectChoices(projects: readonly ProviderProject[], locale: string): JiraProjectChoice[] {
+const toChoice = ({ installation, org, project }: Omit<JiraProjectChoice, 'key'>): JiraProjectChoice => ({
+  key: JSON.stringify([installation ?? org, project]),
+  project,
+  org,
+  ...(installation && { installation }),
+})
+
+export function pickedJiraProject({ filter, jiraProjectPicked }: TrackerNarrowing): JiraProjectChoice | undefined {
+  const { installation, org, project } = filter
+  if (!jiraProjectPicked || !org || !project) return undefined
+  return toChoice({ org, project, ...(installation && { installation }) })
+}
+
+/** Each project once, by name and then by site. The list may not know yet, or no more, which one is picked. */
+export function jiraProjectChoices(
+  projects: readonly ProviderProject[],
+  locale: string,
+  picked?: JiraProjectChoice,
+): JiraProjectChoice[] {
   const choices = projects.flatMap(({ baseUrl, org, project, providerId }): JiraProjectChoice[] => {
     if (!project || !org) return []
     const installation = providerId === 'jiraServer' ? baseUrl : undefined
-    const key = JSON.stringify([installation ?? org, project])
-    return [{ key, project, org, ...(installation && { installation }) }]
+    return [toChoice({ project, org, ...(installation && { installation }) })]
   })
-  return [...new Map(choices.map((choice) => [choice.key, choice])).values()].toSorted(
+  return [
+    ...new Map([...(picked ? [picked] : []), ...choices].map((choice) => [choice.key, choice])).values(),
+  ].toSorted(
     (one, other) => one.project.localeCompare(other.project, locale) || one.org.localeCompare(other.org, locale),
   )
 }

@@ -4,6 +4,9 @@ import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { needsConfirmation, scopeConnectionKey } from '../scope/repo-scope.ts'
 import { repositoryKey } from '../scope/repository-key.ts'
+import { restoreNarrowing, storeNarrowing } from '../scope/stored-project.ts'
+import { noNarrowing } from '../scope/tracker-projects.ts'
+import { firstReads } from './closed-pull-requests.ts'
 import type { ReadPage } from './explorer-read.ts'
 import { explorerHealth, failureSummary } from './health.ts'
 import { listState } from './list-state.ts'
@@ -28,16 +31,28 @@ const search = {
   capabilities,
   visibility: 'mine' as const,
   repos: [],
+  requireRepoScope: false,
 }
 
 test.each([
   { change: { text: 'https://github.com/ada/shop/pull/1' }, reason: 'the text is empty, a URL, or unsearchable' },
   { change: { text: 'x'.repeat(257) }, reason: 'the text is empty, a URL, or unsearchable' },
-  { change: { visibility: 'repository' as const }, reason: 'the active repository scope has no searchable owner/name' },
+  { change: { requireRepoScope: true }, reason: 'the active repository scope has no searchable owner/name' },
+  {
+    change: { visibility: 'repository' as const },
+    reason: 'repository visibility requires a repository or organization scope',
+  },
   { change: { visibility: 'repository' as const, repos }, reason: 'the provider cannot express a repository scope' },
   {
     change: { capabilities: { ...capabilities, states: [] } },
     reason: 'the provider cannot express the open state set',
+  },
+  {
+    change: {
+      state: 'closed' as const,
+      capabilities: { ...capabilities, states: ['open' as const, 'closed' as const] },
+    },
+    reason: 'the provider cannot express the closed state set',
   },
   {
     change: { capabilities: { ...capabilities, relationships: ['authored' as const] } },
@@ -54,6 +69,20 @@ test('a text is searched for among open pull requests that concern the person', 
       criteria: { relationships: ['authored', 'assigned', 'review-requested'], states: ['open'], text: 'cart wheel' },
     },
   })
+})
+
+test('closed pull requests are searched for where a host can, and else listed for each repository and state', () => {
+  const states = ['open', 'closed', 'merged'] as const
+  const scope = { providerId: 'bitbucket' as const, repos }
+  const offered = { ...capabilities, states: [...states], repositoryScope: true }
+  expect(firstReads(scope, 'repository', offered)).toMatchObject([
+    { search: { repos, criteria: { states: ['closed', 'merged'] } } },
+  ])
+  const filter = { providerId: 'bitbucket', org: 'ada', repo: 'shop' }
+  expect(firstReads(scope, 'mine', null).map(({ list }) => list)).toEqual([
+    { filter, state: 'closed', visibility: 'mine' },
+    { filter, state: 'merged', visibility: 'mine' },
+  ])
 })
 
 test('a search that nobody waits for is cancelled by its own id', async () => {
@@ -140,4 +169,19 @@ test('repositories that were chosen under another connection are asked about', (
   expect(needsConfirmation(scope, identity, provider('githubEnterprise', { two: installation }))).toBe(true)
   const both = provider('githubEnterprise', { one: installation, two: installation })
   expect(scopeConnectionKey(scope, both)).toBeUndefined()
+})
+
+test('the project of a Jira Server comes back with the connection that listed it', () => {
+  const installation = 'https://jira.example.com'
+  const narrowing = {
+    ...noNarrowing,
+    filter: { project: 'SHOP', org: 'jira.example.com', installation },
+    jiraProjectPicked: true,
+  }
+  const before = provider('jiraServer', { one: installation })
+  const stored: unknown = JSON.parse(JSON.stringify(storeNarrowing(narrowing, before)))
+  expect(restoreNarrowing(stored, before)).toEqual(narrowing)
+  for (const now of [{ two: installation }, { one: 'https://other.example.com' }])
+    expect(restoreNarrowing(stored, provider('jiraServer', now))).toEqual(noNarrowing)
+  expect(restoreNarrowing(storeNarrowing(noNarrowing, before), before)).toEqual(noNarrowing)
 })

@@ -9,6 +9,10 @@ import type { NamedRepository } from '../scope/repository-key.ts'
 /** Hosts refuse longer ones. */
 const longestSearchText = 256
 
+/** What a list of closed pull requests holds. Hosts that know no merged state count merged ones as closed. */
+export const closedStates = ['closed', 'merged'] as const
+export type OpenOrClosed = 'open' | 'closed'
+
 /** A text that hosts can search for. An address is looked up instead. */
 export function normalizeSearchText(text: string): string | undefined {
   const normal = text.trim().replace(/\s+/g, ' ')
@@ -22,24 +26,32 @@ interface TextSearch<Capabilities> {
   capabilities: Capabilities
   /** `mine` finds what concerns the person, `repository` all that lies in `repos`. */
   visibility: PullRequestVisibility
+  /** Those of the provider; none to search everywhere. */
   repos: readonly NamedRepository[]
+  /** The person has chosen repositories, if perhaps none of this provider. */
+  requireRepoScope: boolean
 }
 
 type Attempt<Request> = { request: Request } | { unsupported: string }
 
 const unsearchable = { unsupported: 'the text is empty, a URL, or unsearchable' }
 const withoutRepositories = { unsupported: 'the active repository scope has no searchable owner/name' }
+const withoutScope = { unsupported: 'repository visibility requires a repository or organization scope' }
 
-/** What finds open pull requests by a text, or why the provider can't. Then its listed rows are looked through. */
-export function buildTextSearchRequest(search: TextSearch<PullRequestCapabilities>): Attempt<PullRequestSearchRequest> {
-  const { providerId, capabilities, visibility, repos } = search
+/** What finds pull requests by a text, or why the provider can't. Then its listed rows are looked through. */
+export function buildTextSearchRequest(
+  search: TextSearch<PullRequestCapabilities> & { state?: OpenOrClosed },
+): Attempt<PullRequestSearchRequest> {
+  const { providerId, capabilities, visibility, repos, requireRepoScope, state = 'open' } = search
   const text = normalizeSearchText(search.text)
   if (!text || !capabilities.text) return unsearchable
-  const isOfRepositories = visibility === 'repository'
-  if (isOfRepositories && repos.length === 0) return withoutRepositories
-  if (!capabilities.states.includes('open')) {
-    return { unsupported: 'the provider cannot express the open state set' }
+  if (requireRepoScope && repos.length === 0) return withoutRepositories
+  const states = state === 'closed' ? [...closedStates] : ['open' as const]
+  if (!states.every((name) => capabilities.states.includes(name))) {
+    return { unsupported: `the provider cannot express the ${state} state set` }
   }
+  const isOfRepositories = visibility === 'repository'
+  if (isOfRepositories && repos.length === 0) return withoutScope
   if (repos.length > 0 && !capabilities.repositoryScope) {
     return { unsupported: 'the provider cannot express a repository scope' }
   }
@@ -47,19 +59,21 @@ export function buildTextSearchRequest(search: TextSearch<PullRequestCapabilitie
   if (!relationships.every((name) => capabilities.relationships.includes(name))) {
     return { unsupported: 'the provider cannot express the visible relationship set' }
   }
-  const criteria = { ...(relationships.length > 0 && { relationships }), states: ['open' as const], text }
+  const criteria = { ...(relationships.length > 0 && { relationships }), states, text }
   return { request: { providerId, ...(repos.length > 0 && { repos: [...repos] }), criteria } }
 }
 
 /** The same for open issues. */
 export function buildIssueTextSearch(search: TextSearch<IssueCapabilities>): Attempt<IssueSearchRequest> {
-  const { providerId, capabilities, visibility, repos } = search
+  const { providerId, capabilities, visibility, repos, requireRepoScope } = search
   const text = normalizeSearchText(search.text)
   if (!text || !capabilities.text) return unsearchable
+  if (requireRepoScope && repos.length === 0) return withoutRepositories
+  const scope = { providerId, ...(repos.length > 0 && { repos: [...repos] }) }
   if (visibility === 'repository') {
-    return repos.length > 0 ? { request: { providerId, repos: [...repos], criteria: { text } } } : withoutRepositories
+    return repos.length > 0 ? { request: { ...scope, criteria: { text } } } : withoutScope
   }
   const relationships = capabilities.relationships.filter((name) => isOwnIssueSearch({ relationships: [name] }))
   if (relationships.length === 0) return { unsupported: 'the provider cannot express the visible relationship set' }
-  return { request: { providerId, criteria: { relationships, text } } }
+  return { request: { ...scope, criteria: { relationships, text } } }
 }

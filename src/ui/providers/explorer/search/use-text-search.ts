@@ -20,14 +20,17 @@ import {
   pullRequestSearchQuery,
   searchPullRequestsCancellable,
 } from './search-queries.ts'
-import { buildIssueTextSearch, buildTextSearchRequest } from './text-search.ts'
+import { buildIssueTextSearch, buildTextSearchRequest, type OpenOrClosed } from './text-search.ts'
 
 interface TextSearchInput {
   kind: 'issue' | 'pr'
   text: string
   providers: readonly ProviderSummary[]
+  /** Of pull requests. */
+  state: OpenOrClosed
   visibility: PullRequestVisibility
   reposOf: (provider: ProviderSummary) => readonly NamedRepository[]
+  requireRepoScope: boolean
   /** What is listed without a search. */
   baseline: ExplorerRead
   enabled: boolean
@@ -44,7 +47,7 @@ interface FoundByText {
 
 /** Asks every provider that can search, and looks through the listed items of the others. */
 export function useTextSearch(input: TextSearchInput): FoundByText {
-  const { kind, text, providers, visibility, reposOf, baseline } = input
+  const { kind, text, providers, state, visibility, reposOf, requireRepoScope, baseline } = input
   const client = useBackendClient()
   const queryClient = useQueryClient()
   const enabled = useEnabledWithAccess(input.enabled)
@@ -63,7 +66,7 @@ export function useTextSearch(input: TextSearchInput): FoundByText {
   })
   const searches = useQueries({
     queries: providers.map((provider, index) => {
-      const search = { text, providerId: provider.id, visibility, repos: reposOf(provider) }
+      const search = { text, providerId: provider.id, visibility, repos: reposOf(provider), requireRepoScope }
       const [ofIssues, ofPullRequests] = [issueCapabilities[index]?.data, pullRequestCapabilities[index]?.data]
       if (kind === 'issue') {
         const attempt = ofIssues ? buildIssueTextSearch({ ...search, capabilities: ofIssues }) : undefined
@@ -80,7 +83,9 @@ export function useTextSearch(input: TextSearchInput): FoundByText {
           retry: false,
         }
       }
-      const attempt = ofPullRequests ? buildTextSearchRequest({ ...search, capabilities: ofPullRequests }) : undefined
+      const attempt = ofPullRequests
+        ? buildTextSearchRequest({ ...search, state, capabilities: ofPullRequests })
+        : undefined
       const request = attempt && 'request' in attempt ? attempt.request : undefined
       const query = pullRequestSearchQuery(client, request ?? { providerId: provider.id, criteria: {} })
       return {

@@ -1,16 +1,15 @@
-import { isJiraProvider } from '#common/providers/provider-ids.ts'
+import { isGitHostProvider, isJiraProvider } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import { ChipButton, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
 import { SimpleDropdownPicker } from '#ui/components/menus/simple-dropdown-picker.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { TrackerNarrowing } from '../scope/tracker-projects.ts'
+import type { ItemScope } from '../search/use-item-list.ts'
 import { useExplorerPanel } from './panel-context.ts'
-import type { TrackerNarrowing } from './tracker-filters.tsx'
-
-export type IssuesScope = 'mine' | 'repos' | 'all'
 
 interface IssueScopeFilterProps {
-  scope: IssuesScope
-  onChange: (scope: IssuesScope) => void
+  scope: ItemScope
+  onChange: (scope: ItemScope) => void
   /** When it is the only one that is listed. */
   tracker: ProviderSummary | undefined
   narrowing: TrackerNarrowing
@@ -40,8 +39,7 @@ export function IssueScopeFilter({ scope, onChange, tracker, narrowing }: IssueS
       name: t('taskDetail.addDialog.provider.issuesScopeMine'),
       description: t('taskDetail.addDialog.provider.issuesScopeMineHint'),
     },
-    // A tracker has no repositories.
-    ...(tracker
+    ...(tracker && !isGitHostProvider(tracker.id)
       ? []
       : [
           {

@@ -1,77 +1,89 @@
 import { useState } from 'react'
-import { isJiraProvider, providerNames } from '#common/providers/provider-ids.ts'
+import { isGitHostProvider, isJiraProvider, providerNames } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRetryFailedPullRequests } from '#ui/providers/data/connections/connection-changes.ts'
-import { useIssueList } from '#ui/providers/data/issues/issue-lists.ts'
-import { useAllPullRequests, useRepoIssues, useRepoPullRequests } from '#ui/providers/data/lists/pull-request-lists.ts'
 import { useRepositoryHostMatches } from '#ui/providers/data/repository-matches.ts'
 import { activeFilterCount } from '../criteria/active-filters.ts'
+import { hostedRepositoryKey, repositoriesOfItems, type HostedRepository } from '../scope/list-repositories.ts'
 import { localRepositories } from '../scope/repo-scope.ts'
-import { ofProvider, toExplorerRead } from '../search/explorer-read.ts'
+import { restoreNarrowing, storeNarrowing } from '../scope/stored-project.ts'
+import { noNarrowing, type TrackerNarrowing } from '../scope/tracker-projects.ts'
+import type { OpenOrClosed } from '../search/text-search.ts'
+import { useItemList, type ItemScope } from '../search/use-item-list.ts'
 import { useTextSearch } from '../search/use-text-search.ts'
 import { ExplorerResults } from './explorer-results.tsx'
 import { FilterBar } from './filter-bar.tsx'
-import { IssueScopeFilter, type IssuesScope } from './issue-scope-filter.tsx'
+import { IssueScopeFilter } from './issue-scope-filter.tsx'
+import { ListRepositoryFilter, StateFilter } from './list-filters.tsx'
 import { useExplorerPanel } from './panel-context.ts'
-import { JiraProjectFilter, LinearFilter, noNarrowing, type TrackerNarrowing } from './tracker-filters.tsx'
+import { JiraProjectFilter, LinearFilter } from './tracker-filters.tsx'
 
 interface ListExplorerProps {
   /** Those that are listed. */
   providers: readonly ProviderSummary[]
   /** The person has chosen it, and it has no search of its own. */
-  tracker?: ProviderSummary
+  tracker?: {
+    provider: ProviderSummary
+    /** From the last time. */
+    stored: unknown
+    save: (record: unknown) => void
+  }
 }
 
 /** What all providers list together, or a tracker by itself. */
-export function ListExplorer({ providers, tracker }: ListExplorerProps) {
+export function ListExplorer({ providers, tracker: own }: ListExplorerProps) {
   const t = useTranslation()
   const { chooseProvider, kind, linked, providerPicked, text } = useExplorerPanel()
-  const [scope, setScope] = useState<IssuesScope>('mine')
-  const [narrowing, narrow] = useState<TrackerNarrowing>(noNarrowing)
-  const isOfIssues = kind === 'issue'
+  const tracker = own?.provider
+  const [scope, setScope] = useState<ItemScope>('mine')
+  const [state, setState] = useState<OpenOrClosed>('open')
+  const [chosen, choose] = useState<readonly HostedRepository[]>([])
+  const [narrowing, setNarrowing] = useState(() => (own ? restoreNarrowing(own.stored, own.provider) : noNarrowing))
   const isOfRepositories = scope === 'repos'
 
-  const filter = tracker && { providerId: tracker.id, ...narrowing.filter }
-  const issues = useIssueList({
-    enabled: isOfIssues && !isOfRepositories,
-    scope: scope === 'all' ? 'all' : 'mine',
-    ...(filter && { filter }),
-  })
-  const repoIssues = useRepoIssues({ enabled: isOfIssues && isOfRepositories })
-  const pullRequests = useAllPullRequests(undefined, { enabled: !isOfIssues && !isOfRepositories })
-  const repoPullRequests = useRepoPullRequests({ enabled: !isOfIssues && isOfRepositories })
-  const ofIssues = isOfRepositories ? toExplorerRead(repoIssues) : toExplorerRead(issues)
-  const retry = useRetryFailedPullRequests()
-  const allPullRequests = isOfRepositories
-    ? toExplorerRead(repoPullRequests)
-    : {
-        ...toExplorerRead(pullRequests),
-        isFetching: pullRequests.isFetching || retry.isPending,
-        // The back end repeats a failed answer for a while, unless it is told to ask the hosts anew.
-        readAgain: () => retry.mutate(),
-      }
-  // Hosts list them together, whichever was chosen.
-  const ofPullRequests = tracker
-    ? { ...allPullRequests, candidates: allPullRequests.candidates.filter(ofProvider(tracker.id)) }
-    : allPullRequests
-  const baseline = isOfIssues ? ofIssues : ofPullRequests
-
   const { data: matches } = useRepositoryHostMatches()
+  const localOf = (provider: ProviderSummary) =>
+    matches
+      .flatMap(({ remotes }) => localRepositories(remotes, provider))
+      .map((each): HostedRepository => ({ ...each, providerId: provider.id }))
+  const local = providers.flatMap(localOf)
+  const localKeys = new Set(local.map(hostedRepositoryKey))
+  // Another scope may have offered more.
+  const picked = isOfRepositories ? chosen.filter((each) => localKeys.has(hostedRepositoryKey(each))) : chosen
+  const reposOf = ({ id }: ProviderSummary) =>
+    (picked.length > 0 ? picked : isOfRepositories ? local : [])
+      .filter(({ providerId }) => providerId === id)
+      .map(({ owner, name, installation }) => ({ owner, name, ...(installation && { installation }) }))
+
+  const { filter, jiraProjectPicked, linearProjectPicked, linearTeamPicked } = narrowing
+  const { read: baseline, listed } = useItemList({
+    kind,
+    providers,
+    tracker,
+    filter,
+    scope,
+    state,
+    picked,
+    reposOf,
+  })
   const isSearching = text.trim() !== ''
   const found = useTextSearch({
     kind,
     text,
     providers,
+    state,
     // A list of everybody's issues is only searched where it is limited to repositories.
     visibility: scope === 'mine' ? 'mine' : 'repository',
-    reposOf: (provider) =>
-      isOfRepositories ? matches.flatMap(({ remotes }) => localRepositories(remotes, provider)) : [],
+    reposOf,
+    requireRepoScope: picked.length > 0,
     baseline,
     enabled: isSearching,
   })
-  const { jiraProjectPicked, linearProjectPicked, linearTeamPicked } = narrowing
+  function narrow(next: TrackerNarrowing): void {
+    setNarrowing(next)
+    if (own?.provider.id === 'jiraServer') own.save(storeNarrowing(next, own.provider))
+  }
   return (
     <>
       <FilterBar
@@ -81,10 +93,23 @@ export function ListExplorer({ providers, tracker }: ListExplorerProps) {
           linearProjectPicked,
           linearTeamPicked,
           linked,
-          explorer: { type: 'client', scope },
+          explorer: {
+            type: 'client',
+            scope,
+            repoPicked: picked.length > 0,
+            ...(state === 'closed' && { prState: state }),
+          },
         })}
       >
         <IssueScopeFilter scope={scope} onChange={setScope} tracker={tracker} narrowing={narrowing} />
+        {providers.some(({ id }) => isGitHostProvider(id)) && (
+          <ListRepositoryFilter
+            offered={isOfRepositories ? local : [...local, ...repositoriesOfItems(listed)]}
+            picked={picked}
+            onChange={choose}
+          />
+        )}
+        {kind === 'pr' && <StateFilter state={state} onChange={setState} />}
         {tracker && isJiraProvider(tracker.id) && (
           <JiraProjectFilter provider={tracker} narrowing={narrowing} onChange={narrow} />
         )}

@@ -6,7 +6,8 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useProviderOrgs, useProviderRepos } from '#ui/providers/data/lists/catalogues.ts'
 import { useRepositoryHostMatches } from '#ui/providers/data/repository-matches.ts'
 import type { ExplorerCandidate } from '../candidate.ts'
-import { itemRepositories, namedRepository } from '../criteria/issue-criteria.ts'
+import { namedRepository } from '../criteria/issue-criteria.ts'
+import { repositoriesOfItems } from '../scope/list-repositories.ts'
 import {
   anyRepository,
   localRepositories,
@@ -43,15 +44,7 @@ export function RepositoryFilter({
   const local = useRepositoryHostMatches().data.flatMap(({ remotes }) => localRepositories(remotes, provider))
 
   const listed = (data?.repos ?? []).map(namedRepository)
-  const ofItems = itemRepositories(
-    candidates.map(({ preview, repoName: repo, repoOwner: owner, url }) => ({
-      providerId: preview.item.providerId,
-      owner,
-      repo,
-      url,
-    })),
-    listed,
-  )
+  const ofItems = repositoriesOfItems(candidates, listed)
   const all = new Map(
     [...repositoriesOfScope(repoScope), ...local, ...ofItems, ...listed].map((each) => [repositoryKey(each), each]),
   )

@@ -2,7 +2,6 @@ import { useMutation } from '@tanstack/react-query'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { ListAnswer } from '#common/providers/read-answers.ts'
-import type { ProviderFilter } from '#common/providers/read-requests.ts'
 import { ChipButton, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
 import { SimpleDropdownPicker, type PickerItem } from '#ui/components/menus/simple-dropdown-picker.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -10,23 +9,15 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useIsProviderChanging } from '#ui/providers/data/connections/mutation-key.ts'
 import { useLinearProjects, useProviderProjects } from '#ui/providers/data/lists/catalogues.ts'
-import { jiraProjectChoices, jiraProjectLabel, linearProjectDescription } from '../scope/tracker-projects.ts'
+import {
+  jiraProjectChoices,
+  jiraProjectLabel,
+  linearProjectDescription,
+  noNarrowing,
+  pickedJiraProject,
+  type TrackerNarrowing,
+} from '../scope/tracker-projects.ts'
 import styles from './explorer.module.css'
-
-/** The project or team of a tracker whose issues are listed. */
-export interface TrackerNarrowing {
-  filter: Omit<ProviderFilter, 'providerId'>
-  jiraProjectPicked: boolean
-  linearTeamPicked: boolean
-  linearProjectPicked: boolean
-}
-
-export const noNarrowing: TrackerNarrowing = {
-  filter: {},
-  jiraProjectPicked: false,
-  linearTeamPicked: false,
-  linearProjectPicked: false,
-}
 
 interface NarrowingProps {
   narrowing: TrackerNarrowing
@@ -39,11 +30,8 @@ const everything = ''
 export function JiraProjectFilter({ provider, narrowing, onChange }: NarrowingProps & { provider: ProviderSummary }) {
   const t = useTranslation()
   const projects = useProviderProjects({ providerId: provider.id })
-  const choices = jiraProjectChoices(projects.data?.projects ?? [], t.locale)
-  const { installation, org, project } = narrowing.filter
-  const current = choices.find(
-    (each) => each.project === project && each.org === org && each.installation === installation,
-  )
+  const current = pickedJiraProject(narrowing)
+  const choices = jiraProjectChoices(projects.data?.projects ?? [], t.locale, current)
   return (
     <>
       {choices.length > 0 && (
@@ -56,7 +44,7 @@ export function JiraProjectFilter({ provider, narrowing, onChange }: NarrowingPr
           ]}
           onChange={(key) => {
             const choice = choices.find((each) => each.key === key)
-            if (choice === current) return
+            if (choice?.key === current?.key) return
             const { key: _key, ...filter } = choice ?? { key: everything }
             onChange({ ...noNarrowing, filter, jiraProjectPicked: choice !== undefined })
           }}
