@@ -32,6 +32,7 @@ async function openPool(children?: ReactNode) {
 test("a long file is highlighted in a worker, and follows the page's colours", async () => {
   const { pool, container } = await openPool(<File file={fileOf('long', 2500)} />)
   container.style.setProperty('--syntax-string', 'rgb(1, 2, 3)')
+  await pool.initialize()
   const look = () => {
     const root = container.querySelector('diffs-container')?.shadowRoot
     const string = [...(root?.querySelectorAll('span') ?? [])].find(({ textContent }) => textContent === "'long'")
