@@ -87,7 +87,7 @@ async function measureCreateWorktree(
     getEnvironment: async () => ({}),
     logger,
   })
-  const creation = createWorktreeCreation({ lib, db, logger, credentials }, createWorktreeListing({ lib, db, events }))
+  const creation = createWorktreeCreation({ lib, db, logger, credentials }, createWorktreeListing({ lib, events }))
   const times = await sideBySide(
     3,
     (round) =>
