@@ -1,9 +1,15 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { AxeBuilder } from '@axe-core/playwright'
 import type { Page } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
 import { noWindows } from '#platform/chromium/testing/test-screen.ts'
 import { openNewMachine } from './kit/new-machine.ts'
-import { forwardOf } from './kit/set-up.ts'
+import { pagePatienceMs } from './kit/browser.ts'
+import { passSetUp } from './kit/set-up.ts'
+import { addAgent } from './kit/start-screen.ts'
+
+const patience = { timeout: pagePatienceMs }
 
 const total = (sum: string) => `export const total = (prices) => ${sum}\n`
 const sum = 'prices.reduce((sum, price) => sum + price, 0)'
@@ -33,13 +39,19 @@ describe.skipIf(noWindows)(`a day's work${noWindows ? ` (skipped: ${noWindows})`
             { do: 'say', text: 'Gift cards are taken.' },
           ],
           'Why is it slow': [{ do: 'say', text: 'The checkout reads every picture twice.' }],
+          'implement this task': [
+            { do: 'edit', path: 'footer.js', text: 'export const footer = 1\n' },
+            { do: 'run', command: 'git add . && git commit --quiet -m "Hold the footer"' },
+            { do: 'say', text: 'The footer stands still.' },
+          ],
         },
       },
     })
-    const { agent, colleague } = machine
-    const { page } = await machine.start()
+    const { agent, colleague, github, home } = machine
+    let { program, page } = await machine.start()
     const press = (name: string | RegExp, within: Pick<Page, 'getByRole'> = page) =>
       within.getByRole('button', { name, exact: true }).click()
+    const choose = (role: 'menuitem' | 'option', name: string) => page.getByRole(role, { name, exact: true }).click()
     const barriers: Record<string, string[]> = {}
     async function look(name: string) {
       for (const colorScheme of ['dark', 'light'] as const) {
@@ -51,16 +63,9 @@ describe.skipIf(noWindows)(`a day's work${noWindows ? ` (skipped: ${noWindows})`
     }
 
     // Nobody is asked for an account on the way to the first answer.
-    await press('Add your own agent')
-    const addition = page.getByRole('dialog', { name: 'Add your own agent' })
-    await addition.getByLabel('Name').fill('Scripted')
-    await addition.getByLabel('Command').fill(agent.command)
-    await addition.getByLabel('Arguments').fill(agent.args.join('\n'))
-    await press('Add agent', addition)
-    await press('Continue')
-    for (const step of ['Repositories', 'Look']) await forwardOf(page, step).press('Enter')
-    await page.getByRole('textbox', { name: 'What is to be done' }).focus()
-    await page.keyboard.type('Round the total')
+    await passSetUp(page)
+    await addAgent(page, { name: 'Scripted', ...agent })
+    await page.getByRole('textbox', { name: 'What is to be done' }).fill('Round the total')
     await page.keyboard.press('Enter')
     await page.getByText('The total is rounded now.').waitFor()
 
@@ -107,6 +112,70 @@ describe.skipIf(noWindows)(`a day's work${noWindows ? ` (skipped: ${noWindows})`
     expect(await colleague.git('log', '--format=%s %P', '-1', 'ada/shop/round-the-total')).toBe(
       `Round the total ${before}`,
     )
+
+    // The work comes from a host, and goes back there.
+    github.addIssue('ada/shop', { title: 'The footer jumps', assignees: ['ada'] })
+    await page.getByRole('tab', { name: 'To do' }).click()
+    await press(/^GitHub Not connected/)
+    await page.getByRole('dialog', { name: 'Connect GitHub' }).getByRole('textbox').fill(machine.token)
+    await page.keyboard.press('Enter')
+    await press(/^#1 The footer jumps/)
+    await press('Implement')
+    await page.getByText('The footer stands still.').waitFor()
+    const worktree = join(home, 'Orvane/worktrees/shop/1-the-footer-jumps')
+    expect(existsSync(worktree)).toBe(true)
+    await look('issue')
+    await press('Actions for 1-the-footer-jumps')
+    await choose('menuitem', 'Publish')
+    await expect.poll(() => colleague.git('ls-remote', 'ada/shop'), patience).toContain('1-the-footer-jumps')
+    await press('Create pull request')
+    const creation = page.getByRole('dialog', { name: 'Create pull request' })
+    await creation.getByLabel('From branch').fill('1-the-footer-jumps')
+    await creation.getByLabel('Title').fill('Hold the footer')
+    await press('Create pull request', creation)
+    await press(/^#2 Hold the footer/)
+    await press('Manage pull request')
+    await press('Merge')
+    await page.getByRole('button', { name: /^#1 The footer jumps.*Done/ }).waitFor()
+    await press('More actions', page.getByRole('region', { name: '#1 The footer jumps' }))
+    await choose('menuitem', 'Archive task')
+    await page.getByRole('checkbox', { name: 'Delete worktrees' }).click()
+    await press('Archive')
+    await expect.poll(() => existsSync(worktree), patience).toBe(false)
+
+    // An agent in a terminal works on while Orvane is closed.
+    await press('New task')
+    const launcher = page.getByRole('dialog', { name: 'New task' })
+    await press(/^Agent: /, launcher)
+    await choose('option', 'Claude Code')
+    await press(/^Agent settings/, launcher)
+    await press('Runs in: Chat')
+    await choose('option', 'Terminal')
+    await page.keyboard.press('Escape')
+    await launcher.getByRole('textbox', { name: 'What is to be done' }).fill('Watch the shop UNTIL:morning')
+    await page.keyboard.press('Enter')
+    await page.getByText('Claude Code · Running').waitFor()
+    await page.keyboard.press('Control+q')
+    // The page goes while it is pressed.
+    await press('Quit Orvane', page.getByRole('alertdialog')).catch(() => {})
+    expect(await program.exited).toMatchObject({ code: 0 })
+    ;({ program, page } = await machine.start())
+    await page.getByText('Claude Code · Running').waitFor()
+    writeFileSync(join(home, 'morning'), '')
+    await page.getByText(/Claude Code · (Idle|Unread)/).waitFor()
+    await look('terminal')
+
+    await page.keyboard.press('F1')
+    await page.keyboard.type('every picture')
+    await page.getByRole('option', { name: /^Search conversations/ }).click()
+    await page.getByRole('option', { name: 'The checkout reads every picture twice.' }).click()
+    const conversation = page.getByRole('region', { name: 'Conversation' })
+    await conversation.getByText('The checkout reads every picture twice.').waitFor()
+    await press('Insights')
+    const agents = page.getByRole('region', { name: 'Agents and models' })
+    await agents.getByRole('row', { name: /^Scripted/ }).waitFor()
+    await agents.getByRole('row', { name: /^Claude Code/ }).waitFor()
+    await look('insights')
 
     expect({ complaints: machine.complaints, warnings: machine.readWarnings(), barriers }).toEqual({
       complaints: [],

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Page } from 'playwright-core'
@@ -16,11 +16,12 @@ import { createRepository, type TestRepository } from './repositories.ts'
 import { scriptedAgent, type ScriptedAgent } from './scripted-agent.ts'
 
 const root = fileURLToPath(new URL('../../', import.meta.url))
+const claudeCode = join(root, 'src/backend/agents/terminal/testing/scripted-program.ts')
 const token = 'ghp_ada'
 /** Also of what was given up because of it. */
 const tellsOfTime = /perf\]|slow|waited in queue|aborted|cancelled/
 
-/** A computer on which Orvane was never started. Its home holds a clone of `ada/shop` on GitHub, in `code/shop`. */
+/** A computer with Claude Code, on which Orvane was never started. Its home holds a clone of `ada/shop` on GitHub, in `code/shop`. */
 export interface NewMachine extends AsyncDisposable {
   home: string
   /** Orvane doesn't know it yet. */
@@ -45,8 +46,10 @@ export async function openNewMachine({ files, script }: { files: Files; script: 
     newcomersHome({
       '.gitconfig': '[user]\n\tname = Ada\n\temail = ada@example.com\n[credential]\n\thelper = store\n',
       '.git-credentials': `https://x-access-token:${token}@github.com\n`,
+      'bin/claude': `#!/bin/sh\nexec "${process.execPath}" "${claudeCode}" "$@"\n`,
     }),
   )
+  chmodSync(join(home, 'bin/claude'), 0o755)
   stack.defer(() => endProcessesNaming(home))
   const agent = stack.use(scriptedAgent(script))
 
@@ -96,7 +99,14 @@ export async function openNewMachine({ files, script }: { files: Files; script: 
         command: process.execPath,
         args: ['scripts/run.js', 'start', `--user-data-dir=${dataDir}`],
         cwd: root,
-        env: { HOME: home, ...hosts.env, ...windows.env },
+        env: {
+          HOME: home,
+          ...hosts.env,
+          ...windows.env,
+          ORVANE_AGENTS: 'claude-code',
+          CLAUDE_CONFIG_DIR: undefined,
+          PATH: `${join(home, 'bin')}:${process.env.PATH}`,
+        },
       })
       owned.use(program)
       const page = await windows.findMain()

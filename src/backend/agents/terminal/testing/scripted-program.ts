@@ -8,6 +8,7 @@ import { spawn, type ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { createInterface } from 'node:readline'
 import { text } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
 
@@ -15,10 +16,31 @@ const args = process.argv.slice(2)
 const valueOf = (option: string) => (args.includes(option) ? args[args.indexOf(option) + 1] : undefined)
 const home = process.env.HOME!
 if (!process.stdin.isTTY) {
-  console.log(args[0] === '--version' ? '2.1.358' : '[]')
+  if (args.includes('--input-format')) await answerQuestions()
+  const answers: Record<string, string> = { '--version': '2.1.358', auth: '{"loggedIn":true}' }
+  console.log(answers[args[0]!] ?? '[]')
   process.exit()
 }
 
+/** As a chat it says what it can do, and nothing else. */
+async function answerQuestions(): Promise<never> {
+  const abilities = {
+    commands: [],
+    agents: [],
+    models: [{ value: 'default', displayName: 'Default', description: '' }],
+  }
+  for await (const line of createInterface({ input: process.stdin })) {
+    const { type, request_id: id, request } = JSON.parse(line) as ControlRequest
+    if (type !== 'control_request') continue
+    const response = request.subtype === 'initialize' ? { ...abilities, output_style: 'default', account: {} } : {}
+    console.log(
+      JSON.stringify({ type: 'control_response', response: { subtype: 'success', request_id: id, response } }),
+    )
+  }
+  process.exit()
+}
+
+type ControlRequest = { type: string; request_id: string; request: { subtype: string } }
 type Hooks = Record<string, { hooks: { command: string; asyncRewake?: true }[] }[]>
 const { hooks = {}, statusLine } = JSON.parse(valueOf('--settings') ?? '{}') as {
   hooks?: Hooks
@@ -89,6 +111,20 @@ async function callTools() {
   note('tools', answer.status)
 }
 
+/** Adds to the transcript what somebody said. */
+function keep(role: 'user' | 'assistant', words: string) {
+  const folder = join(home, '.claude/projects', process.cwd().replace(/[^a-z\d]/gi, '-'))
+  mkdirSync(folder, { recursive: true })
+  const record = {
+    type: role,
+    uuid: randomUUID(),
+    sessionId: conversationId,
+    timestamp: new Date().toISOString(),
+    message: { role, content: role === 'user' ? words : [{ type: 'text', text: words }] },
+  }
+  appendFileSync(join(folder, `${conversationId}.jsonl`), `${JSON.stringify(record)}\n`)
+}
+
 async function runTurn(prompt: string) {
   if (prompt === '/clear') {
     await hook('SessionEnd', { reason: 'clear' })
@@ -97,16 +133,7 @@ async function runTurn(prompt: string) {
     return
   }
   note('prompt', prompt)
-  const folder = join(home, '.claude/projects', process.cwd().replace(/[^a-z\d]/gi, '-'))
-  mkdirSync(folder, { recursive: true })
-  const record = {
-    type: 'user',
-    uuid: randomUUID(),
-    sessionId: conversationId,
-    timestamp: new Date().toISOString(),
-    message: { role: 'user', content: prompt },
-  }
-  appendFileSync(join(folder, `${conversationId}.jsonl`), `${JSON.stringify(record)}\n`)
+  keep('user', prompt)
   await hook('UserPromptSubmit', { prompt })
   if (prompt.includes('CRASH')) {
     console.log('Out of luck')
@@ -123,6 +150,7 @@ async function runTurn(prompt: string) {
     })
   }
   isOverloaded ||= prompt.includes('BUSY')
+  if (!isOverloaded && !prompt.includes('FAIL')) keep('assistant', 'Done')
   if (isOverloaded) await hook('StopFailure', { error: 'overloaded' })
   else if (prompt.includes('FAIL')) await hook('StopFailure', { error: 'invalid_request', error_details: 'Too long' })
   else await hook('Stop')
