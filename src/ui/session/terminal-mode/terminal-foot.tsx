@@ -5,6 +5,7 @@ import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { FitStageScope, fitPart, HideFromStage, useFitStage } from '#ui/components/fit/fit-stage.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -147,13 +148,16 @@ interface TerminalBarProps {
   children: ReactNode
 }
 
+/** The agent's settings know these stages from the foot of a composer. */
+const mostCompactBar = 5
+
 /** In the composer's place while the person writes in the terminal itself. */
 function TerminalBar({ prompting, focusTerminal, readSelection, onWrite, children }: TerminalBarProps) {
   const { session } = prompting
   const t = useTranslation()
   const canDictate = use(VoiceLearningContext) !== null
   const row = useRef<HTMLDivElement>(null)
-  const stage = useFitStage(row, 1)
+  const stage = useFitStage(row, mostCompactBar)
   const account = useSessionAccountLabel(session, undefined)
   return (
     <div ref={row} className={styles.bar}>
@@ -171,13 +175,15 @@ function TerminalBar({ prompting, focusTerminal, readSelection, onWrite, childre
             </HideFromStage>
           )}
         </div>
-        <div className={styles.part}>
+        <div {...fitPart} className={styles.part}>
           {canDictate && <TerminalDictation prompting={prompting} root={row} focusTerminal={focusTerminal} />}
           <TerminalReadAloud sessionId={session.id} readSelection={readSelection} />
-          <Button variant="secondary" size="sm" onClick={onWrite}>
-            <PenLine aria-hidden />
-            {t('chat.terminalMode.composer.show')}
-          </Button>
+          <OptionalTooltip content={stage >= 3 && t('chat.terminalMode.composer.show')}>
+            <Button variant="secondary" size="sm" aria-label={t('chat.terminalMode.composer.show')} onClick={onWrite}>
+              <PenLine aria-hidden />
+              <HideFromStage at={3}>{t('chat.terminalMode.composer.show')}</HideFromStage>
+            </Button>
+          </OptionalTooltip>
         </div>
       </FitStageScope>
     </div>
