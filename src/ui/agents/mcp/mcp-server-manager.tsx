@@ -1,6 +1,6 @@
 import { CircleAlert, Info } from 'lucide-react'
-import { Fragment, type ComponentType, type ReactNode } from 'react'
-import type { McpTarget } from '#common/agents/mcp-servers.ts'
+import { Fragment, useState, type ComponentType, type ReactNode } from 'react'
+import type { McpListing, McpTarget } from '#common/agents/mcp-servers.ts'
 import { HoverCard, HoverCardAnchor, HoverCardPanel } from '#ui/components/primitives/hover-cards/hover-card.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { floatingSurface } from '#ui/components/primitives/layers/anchored-layer.tsx'
@@ -23,6 +23,9 @@ export interface McpServerManagerProps extends McpListOptions {
 export function McpServerManager({ target, agentName, Section = Fragment, ...options }: McpServerManagerProps) {
   const t = useTranslation()
   const { data, error, isPending } = useMcpServers({ ...target, accountId: target.accountId ?? null })
+  // A later read that fails must not close a form that somebody fills in.
+  const [readable, setReadable] = useState<McpListing>()
+  if (data && data.readError === undefined && data !== readable) setReadable(data)
   if (isPending) {
     return (
       <Section>
@@ -36,11 +39,8 @@ export function McpServerManager({ target, agentName, Section = Fragment, ...opt
   const readError = error?.message ?? data?.readError
   return (
     <Section>
-      {data && readError === undefined ? (
-        <McpServerList target={target} agentName={agentName} listing={data} {...options} />
-      ) : (
-        <McpNotice readError={readError} />
-      )}
+      {(!data || readError !== undefined) && <McpNotice readError={readError} />}
+      {data && readable && <McpServerList target={target} agentName={agentName} listing={readable} {...options} />}
     </Section>
   )
 }

@@ -37,7 +37,7 @@ export function McpServersDialog({ target, launch, onChanged, onClose }: McpServ
         <McpAgentRow selection={selection} />
         {adapter ? (
           <McpServerManager
-            key={JSON.stringify([adapter.id, accountId])}
+            key={JSON.stringify([adapter.id, accountId, cwd])}
             target={{ adapterId: adapter.id, accountId, cwd }}
             agentName={adapter.name}
             onOpenSettings={

@@ -54,7 +54,7 @@ const listing = (more: Partial<McpListing> = {}): McpListing => ({
 async function openManager(agent: FakeRequests['agent'] = {}, launch?: PendingMcpLaunch) {
   const { emit, events } = createEventHub()
   const onChanged = vi.fn<(id: string, kind: string) => void>()
-  await openTestWindow({
+  const { queryClient } = await openTestWindow({
     pages: {
       dashboard: () => <ManageMcpServers target={{ adapterId: 'one', cwd: '/shop' }} {...{ launch, onChanged }} />,
     },
@@ -70,7 +70,7 @@ async function openManager(agent: FakeRequests['agent'] = {}, launch?: PendingMc
     },
   })
   await page.getByRole('button', { name: 'Manage MCP servers' }).click()
-  return { emit, onChanged }
+  return { emit, onChanged, queryClient }
 }
 const isOn = (name: string) =>
   expect.element(page.getByRole('switch', { name })).toHaveAttribute('aria-checked', 'true')
@@ -239,6 +239,17 @@ test('a server is copied to another agent, and removed once the person agrees', 
   expect(removeMcpServer).not.toHaveBeenCalled()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click()
   await vi.waitFor(() => expect(removeMcpServer).toHaveBeenCalledTimes(1))
+})
+
+test('a configuration that somebody breaks while a form is open closes nothing', async () => {
+  const listMcpServers = vi.fn<() => Promise<McpListing>>(async () => listing())
+  const { queryClient } = await openManager({ listMcpServers })
+  await page.getByRole('button', { name: 'Add server' }).click()
+  await page.getByLabelText('Command').fill('npx')
+  listMcpServers.mockResolvedValue(listing({ servers: [], addScopes: [], readError: 'Line 3 is wrong' }))
+  await queryClient.invalidateQueries()
+  await expect.element(page.getByText("The agent's configuration could not be read")).toBeInTheDocument()
+  await expect.element(page.getByLabelText('Command')).toHaveValue('npx')
 })
 
 test('a configuration that could not be read says why', async () => {
