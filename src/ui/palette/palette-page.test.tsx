@@ -1,10 +1,14 @@
 import { expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { PendingApproval } from '#common/approvals/approval.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { TranscriptSearchPage } from '#common/transcript-search/records.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import type { FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
 import { jumpRequests, type JumpRequest } from '#ui/session/transcript/stream/jump-requests.ts'
 import voiceSections from '#ui/settings/voice/settings-voice.sections.ts'
+import { waiting } from '#ui/shell/attention/waiting.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import GoToPalette from './go-to-palette.flow.tsx'
 
@@ -26,10 +30,16 @@ const found: TranscriptSearchPage = {
 
 const attic: ConnectionConfig = { id: 'c1', name: 'Attic', type: 'ssh', sshHost: 'attic.example' }
 
-async function openPalette(typed: string, app: object = {}) {
+interface PaletteWindow {
+  app?: FakeRequests['app']
+  agent?: FakeRequests['agent']
+  isRemote?: boolean
+}
+
+async function openPalette(typed: string, { app = {}, agent = {}, isRemote = true }: PaletteWindow = {}) {
   const disconnect = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
   const close = vi.fn<() => void>()
-  await openTestWindow({
+  const { queryClient } = await openTestWindow({
     pages: {
       dashboard: () => <GoToPalette mode="tasks" typed={typed} onClose={close} />,
       'settings-voice': () => 'Voice',
@@ -41,20 +51,23 @@ async function openPalette(typed: string, app: object = {}) {
         transcriptSearchOpened: async () => found.progress,
         transcriptSearchStatus: async () => found.progress,
         searchTranscripts: async () => found,
+        ...agent,
       },
       app: { listTasks: async () => [], ...app },
     },
-    native: {
-      bindingKind: 'remote',
-      remote: {
-        getState: async () => ({ phase: 'connected', config: attic, rtt: 1 }),
-        onStateChanged: () => () => {},
-        listSwitchTargets: async () => [{ id: 'c2', name: 'Laboratory', type: 'ssh', focusWindowId: null }],
-        disconnect,
+    ...(isRemote && {
+      native: {
+        bindingKind: 'remote',
+        remote: {
+          getState: async () => ({ phase: 'connected', config: attic, rtt: 1 }),
+          onStateChanged: () => () => {},
+          listSwitchTargets: async () => [{ id: 'c2', name: 'Laboratory', type: 'ssh', focusWindowId: null }],
+          disconnect,
+        },
       },
-    },
+    }),
   })
-  return { close, disconnect }
+  return { close, disconnect, queryClient }
 }
 
 test('the machines are listed before anything is typed, and the window goes to the one that is chosen', async () => {
@@ -77,9 +90,11 @@ test('a repository that is added is named so that it is told from its namesake',
   const [known, added] = ['/old/shop', '/new/shop'].map((path) => ({ id: path, path, name: 'shop', customName: null }))
   const succeeded = vi.spyOn(toast, 'success')
   await openPalette(added!.path, {
-    getRepos: async () => [known],
-    locateFile: async () => ({ path: added!.path, kind: 'directory' }),
-    addLocationByPath: async () => ({ kind: 'repo', repo: added }),
+    app: {
+      getRepos: async () => [known],
+      locateFile: async () => ({ path: added!.path, kind: 'directory' }),
+      addLocationByPath: async () => ({ kind: 'repo', repo: added }),
+    } as object,
   })
   await page.getByRole('option', { name: 'Add shop to Orvane' }).click()
   await expect.poll(() => succeeded.mock.calls).toEqual([[{ title: 'Added new/shop' }]])
@@ -92,4 +107,108 @@ test('words that were found in a chat are shown where they stand in it', async (
   const asked: [string, JumpRequest][] = []
   jumpRequests.answer((...request) => asked.push(request) > 0)()
   expect(asked).toEqual([['chat', { anchor, query: 'zebra' }]])
+})
+
+test('Enter opens nothing that an earlier text has found', async () => {
+  const { close } = await openPalette('zebra', {
+    agent: {
+      searchTranscripts: ({ query }) => (query === 'zebra' ? Promise.resolve(found) : new Promise(() => {})),
+    },
+  })
+  await page.getByRole('option', { name: 'Search conversations' }).click()
+  await expect.element(page.getByRole('option', { name: 'Where is the zebra?' })).toBeVisible()
+  await page.getByRole('combobox', { name: 'Go to' }).click()
+  await userEvent.keyboard('s{Enter}')
+  await expect.element(page.getByRole('listbox', { name: 'Results' })).toHaveAttribute('aria-busy', 'true')
+  await userEvent.keyboard('{Enter}')
+  expect(close).not.toHaveBeenCalled()
+})
+
+test('the keys answer only a request that the person has seen', async () => {
+  const answered: string[] = []
+  const asking = (...ids: string[]) =>
+    ids.map((id) => ({
+      id,
+      state: 'waiting',
+      archived: false,
+      adapterName: 'Agent',
+      label: id,
+      pendingRequests: [
+        {
+          kind: 'permission',
+          requestId: `of ${id}`,
+          title: `Run ${id}`,
+          options: [{ optionId: 'yes', name: 'Yes', kind: 'allow_once' }],
+        },
+      ],
+    })) as unknown as SessionRecord[]
+  let sessions = asking('first')
+  const { queryClient } = await openPalette('', {
+    isRemote: false,
+    agent: {
+      listSessions: async () => sessions,
+      async answerRequest(_, requestId) {
+        answered.push(requestId)
+        return 'answered'
+      },
+    },
+  })
+  async function show(...ids: string[]) {
+    sessions = asking(...ids)
+    await queryClient.invalidateQueries()
+    const rows = ids.map((id) => ({
+      taskId: null,
+      sessionId: id,
+      reason: 'answer' as const,
+      title: id,
+      word: '',
+      detail: '',
+    }))
+    const count = ids.length
+    waiting.set({ count, attention: count, urgent: 'answer', working: 0, rows, askOrvane: null })
+    await expect.poll(() => page.getByRole('option').elements().length).toBe(count)
+  }
+  const allow = () => userEvent.keyboard('{Control>}{Enter}{/Control}')
+  await page.getByRole('combobox', { name: 'Go to' }).click()
+  await show('first')
+  await show('second', 'first')
+  await allow()
+  expect(answered).toEqual(['of first'])
+
+  await show()
+  await show('third')
+  await allow()
+  expect(answered).toEqual(['of first'])
+  await userEvent.keyboard('{ArrowDown}')
+  await allow()
+  expect(answered).toEqual(['of first', 'of third'])
+  waiting.set(undefined)
+})
+
+test.each([
+  { status: 'changed', said: /^Not carried out/ },
+  { status: 'expired', said: 'It is no longer waiting' },
+] as const)('an approval that is $status is not announced as approved', async ({ status, said }) => {
+  const approval = {
+    id: 'a',
+    status: 'pending',
+    kind: 'session-rename',
+    facts: { kind: 'session-rename', sessionId: 's2', sessionName: 'Old', newName: 'New' },
+    requesterSessionId: 'asker',
+  } as PendingApproval
+  await openPalette('', {
+    isRemote: false,
+    agent: {
+      listSessions: async () => [{ id: 'asker', label: 'Asker' } as SessionRecord],
+      listPendingApprovals: async () => [approval],
+      resolveApproval: async () => ({ status }),
+    },
+  })
+  const row = { taskId: null, sessionId: 'asker', reason: 'answer', title: 'Asker', word: '', detail: '' } as const
+  waiting.set({ count: 1, attention: 1, urgent: 'answer', working: 0, rows: [row], askOrvane: null })
+  await expect.element(page.getByRole('option', { selected: true })).toHaveTextContent('Asker')
+  await page.getByRole('combobox', { name: 'Go to' }).click()
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  await expect.element(page.getByText(said)).toBeInTheDocument()
+  waiting.set(undefined)
 })

@@ -3,6 +3,8 @@ import {
   createContext,
   use,
   useCallback,
+  useEffect,
+  useEffectEvent,
   useId,
   useLayoutEffect,
   useMemo,
@@ -60,10 +62,13 @@ export function CommandList({
   const listId = useId()
   const root = useRef<HTMLDivElement>(null)
   const shownKey = useRef(resetKey)
+  /** Also while the list is empty in between. */
+  const hasLostItem = useRef(false)
   const [search, setSearch] = useState('')
   const [selected, setSelected] = useState<string>()
   const select = useCallback(
     (id: string) => {
+      hasLostItem.current = false
       setSelected(id)
       onHighlight?.(id, 'moved')
     },
@@ -74,18 +79,25 @@ export function CommandList({
   const findSelected = (items: readonly HTMLElement[]) => items.findIndex(({ id }) => id === selected)
 
   // What is highlighted may be filtered out, or gone. Which item comes first instead, only the document knows.
-  // oxlint-disable-next-line react-hooks/exhaustive-deps -- any render may take an item away; the second run changes nothing
-  useLayoutEffect(() => {
+  const followItems = useEffectEvent(() => {
     const items = listItems()
     const isReset = shownKey.current !== resetKey
     shownKey.current = resetKey
     const first = items[0]?.id
     if (first === selected || (!isReset && findSelected(items) >= 0)) return
-    // oxlint-disable-next-line react/set-state-in-effect -- see above
     setSelected(first)
-    onHighlight?.(first, isReset || selected === undefined ? 'reset' : 'gone')
+    hasLostItem.current = !isReset && (hasLostItem.current || selected !== undefined)
+    onHighlight?.(first, hasLostItem.current ? 'gone' : 'reset')
     items[0]?.scrollIntoView({ block: 'nearest' })
   })
+  // oxlint-disable-next-line react-hooks/exhaustive-deps -- any render may take an item away; the second run changes nothing
+  useLayoutEffect(() => followItems())
+  // Items that follow data of their own change without a render of the list.
+  useEffect(() => {
+    const observer = new MutationObserver(() => followItems())
+    observer.observe(root.current!, { childList: true, subtree: true })
+    return () => observer.disconnect()
+  }, [])
 
   const move = (event: KeyboardEvent<HTMLDivElement>) => {
     onKeyDown?.(event)

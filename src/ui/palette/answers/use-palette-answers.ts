@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import type { NeedsYouRow } from '#common/attention/needs-you.ts'
 import type { SessionRecord } from '#common/session/record.ts'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -23,6 +24,13 @@ import {
 
 const noSessions: readonly SessionRecord[] = []
 const noApprovals: readonly never[] = []
+
+/** Of answers that didn't do what they say. */
+const outcomeTexts: Partial<Record<string, PlainMessageKey>> = {
+  'already-decided': 'answerSheet.announce.alreadyAnswered',
+  changed: 'answerSheet.announce.changed',
+  expired: 'answerSheet.announce.expired',
+}
 
 interface AskedPlace extends Pick<NeedsYouRow, 'taskId' | 'sessionId'> {
   requestId?: string
@@ -72,10 +80,8 @@ export function usePaletteAnswers() {
 
     const answer = async ({ target }: AnswerSheet, { decision, send }: Answer): Promise<void> => {
       const done = decision === 'allow' ? 'answerSheet.announce.approved' : 'answerSheet.announce.denied'
-      const announce = (outcome: string | undefined) => {
-        const isLate = outcome === undefined || outcome === 'already-decided' || outcome === 'expired'
-        announceText(t(isLate ? 'answerSheet.announce.alreadyAnswered' : done))
-      }
+      const announce = (outcome: string | undefined) =>
+        announceText(t(outcomeTexts[outcome ?? 'already-decided'] ?? done))
       if (target.kind === 'permission' && send.kind === 'permission') {
         try {
           announce((await agent.answerRequest(target.sessionId, target.requestId, send)) ?? 'answered')

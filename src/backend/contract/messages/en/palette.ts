@@ -3,7 +3,9 @@ import type { MessageCatalog } from '../catalog.ts'
 export const palette = {
   'answerSheet.announce.alreadyAnswered': 'It was answered already',
   'answerSheet.announce.approved': 'Approved',
+  'answerSheet.announce.changed': 'Not carried out: what it was about has changed',
   'answerSheet.announce.denied': 'Denied',
+  'answerSheet.announce.expired': 'It is no longer waiting',
   'answerSheet.title.approval': 'Approve this?',
   'answerSheet.title.loading': 'Reading what is asked…',
   'goToAll.archived': 'archived',

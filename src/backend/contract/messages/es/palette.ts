@@ -4,7 +4,9 @@ import type { palette as english } from '../en/palette.ts'
 export const palette: TranslationOf<typeof english> = {
   'answerSheet.announce.alreadyAnswered': 'Ya se había respondido',
   'answerSheet.announce.approved': 'Aprobado',
+  'answerSheet.announce.changed': 'No se ha llevado a cabo: ha cambiado aquello de lo que trataba',
   'answerSheet.announce.denied': 'Denegado',
+  'answerSheet.announce.expired': 'Ya no espera respuesta',
   'answerSheet.title.approval': '¿Lo apruebas?',
   'answerSheet.title.loading': 'Leyendo lo que se pide…',
   'goToAll.archived': 'archivada',
