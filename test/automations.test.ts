@@ -89,7 +89,7 @@ test('a schedule is saved, run at once, and shows what its agent did', async () 
   const onGitHub = { name: 'Triage', provider: 'github', query: 'repo:acme/app', prompt: 'Sort them' } as const
   const { id } = await aiTriggers.createTrigger({ ...onGitHub, enabled: true })
   await aiTriggers.runTriggerNow(id)
-  await page.getByText(/^It could not look for work/).waitFor()
+  await page.getByText(/^It could not look for work .*: GitHub is not connected\./).waitFor()
   await page.screenshot({ path: '.cache/screenshots/automations-failed-check.png' })
   await aiTriggers.deleteTrigger(id)
   expect(await aiTriggers.listTriggers()).toEqual([])

@@ -3,6 +3,9 @@ import type { JsonRecord } from '#common/json/read.ts'
 export const automationProviders = ['github', 'jira', 'schedule'] as const
 export type AutomationProvider = (typeof automationProviders)[number]
 
+/** GitHub refuses a longer search. */
+export const longestGitHubSearch = 256
+
 /** An automation: what fires it, and what its runs do. An optional text is never empty. */
 export interface AiTrigger {
   id: string
@@ -19,6 +22,8 @@ export interface AiTrigger {
   enabled: boolean
   /** Of the last check of its query or firing of its schedule: `success` or `failed`. */
   lastRunStatus?: string
+  /** Why its last check failed. */
+  lastRunError?: string
   lastRun?: string
   /** The repository, or folder of repositories, in which the runs of a schedule or a tracker work. */
   rootFolder?: string

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import type { AiTrigger } from '#common/automations/automation.ts'
 import type { AutomationRunEntry } from '#common/automations/run.ts'
+import { noLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import { checkTriggerNow } from './data/check-trigger.ts'
+import { problemsOf, stateOfTrigger } from './editor/editor-state.ts'
 import { normalizeRemoteUrl } from './editor/remote-identity.ts'
 import { buildTriggerInput, formOfTrigger, triggerInputFromSaved, type TriggerForm } from './editor/trigger-input.ts'
 import { buildGitHubQuery, validateGitHubQueryModel, type GitHubQueryModel } from './query/github-query.ts'
@@ -113,6 +115,15 @@ test.each<[Partial<GitHubQueryModel>, string | null]>([
   const model = { ...github, ...changes }
   const error = validateGitHubQueryModel(model)
   expect(error?.split('.').at(-1) ?? buildGitHubQuery(model)).toBe(wanted)
+})
+
+test('a GitHub search that was written as text is held to the same length', () => {
+  const problemOf = (query: string) =>
+    problemsOf(stateOfTrigger({ ...saved, provider: 'github', query }, noLaunchOverrides)).source
+  expect([256, 257].map((length) => problemOf('x'.repeat(length)))).toEqual([
+    undefined,
+    'aiTriggers.builder.error.queryTooLong',
+  ])
 })
 
 test('an owner takes the place of its repositories, and covers those not chosen', () => {

@@ -187,6 +187,24 @@ test("items follow up their tasks when others change them, and a pull request's 
   await check(ofJira, 2)
 })
 
+test('a query that the host refuses says why', async () => {
+  const jira = createJira()
+  const { root, connect } = await openProviderPage([jira])
+  await connect('jira', jira.url, jira.token)
+  const { aiTriggers } = root
+  await expect(aiTriggers.create({ ...onGitHub, query: 'x'.repeat(257) })).rejects.toThrow('over 256 characters')
+  const ofJira = { ...onGitHub, provider: 'jira', domain: jira.url, rootFolder: '/' } as const
+  const { id } = await aiTriggers.create({ ...ofJira, query: 'project in ("GONE")' })
+  expect(await aiTriggers.runNow(id)).toMatchObject({
+    lastRunStatus: 'failed',
+    lastRunError: expect.stringContaining("'GONE' does not exist"),
+  })
+  jira.addIssue('SHOP-1')
+  await aiTriggers.update(id, { ...ofJira, query: 'project in ("SHOP")' })
+  const mended = await aiTriggers.runNow(id)
+  expect([mended.lastRunStatus, mended.lastRunError]).toEqual(['success', undefined])
+})
+
 test('a clone and a plain folder are worked in only once the person trusts them', async () => {
   const { github, token, standIn, furnish, agent } = await createWorld()
   const { root, app, connect } = await openProviderPage([standIn])

@@ -39,4 +39,8 @@ export const localAutomationMigrations: SqliteMigration[] = [
     CREATE INDEX local_automation_runs_by_item ON local_automation_runs (trigger_id, source_ref);
     CREATE INDEX local_automation_runs_queued ON local_automation_runs (status) WHERE status = 'queued';`,
   },
+  {
+    name: 'local-automations-last-run-error',
+    sql: 'ALTER TABLE local_automations ADD COLUMN last_run_error TEXT;',
+  },
 ]

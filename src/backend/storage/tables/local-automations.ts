@@ -17,6 +17,7 @@ export interface LocalAutomation {
   knownSince?: string
   lastRun?: string
   lastRunStatus?: string
+  lastRunError?: string
   createdAt: string
   updatedAt: string
 }
@@ -77,6 +78,7 @@ export function createLocalAutomationStore(context: TableContext): LocalAutomati
       knownSince: text,
       lastRun: text,
       lastRunStatus: text,
+      lastRunError: text,
       createdAt: text,
       updatedAt: text,
     },

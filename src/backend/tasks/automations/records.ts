@@ -55,7 +55,7 @@ export function toAiTrigger(value: unknown, machineId: string): AiTrigger {
     createdAt: '',
     updatedAt: '',
     ...textsOf(record, 'id', 'name', 'query', 'actionId', 'prompt', 'rootFolder', 'baseBranch', 'taskGroup', 'domain'),
-    ...textsOf(record, 'machineId', 'lastRun', 'lastRunStatus', 'createdAt', 'updatedAt'),
+    ...textsOf(record, 'machineId', 'lastRun', 'lastRunStatus', 'lastRunError', 'createdAt', 'updatedAt'),
     ...(provider === 'schedule' && textsOf(record, 'scheduleRRule', 'scheduleTimezone', 'scheduleStartDate')),
     provider,
     enabled: record.enabled === true,

@@ -1,5 +1,5 @@
 import { isAbsolute } from 'node:path'
-import type { AiTriggerInput } from '#common/automations/automation.ts'
+import { longestGitHubSearch, type AiTriggerInput } from '#common/automations/automation.ts'
 import { parseScheduleRule } from '#common/schedules/rule.ts'
 import type { AutomationSchedule } from '#common/schedules/schedule.ts'
 import { isTimeZone } from '#common/schedules/time-zones.ts'
@@ -34,6 +34,9 @@ export function checkTriggerInput(input: AiTriggerInput): void {
   if (baseBranch?.trim()) checkBranchName(baseBranch.trim())
   if (provider === 'schedule') return checkSchedule(input)
   if (!query?.trim()) refuse('Write the query that finds the items for the automation.')
+  if (provider === 'github' && query.trim().length > longestGitHubSearch) {
+    refuse(`GitHub takes no search over ${longestGitHubSearch} characters. Shorten the query.`)
+  }
   if (provider === 'jira' && !jiraSiteOf(domain)) refuse('Name the Jira site, such as acme.atlassian.net.')
 }
 

@@ -1,4 +1,4 @@
-import type { AiTrigger, AutomationProvider } from '#common/automations/automation.ts'
+import { longestGitHubSearch, type AiTrigger, type AutomationProvider } from '#common/automations/automation.ts'
 import { buildScheduleRule, parseScheduleRule } from '#common/schedules/rule.ts'
 import { schedulePreset, type AutomationSchedule } from '#common/schedules/schedule.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
@@ -118,6 +118,9 @@ export function problemsOf(state: EditorState): Problems {
     const error = validateGitHubQueryModel(github)
     if (error) problems.source = error
   } else if (!queryOf(state).trim()) problems.source = needed
+  else if (provider === 'github' && form.query.trim().length > longestGitHubSearch) {
+    problems.source = 'aiTriggers.builder.error.queryTooLong'
+  }
   if (provider === 'jira' && !domain?.trim()) problems.site = needed
   if (!(mode === 'prompt' ? prompt : actionId).trim()) problems.work = needed
   if (needsFolder(provider) && !rootFolder.trim()) problems.folder = needed

@@ -1,3 +1,4 @@
+import { longestGitHubSearch } from '#common/automations/automation.ts'
 import { mostRepos } from './github-scope.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 
@@ -39,8 +40,6 @@ export const reviewStates = ['none', 'required', 'approved', 'changes_requested'
 export type ReviewState = (typeof reviewStates)[number]
 
 const botAuthors = ['app/dependabot', 'app/renovate', 'app/github-actions']
-
-const longestQuery = 256
 
 /** The qualifiers of a set of states, in their order. Sets that are missing can't be searched in one go. */
 const stateTerms: Record<GitHubQueryModel['kind'], Record<string, string[]>> = {
@@ -86,7 +85,7 @@ export function validateGitHubQueryModel(given: GitHubQueryModel): `aiTriggers.b
   if ([...labels, ...excludeLabels].some((label) => label.includes('"'))) return error('labelQuote')
   if (!user && orgs.length === 0 && repos.length === 0) return error('scopeRequired')
   if (repos.length > mostRepos) return error('tooManyRepos')
-  return buildGitHubQuery(model).length > longestQuery ? error('queryTooLong') : null
+  return buildGitHubQuery(model).length > longestGitHubSearch ? error('queryTooLong') : null
 }
 
 const quote = (value: string): string => (/^[\w./@-]+$/.test(value) ? value : `"${value}"`)

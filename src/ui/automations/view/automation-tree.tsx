@@ -2,6 +2,7 @@ import { ChevronRight, TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
 import type { AiTrigger } from '#common/automations/automation.ts'
 import { providerNames } from '#common/providers/provider-ids.ts'
+import type { Translator } from '#contract/messages/translator.ts'
 import { InlineTag } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
@@ -31,6 +32,12 @@ const failedCheckAt = ({ enabled, lastRun, lastRunStatus }: AiTrigger): number |
   enabled && lastRun !== undefined && lastRunStatus !== undefined && lastRunStatus !== successStatus
     ? Date.parse(lastRun)
     : undefined
+
+function failedCheckText(t: Translator, trigger: AiTrigger, now: number): string {
+  const age = formatAge(t, failedCheckAt(trigger)!, now)
+  const { lastRunError: reason } = trigger
+  return reason ? t('automations.tree.checkFailedBecause', { age, reason }) : t('automations.tree.checkFailed', { age })
+}
 
 interface AutomationTreeProps {
   triggers: readonly AiTrigger[]
@@ -93,7 +100,7 @@ export function AutomationTree(props: AutomationTreeProps) {
         {trigger && failedCheckAt(trigger) !== undefined && (
           <p className={styles.failedCheck}>
             <TriangleAlert aria-hidden className={iconClass()} />
-            {t('automations.tree.checkFailed', { age: formatAge(t, failedCheckAt(trigger)!, now) })}
+            <span>{failedCheckText(t, trigger, now)}</span>
           </p>
         )}
         {isOpen && rows.length === 0 && (

@@ -148,6 +148,7 @@ export const automations = {
   'automations.title': 'Automations',
   'automations.tree.checkFailed':
     'It could not look for work {age}. If this stays, see whether its connection still works.',
+  'automations.tree.checkFailedBecause': 'It could not look for work {age}: {reason}',
   'automations.tree.noRuns': 'No runs yet',
   'automations.tree.others': 'Deleted automations',
   'automations.tree.runsElsewhere': { one: '{count} run needs you, above', other: '{count} runs need you, above' },

@@ -149,6 +149,7 @@ export const automations: TranslationOf<typeof english> = {
   'automations.stopped.label': 'Detenida: se activaba demasiado',
   'automations.title': 'Automatizaciones',
   'automations.tree.checkFailed': 'No pudo buscar trabajo {age}. Si sigue así, comprueba que su conexión funcione.',
+  'automations.tree.checkFailedBecause': 'No pudo buscar trabajo {age}: {reason}',
   'automations.tree.noRuns': 'Todavía no hay ejecuciones',
   'automations.tree.others': 'Automatizaciones eliminadas',
   'automations.tree.runsElsewhere': {

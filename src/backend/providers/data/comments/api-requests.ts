@@ -1,6 +1,8 @@
 import { pathIsWithinBase } from '#common/providers/addresses/base-urls.ts'
+import { parseJson } from '#common/json/read.ts'
 import { readResponseText } from '#backend/foundation/utilities/response-text.ts'
 import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
+import { readProviderErrorMessage } from '#backend/providers/clients/core/response.ts'
 import { createJiraApiBaseResolver } from '#backend/providers/integrations/credentials/jira-api-base.ts'
 import { fetchAuthorizedMedia } from '#backend/providers/integrations/credentials/media.ts'
 import type { ItemToken } from './item-tokens.ts'
@@ -13,8 +15,8 @@ export class UpstreamStatusError extends Error {
   /** Asking again would not help. */
   readonly refused: boolean
 
-  constructor(status: number, { refused = false, throttled = false } = {}) {
-    super(`The provider answered with status ${status}`)
+  constructor(status: number, { refused = false, throttled = false, reason = '' } = {}) {
+    super(`The provider answered with status ${status}${reason && `: ${reason}`}`)
     this.status = status
     this.refused = refused || (refusalStatuses.includes(status) && !throttled)
   }
@@ -47,10 +49,11 @@ export const createApiRequest =
     if ('refused' in outcome) throw new UpstreamStatusError(outcome.refused, { refused: true })
     const { response } = outcome
     if (response.ok) return { json: await response.json().catch(() => undefined), response }
-    const saysThrottled = /rate limit/i.test(await readResponseText(response))
+    const text = await readResponseText(response)
+    const saysThrottled = /rate limit/i.test(text)
     const { headers } = response
     const throttled = saysThrottled || headers.has('retry-after') || headers.get('x-ratelimit-remaining') === '0'
-    throw new UpstreamStatusError(response.status, { throttled })
+    throw new UpstreamStatusError(response.status, { throttled, reason: readProviderErrorMessage(parseJson(text)) })
   }
 
 export const createJiraApiBase = (fetch: Fetch) =>

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { nextScheduleOccurrences } from '#common/schedules/occurrences.ts'
 import { dayMs, minuteMs } from '#common/schedules/time-zones.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { FoundItem, ItemSearch } from '#backend/providers/data/queries/item-search.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -67,7 +68,7 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     db.transaction(() => {
       addRun(automation, { sourceKind: 'schedule', sourceRef: id, sourceEventAt: time() })
       const dueAt = enabled ? firstDueAt(definition, now()) : null
-      db.updateLocalAutomation(id, { dueAt, lastRun: time(), lastRunStatus: 'success' })
+      db.updateLocalAutomation(id, { dueAt, lastRun: time(), lastRunStatus: 'success', lastRunError: null })
     })
   }
 
@@ -99,12 +100,17 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
         addRun(current, { sourceKind: kind, sourceRef: ref, sourceUrl: url, sourceEventAt: changedAt })
       }
       db.updateLocalAutomation(id, { knownSince: knownSince ?? (isWhole ? '' : (items.at(-1)?.changedAt ?? '')) })
-      noteCheck(current, 'success')
+      noteCheck(current)
     })
   }
 
-  const noteCheck = ({ id, enabled }: LocalAutomation, lastRunStatus: string) =>
-    db.updateLocalAutomation(id, { lastRun: time(), lastRunStatus, dueAt: enabled ? time(checkIntervalMs) : null })
+  const noteCheck = ({ id, enabled }: LocalAutomation, error?: unknown) =>
+    db.updateLocalAutomation(id, {
+      lastRun: time(),
+      lastRunStatus: error === undefined ? 'success' : 'failed',
+      lastRunError: error === undefined ? null : errorMessage(error),
+      dueAt: enabled ? time(checkIntervalMs) : null,
+    })
 
   const fire = (id: string, when: (automation: LocalAutomation) => boolean) =>
     turns.run(id, async () => {
@@ -116,7 +122,7 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
       } catch (err) {
         if (db.isClosed()) return
         logger.warn('an automation could not be checked', { triggerId: id, err })
-        if (db.getLocalAutomation(id)?.updatedAt === automation.updatedAt) noteCheck(automation, 'failed')
+        if (db.getLocalAutomation(id)?.updatedAt === automation.updatedAt) noteCheck(automation, err)
       }
       onFired()
     })
