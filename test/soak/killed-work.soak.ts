@@ -8,17 +8,18 @@ import { cleanUp } from './killed-work/clean-up.ts'
 import { commit } from './killed-work/commit.ts'
 import { imports } from './killed-work/imports.ts'
 import { launch } from './killed-work/launch.ts'
+import { prompt } from './killed-work/prompt.ts'
 import { sync } from './killed-work/sync.ts'
 import { openWorld, waitPatiently, type World } from './killed-work/world.ts'
 import type { Soak } from './soak.ts'
 
-const works = { automation, cleanUp, commit, imports, launch, sync }
+const works = { automation, cleanUp, commit, imports, launch, prompt, sync }
 /** About as long as the longest takes beside the others. */
 const longestMs = 2500
 
 export default {
-  what: 'servers that are killed while they launch, commit, update, undo, clean up, import and run an automation',
-  /** Each interrupts all six. */
+  what: 'servers that are killed while they launch, wake an agent, commit, update, undo, clean up, import and run an automation',
+  /** Each interrupts all seven. */
   rounds: 1000,
   async run(rounds) {
     // A round spends most of its time waiting, so several servers are killed side by side.

@@ -338,7 +338,7 @@ export function createServices(context: ServiceContext) {
     folders,
   })
   const recovered = Promise.all([agent.recoverOrbiterSessions(), terminal.recover()])
-  void resumeCutOffWork(context, { recovered, ...taskServices, ...repositories })
+  void resumeCutOffWork(context, { agent, recovered, ...taskServices, ...repositories })
   maintainOrbiterRuntimes(orbiterInstallation, context, recovered)
   observing.start(recovered)
   const pairedDevices = createRemoteAccessServices(context, {

@@ -22,6 +22,7 @@ import {
   cancelStagedPrompt,
   claimStagedTerminalPrompt,
   findStagedPrompt,
+  isUnsentPrompt,
   settleStagedSubmission,
   stagedPromptAhead,
 } from './input/staged-prompt.ts'
@@ -158,6 +159,7 @@ export function createTerminalAgentService(
       const stored = readRetainedPrompt(folders, id)
       return stored && describeStagedPrompt(stored, { takesInput: false })
     },
+    keepsUnsentPrompt: (id, promptId) => isUnsentPrompt(readRetainedPrompt(folders, id), promptId),
     holdUnattendedSend: (session, held, { atHead }) => holdUnattendedSend(own(session), held, atHead),
     claimStagedTerminalPrompt: (id, deliveryId) =>
       withSession(id, (session) => claimStagedTerminalPrompt(session, deliveryId)),

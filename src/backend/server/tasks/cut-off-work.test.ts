@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import { openScratchBackend } from '#test/kit/backend.ts'
@@ -42,6 +43,41 @@ test.each([
   expect([await prompts(1), next.db.getSessionsForTask('cut-off')]).toMatchObject([{ length: 1 }, { length: 1 }])
   expect([next.db.listTaskDrafts('cut-off'), next.db.listBegunWork('launch')]).toEqual([[], []])
 })
+
+test.each([
+  {
+    kind: 'acp',
+    hang: ({ launching }: BackendRoot) => vi.spyOn(launching.programs, 'ready').mockImplementation(never),
+    isKept: ({ db }: BackendRoot, id: string) => db.getSessionPendingPrompts(id).length > 0,
+  },
+  {
+    kind: 'terminal',
+    hang: ({ launching }: BackendRoot) => vi.spyOn(launching, 'prepareAgent').mockImplementation(never),
+    isKept: ({ launching }: BackendRoot) => vi.mocked(launching.prepareAgent).mock.calls.length > 0,
+  },
+])(
+  'a prompt that ends with the back end before its agent ($kind) is awake goes on with the next start',
+  async (road) => {
+    const page = await openTaskPage()
+    const { root, app, agent, prepare } = page
+    const { command } = agent
+    const args = [...agent.args, ...(road.kind === 'terminal' ? ['--terminal'] : [])]
+    const program = { id: 'woken', name: 'Woken', command, args, env: {}, kind: road.kind }
+    await app.setSetting(customAgentsKey, JSON.stringify([program]))
+    const linesWith = (word: string) => agent.log().filter(({ kind, text }) => kind === 'line' && text.includes(word))
+    const { taskId } = await prepare('Doors', { adapterId: 'custom:woken', prompt: 'say one' })
+    await until(() => linesWith('say one').length > 0)
+    const { id } = root.db.getSessionsForTask(taskId)[0]!
+    await root.agent.stopSession(id)
+    road.hang(root)
+    root.agent.sendPrompt(id, { text: 'say two' }).catch(() => {})
+    await until(() => road.isKept(root, id))
+
+    const next = await startAgain(page)
+    await until(() => linesWith('say two').length > 0 && next.db.listBegunWork('prompt').length === 0)
+    expect(linesWith('say two')).toHaveLength(1)
+  },
+)
 
 test('a clean-up that ends with the back end is finished by the next one, unless the task was taken back', async () => {
   const page = await openTaskPage()

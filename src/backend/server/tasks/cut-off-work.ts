@@ -1,9 +1,11 @@
+import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import type { createWorktreeDiscovery } from '#backend/repos/discovery/discovery.ts'
 import type { TaskLauncher } from '#backend/tasks/launch/task-launcher.ts'
 import type { TaskService } from '#backend/tasks/service/task-service.ts'
 import type { ServiceContext } from '../services.ts'
 
 interface Neighbours {
+  agent: Pick<AgentSessionManager, 'resumeCutOffPrompts'>
   launcher: Pick<TaskLauncher, 'resumeCutOff'>
   tasks: Pick<TaskService, 'resumeCutOff'>
   discovery: Pick<ReturnType<typeof createWorktreeDiscovery>, 'recoverDeletions'>
@@ -11,15 +13,18 @@ interface Neighbours {
   recovered: Promise<unknown>
 }
 
-/** Goes on with what the last back end had begun when it was killed: launches at once, clean-ups when it is quiet. */
+/**
+ * Goes on with what the last back end had begun when it was killed: launches and prompts at once, clean-ups when it is
+ * quiet.
+ */
 export async function resumeCutOffWork(
   { background, logger, started }: Pick<ServiceContext, 'background' | 'logger' | 'started'>,
-  { launcher, tasks, discovery, recovered }: Neighbours,
+  { agent, launcher, tasks, discovery, recovered }: Neighbours,
 ): Promise<void> {
   try {
     await Promise.allSettled([recovered])
     if (background.aborted) return
-    const launched = launcher.resumeCutOff()
+    const launched = Promise.all([launcher.resumeCutOff(), agent.resumeCutOffPrompts()])
     await started
     if (background.aborted) return
     // A worktree that is half gone would seem to have changes.

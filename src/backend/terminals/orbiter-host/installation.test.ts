@@ -61,6 +61,18 @@ test('of two back ends that want the same agent one gets it, and the next when t
   expect([taken.mcpPort, taken.mcpToken]).toEqual([binding.mcpPort, binding.mcpToken])
 })
 
+test('a back end that was killed over the end of an agent keeps no other one from starting', async () => {
+  await using rig = createTestInstallation()
+  const { installation, db } = rig
+  const launch = rig.launchOf('cat')
+  const binding = await installation.open({ ...session, launch })
+  await binding.stop()
+  const { sessionId, incarnationId } = binding.scope
+  const owner = { pid: 2 ** 22 + 1, startIdentity: 'linux:gone:1', token: 'gone', acquiredAt: new Date().toISOString() }
+  expect(db.acquireOrbiterOwnerLease({ sessionId, incarnationId, owner })).toBe(true)
+  expect((await installation.open({ ...session, launch })).record.agent).toBeTruthy()
+})
+
 test('an agent that outlives its killed Orbiter keeps a second one from starting', async () => {
   await using rig = createTestInstallation()
   const { installation } = rig

@@ -117,6 +117,9 @@ export function createOrbiterInstallation(options: OrbiterInstallationOptions): 
       // Only the Orbiter of an agent that has ended is left.
       await stopExisting(id)
     }
+    // A back end that was killed right after it had ended the Orbiter still stands there as its owner.
+    const ended = db.getOrbiterSession(id)
+    if (ended?.owner) releaseOwner(context, await claimOwner(context, ended))
     await removeArtifacts(id, { sessionDirectory: true }).catch((err: unknown) =>
       logger.warn('orbiter: kept the folder of an ended orbiter', { err, sessionId: id }),
     )

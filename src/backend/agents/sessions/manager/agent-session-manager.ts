@@ -65,6 +65,7 @@ export function managerOf(rooms: ManagerRooms) {
     noteSignInRecovered: reconnecting.noteSignInRecovered,
 
     sendPrompt: delivery.sendPrompt,
+    resumeCutOffPrompts: delivery.resumeCutOffPrompts,
     interruptAndSend: delivery.interruptAndSend,
     cancel: delivery.cancel,
     dropQueuedPrompts: prompts.dropQueuedPrompts,

@@ -15,6 +15,12 @@ export function retainPrompt(session: TerminalSession, prompt: Omit<RetainedProm
   return retained
 }
 
+/** It is this prompt and no other, and its program never got any of it. */
+export function isUnsentPrompt(retained: RetainedPrompt | undefined, promptId: string): boolean {
+  if (!retained || retained.written || retained.state.status !== 'waiting_for_user') return false
+  return retained.reviewItems.length === 1 && retained.reviewItems[0]!.promptId === promptId
+}
+
 export function dropRetainedPrompt(session: TerminalSession): void {
   const { id, run, services, retainedPrompt } = session
   if (!retainedPrompt) return

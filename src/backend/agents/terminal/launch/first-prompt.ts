@@ -4,7 +4,7 @@ import { terminalInitialPromptRoute } from '#backend/agents/sessions/submissions
 import { attachmentWords } from '../input/attachments.ts'
 import { noteSubmittedPrompt } from '../input/input-line.ts'
 import { isCommandPrompt, withContext } from '../input/prompt-context.ts'
-import { dropRetainedPrompt, retainPrompt } from '../input/staged-prompt.ts'
+import { dropRetainedPrompt, isUnsentPrompt, retainPrompt } from '../input/staged-prompt.ts'
 import { draftOf, stageUntilReady } from '../input/typed-send.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { buildTerminalPromptArgs } from './prompt-args.ts'
@@ -24,6 +24,8 @@ export function keepFirstPrompt(session: TerminalSession, outgoing: OutgoingProm
   const origin =
     outgoing.origin ?? (limitContinue ? ({ kind: 'orvane', reason: 'limit_continue' } as const) : undefined)
   const marks = { attachments, origin, promptId, reviewItems }
+  // It is sent again after a launch that was cut off.
+  if (isUnsentPrompt(session.retainedPrompt, promptId)) session.retainedPrompt = undefined
   const earlier = session.retainedPrompt
   // An earlier prompt that still waits is not pushed aside: both wait for the person then.
   const joins = earlier && !earlier.pasteOnly

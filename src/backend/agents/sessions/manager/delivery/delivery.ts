@@ -1,5 +1,6 @@
 import { bindRoom, type RoomService } from '../registry/bind-room.ts'
 import { createDeliveryMemory, type DeliveryNeighbours, type DeliveryRoom } from './delivery-room.ts'
+import { resumeCutOffPrompts } from './cut-off-prompts.ts'
 import { deliverInboxPointer, readInboxNow } from './inbox-delivery.ts'
 import { inboxWakeStatus } from './inbox-wake-status.ts'
 import { interruptAndSend } from './interrupt-and-send.ts'
@@ -18,6 +19,7 @@ const operations = {
   answerQuestion,
   answerPlanReview,
   sendPrompt,
+  resumeCutOffPrompts,
   cancel,
   submitStagedTerminalPrompt,
   holdFirstTerminalTurn,

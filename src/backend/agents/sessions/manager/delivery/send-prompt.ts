@@ -1,6 +1,7 @@
 import { admitPrompt, type OutgoingPrompt } from '../prompts/outgoing-prompt.ts'
 import { refuseResumeOnlyPrompt } from '../records/resume-only.ts'
 import type { OperationKind } from '../registry/session-operations.ts'
+import { whileNoted } from './begun-prompts.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 import { assertMayInterrupt } from './interrupt-guard.ts'
 import { sendToTerminal } from './terminal-delivery.ts'
@@ -39,7 +40,10 @@ export async function sendPrompt(room: DeliveryRoom, id: string, outgoing: Outgo
   } else {
     const row = db.getSessionMetadata(id)
     if (composer && !session && row?.lastState === 'terminated') throw refuseResumeOnlyPrompt(room, row, 'stopped')
-    const started = await reconnecting.requestReconnect(id, undefined, { lazyStart: true, firstPrompt: prompt })
+    const options = { lazyStart: true, firstPrompt: prompt }
+    const started = await whileNoted(room, { sessionId: id, prompt }, () =>
+      reconnecting.requestReconnect(id, undefined, options),
+    )
     isDelivered = started.firstPromptDelivered
   }
   if (inboxOnly) onInboxOutcome?.(isDelivered ? 'sent' : 'skipped')

@@ -136,6 +136,8 @@ export interface TerminalAgents {
   firstTurnHold(sessionId: string): 'delivered' | 'held' | (string & {})
   /** The staged prompt of a session that has no live object. */
   storedPromptDelivery(sessionId: string): SessionRecord['terminalPromptDelivery']
+  /** Whether a session that has no live object keeps this prompt alone, and its program never got any of it. */
+  keepsUnsentPrompt(sessionId: string, promptId: string): boolean
   holdUnattendedSend(session: TerminalAgentSession, held: HeldTerminalSend, options: { atHead: boolean }): void
   claimStagedTerminalPrompt(sessionId: string, expectedDeliveryId: string): StagedSubmission | 'released' | undefined
   pasteStagedInput(session: TerminalAgentSession, payload: StagedSubmission['payload']): Promise<boolean>

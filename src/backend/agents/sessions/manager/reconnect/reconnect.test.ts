@@ -176,3 +176,13 @@ describe('a session that is to run the other way', () => {
     await expect(refused).rejects.toMatchObject({ data: { reason } })
   })
 })
+
+test('a prompt reaches an agent that was only being started when the last back end was killed', async () => {
+  const { manager, folder, db, restart } = openTestManager({ road: 'Orbiter' })
+  const setAgent = vi.spyOn(db, 'setOrbiterAgentIdentity').mockReturnValue(true)
+  const { sessionId: id } = await manager.startSession({ adapterId: scripted, worktreePath: folder })
+  expect(setAgent).toHaveBeenCalled()
+  const next = await restart('kill')
+  await next.manager.sendPrompt(id, { text: 'say hello' })
+  await waitUntil(() => transcript(next, id).includes('agent: hello'), { what: 'the answer' })
+})

@@ -88,9 +88,10 @@ async function findRunning(
 ): Promise<AcpAgentSession | undefined> {
   const current = live.acp.get(id)
   if (current?.ready && current.hasAgentProcess()) return current.state === 'errored' ? undefined : current
-  const agent = orbiters?.getExisting(id)?.agent
-  if (!orbiters || !agent || !(await stopping.hasRunningOrbiter(id))) return undefined
-  if ((await orbiters.identityLiveness(agent)) === 'dead') return undefined
+  if (!orbiters?.getExisting(id) || !(await stopping.hasRunningOrbiter(id))) return undefined
+  // The last back end may have ended before it knew which agent it had started.
+  const agent = orbiters.getExisting(id)?.agent
+  if (agent && (await orbiters.identityLiveness(agent)) === 'dead') return undefined
   await starting.reattachChatToOrbiter(id)
   return live.acp.get(id)
 }

@@ -26,6 +26,7 @@ export const noTerminalAgents: TerminalAgents = {
   firstTurnHold: () => 'none',
   holdUnattendedSend: () => {},
   storedPromptDelivery: () => undefined,
+  keepsUnsentPrompt: () => false,
   claimStagedTerminalPrompt: () => undefined,
   pasteStagedInput: async () => false,
   settleStagedSubmission: () => {},

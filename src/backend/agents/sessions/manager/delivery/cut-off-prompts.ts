@@ -1,0 +1,31 @@
+import { runsInTerminal } from '../records/resumable.ts'
+import type { BegunPrompt } from './begun-prompts.ts'
+import type { DeliveryRoom } from './delivery-room.ts'
+import { sendPrompt } from './send-prompt.ts'
+
+/** Goes on with the prompts for sleeping sessions whose agents the last back end was still starting when it ended. */
+export async function resumeCutOffPrompts(room: DeliveryRoom): Promise<void> {
+  const { db, logger, operations } = room
+  const launches = new Set(db.listBegunWork('launch').map(({ id }) => id))
+  const resume = async ({ sessionId, prompt }: BegunPrompt) => {
+    try {
+      // A launch that was cut off, too, brings its own prompt.
+      if (!launches.has(sessionId) && isWaiting(room, sessionId, prompt.promptId)) {
+        await sendPrompt(room, sessionId, prompt)
+      }
+    } catch (err) {
+      logger.warn('a prompt that was cut off could not go on', { sessionId, err })
+    }
+    if (!operations.isShuttingDown && !db.isClosed()) db.endBegunWork(prompt.promptId)
+  }
+  await Promise.all(db.listBegunWork<BegunPrompt>('prompt').map(({ details }) => resume(details)))
+}
+
+/** One that was not stored yet is still with its sender, and one that an agent may have had is not sent again. */
+function isWaiting(room: DeliveryRoom, sessionId: string, promptId: string): boolean {
+  const { db, live, terminals } = room
+  const row = db.getSessionMetadata(sessionId)
+  if (!row || row.archived || live.terminal.has(sessionId)) return false
+  if (runsInTerminal(room, row)) return terminals.keepsUnsentPrompt(sessionId, promptId)
+  return db.getSessionPendingPrompts(sessionId).some((waiting) => waiting.promptId === promptId)
+}
