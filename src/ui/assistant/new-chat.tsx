@@ -19,7 +19,7 @@ import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
 import { usePastedTaskLinks } from '#ui/session/composer/attachments/pasted-task-links.ts'
 import { uploadPromptAttachments } from '#ui/session/composer/attachments/upload-attachments.ts'
 import { createAttachmentUploader } from '#ui/session/composer/attachments/uploader.ts'
-import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
+import { sessionDrafts, type DraftContent } from '#ui/session/composer/drafts/session-drafts.ts'
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
 import { PromptComposer, type PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
 import { useSessionComposerActions } from '#ui/session/composer/send-menu/composer-actions.ts'
@@ -37,6 +37,8 @@ import { recordReportedLocation, type PanelLocation } from './panel-location.ts'
 const lastAgent = createStoredValue('askOrvaneAgent', parseLaunchOverrides)
 
 const noSuggestions: readonly never[] = []
+
+const saysNothing = ({ text, attachments }: DraftContent) => !text.trim() && countAttachments(attachments) === 0
 
 /** The chat that a new one goes on from, and the agent that it goes on with. */
 export interface ChatContinuation {
@@ -77,17 +79,18 @@ export function NewChat(props: NewChatProps) {
   /** The same prompt, sent again after a failure, asks for the same chat. */
   const identity = useRef({ key: '', sessionId: '', initialPromptId: '' })
   const isBusy = isUploading || start.isPending
-  const isSilent = useDraft(prompt, ({ text, attachments }) => !text.trim() && countAttachments(attachments) === 0)
-  const isEmpty = isSilent && !source
+  const isEmpty = useDraft(prompt, saysNothing) && !source
 
   useEffect(() => composer.current?.focus(), [focusRequest])
 
   async function send(written: string): Promise<void> {
+    // What was dictated a moment ago stands in the prompt, and is not drawn yet.
+    const isSilent = written === '' && saysNothing(prompt.read())
     const text = isSilent && source ? continuationPrompt : written
     const selection = readSelection()
     const { adapterIdOverride: adapterId, accountId, presetId, presetEdited } = selection
-    if (isBusy || isEmpty || !agent || adapterId === null || !isStartable(agent) || composer.current?.isPreparing())
-      return
+    if (isBusy || (isSilent && !source) || !agent || adapterId === null || !isStartable(agent)) return
+    if (composer.current?.isPreparing()) return
     const given = prompt.read().attachments
     const key = [adapterId, accountId, text, given.map(({ id }) => id).join(), source?.sessionId].join('\0')
     if (identity.current.key !== key) {

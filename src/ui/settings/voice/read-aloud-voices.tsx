@@ -23,7 +23,7 @@ import {
   refreshKokoro,
   removeKokoro,
 } from '#ui/voice/read-aloud/kokoro-install.ts'
-import { listSystemVoices } from '#ui/voice/read-aloud/system-speaker.ts'
+import { listSystemVoices, noVoiceText } from '#ui/voice/read-aloud/system-speaker.ts'
 import { useVoiceOptions } from '#ui/voice/read-aloud/use-read-aloud-engine.ts'
 import { useVoiceSample } from './use-voice-sample.ts'
 import styles from './voice.module.css'
@@ -168,11 +168,7 @@ function SystemVoices() {
   }, [voices, t.locale])
   if (!voices) return null
   if (voices.length === 0) {
-    return (
-      <p className={styles.muted}>
-        {t(navigator.userAgent.includes('Linux') ? 'chat.readAloud.noVoiceLinux' : 'chat.readAloud.noVoice')}
-      </p>
-    )
+    return <p className={styles.muted}>{t(noVoiceText())}</p>
   }
   const current = voices.find(({ voiceURI }) => voiceURI === systemVoiceId)
   const own = languages.find(({ code }) => code === t.locale.split('-')[0])

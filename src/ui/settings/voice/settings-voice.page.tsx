@@ -29,7 +29,7 @@ export default function VoiceSettingsPage() {
         <StopBehavior />
       </SettingsSection>
       <SettingsSection {...section('voice-vocabulary')}>
-        <VocabularyReview />
+        <VocabularyReview dictating={engine.dictating} />
       </SettingsSection>
       <SettingsSection {...section('voice-read-aloud')}>
         <ReadAloudVoices />

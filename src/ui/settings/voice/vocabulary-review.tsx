@@ -6,6 +6,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { VoiceEngineState } from '#ui/voice/engine/use-voice-engine.ts'
 import { useVocabulary } from '#ui/voice/vocabulary/vocabulary-setting.ts'
 import {
   addTerm,
@@ -18,7 +19,7 @@ import { useRowFocus } from './row-focus.ts'
 import styles from './voice.module.css'
 
 /** The words that dictation has learned from corrections, and those that the person adds. */
-export function VocabularyReview() {
+export function VocabularyReview({ dictating }: Pick<VoiceEngineState, 'dictating'>) {
   const t = useTranslation()
   const fieldId = useId()
   const list = useRef<HTMLUListElement>(null)
@@ -37,6 +38,7 @@ export function VocabularyReview() {
   )
   return (
     <>
+      {dictating === 'parakeet' && <p className={styles.muted}>{t('settings.voice.vocabulary.unused')}</p>}
       <form
         className={styles.adding}
         onSubmit={(event) => {

@@ -24,11 +24,15 @@ export interface WhisperClientOptions {
   learnedTerms: readonly string[]
 }
 
+/** Of a long context Whisper gets only the end, so the words that matter most stand last. */
+export const buildWhisperContext = (learnedTerms: readonly string[], draft: string): string =>
+  [draft, learnedTerms.toReversed().join(', ')].filter(Boolean).join('. ')
+
 export function createWhisperClient({ model, forceLanguage, learnedTerms }: WhisperClientOptions): EngineClient {
   const hintsOf = ({ language, draft }: TranscribeOptions) => ({
     ...(language !== undefined && { language }),
     forceLanguage,
-    promptContext: [learnedTerms.join(', '), draft].filter(Boolean).join('. '),
+    promptContext: buildWhisperContext(learnedTerms, draft),
   })
   return {
     engine: 'whisper',

@@ -96,7 +96,7 @@ export async function checkWhisperHardware(
   const show = (percent: number | null) => whisperSetup.set({ phase: 'checking', op: 'check', size: null, percent })
   show(null)
   try {
-    const profile = await withWorker((worker) => measure(worker, saveGpuProfile, show))
+    const profile = await withWorker((worker) => measure(worker, saveGpuProfile, show)).finally(deleteMeasuredModel)
     whisperSetup.set(null)
     call('hardware check completion callback', onChecked, profile)
   } catch (err) {
@@ -181,6 +181,17 @@ export async function deleteWhisperModel(): Promise<void> {
   await getWhisperRecordStore().clear()
   await deleteFilesExcept(null)
   await whisperModel.refresh()
+}
+
+/** No control would lead to the model that the hardware check has downloaded. */
+async function deleteMeasuredModel(): Promise<void> {
+  try {
+    const installed = await getWhisperRecordStore().get()
+    // An install that has ended the check needs its files.
+    if (!running) await deleteFilesExcept(installed)
+  } catch (err) {
+    pageLog('voice', 'removing the model of the hardware check failed', { err }, 'warn')
+  }
 }
 
 type KeptModel = Pick<VoiceModelRecord, 'modelId' | 'revision'>

@@ -6,7 +6,7 @@ import { nowReading } from './now-reading.ts'
 import { listSentences } from './reading-list.ts'
 import { createSpeechSynthesisEngine, type ReadingSegment, type VoiceOptions } from './speech-engine.ts'
 import { showSpokenPassage } from './spoken-passage.ts'
-import { NoSystemVoiceError } from './system-speaker.ts'
+import { NoSystemVoiceError, noVoiceText } from './system-speaker.ts'
 
 const { store: engine } = createSpeechSynthesisEngine()
 let list: { sessionId: string; segments: ReadingSegment[] } | undefined
@@ -46,13 +46,9 @@ export const readAloudPlayer = {
 /** Says what to do about it. */
 export function tellFailure(error: Error): void {
   pageLog('voice', 'reading aloud failed', { err: error }, 'warn')
-  const isMissing = error instanceof NoSystemVoiceError
-  const isLinux = /Linux/.test(navigator.userAgent) && !/Android/.test(navigator.userAgent)
   toast.error({
     id: 'read-aloud',
     title: translate('chat.readAloud.failed'),
-    message: isMissing
-      ? translate(isLinux ? 'chat.readAloud.noVoiceLinux' : 'chat.readAloud.noVoice')
-      : translate('chat.readAloud.failedBody'),
+    message: translate(error instanceof NoSystemVoiceError ? noVoiceText() : 'chat.readAloud.failedBody'),
   })
 }

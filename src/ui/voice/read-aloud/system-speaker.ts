@@ -1,8 +1,16 @@
+import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Speaker } from './speech-engine.ts'
 
 /** The system has no voice that works without an online service. */
 export class NoSystemVoiceError extends Error {
   override name = 'NoSystemVoiceError'
+}
+
+/** What to do about it. Phones have no program to install. */
+export function noVoiceText(): PlainMessageKey {
+  const { userAgent } = navigator
+  const isDesktopLinux = userAgent.includes('Linux') && !userAgent.includes('Android')
+  return isDesktopLinux ? 'chat.readAloud.noVoiceLinux' : 'chat.readAloud.noVoice'
 }
 
 /** Some browsers know their voices only a moment after they were first asked. */

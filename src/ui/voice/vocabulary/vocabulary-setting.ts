@@ -43,11 +43,13 @@ export function useVocabulary() {
       const after = next(before)
       if (after !== before) await write(after)
     }
-    const added = [...vocabulary.values()].filter(({ manual }) => manual)
+    const added = [...vocabulary.values()]
+      .filter(({ manual }) => manual)
+      .toSorted((one, other) => other.updatedAt - one.updatedAt)
     return {
       loaded,
       vocabulary,
-      /** For a recognizer, which writes them so when it hears something like them. */
+      /** For a recognizer, which writes them so when it hears something like them. The ones that matter most come first. */
       learnedTerms: [...new Set([...added, ...listLearnedTerms(vocabulary)].map(({ term }) => term))],
       read,
       write,

@@ -61,6 +61,7 @@ export const settingsVoice = {
   'settings.voice.stop.hands-freeHelp': 'Words appear while you speak, and “send” sends them.',
   'settings.voice.vocabulary.help':
     'Names and terms that dictation writes as you do. It learns them from your corrections.',
+  'settings.voice.vocabulary.unused': 'Parakeet, which dictates now, can’t use these words. Whisper can.',
   'settings.voice.vocabulary.word': 'A word or name',
   'settings.voice.vocabulary.add': 'Add',
   'settings.voice.vocabulary.empty': 'Correct a dictated word twice, and it is suggested here.',

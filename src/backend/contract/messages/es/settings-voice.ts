@@ -62,6 +62,7 @@ export const settingsVoice: TranslationOf<typeof english> = {
   'settings.voice.stop.hands-freeHelp': 'Las palabras aparecen mientras hablas, y «enviar» las envía.',
   'settings.voice.vocabulary.help':
     'Nombres y términos que el dictado escribe como tú. Los aprende de tus correcciones.',
+  'settings.voice.vocabulary.unused': 'Parakeet, que ahora dicta, no puede usar estas palabras. Whisper sí.',
   'settings.voice.vocabulary.word': 'Una palabra o un nombre',
   'settings.voice.vocabulary.add': 'Añadir',
   'settings.voice.vocabulary.empty': 'Corrige dos veces una palabra dictada y se sugerirá aquí.',

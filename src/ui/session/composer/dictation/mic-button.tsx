@@ -2,8 +2,9 @@ import { useEffect, useEffectEvent, useState, type RefObject } from 'react'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useDictation, useVoiceSettingsPlace, type DictationSink } from '#ui/voice/dictation/use-dictation.ts'
-import { micButtonState } from '#ui/voice/dictation-status.ts'
-import { useVoiceEngine } from '#ui/voice/engine/use-voice-engine.ts'
+import { micButtonState, type UnavailableReason } from '#ui/voice/dictation-status.ts'
+import { modelDownloads } from '#ui/voice/engine/model-installs.ts'
+import { useVoiceEngine, type VoiceEngineState } from '#ui/voice/engine/use-voice-engine.ts'
 import { useStopBehavior } from '#ui/voice/engine/voice-settings.ts'
 import { whisperSetup } from '#ui/voice/engine/whisper-setup.ts'
 import { useVocabulary } from '#ui/voice/vocabulary/vocabulary-setting.ts'
@@ -34,7 +35,7 @@ export function MicButton({ root, hotkeyScope, disabled, openSink, onHearing }: 
   const t = useTranslation()
   const [isSetupOpen, setSetupOpen] = useState(false)
   const engine = useVoiceEngine({ probe: isSetupOpen })
-  const isInstalling = usePageValue(whisperSetup)?.op === 'install'
+  const missing = useMissingReason(engine)
   const dictation = useDictation({
     root,
     engine,
@@ -43,7 +44,7 @@ export function MicButton({ root, hotkeyScope, disabled, openSink, onHearing }: 
   })
   const { status, partial, canRecord, isUnderWay } = dictation
   const isReady = !canRecord || Boolean(engine.dictating)
-  const button = micButtonState(isReady, status, disabled, isInstalling ? 'downloading' : 'setup')
+  const button = micButtonState(isReady, status, disabled, missing)
   const openSettings = useVoiceSettingsPlace()('voice-engine')
 
   const tell = useEffectEvent(onHearing)
@@ -83,6 +84,15 @@ export function MicButton({ root, hotkeyScope, disabled, openSink, onHearing }: 
       {(open) => <VoiceSetup onOpenSettings={openSettings && open} />}
     </VoiceSetupPopover>
   )
+}
+
+/** Why nothing can dictate, as long as nothing can. */
+function useMissingReason({ chosen, dictating }: VoiceEngineState): UnavailableReason {
+  const setup = usePageValue(whisperSetup)
+  const downloads = [usePageValue(modelDownloads.qwen), usePageValue(modelDownloads.parakeet)]
+  const isWhisperInstalling = setup?.op === 'install' && setup.phase !== 'error'
+  if (isWhisperInstalling || downloads.some(({ phase }) => phase === 'downloading')) return 'downloading'
+  return chosen && dictating === undefined ? 'checking' : 'setup'
 }
 
 const micStateOf = (button: { recording: boolean; transcribing: boolean }, state: string): MicState =>

@@ -132,10 +132,6 @@ function LoadedComposer(props: LoadedComposerProps) {
   const text = useDraft(draft, (written) => written.text)
   const launch = useLaunch(props)
   const trust = useTrustQuestion(staged)
-  const isEmpty = useDraft(
-    draft,
-    (written) => written.text.trim() === '' && countAttachments(written.attachments) === 0,
-  )
   const mayBeSilent = staged.links.length > 0 || picker.strategy === 'terminal'
   function start(): void {
     if (launch.isPending) return
@@ -146,6 +142,9 @@ function LoadedComposer(props: LoadedComposerProps) {
         ?.querySelector<HTMLElement>('[data-agent-choice] button, [data-agent-missing] button')
         ?.focus()
     }
+    // Dictated words are sent before this component is drawn with them.
+    const written = draft.read()
+    const isEmpty = written.text.trim() === '' && countAttachments(written.attachments) === 0
     if (isEmpty && !mayBeSilent) return composer.current?.focus()
     launch.mutate({ content, agent: { ...selection, adapterIdOverride }, strategy: picker.strategy })
   }
