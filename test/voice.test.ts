@@ -1,8 +1,10 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import type { Page } from 'playwright-core'
+import { dictionary } from 'cmu-pronouncing-dictionary'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { agentSettingKey } from '#contract/settings/agent-keys.ts'
 import { whisperModels } from '#contract/voice-models/whisper.ts'
 import { startBrowser } from './kit/browser.ts'
@@ -56,6 +58,7 @@ test('a person installs a speech model at the microphone, dictates without the h
         })
       }
       override postMessage(message: { type: string }) {
+        if (/^transcribe$|segment/.test(message.type)) Object.assign(window, { isAsked: true })
         const isDying = message.type === 'enqueue-stream-segment' && 'dies' in window
         if (isDying) Reflect.deleteProperty(window, 'dies')
         if (isDying) this.dispatchEvent(new ErrorEvent('error', { message: 'out of memory' }))
@@ -77,6 +80,14 @@ test('a person installs a speech model at the microphone, dictates without the h
   expect(
     loaded.filter((name) => /voice-runtime|(?:whisper|qwen|parakeet|kokoro)-worker|vad|\.wasm/.test(name)),
   ).toEqual([])
+  const hasLexicon = await page.evaluate(
+    async ([scripts, entry]) => {
+      const texts = await Promise.all(scripts.map(async (script) => (await fetch(script)).text()))
+      return texts.some((text) => text.includes(entry))
+    },
+    [loaded.filter((name) => name.endsWith('.js')), dictionary.aardvark!] as const,
+  )
+  expect(hasLexicon).toBe(false)
 
   await page.getByRole('button', { name: 'Set up dictation' }).click()
   await page.getByRole('button', { name: 'Install Whisper' }).hover()
@@ -128,6 +139,12 @@ test('a person installs a speech model at the microphone, dictates without the h
   await vocabulary.getByText('Suggested').waitFor({ state: 'detached' })
   await page.getByRole('radio', { name: 'Hands-free' }).check()
   await page.keyboard.press('Escape')
+
+  await page.evaluate(() => Reflect.deleteProperty(window, 'isAsked'))
+  microphone.hear({ silence: 1 }, { click: 1 }, { noise: 1 }, { silence: 1 })
+  await speak()
+  await composer.getByRole('button', { name: 'Dictate', exact: true }).waitFor(heard)
+  expect(await page.evaluate(() => 'isAsked' in window)).toBe(false)
 
   await page.evaluate(() => Object.assign(window, { dies: true }))
   microphone.hear(...sentence, { silence: 20 })
@@ -242,16 +259,122 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
   await page.getByRole('button', { name: 'Retry' }).click()
   await expect.poll(() => task.textContent(), heard).toBe('First, read the fine manual')
 
+  const tracks = () =>
+    page.evaluate(() =>
+      (window as never as { tracks: MediaStreamTrack[] }).tracks.map(({ readyState }) => readyState).join(' '),
+    )
+  const leave = async () => {
+    await page.getByRole('button', { name: 'Agent graph' }).or(page.getByText('Agent graph')).first().click()
+    await task.waitFor({ state: 'detached' })
+  }
+  const comeBack = () => page.getByText('Tasks', { exact: true }).first().click()
   await speak()
   await task.fill('Second,')
-  await page.getByRole('button', { name: 'Agent graph' }).or(page.getByText('Agent graph')).first().click()
-  await task.waitFor({ state: 'detached' })
-  await page.getByText('Tasks', { exact: true }).first().click()
+  await leave()
+  await comeBack()
   await expect.poll(() => task.textContent(), heard).toBe('Second, read the fine manual')
-  const states = await page.evaluate(() =>
-    (window as never as { tracks: MediaStreamTrack[] }).tracks.map(({ readyState }) => readyState),
-  )
-  expect(states).toEqual(['ended', 'ended', 'ended', 'ended'])
+  expect(await tracks()).toBe('ended ended ended ended')
+
+  const begin = async () => {
+    await dictate.click()
+    await stop.waitFor()
+    await page.waitForTimeout(sentenceMs)
+  }
+  await task.fill('Third,')
+  await begin()
+  await leave()
+  await expect.poll(tracks).toBe('ended ended ended ended ended')
+  await comeBack()
+  await expect.poll(() => task.textContent(), heard).toBe('Third, read the fine manual')
+
+  // Whoever speaks into another prompt is heard there alone.
+  await task.fill('Fourth,')
+  await begin()
+  await page.keyboard.press('Control+k')
+  const panel = page.getByRole('complementary', { name: 'Ask Orvane' })
+  await panel.getByRole('button', { name: 'Dictate', exact: true }).click()
+  await panel.getByRole('button', { name: 'Stop dictation' }).click()
+  await expect.poll(() => task.textContent(), heard).toBe('Fourth, read the fine manual')
+  await expect.poll(tracks).toBe('ended ended ended ended ended ended ended')
+}, 600_000)
+
+test('“Send it” sends what was said into an empty prompt, and only from where it was said', async ({ skip }) => {
+  skipWithout('espeak-ng', skip)
+  using scripted = scriptedAgent({ prompts: { 'read the fine': [{ do: 'say', text: 'I have read it.' }] } })
+  await using hub = await startModelHub()
+  await using server = await startServer({ env: hub.env })
+  using microphone = fakeMicrophone(...sentence)
+  await using browser = await startBrowser({ args: microphone.args })
+  const page = await browser.signIn(server)
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const { app } = pageClient(server.origin, token!)
+  const agents = ['Ada', 'Bea'].map((name) => ({ id: name[0]!.toLowerCase(), name, ...scripted, env: {}, kind: 'acp' }))
+  await app.setSetting(customAgentsKey, JSON.stringify(agents))
+  await app.setSetting('voice.stopBehavior', '"send"')
+  await page.addInitScript(() => {
+    const held: (() => void)[] = []
+    const { Worker: Real } = window
+    window.Worker = class extends Real {
+      override postMessage(message: { type: string }) {
+        const isHeld = message.type === 'transcribe' && 'holds' in window
+        if (isHeld) held.push(() => super.postMessage(message))
+        else super.postMessage(message)
+      }
+    }
+    Object.assign(window, { held })
+  })
+  await page.reload()
+  const prompts = () => scripted.received('session/prompt').length
+
+  await page.getByRole('button', { name: 'Set up dictation' }).click()
+  await page.getByRole('button', { name: 'Install Whisper' }).click()
+  await page.getByText('Dictation is ready').waitFor()
+  await page.keyboard.press('Escape')
+  const speakInto = async (composer: Locator) => {
+    await composer.getByRole('button', { name: 'Dictate', exact: true }).click()
+    await composer.getByRole('button', { name: 'Stop dictation' }).waitFor()
+    await page.waitForTimeout(sentenceMs)
+    await composer.getByRole('button', { name: 'Stop dictation' }).click()
+  }
+  await speakInto(page.locator('[data-slot="prompt-composer"]'))
+  await page.waitForURL(/task-detail/, heard)
+  await page.getByRole('region', { name: 'Conversation' }).getByText('I have read it.').waitFor()
+
+  await page.keyboard.press('Control+k')
+  const panel = page.getByRole('complementary', { name: 'Ask Orvane' })
+  await panel.getByRole('textbox', { name: 'Question for Orvane' }).waitFor()
+  await speakInto(panel)
+  await panel.getByText('I have read it.').waitFor(heard)
+
+  // Another agent goes on in another chat.
+  await panel.getByRole('button', { name: 'Agent settings' }).click()
+  await page
+    .getByRole('dialog', { name: 'Agent settings' })
+    .getByRole('button', { name: /^Agent: / })
+    .click()
+  await page.getByRole('option', { name: 'Bea' }).click()
+  await page.getByRole('button', { name: 'Continue in a new session' }).click()
+  await panel.getByText(/^Continues /).waitFor()
+  await speakInto(panel)
+  await panel.getByText('I have read it.').waitFor(heard)
+  expect(prompts()).toBe(3)
+  expect(JSON.stringify(scripted.received('session/prompt').at(-1))).toContain('read the fine manual')
+
+  await page.evaluate(() => Object.assign(window, { holds: true }))
+  await speakInto(panel)
+  await page.waitForFunction(() => (window as never as { held: unknown[] }).held.length > 0, undefined, heard)
+  const goToChat = async (place: number) => {
+    await panel.getByRole('button', { name: /^Chats/ }).click()
+    await page.getByRole('menuitemradio').nth(place).click()
+  }
+  await goToChat(1)
+  await page.evaluate(() => (window as never as { held: (() => void)[] }).held.forEach((send) => send()))
+  await expect.poll(() => page.getByRole('button', { name: /^Stop dictation/ }).count(), heard).toBe(0)
+  const question = panel.getByRole('textbox', { name: 'Prompt' })
+  expect(await question.textContent()).not.toContain('manual')
+  await goToChat(0)
+  await expect.poll(() => question.textContent(), heard).toBe('read the fine manual')
+  expect(prompts()).toBe(3)
 }, 600_000)
 
 test('what is said is typed into the terminal of an agent, and Escape ends only the dictation', async ({ skip }) => {

@@ -178,6 +178,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
     let lastSegment = 0
     let snapshot: VoiceRequest<SpokenText> | undefined
     let hasTimeForPartials = true
+    let isSpeech = false
     let failure: Error | undefined
 
     const hearSnapshot = (audio: Samples) => {
@@ -194,6 +195,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
         })
     }
     const forgetSnapshot = () => {
+      isSpeech = false
       frames.close()
       snapshot?.cancel()
       snapshot = undefined
@@ -224,8 +226,11 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
         switch (news.type) {
           case 'speech-start':
             return frames.open()
+          case 'speech-confirmed':
+            isSpeech = true
+            return
           case 'frame': {
-            const audio = frames.pushFrame(news.samples, !snapshot && hasTimeForPartials)
+            const audio = frames.pushFrame(news.samples, isSpeech && !snapshot && hasTimeForPartials)
             return audio && hearSnapshot(audio)
           }
           case 'misfire':

@@ -1,10 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import type { Samples } from '#ui/voice/workers/messages.ts'
+import { buildWhisperPrompt } from '#ui/voice/workers/whisper/prompt.ts'
 import { EngineBusyError, VoiceCancelledError } from './engine-client.ts'
 import { toHostCachedWorkerUrl } from './host-worker.ts'
 import { createEngineLeases } from './leases.ts'
 import { checkGpuAgain, modelStates, refreshModel } from './model-status.ts'
 import { settleDictationLanguage } from './qwen-engine.ts'
+import { buildWhisperContext } from './whisper-engine.ts'
 
 function createTestLeases() {
   const calls: string[] = []
@@ -115,4 +117,15 @@ test.each([
   const audio: Samples = new Float32Array(length)
   expect(await settleDictationLanguage(adapter, audio, 'de-DE', () => {})).toEqual(settled)
   expect(history).toEqual(recorded)
+})
+
+test('Whisper is told the words that were taught last, however long the prompt and the vocabulary are', () => {
+  const tokens: string[] = []
+  const encode = (text: string) => text.split(/[ ,.]+/).map((word) => tokens.push(word) - 1)
+  const model = { config: { decoder_start_token_id: 0 } }
+  const recognizer = { tokenizer: { encode }, model } as unknown as Parameters<typeof buildWhisperPrompt>[0]
+  const taught = ['Manuel', 'Orvane', ...Array.from({ length: 200 }, (_, index) => `older${index}`)]
+  const promptContext = buildWhisperContext(taught, 'Some words of the prompt. '.repeat(30))
+  const prompt = buildWhisperPrompt(recognizer, { language: undefined, promptContext, tellsPartials: false })
+  expect(prompt?.map((id) => tokens[id])).toEqual(expect.arrayContaining(['Manuel', 'Orvane']))
 })

@@ -270,6 +270,8 @@ export interface SpeechSpan {
 export type SpeechNews =
   | { type: 'frame'; samples: Samples }
   | { type: 'speech-start' }
+  /** It lasts long enough to be speech. */
+  | { type: 'speech-confirmed' }
   /** It was too short to be speech. */
   | { type: 'misfire' }
   | { type: 'speech-end'; samples: Samples }

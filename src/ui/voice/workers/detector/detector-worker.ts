@@ -56,6 +56,8 @@ function newsOf(event: SpeechEvent): SpeechNews[] {
       return [{ type: 'frame', samples: event.frame as Samples }]
     case Message.SpeechStart:
       return [{ type: 'speech-start' }]
+    case Message.SpeechRealStart:
+      return [{ type: 'speech-confirmed' }]
     case Message.VADMisfire:
       return [{ type: 'misfire' }]
     case Message.SpeechEnd:
