@@ -282,6 +282,7 @@ test('a shell that is ended is still known when the back end dies before it has 
   db.createTask({ id: 'task', name: 'Task', prompt: '' })
   db.updateTask('task', { folderPath: path })
   const { terminalId } = await service.startTerminal({ taskId: 'task', ...shell })
+  await waitUntil(() => service.getBuffer(terminalId), { what: 'the prompt of the shell' })
   const { pid } = db.getOrbiterSession(terminalId)!.orbiter
   const save = db.saveTerminalExitScreen.bind(db)
   vi.spyOn(db, 'saveTerminalExitScreen').mockImplementation((...args) => {
@@ -291,7 +292,7 @@ test('a shell that is ended is still known when the back end dies before it has 
   await service.waitForTerminalExit(terminalId)
   const next = await terminals.restart()
   expect(next.listTerminals()).toMatchObject([{ id: terminalId, exited: true, stopped: true }])
-  expect(next.getBuffer(terminalId)).not.toBe('')
+  expect(next.getBuffer(terminalId)).toBe('$ ')
 })
 
 test.each([
