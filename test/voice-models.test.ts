@@ -132,6 +132,21 @@ test('Parakeet and Qwen are installed in the settings and hear speech, in the fo
   await page.addInitScript(() => {
     const features = (globalThis as never as { GPUSupportedFeatures: { prototype: Set<string> } }).GPUSupportedFeatures
     features.prototype.has = () => true
+    const running: string[] = []
+    const { Worker: Real } = window
+    window.Worker = class extends Real {
+      readonly #name: string
+      constructor(address: string | URL, options?: WorkerOptions) {
+        super(address, options)
+        this.#name = /parakeet|qwen|whisper/.exec(`${address}`)?.[0] ?? ''
+        running.push(this.#name)
+      }
+      override terminate() {
+        super.terminate()
+        if (running.includes(this.#name)) running.splice(running.indexOf(this.#name), 1)
+      }
+    }
+    Object.assign(window, { running })
   })
   await page.goto(`${server.origin}/#/settings/voice`)
   await page.reload()
@@ -149,9 +164,19 @@ test('Parakeet and Qwen are installed in the settings and hear speech, in the fo
     await page.waitForTimeout(sentenceMs)
     await check.getByRole('button', { name: 'Stop', exact: true }).click()
     await check.getByText(expected).waitFor()
+    // A model that nobody uses gives its memory back.
+    await expect.poll(running).not.toMatch(/parakeet|qwen/)
   }
+  const running = () => page.evaluate(() => (window as never as { running: string[] }).running.join())
+  await engines.getByRole('button', { name: 'See which quality suits this computer' }).click()
+  await expect.poll(running).toContain('whisper')
+  await expect.poll(running, { timeout: 120_000 }).not.toContain('whisper')
+  const keptModels = () =>
+    page.evaluate(async () => (await (await caches.open('transformers-cache')).keys()).map(({ url }) => url))
+  await expect.poll(keptModels).toEqual([])
   await install('parakeet')
   await dictate('read the manual')
+  await page.getByText('Parakeet, which dictates now, can’t use these words').waitFor()
   await picture(page, 'parakeet')
   await install('qwen3-asr-1.7b')
   await dictate('Hello out there world')
