@@ -39,7 +39,14 @@ export interface NewMachine extends AsyncDisposable {
   readWarnings(): string[]
 }
 
-export async function openNewMachine({ files, script }: { files: Files; script: AgentScript }): Promise<NewMachine> {
+interface MachineOptions {
+  files: Files
+  script: AgentScript
+  /** Of the program, beside that of this process. */
+  env?: NodeJS.ProcessEnv
+}
+
+export async function openNewMachine({ files, script, env }: MachineOptions): Promise<NewMachine> {
   await using stack = new AsyncDisposableStack()
   stack.defer(await openTestScreen())
   const { path: home } = stack.use(
@@ -106,6 +113,7 @@ export async function openNewMachine({ files, script }: { files: Files; script: 
           ORVANE_AGENTS: 'claude-code',
           CLAUDE_CONFIG_DIR: undefined,
           PATH: `${join(home, 'bin')}:${process.env.PATH}`,
+          ...env,
         },
       })
       owned.use(program)

@@ -34,8 +34,14 @@ export interface ScriptedModel extends AsyncDisposable {
   requests: { path: string; headers: IncomingHttpHeaders; body: JsonRecord }[]
 }
 
-/** A model service on loopback. It answers by content, never by count: agents also ask for titles. */
-export async function startModel(file: string, dialects: Record<string, Dialect>): Promise<ScriptedModel> {
+/**
+ * A model service on loopback. It answers by content, never by count: agents also ask for titles. `file` is the one to write,
+ * or finds it for a request.
+ */
+export async function startModel(
+  file: string | ((body: JsonRecord) => string),
+  dialects: Record<string, Dialect>,
+): Promise<ScriptedModel> {
   const requests: ScriptedModel['requests'] = []
   const server = createServer((request, response) => {
     void text(request).then(
@@ -49,8 +55,10 @@ export async function startModel(file: string, dialects: Record<string, Dialect>
           response
             .writeHead(400, { 'content-type': 'application/json' })
             .write(JSON.stringify({ type: 'error', error }))
-        } else if (dialect) dialect({ body, id, write: asksFor(writeWord, body) ? file : undefined }, response)
-        else response.writeHead(404).write('{}')
+        } else if (dialect) {
+          const written = typeof file === 'string' ? file : file(body)
+          dialect({ body, id, write: asksFor(writeWord, body) ? written : undefined }, response)
+        } else response.writeHead(404).write('{}')
         response.end()
       },
       () => response.destroy(),

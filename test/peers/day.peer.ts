@@ -1,0 +1,91 @@
+import assert from 'node:assert/strict'
+import { delimiter, dirname, join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { openNewMachine } from '#test/kit/new-machine.ts'
+import { passSetUp } from '#test/kit/set-up.ts'
+import { installPinned } from './agents/install.ts'
+import { closingSentence, startModel, writeWord } from './agents/model.ts'
+import { claudeCode } from './agents/programs.ts'
+import type { Peer } from './run.ts'
+
+/** Claude Code tells its model where it works. */
+const fileFor = (body: object) =>
+  join(/orking directory: ([^\\"\s]+)/.exec(JSON.stringify(body))?.[1] ?? '', 'hello.txt')
+
+export default {
+  what: 'a first day with Claude Code in a window: three tasks, a permission, a review, a commit and a restart',
+  async run() {
+    await using model = await startModel(fileFor, claudeCode.dialects)
+    const PATH = [dirname(installPinned(claudeCode)), process.env.PATH].join(delimiter)
+    await using machine = await openNewMachine({
+      files: { 'README.md': '# Shop\n' },
+      script: { prompts: {} },
+      // In containers this variable may promise freedoms that the program then refuses.
+      env: { IS_SANDBOX: undefined, PATH, ...claudeCode.setUp(model.address).env },
+    })
+    let { program, page } = await machine.start()
+    let pictures = 0
+    const look = () => page.screenshot({ path: `.cache/screenshots/peer-day-${++pictures}.png` })
+    const press = (name: string | RegExp, within: Pick<Page, 'getByRole'> = page) =>
+      within.getByRole('button', { name, exact: true }).click()
+    async function startTask(prompt: string, mode?: string) {
+      await press('New task')
+      const composer = page.getByRole('dialog', { name: 'New task' })
+      if (mode) {
+        await composer.getByText('Default mode').click()
+        await page.getByText(mode, { exact: true }).click()
+      }
+      await composer.getByRole('textbox', { name: 'What is to be done' }).fill(prompt)
+      await press('Start task', composer)
+      await composer.waitFor({ state: 'detached' })
+    }
+    const tasks = () => page.getByRole('region', { name: 'Tasks' })
+    try {
+      await passSetUp(page)
+      await page.getByRole('textbox', { name: 'What is to be done' }).fill('First question')
+      await page.keyboard.press('Enter')
+      await page.getByRole('paragraph').getByText(closingSentence).waitFor()
+      console.log('  answers the first task of a newcomer')
+
+      // In this mode it asks before it writes. The next task begins in it, too.
+      await startTask(`${writeWord} the greeting`, 'Manual')
+      await startTask(`${writeWord} another one`)
+      await page.getByRole('tab', { name: /^Tasks/ }).click()
+      await tasks().getByRole('button', { name: 'Allow' }).nth(1).waitFor()
+      await look()
+      await tasks().getByRole('button', { name: 'Allow' }).first().click()
+      await tasks().getByRole('button', { name: 'Allow' }).nth(1).waitFor({ state: 'detached' })
+      console.log('  is answered from the dashboard')
+
+      await program.kill()
+      ;({ program, page } = await machine.start())
+      await page.getByRole('tab', { name: /^Tasks/ }).click()
+      await press('Allow', tasks())
+      await tasks().getByRole('button', { name: 'Allow' }).waitFor({ state: 'detached' })
+      await look()
+      console.log('  goes on after a crash of Orvane in the middle of its turn')
+
+      await tasks().getByText('another one').click()
+      await page.getByRole('treeitem', { name: /^hello\.txt/ }).click()
+      const review = page.getByRole('dialog')
+      await review.locator('[data-line]', { hasText: 'hello from the agent' }).hover()
+      await review.locator('[data-utility-button]').click()
+      await page.keyboard.type('Third question')
+      await press('Send now', review)
+      await look()
+      await press('Commit…', review)
+      await review.getByLabel('Commit message').fill('Greet')
+      await review.getByRole('checkbox', { name: 'Stage all changes' }).click()
+      await review.getByLabel('Commit message').press('Control+Enter')
+      await review.getByText('1 commit ahead of origin/main').waitFor()
+      await press('Close', review)
+      const sent = JSON.stringify(model.requests.map(({ body }) => body.messages))
+      assert(sent.includes('Third question'))
+      console.log('  gets a comment on a line, and its file is committed')
+      assert.deepEqual(machine.complaints, [])
+      assert.deepEqual(machine.readWarnings(), [])
+    } finally {
+      await look()
+    }
+  },
+} satisfies Peer
