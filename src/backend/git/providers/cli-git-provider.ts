@@ -45,7 +45,9 @@ export class CliGitProvider extends WithSubProviders {
     this.findRepositoryFolders = options.findRepositoryFolders
     const { cache } = this
     const git = (this.git = new Git(locator, gitOptions))
-    const indexRefresher = (this.indexRefresher = new IndexRefresher(git, { afterWrites: options.refreshIndexAfterWrites }))
+    const indexRefresher = (this.indexRefresher = new IndexRefresher(git, {
+      afterWrites: options.refreshIndexAfterWrites,
+    }))
     const announcer = (this.#announcer = new ChangeAnnouncer(cache, git))
     this.onDidAnnounceChanges = announcer.onDidAnnounceChanges
     this.#ignoredRoots = new IgnoredWorktreeRoots(ignoredWorktreeFolders, (path) => this.findCommonGitDir(path))

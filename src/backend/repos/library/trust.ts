@@ -37,7 +37,8 @@ export function createTrustTest(db: Catalog): TrustTest {
     return place
   }
 
-  const listRepositories = () => db.getRepos().map(({ id, path, trusted }): Place => ({ kind: 'repo', id, path, trusted }))
+  const listRepositories = () =>
+    db.getRepos().map(({ id, path, trusted }): Place => ({ kind: 'repo', id, path, trusted }))
 
   /** Places that hold the path itself come first, the nearest before the others. */
   function* placesHolding(real: string, keep: (place: Place) => boolean): Generator<Place> {
