@@ -45,6 +45,8 @@ test('a person installs a speech model at the microphone, dictates without the h
   if (process.env.SHOW_CONSOLE) page.on('console', (message) => console.log(message.text()))
   const voice = await giveSystemVoice(page)
   await page.addInitScript(() => {
+    const asked: string[] = []
+    Object.assign(window, { asked })
     const { Worker: Real } = window
     window.Worker = class extends Real {
       constructor(...given: ConstructorParameters<typeof Worker>) {
@@ -58,7 +60,7 @@ test('a person installs a speech model at the microphone, dictates without the h
         })
       }
       override postMessage(message: { type: string }) {
-        if (/^transcribe$|segment/.test(message.type)) Object.assign(window, { isAsked: true })
+        if (/^transcribe$|segment/.test(message.type)) asked.push(message.type)
         const isDying = message.type === 'enqueue-stream-segment' && 'dies' in window
         if (isDying) Reflect.deleteProperty(window, 'dies')
         if (isDying) this.dispatchEvent(new ErrorEvent('error', { message: 'out of memory' }))
@@ -140,11 +142,12 @@ test('a person installs a speech model at the microphone, dictates without the h
   await page.getByRole('radio', { name: 'Hands-free' }).check()
   await page.keyboard.press('Escape')
 
-  await page.evaluate(() => Reflect.deleteProperty(window, 'isAsked'))
+  const takeAsked = () => page.evaluate(() => (window as never as { asked: string[] }).asked.splice(0))
+  await takeAsked()
   microphone.hear({ silence: 1 }, { click: 1 }, { noise: 1 }, { silence: 1 })
   await speak()
   await composer.getByRole('button', { name: 'Dictate', exact: true }).waitFor(heard)
-  expect(await page.evaluate(() => 'isAsked' in window)).toBe(false)
+  expect(await takeAsked()).toEqual([])
 
   await page.evaluate(() => Object.assign(window, { dies: true }))
   microphone.hear(...sentence, { silence: 20 })
@@ -153,6 +156,7 @@ test('a person installs a speech model at the microphone, dictates without the h
   await page.getByRole('button', { name: 'Retry' }).click()
   await expect.poll(() => prompt.textContent(), heard).toBe('read the fine manual')
   await prompt.fill('')
+  await takeAsked()
 
   // Each sentence is written as soon as it was said.
   microphone.hear(...sentence, { silence: 4 }, { say: 'Send' }, { silence: 20 })
@@ -161,6 +165,8 @@ test('a person installs a speech model at the microphone, dictates without the h
   await page.getByRole('button', { name: /^Stop dictation in ./ }).waitFor()
   await expect.poll(() => prompt.textContent(), heard).toContain('read the fine manual')
   await picture(page, 'hands-free')
+  // Live text, while the sentence was still being spoken.
+  expect((await takeAsked())[0]).toBe('transcribe')
   await expect.poll(() => conversation.getByText('I have read it.').count(), heard).toBe(4)
   await composer.getByRole('button', { name: 'Dictate', exact: true }).waitFor(heard)
 
