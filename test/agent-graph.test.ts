@@ -66,7 +66,7 @@ test('the graph grows while an agent works, and keeps what the person looks at',
   // Three calls of a kind are one card once they are done, and the selection stays.
   await card(/^Read — 4 calls, 4 files/).waitFor()
   await pane.getByText('Done').waitFor()
-  await card(/^npm run build, Done/).press('Escape')
+  await card(/^npm run build, .*Done/).press('Escape')
   await page
     .getByRole('region', { name: '1 thing waits for you' })
     .getByRole('button', { name: /^npm publish/ })

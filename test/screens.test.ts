@@ -33,13 +33,10 @@ const places = [
   ...settings.map((name) => `settings/${name}`),
 ]
 
-/** Names tell the keys in words of their own, and what a row of the palette offers has a key, too. */
-const harmless = ['label-content-name-mismatch', 'nested-interactive']
-
 /** What keeps somebody from using the screen who can't see it well, or has no pointer. */
 async function findBarriers(page: Page, colorsOnly: boolean): Promise<string[]> {
   const axe = new AxeBuilder({ page })
-  const { violations } = await (colorsOnly ? axe.withRules('color-contrast') : axe.disableRules(harmless)).analyze()
+  const { violations } = await (colorsOnly ? axe.withRules('color-contrast') : axe).analyze()
   return violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
     .map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html.slice(0, 200)).join('\n  ')}`)

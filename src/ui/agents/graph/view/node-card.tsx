@@ -92,7 +92,9 @@ export const NodeCard = memo(
       height: rect.h,
       translate: `${rect.x}px ${rect.y}px`,
     } as CSSProperties
-    const state = [t(pulses[pulse].label), waiting, duration].filter(Boolean).join(', ')
+    const time = waiting ?? duration
+    // First what is read on the card, in the same order.
+    const read = [model.title, badge, failures > 0 && failures, time, hiddenCount > 0 && `+${hiddenCount}`]
     return (
       <button
         type="button"
@@ -104,7 +106,7 @@ export const NodeCard = memo(
         data-faded={faded || undefined}
         aria-pressed={selected}
         aria-expanded={model.expandable || hiddenCount > 0 ? model.expanded : undefined}
-        aria-label={[model.title, state, sublabel, hiddenCount > 0 && `+${hiddenCount}`].filter(Boolean).join(', ')}
+        aria-label={[...read, t(pulses[pulse].label), waiting && duration].filter(Boolean).join(', ')}
         title={model.title}
         className={styles.card}
         style={style}
@@ -116,16 +118,16 @@ export const NodeCard = memo(
           <ToolIcon kind={toolKind} className={styles.icon} />
         )}
         <span className={styles.words}>
-          <span className={styles.label}>{label}</span>
+          <span className={styles.label}>{label}</span>{' '}
           {sublabel && <span className={styles.sublabel}>{sublabel}</span>}
-        </span>
-        {badge && <span className={styles.badge}>{badge}</span>}
-        {failures > 0 && <span className={styles.failures}>{failures}</span>}
-        {(waiting ?? duration) && (
+        </span>{' '}
+        {badge && <span className={styles.badge}>{badge}</span>}{' '}
+        {failures > 0 && <span className={styles.failures}>{failures}</span>}{' '}
+        {time && (
           <span className={styles.time} data-speed={speed}>
-            {waiting ?? duration}
+            {time}
           </span>
-        )}
+        )}{' '}
         {fill !== undefined && <ContextFillRing fill={fill} />}
         {hiddenCount > 0 && <span className={styles.hidden}>+{hiddenCount}</span>}
         {model.expandable && <ChevronRight className={iconClass('sm', styles.chevron)} />}
