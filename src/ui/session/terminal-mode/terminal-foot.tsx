@@ -105,7 +105,7 @@ export function TerminalFoot({
       <FailedTurnCard session={session} />
       <SessionLimitBar session={session} onOpenSession={onOpenSession} />
       <StopReasonLine session={session} onOpenSession={onOpenSession} />
-      {isAtRest(session) && <RestingSession {...{ session, controls, onAuthRecoveryRequired }} />}
+      {isAtRest(session) && <RestingSession {...{ session, active, controls, onAuthRecoveryRequired }} />}
       {writes && <AttachedComments sessionId={sessionId} comments={comments} />}
       {showsComposer ? (
         <div>

@@ -78,7 +78,7 @@ export const ChatFoot = memo(function ChatFoot({
       <FailedTurnCard session={session} />
       <SessionLimitBar session={session} onOpenSession={onOpenSession} />
       <StopReasonLine session={session} onOpenSession={onOpenSession} />
-      {isAtRest(session) && <RestingSession {...{ session, controls, onAuthRecoveryRequired }} />}
+      {isAtRest(session) && <RestingSession {...{ session, active, controls, onAuthRecoveryRequired }} />}
       {writes ? (
         <>
           {composerLead}

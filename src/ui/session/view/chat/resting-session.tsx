@@ -1,7 +1,8 @@
-import { useEffect, useId, useRef } from 'react'
+import { useEffect, useEffectEvent, useId, useRef } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionAgentControls } from '#ui/session/composer/agent/use-session-agent-controls.tsx'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
+import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
 import { PathLabel } from '#ui/components/primitives/text/path-label.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useMissingSessionPlace } from '#ui/session/data/missing-place.ts'
@@ -18,6 +19,8 @@ import styles from './resting-session.module.css'
 
 interface RestingSessionProps {
   session: SessionRecord
+  /** The person is in its pane, and not in another one beside it. */
+  active: boolean
   /** With what it goes on. */
   controls: Pick<SessionAgentControls, 'agentControls' | 'strategySwitch'>
   onAuthRecoveryRequired?: ((session: SessionRecord) => void) | undefined
@@ -30,7 +33,7 @@ interface RestingSessionProps {
 export const RestingSession = (props: RestingSessionProps) =>
   props.session.archived ? <ArchivedSessionCard {...props} /> : <DormantSession {...props} />
 
-function DormantSession({ session, controls, onAuthRecoveryRequired }: RestingSessionProps) {
+function DormantSession({ session, active, controls, onAuthRecoveryRequired }: RestingSessionProps) {
   const t = useTranslation()
   const sentenceId = useId()
   const taskArchived = useTask(session.taskId).data?.status === 'archived'
@@ -94,6 +97,7 @@ function DormantSession({ session, controls, onAuthRecoveryRequired }: RestingSe
         actions={
           <PrimaryRow
             session={session}
+            active={active}
             bar={comesBack ? bar : { ...bar, strategySwitch: null }}
             describedBy={sentenceId}
             agentControls={comesBack && controls.agentControls}
@@ -115,11 +119,12 @@ function sentenceOf(t: Translator, session: SessionRecord, facts: SessionCardFac
 }
 
 /** Whoever worked in the composer finds the way on where it was. */
-function PrimaryRow(props: Parameters<typeof DormantPrimaryRow>[0]) {
+function PrimaryRow({ active, ...props }: Parameters<typeof DormantPrimaryRow>[0] & { active: boolean }) {
   const button = useRef<HTMLButtonElement>(null)
-  useEffect(() => {
-    if (document.activeElement === document.body) button.current?.focus({ preventScroll: true })
-  }, [])
+  const takeLostFocus = useEffectEvent(() => {
+    if (active && isFocusLost()) button.current?.focus({ preventScroll: true })
+  })
+  useEffect(() => takeLostFocus(), [])
   return <DormantPrimaryRow {...props} primaryRef={button} />
 }
 
