@@ -56,6 +56,9 @@ describe.skipIf(noWindows)(`a day's work${noWindows ? ` (skipped: ${noWindows})`
     async function look(name: string) {
       for (const colorScheme of ['dark', 'light'] as const) {
         await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' })
+        await expect
+          .poll(() => page.evaluate('getComputedStyle(document.documentElement).colorScheme'))
+          .toBe(colorScheme)
         const found = await findBarriers(page)
         if (found.length > 0) barriers[`${name}, ${colorScheme}`] = found
         await page.screenshot({ path: `.cache/screenshots/day-${name}-${colorScheme}.png` })
@@ -98,7 +101,7 @@ describe.skipIf(noWindows)(`a day's work${noWindows ? ` (skipped: ${noWindows})`
     await review.getByText('1 commit ahead of origin/main').waitFor()
     await press('Close', review)
 
-    const [before] = [await colleague.commit({ 'README.md': '# Shop\n' }, 'Say what it is')]
+    const base = await colleague.commit({ 'README.md': '# Shop\n' }, 'Say what it is')
     await colleague.git('push', '--quiet', 'ada/shop', 'main')
     const branch = page.getByRole('region', { name: 'Branch status' })
     await press(/^Asks origin what is new/, branch)
@@ -110,7 +113,7 @@ describe.skipIf(noWindows)(`a day's work${noWindows ? ` (skipped: ${noWindows})`
     await branch.getByText('origin/round-the-total').waitFor()
     await colleague.git('fetch', '--quiet', 'ada/shop')
     expect(await colleague.git('log', '--format=%s %P', '-1', 'ada/shop/round-the-total')).toBe(
-      `Round the total ${before}`,
+      `Round the total ${base}`,
     )
 
     // The work comes from a host, and goes back there.

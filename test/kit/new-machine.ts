@@ -21,7 +21,10 @@ const token = 'ghp_ada'
 /** Also of what was given up because of it. */
 const tellsOfTime = /perf\]|slow|waited in queue|aborted|cancelled/
 
-/** A computer with Claude Code, on which Orvane was never started. Its home holds a clone of `ada/shop` on GitHub, in `code/shop`. */
+/**
+ * A computer with Claude Code, on which Orvane was never started. Its home holds a clone of `ada/shop` on GitHub, in
+ * `code/shop`.
+ */
 export interface NewMachine extends AsyncDisposable {
   home: string
   /** Orvane doesn't know it yet. */
