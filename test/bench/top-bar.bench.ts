@@ -55,22 +55,24 @@ async function openTopBar(browser: Browser, root: BackendRoot, taskCount: number
   root.agent.markSessionUnread(sessionOf(0))
   const server = await startBackendServer({ root, pagesFolder, port: 0, version: {} })
   const page = await browser.newPage()
-  let painted = () => {}
-  await page.exposeFunction('notePaint', () => painted())
+  let painted = (_text: string) => {}
+  await page.exposeFunction('notePaint', (text: string) => painted(text))
   const { token } = issueRemoteSessionToken(root.db, { role: 'owner' })
   await page.goto(`http://127.0.0.1:${server.port}/?token=${token}`)
   await page.waitForSelector('[data-chip=unread]')
   await page.evaluate(() => {
-    const { notePaint } = window as unknown as { notePaint: () => void }
-    const afterFrame = () => requestAnimationFrame(() => setTimeout(notePaint))
+    const { notePaint } = window as unknown as { notePaint: (text: string) => void }
     const bar = document.querySelector('[data-slot=command-center]')!
+    const afterFrame = () => requestAnimationFrame(() => setTimeout(() => notePaint(bar.textContent)))
     new MutationObserver(afterFrame).observe(bar, { subtree: true, characterData: true, childList: true })
   })
   return {
     async change(round: number) {
       const { promise, resolve } = Promise.withResolvers<void>()
-      painted = resolve
-      if (round % 2 === 0) root.agent.markSessionUnread(sessionOf(7))
+      const isUnread = round % 2 === 0
+      // One change may be painted in several steps. A late one must not pass for the next change, which it would swallow.
+      painted = (text) => text.includes(isUnread ? '2 unread' : '1 unread') && resolve()
+      if (isUnread) root.agent.markSessionUnread(sessionOf(7))
       else root.agent.markSessionRead(sessionOf(7))
       await promise
     },
