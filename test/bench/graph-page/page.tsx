@@ -47,6 +47,7 @@ const sessions = sessionIds.map((id) => ({
 queryClient.setQueryData(queryKeys.agentSessions(), sessions)
 queryClient.setQueryData(queryKeys.tasks(), [])
 queryClient.setQueryData(queryKeys.repos(), [])
+queryClient.setQueryData(queryKeys.pendingApprovals(), [])
 const client = fakeClient({ app: { getSettings: async () => [] } })
 
 function painted(): Promise<number> {

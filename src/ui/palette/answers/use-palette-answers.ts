@@ -71,9 +71,11 @@ export function usePaletteAnswers() {
         const sheet = permissionAnswerSheet(asked, labels)
         if (sheet) return sheet
       }
-      if (requestId !== undefined) return undefined
       const approval = approvals.find(
-        ({ status, requesterSessionId }) => status === 'pending' && own.some(({ id }) => id === requesterSessionId),
+        ({ id: approvalId, status, requesterSessionId }) =>
+          status === 'pending' &&
+          (requestId === undefined || requestId === approvalId) &&
+          own.some(({ id }) => id === requesterSessionId),
       )
       return approval && approvalAnswerSheet(approval, approvalFactsText(t, approval.facts).summary, labels)
     }

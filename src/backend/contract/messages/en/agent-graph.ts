@@ -42,6 +42,7 @@ export const agentGraph = {
   'agentGraph.fold.filteredSessions': { one: '{count} filtered session', other: '{count} filtered sessions' },
   'agentGraph.fold.idleTasks': { one: '{count} idle task', other: '{count} idle tasks' },
   'agentGraph.fold.untracked': { one: '{count} session not read yet', other: '{count} sessions not read yet' },
+  'agentGraph.node.approval': 'Approval',
   'agentGraph.node.permission': 'Permission',
   'agentGraph.node.question': 'Question',
   'agentGraph.node.toolCluster': { one: '{count} call', other: '{count} calls' },

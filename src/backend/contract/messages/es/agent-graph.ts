@@ -43,6 +43,7 @@ export const agentGraph: TranslationOf<typeof english> = {
   'agentGraph.fold.filteredSessions': { one: '{count} sesión filtrada', other: '{count} sesiones filtradas' },
   'agentGraph.fold.idleTasks': { one: '{count} tarea inactiva', other: '{count} tareas inactivas' },
   'agentGraph.fold.untracked': { one: '{count} sesión aún sin leer', other: '{count} sesiones aún sin leer' },
+  'agentGraph.node.approval': 'Aprobación',
   'agentGraph.node.permission': 'Permiso',
   'agentGraph.node.question': 'Pregunta',
   'agentGraph.node.toolCluster': { one: '{count} llamada', other: '{count} llamadas' },

@@ -1,10 +1,12 @@
+import type { PendingApproval } from '#common/approvals/approval.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { lastActivityAt } from '#ui/session/view/status/session-facts.ts'
+import { approvalFactsText } from '#ui/session/transcript/requests/approvals/facts-text.ts'
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import type { AgentGraph, AgentGraphNode } from './graph.ts'
 import { combinePulses, pulseOfSession, type Pulse } from './pulse.ts'
-import type { AgentGraphTurn } from './session-turns.ts'
+import type { AgentGraphTurn, AskedRequest } from './session-turns.ts'
 import { markSpeedAndSlowPath } from './speed.ts'
 import type { ToolCallObservations } from './tool-call-times.ts'
 import {
@@ -23,6 +25,8 @@ export interface GraphInput {
   sessions: readonly SessionRecord[]
   /** Of the sessions whose transcript is read. */
   turns: ReadonlyMap<string, readonly AgentGraphTurn[]>
+  /** Those that wait for the person. */
+  approvals: readonly PendingApproval[]
   observations: ToolCallObservations
   costs: ReadonlyMap<string, TurnCostEntry>
   groupTools: boolean
@@ -125,10 +129,40 @@ function addSession(builder: Builder, session: SessionRecord, place: Pick<AgentG
     ...(!turns && { expandable: true, expanded: false }),
     detail: { rows: [{ label: input.t('agentGraph.detail.agent'), value: adapterName }], paths: [] },
   })
-  for (const [index, turn] of (turns ?? []).entries()) {
-    const isLast = index === turns!.length - 1
-    addTurn(builder, session, turn, { parentId: id, depth: place.depth + 1 }, isLast ? pulse : 'done')
+  const inside = { parentId: id, depth: place.depth + 1 }
+  const approvals = input.approvals
+    .filter(({ requesterSessionId }) => requesterSessionId === sessionId)
+    .map((approval): AskedRequest => {
+      const label = approvalFactsText(input.t, approval.facts).summary
+      return { kind: 'approval', label, requestId: approval.id }
+    })
+  const last = turns?.at(-1)
+  for (const turn of turns ?? []) {
+    if (turn !== last) addTurn(builder, session, turn, inside, 'done')
+    else addTurn(builder, session, { ...turn, attention: [...turn.attention, ...approvals] }, inside, pulse)
   }
+  if (!last) for (const asked of approvals) addRequest(builder, session, asked, { ...inside, sessionId, taskId })
+}
+
+function addRequest(
+  { input, push }: Builder,
+  session: SessionRecord,
+  { kind, label, requestId }: AskedRequest,
+  place: NodePlace,
+): void {
+  push({
+    ...place,
+    id: `a:${place.parentId}:${requestId}`,
+    kind: 'attention',
+    requestId,
+    label,
+    sublabel: input.t(`agentGraph.node.${kind}`),
+    pulse: 'waiting',
+    onLivePath: true,
+    ...waitingFor(session, input.now),
+    // What can be answered here is shown with its answers.
+    detail: { rows: [], paths: [], ...(kind === 'question' && { body: label, bodyKind: 'text' }) },
+  })
 }
 
 function addTurn(
@@ -139,7 +173,7 @@ function addTurn(
   sessionPulse: Pulse,
 ): void {
   const { input, push } = builder
-  const { t, costs, now } = input
+  const { t, costs } = input
   const { id: sessionId, taskId = '' } = session
   const id = turnNodeId(sessionId, turn.ordinal)
   const cost = costs.get(id)
@@ -166,21 +200,7 @@ function addTurn(
     },
   })
   const inside = { parentId: id, depth: place.depth + 1, sessionId, taskId }
-  for (const { kind, label, requestId } of turn.attention) {
-    push({
-      ...inside,
-      id: `a:${id}:${requestId}`,
-      kind: 'attention',
-      requestId,
-      label,
-      sublabel: t(`agentGraph.node.${kind}`),
-      pulse: 'waiting',
-      onLivePath: true,
-      ...waitingFor(session, now),
-      // A permission request is shown with its answers.
-      detail: { rows: [], paths: [], ...(kind === 'question' && { body: label, bodyKind: 'text' }) },
-    })
-  }
+  for (const asked of turn.attention) addRequest(builder, session, asked, inside)
   addCalls(builder, turn.toolCalls, inside)
 }
 

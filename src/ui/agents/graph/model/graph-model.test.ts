@@ -1,6 +1,9 @@
 import { describe, expect, test } from 'vitest'
+import type { PendingApproval } from '#common/approvals/approval.ts'
+import type { SessionRecord } from '#common/session/record.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import type { ToolCallEntry, TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
+import { buildAgentGraph } from './build-graph.ts'
 import { sessionMatchesFilters, type AgentGraphFilters } from './filters.ts'
 import { foldGraph } from './fold.ts'
 import type { AgentGraph, AgentGraphNode } from './graph.ts'
@@ -58,6 +61,28 @@ describe('the turns of a session', () => {
     const waiting = (resolved: boolean) => buildSessionTurns(stream([permission(resolved)]), t)[0]!.attention
     expect([waiting(true), waiting(false)]).toEqual([[], [{ kind: 'permission', label: 'Permission', requestId: 'p' }]])
   })
+})
+
+test('an approval hangs under the turn that waits for it, or under a session without any', () => {
+  const sessions = ['s1', 's2'].map((id) => ({ id, adapterName: 'Ada', label: id, state: 'running' }) as SessionRecord)
+  const facts = { kind: 'session-rename', sessionId: 's', sessionName: 'Old', newName: 'New' } as const
+  const { graph } = buildAgentGraph({
+    tasks: [],
+    sessions,
+    turns: new Map([['s1', buildSessionTurns(stream([prompt('a'), prompt('b')]), t)]]),
+    approvals: sessions.map(({ id }) => ({ id: `of ${id}`, facts, requesterSessionId: id }) as PendingApproval),
+    observations: new Map(),
+    costs: new Map(),
+    groupTools: true,
+    expanded: new Set(),
+    now: 0,
+    t,
+  })
+  const waiting = graph.nodes.filter(({ kind }) => kind === 'attention')
+  expect(waiting.map(({ parentId, requestId, sublabel }) => [parentId, requestId, sublabel])).toEqual([
+    ['u:s1:2', 'of s1', 'Approval'],
+    ['s:s2', 'of s2', 'Approval'],
+  ])
 })
 
 test('a call has a duration once the page has seen it run, and sessions may share its id', () => {

@@ -10,7 +10,14 @@ export interface AgentGraphTurn {
   /** Milliseconds. */
   startedAt: number | null
   toolCalls: ToolCallEntry[]
-  attention: { kind: 'permission' | 'question'; label: string; requestId: string }[]
+  attention: AskedRequest[]
+}
+
+/** What waits for the person's answer. */
+export interface AskedRequest {
+  kind: 'permission' | 'question' | 'approval'
+  label: string
+  requestId: string
 }
 
 type TurnSource = Pick<SessionStreamState, 'messages' | 'deferredToolCalls'> & { turnsBefore?: number | undefined }

@@ -48,6 +48,10 @@ export function GraphCanvas(props: GraphCanvasProps) {
   const { control, surface, drawn, fitAll, showNode, onTransform, onPersonMoves } = useGraphCamera(props, layout)
   const pressedAt = useRef({ x: 0, y: 0 })
 
+  const zoom = (way: 'zoomIn' | 'zoomOut') => {
+    onPersonMoves()
+    void control.current?.[way]()
+  }
   const nodeOf = (target: EventTarget) => (target as Element).closest<HTMLElement>('[data-node]')?.dataset.node
   const select = (id: string | undefined, takesFocus = false) => {
     if (id === undefined) return
@@ -106,13 +110,13 @@ export function GraphCanvas(props: GraphCanvasProps) {
         </TransformComponent>
       </TransformWrapper>
       <div className={styles.zoom}>
-        <IconButton label={t('imageViewer.zoomOut')} onClick={() => void control.current?.zoomOut()}>
+        <IconButton label={t('imageViewer.zoomOut')} onClick={() => zoom('zoomOut')}>
           <ZoomOut aria-hidden />
         </IconButton>
         <IconButton label={t('agentGraph.control.fit')} onClick={fitAll}>
           <Maximize aria-hidden />
         </IconButton>
-        <IconButton label={t('imageViewer.zoomIn')} onClick={() => void control.current?.zoomIn()}>
+        <IconButton label={t('imageViewer.zoomIn')} onClick={() => zoom('zoomIn')}>
           <ZoomIn aria-hidden />
         </IconButton>
       </div>
@@ -208,7 +212,9 @@ function useGraphCamera(props: GraphCanvasProps, layout: GraphLayout) {
   useLayoutEffect(() => frameLayout(), [layout, fitKey, autoZoom, followTree])
 
   const onResize = useEffectEvent(() => {
-    if (zoomOnResize && autoZoom) fitAll(false)
+    // A pane that opens for the selected card takes its room from the graph.
+    if (selectedId !== null) showNode(selectedId)
+    else if (zoomOnResize && autoZoom && !seen.current.userMoved) fitAll(false)
     keepDrawn(readCamera())
   })
   useEffect(() => {

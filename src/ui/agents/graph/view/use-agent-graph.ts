@@ -1,8 +1,10 @@
 import { useMemo, useState } from 'react'
+import type { PendingApproval } from '#common/approvals/approval.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
+import { useApprovals } from '#ui/session/transcript/requests/approvals/use-session-approvals.ts'
 import { lastActivityAt } from '#ui/session/view/status/session-facts.ts'
 import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
@@ -39,6 +41,7 @@ export interface FoldSummary {
 const idleTaskMs = 24 * 3_600_000
 
 const noSessions: readonly SessionRecord[] = []
+const noApprovals: readonly PendingApproval[] = []
 
 export function useAgentGraph(choice: GraphChoice) {
   const t = useTranslation()
@@ -47,6 +50,7 @@ export function useAgentGraph(choice: GraphChoice) {
   const { data: repos } = useRepos()
   const { scope, filters, expanded, depth, collapsePastTurns, toggled, asOf } = choice
   const scopedBy = scopeKey(scope)
+  const { pending: approvals = noApprovals } = useApprovals()
   const now = useNow()
 
   const covered = useMemo(() => {
@@ -82,8 +86,8 @@ export function useAgentGraph(choice: GraphChoice) {
   const streams = useObservedStreams(observed.map(({ id }) => id))
   const [builder] = useState(createGraphBuilder)
   const built = useMemo(
-    () => builder.build({ ...covered, streams, groupTools: filters.groupTools, expanded, asOf, t }),
-    [builder, covered, streams, filters.groupTools, expanded, asOf, t],
+    () => builder.build({ ...covered, approvals, streams, groupTools: filters.groupTools, expanded, asOf, t }),
+    [builder, covered, approvals, streams, filters.groupTools, expanded, asOf, t],
   )
   const graph = useMemo((): AgentGraph => {
     const isFolded = createFoldRule({ depth, collapsePastTurns, toggled })
@@ -103,6 +107,7 @@ export function useAgentGraph(choice: GraphChoice) {
 interface BuildInput {
   tasks: readonly { id: string; name: string }[]
   sessions: readonly SessionRecord[]
+  approvals: readonly PendingApproval[]
   streams: StreamsBySession
   groupTools: boolean
   expanded: ReadonlySet<string>
@@ -119,7 +124,7 @@ function createGraphBuilder() {
   let translatedBy: Translator | undefined
 
   return {
-    build({ streams, sessions, asOf, t, ...input }: BuildInput): BuiltGraph & {
+    build({ streams, sessions, approvals, asOf, t, ...input }: BuildInput): BuiltGraph & {
       turns: ReadonlyMap<string, readonly AgentGraphTurn[]>
     } {
       const now = Date.now()
@@ -140,7 +145,9 @@ function createGraphBuilder() {
         costs,
       )
       const shownTurns = asOf === null ? turns : turnsAsOf(turns, asOf)
-      return { ...buildAgentGraph({ ...input, sessions, turns: shownTurns, observations, costs, now, t }), turns }
+      const waiting = asOf === null ? approvals.filter(({ status }) => status === 'pending') : []
+      const drawn = { ...input, sessions, turns: shownTurns, approvals: waiting, observations, costs, now, t }
+      return { ...buildAgentGraph(drawn), turns }
     },
   }
 }

@@ -1,0 +1,95 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import type { SessionRecord } from '#common/session/record.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { receiveSessionStreamFrame } from '#ui/session/transcript/stream/receive-frame.ts'
+import { call, numbered, prompt } from '#ui/session/transcript/stream/testing/test-updates.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { AgentGraphView } from './agent-graph-view.tsx'
+
+const sessionOf = (id: string, state: string) =>
+  ({
+    id,
+    state,
+    adapterId: 'ada',
+    adapterName: 'Ada',
+    label: id,
+    lastActivityAt: new Date().toISOString(),
+  }) as unknown as SessionRecord
+const ended = Array.from({ length: 200 }, (_, at) => sessionOf(`Old ${at}`, 'terminated'))
+const live = ['Cart', 'Boat', 'Kite'].map((id) => sessionOf(id, 'running'))
+
+const shown = () => document.querySelector<HTMLElement>('.react-transform-component')!.style.transform
+/** Where the camera is once it has stood still for a while. */
+async function cameraAtRest(): Promise<string> {
+  let last = shown()
+  for (let still = 0; still < 30; still++) {
+    await new Promise(requestAnimationFrame)
+    if (shown() !== last) still = 0
+    last = shown()
+  }
+  return last
+}
+
+test('the person’s view stays while agents write and a card is chosen, and only live sessions are read', async () => {
+  await page.viewport(1200, 800)
+  const written = [prompt('Mend the cart'), call('saw')]
+  const read: string[] = []
+  let sessions = [...live, ...ended]
+  const { queryClient } = await openTestWindow({
+    pages: {
+      dashboard: () => (
+        <div style={{ height: 700 }}>
+          <AgentGraphView
+            telemetrySurface="test"
+            showRail={false}
+            showTitle={false}
+            inspector="beside"
+            persist={false}
+            defaultLiveOnly={false}
+            collapsePastTurns={false}
+            defaultDepth={5}
+            defaultOrientation="horizontal"
+          />
+        </div>
+      ),
+    },
+    client: {
+      app: { listTasks: async () => [], getRepos: async () => [] },
+      agent: {
+        listSessions: async () => sessions,
+        listPendingApprovals: async () => [],
+        async getSessionHistory(id) {
+          read.push(id)
+          return { epoch: 'log', lastSeq: written.length, updates: numbered(written), transcriptStatus: 'ok' }
+        },
+      },
+    },
+  })
+  await expect.poll(() => read.toSorted()).toEqual(['Boat', 'Cart', 'Kite'])
+  sessions = live
+  await queryClient.invalidateQueries({ queryKey: queryKeys.agentSessions() })
+
+  const graph = page.getByRole('group', { name: 'Agent graph' })
+  await expect.element(graph.getByRole('button', { name: /^saw/ }).first()).toBeInTheDocument()
+  const whole = await cameraAtRest()
+  await page.getByRole('button', { name: 'Zoom in' }).click()
+  const chosen = await cameraAtRest()
+  expect(chosen).not.toBe(whole)
+
+  const boat = graph.getByRole('button', { name: /^Boat/ }).element() as HTMLElement
+  const changes = new MutationObserver(() => {})
+  changes.observe(boat, { attributes: true, childList: true, subtree: true })
+  const [entry] = numbered([call('paint')], written.length + 1)
+  receiveSessionStreamFrame(queryClient, { sessionId: 'Kite', epoch: 'log', ...entry! })
+  await expect.element(graph.getByRole('button', { name: /^paint/ })).toBeInTheDocument()
+  expect(await cameraAtRest()).toBe(chosen)
+  expect(changes.takeRecords()).toEqual([])
+
+  const scaleOf = (transform: string) => /scale\(.*\)/.exec(transform)![0]
+  boat.click()
+  await expect.element(page.getByRole('complementary', { name: 'Boat' })).toBeVisible()
+  expect(scaleOf(await cameraAtRest())).toBe(scaleOf(chosen))
+  await page.getByRole('button', { name: 'Close' }).click()
+  expect(scaleOf(await cameraAtRest())).toBe(scaleOf(chosen))
+})
