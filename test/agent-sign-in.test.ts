@@ -1,4 +1,4 @@
-import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startBrowser } from './kit/browser.ts'
@@ -44,7 +44,11 @@ test.skipIf(process.platform === 'win32')(
       'bin/cursor-agent': `#!/bin/sh
 case "$1" in
   acp) exec ${start} ;;
-  login) printf 'Type your name: '; read name; echo "$name" > "$HOME/login" ;;
+  login)
+    echo $$ > "$HOME/running"
+    printf 'Type your name: '; read name
+    [ "$name" = Ada ] || { echo 'No such user'; exit 1; }
+    echo "$name" > "$HOME/login" ;;
   status) [ -s "$HOME/login" ] && echo 'Logged in' || echo 'Not logged in' ;;
 esac
 `,
@@ -57,9 +61,27 @@ esac
 
     await startTask(page, { folder: repository.path, prompt: 'Hello' })
     const dialog = page.getByRole('dialog')
-    await dialog.getByRole('button', { name: 'Sign in with Cursor' }).click()
-    await dialog.getByRole('region', { name: 'Sign-in program' }).click()
-    await page.keyboard.type('Ada\n')
+    const signIn = dialog.getByRole('button', { name: 'Sign in with Cursor' })
+    const program = dialog.getByRole('region', { name: 'Sign-in program' })
+    async function answer(name: string) {
+      await program.click()
+      await page.keyboard.type(`${name}\n`)
+    }
+    await signIn.click()
+    const running = join(server.home, 'running')
+    await waitUntil(() => existsSync(running) && readFileSync(running, 'utf8'), { what: 'the sign-in program' })
+    const pid = Number(readFileSync(running, 'utf8'))
+    await dialog.getByRole('button', { name: 'Back' }).click()
+    await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'the end of the sign-in program' })
+
+    // What it said stays in sight.
+    await signIn.click()
+    await answer('Nobody')
+    await dialog.getByRole('alert').waitFor()
+    await program.waitFor()
+    await page.screenshot({ path: '.cache/screenshots/sign-in-terminal-failed.png' })
+    await dialog.getByRole('button', { name: 'Retry' }).click()
+    await answer('Ada')
     await page.getByText('You are signed in to Cursor').waitFor()
     await dialog.waitFor({ state: 'detached' })
     await page.getByRole('main').getByText('You said: Hello').waitFor()
@@ -82,6 +104,7 @@ login="$CLAUDE_CONFIG_DIR/login"
 case "$1 $2" in
   'auth status') [ -f "$login" ] && echo '{"loggedIn":true}' || echo '{"loggedIn":false}' ;;
   'auth login')
+    echo $$ > "$HOME/running"
     echo 'Open https://login.test/code?x=1 in your browser'
     read code
     if [ "$code" = good ]; then touch "$login"; else echo 'Invalid code'; sleep 600; fi ;;
@@ -111,6 +134,17 @@ test.skipIf(process.platform === 'win32')(
       await dialog.waitFor({ state: 'detached' })
     }
 
+    /** Closing the dialog ends the program that waits in it. */
+    async function giveUp() {
+      const pid = Number(readFileSync(join(server.home, 'running'), 'utf8'))
+      await page.keyboard.press('Escape')
+      await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'the end of the sign-in program' })
+    }
+
+    await addAccount('Claude Code')
+    await dialog.getByRole('button', { name: 'Claude subscription' }).click()
+    await dialog.getByLabel('Code from the page').waitFor()
+    await giveUp()
     await addAccount('Claude Code')
     await dialog.getByRole('button', { name: 'Claude subscription' }).click()
     await dialog.getByLabel('Code from the page').fill('bad')
@@ -131,9 +165,7 @@ test.skipIf(process.platform === 'win32')(
     await page.getByRole('option', { name: 'Codex', exact: true }).click()
     await addAccount('Codex')
     await dialog.getByText('ABCD-12345').waitFor()
-    const pid = Number(readFileSync(join(server.home, 'running'), 'utf8'))
-    await page.keyboard.press('Escape')
-    await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'the end of the sign-in program' })
+    await giveUp()
     await addAccount('Codex')
     await dialog.getByText('ABCD-12345').waitFor()
     writeFileSync(join(server.home, 'approved'), '')

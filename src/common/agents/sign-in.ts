@@ -61,4 +61,11 @@ export interface SignInAddress extends SignInFlowIdentity {
 export type SignInFlowOutcome =
   | { success: true }
   | { success: false; reason: 'invalid-code' | 'timeout' | 'cleanup-failed' | 'signed-out' }
-  | { success: false; reason: 'exited'; exitCode: number | null; exitSignal: string | null }
+  | {
+      success: false
+      reason: 'exited'
+      exitCode: number | null
+      exitSignal: string | null
+      /** The last that its program printed; may be empty. */
+      output: string
+    }

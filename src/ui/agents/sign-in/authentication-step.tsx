@@ -12,7 +12,7 @@ import { TerminalStep, type SignInTerminal } from './terminal-step.tsx'
 type Progress =
   | { kind: 'form' | 'running' }
   | { kind: 'failed'; message: string }
-  | { kind: 'terminal'; terminal: SignInTerminal }
+  | { kind: 'terminal'; terminal: SignInTerminal; failure: string | null }
 
 /** Signs in by what the person enters, in a terminal, or in the agent's own way. */
 export function AuthenticationStep(props: SignInStepProps) {
@@ -34,8 +34,9 @@ export function AuthenticationStep(props: SignInStepProps) {
       const result = await authenticate({ ...request, cancellable: method.type !== 'env_var', signal })
       if (signal.aborted) return
       const { terminalId, requestId } = result
-      if (terminalId && requestId) setProgress({ kind: 'terminal', terminal: { terminalId, requestId } })
-      else if (result.status === 'authenticated') onSignedIn()
+      if (terminalId && requestId) {
+        setProgress({ kind: 'terminal', terminal: { terminalId, requestId }, failure: null })
+      } else if (result.status === 'authenticated') onSignedIn()
       else {
         const message = result.status === 'failed' ? result.message : t('agentSignIn.failed', { name: adapterName })
         setProgress({ kind: 'failed', message })
@@ -54,8 +55,16 @@ export function AuthenticationStep(props: SignInStepProps) {
   }
 
   if (progress.kind === 'terminal') {
-    const showFailure = (message: string) => setProgress({ kind: 'failed', message })
-    return <TerminalStep {...props} terminal={progress.terminal} onFailed={showFailure} />
+    return (
+      <TerminalStep
+        key={progress.terminal.terminalId}
+        {...props}
+        terminal={progress.terminal}
+        failure={progress.failure}
+        onFailed={(failure) => setProgress({ ...progress, failure })}
+        onRetry={() => (vars.length > 0 ? setProgress({ kind: 'form' }) : start({}))}
+      />
+    )
   }
   const failure = progress.kind === 'failed' ? progress.message : null
   if (vars.length > 0) {

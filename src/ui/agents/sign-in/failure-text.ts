@@ -9,6 +9,7 @@ export function splitFailure(message: string): { cause: string; output: string }
 }
 
 type FailedSignIn = Extract<SignInFlowOutcome, { success: false }>
+type ProgramEnd = Pick<Extract<FailedSignIn, { reason: 'exited' }>, 'exitCode' | 'exitSignal' | 'output'>
 
 const reasons = {
   'invalid-code': 'settings.agents.remoteCodeAuthInvalidCode',
@@ -27,8 +28,11 @@ export function useRemoteCodeAuthMessages(name: string) {
   const t = useTranslation()
   const mapFailureMessage = (
     reason: FailedSignIn['reason'],
-    { exitCode = null, exitSignal = null }: { exitCode?: number | null; exitSignal?: string | null } = {},
-  ) => (reason === 'exited' ? describeExit(t, name, exitCode ?? exitSignal) : t(reasons[reason], { name }))
+    { exitCode = null, exitSignal = null, output = '' }: Partial<ProgramEnd> = {},
+  ) => {
+    if (reason !== 'exited') return t(reasons[reason], { name })
+    return [describeExit(t, name, exitCode ?? exitSignal), output].filter(Boolean).join('\n\n')
+  }
   return {
     signedInMessage: t('settings.agents.remoteCodeAuthSignedIn', { name }),
     pasteFailedMessage: t('settings.agents.remoteCodeAuthPasteFailed'),

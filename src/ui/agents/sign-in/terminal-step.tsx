@@ -5,7 +5,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { TerminalSessionView } from '#ui/session/terminal/terminal-session-view.tsx'
 import { CallbackForm } from './callback-form.tsx'
 import { useRemoteCodeAuthMessages } from './failure-text.ts'
-import { AuthStepFooter } from './sign-in-parts.tsx'
+import { AuthStepFooter, SignInFailureDetails } from './sign-in-parts.tsx'
 import { isLocalDesktopWindow } from './sign-in-methods.ts'
 import styles from './sign-in.module.css'
 import type { SignInStepProps } from './step.ts'
@@ -18,11 +18,15 @@ export interface SignInTerminal {
 
 interface TerminalStepProps extends SignInStepProps {
   terminal: SignInTerminal
+  /** Why it failed. What its program printed stays in sight. */
+  failure: string | null
   onFailed: (message: string) => void
+  onRetry: () => void
 }
 
 /** Shows the agent's sign-in program, and notices by itself when the person is signed in. */
-export function TerminalStep({ target, method, onBack, onSignedIn, terminal, onFailed }: TerminalStepProps) {
+export function TerminalStep(props: TerminalStepProps) {
+  const { target, method, onBack, onSignedIn, terminal, failure, onFailed, onRetry } = props
   const { adapterId, adapterName, accountId } = target
   const { terminalId, requestId } = terminal
   const t = useTranslation()
@@ -91,7 +95,7 @@ export function TerminalStep({ target, method, onBack, onSignedIn, terminal, onF
 
   return (
     <>
-      <p>{t('agentSignIn.terminalHint')}</p>
+      {failure === null ? <p>{t('agentSignIn.terminalHint')}</p> : <SignInFailureDetails message={failure} />}
       <div className={styles.terminal}>
         <TerminalSessionView
           label={t('agentSignIn.terminal')}
@@ -103,9 +107,13 @@ export function TerminalStep({ target, method, onBack, onSignedIn, terminal, onF
           repoId={undefined}
         />
       </div>
-      {hasExited && <LoadingStatus label={t('agentSignIn.checking')} />}
-      {!isLocalDesktopWindow() && !hasExited && <CallbackForm send={sendCallback} />}
-      <AuthStepFooter onBack={onBack} />
+      {hasExited && failure === null && <LoadingStatus label={t('agentSignIn.checking')} />}
+      {!isLocalDesktopWindow() && !hasExited && failure === null && <CallbackForm send={sendCallback} />}
+      {failure === null ? (
+        <AuthStepFooter onBack={onBack} />
+      ) : (
+        <AuthStepFooter onBack={onBack} autoFocusPrimary primaryLabel={t('agent.retry')} primaryOnClick={onRetry} />
+      )}
     </>
   )
 }

@@ -43,6 +43,8 @@ const flowTimeoutMs = 15 * 60_000
 /** After its line of success, a program may still be writing its login. */
 const lingerMs = 3000
 const watchedCharacters = 65_536
+/** Of the output of a sign-in that failed. */
+const shownCharacters = 2000
 /** So wide that no address is broken into lines. */
 const hiddenSize = { cols: 2000, rows: 24 }
 
@@ -96,7 +98,10 @@ export function createSignInFlows(options: SignInFlowsOptions): SignInFlows {
     if (!isGone) return { success: false, reason: 'cleanup-failed' }
     if (ending === 'invalid-code' || ending === 'timeout') return { success: false, reason: ending }
     const { exitCode, signal: exitSignal } = await program.exited
-    if (!seen.hasSucceeded && exitCode !== 0) return { success: false, reason: 'exited', exitCode, exitSignal }
+    if (!seen.hasSucceeded && exitCode !== 0) {
+      const output = seen.text.trim().slice(-shownCharacters)
+      return { success: false, reason: 'exited', exitCode, exitSignal, output }
+    }
     return (await options.revalidate(adapterId, accountId))
       ? { success: true }
       : { success: false, reason: 'signed-out' }
@@ -125,7 +130,7 @@ export function createSignInFlows(options: SignInFlowsOptions): SignInFlows {
         .run(adapterId, () => run(flow, specs[methodId]!, spawn))
         .catch((err: unknown): SignInFlowOutcome => {
           options.reportError(err, adapterId, methodId)
-          return { success: false, reason: 'exited', exitCode: null, exitSignal: null }
+          return { success: false, reason: 'exited', exitCode: null, exitSignal: null, output: '' }
         })
         .then((outcome) => {
           flows.delete(identity.flowId)

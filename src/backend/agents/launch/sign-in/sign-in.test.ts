@@ -122,12 +122,16 @@ test.each([
   { code: 'good', needsTerminal: true, outcome: { success: true } },
   { code: 'bad', needsTerminal: false, outcome: { success: false, reason: 'invalid-code' } },
   { code: 'idle', needsTerminal: false, outcome: { success: false, reason: 'signed-out' } },
-  { code: 'crash', needsTerminal: false, outcome: { success: false, exitCode: 3 } },
+  {
+    code: 'crash',
+    needsTerminal: false,
+    outcome: { success: false, exitCode: 3, output: expect.stringMatching(/No such user$/) },
+  },
 ])('a flow that is given the code $code (terminal: $needsTerminal)', async ({ code, needsTerminal, outcome }) => {
   const t = openSignIn(
     { signInSpecs: { typed: { kind: 'typed-code', args: [], needsTerminal, invalidCodePattern: /Wrong/ } } },
     `printf 'Open https://example.test/au'; sleep 0.1; echo 'th?x=1'; read code
-     case $code in good) touch "$HOME/login";; bad) echo Wrong; sleep 600;; crash) exit 3;; esac`,
+     case $code in good) touch "$HOME/login";; bad) echo Wrong; sleep 600;; crash) echo 'No such user'; exit 3;; esac`,
   )
   const [addresses, outcomes] = [t.collect('adapter-sign-in-url'), t.collect('adapter-sign-in-complete')]
   const { flowId } = await t.flows.start('a', 'typed', null)
