@@ -1,5 +1,5 @@
 import { midnightOf, timesOf, weekdayCodes, type AutomationSchedule } from './schedule.ts'
-import { dayMs, instantOfWallClock, minuteMs, timeZoneOffsetMinutes } from './time-zones.ts'
+import { dayMs, instantOfWallClock, isTimeZone, minuteMs, timeZoneOffsetMinutes } from './time-zones.ts'
 
 /** How far the order of wall-clock times can differ from that of their instants, with room to spare. */
 const marginMs = 26 * 60 * minuteMs
@@ -29,9 +29,18 @@ export function* scheduleCandidates(schedule: AutomationSchedule, start: number,
   }
 }
 
-/** The first instants after `now`, in milliseconds and ascending. */
+/** A form may hold one that is half written, for which the walk would never end. */
+const isWhole = ({ frequency, interval, weekdays, startDate, time, timezone }: AutomationSchedule): boolean =>
+  Number.isInteger(interval) &&
+  interval >= 1 &&
+  /^\d{4}-\d\d-\d\d$/.test(startDate) &&
+  /^\d\d:\d\d$/.test(time) &&
+  isTimeZone(timezone) &&
+  (frequency !== 'weekly' || weekdays.length > 0)
+
+/** The first instants after `now`, in milliseconds and ascending; none for a schedule that isn't whole. */
 export function nextScheduleOccurrences(schedule: AutomationSchedule, count: number, now = Date.now()): number[] {
-  if (count <= 0) return []
+  if (count <= 0 || !isWhole(schedule)) return []
   const { timezone, startDate } = schedule
   const wallClockNow = now + timeZoneOffsetMinutes(timezone, now) * minuteMs
   const instants = new Set<number>()

@@ -77,3 +77,11 @@ test.each([
   const schedule = parseScheduleRule(`FREQ=${rule};BYMINUTE=30`, zone, monday)!
   expect(nextScheduleOccurrences(schedule, next.length, instantOf(now))).toEqual(next.map(instantOf))
 })
+
+test.each([{ interval: 0 }, { interval: Number.NaN }, { startDate: '2026-1' }, { time: '9' }, { timezone: 'Mars' }])(
+  'a schedule that is half written never comes: %o',
+  (part) => {
+    const whole = schedulePreset('daily', { time: '09:00', timezone: 'UTC', startDate: '2026-01-01' })
+    expect([whole, { ...whole, ...part }].map((each) => nextScheduleOccurrences(each, 1).length)).toEqual([1, 0])
+  },
+)

@@ -7,7 +7,6 @@ import {
   type AutomationSchedule,
   type SchedulePreset,
 } from '#common/schedules/schedule.ts'
-import { isTimeZone } from '#common/schedules/time-zones.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
@@ -19,19 +18,11 @@ import { ListInput } from './list-input.tsx'
 const presets: readonly SchedulePreset[] = ['hourly', 'daily', 'weekdays', 'weekly', 'biweekly']
 const shownTimes = 3
 
+const longestInterval = 99
+
 /** Nothing for a schedule that is half written. */
-export function nextRunTimes(schedule: AutomationSchedule): number[] {
-  const { interval, startDate, time, timezone, frequency, weekdays } = schedule
-  const isWhole =
-    Number.isInteger(interval) &&
-    interval >= 1 &&
-    interval <= 99 &&
-    /^\d{4}-\d\d-\d\d$/.test(startDate) &&
-    /^\d\d:\d\d$/.test(time) &&
-    isTimeZone(timezone) &&
-    (frequency !== 'weekly' || weekdays.length > 0)
-  return isWhole ? nextScheduleOccurrences(schedule, shownTimes) : []
-}
+export const nextRunTimes = (schedule: AutomationSchedule): number[] =>
+  schedule.interval <= longestInterval ? nextScheduleOccurrences(schedule, shownTimes) : []
 
 const presetOf = (schedule: AutomationSchedule): SchedulePreset | 'custom' => {
   const shape = ({ frequency, interval, weekdays }: AutomationSchedule) =>
