@@ -37,6 +37,7 @@ export interface AllVisibleIssuePage extends IssuePage {
 }
 
 export interface SearchOutcome {
+  cancelled?: true
   refused?: true
   refusalReason?: string
   /** How many the provider matched, where it serves only `omissionLimit` of them. */
@@ -45,7 +46,7 @@ export interface SearchOutcome {
 }
 
 export type IssueSearchPage = IssuePage & SearchOutcome
-export type PullRequestSearchPage = PullRequestPage & SearchOutcome & { cancelled?: true }
+export type PullRequestSearchPage = PullRequestPage & SearchOutcome
 
 export type IssueCapabilities = Omit<Integration.IssueSearchCapabilities, 'sorts'>
 

@@ -68,7 +68,7 @@ export async function startHosts(standIns: StandIn[], { timeoutMs }: { timeoutMs
   async function serve(protocol: string, incoming: IncomingMessage, outgoing: ServerResponse) {
     const body = await buffer(incoming)
     const url = new URL(incoming.url ?? '/', `${protocol}//${incoming.headers.host}`)
-    const request = {
+    const request: HostRequest = {
       method: incoming.method ?? 'GET',
       url,
       headers: incoming.headers,
@@ -76,6 +76,7 @@ export async function startHosts(standIns: StandIn[], { timeoutMs }: { timeoutMs
       json: parseJson(String(body)),
     }
     requests.push(request)
+    outgoing.once('close', () => (request.wasGivenUp = !outgoing.writableFinished))
     const usual = async () => (await byName.get(url.hostname)?.handle(request)) ?? { status: 502 }
     const fault = takeFault(request)
     if (fault === 'hang') return

@@ -11,6 +11,8 @@ export interface HostRequest {
   body: Buffer
   /** The body, when it is JSON. */
   json: Unchecked
+  /** The client left before it was answered. */
+  wasGivenUp?: boolean
 }
 
 export interface HostAnswer {

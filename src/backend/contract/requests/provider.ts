@@ -35,6 +35,7 @@ export const providerRequests = defineRequestGroup('provider', {
   listRepoPullRequests: { path: '/api/repo-pull-requests', lane: 'upstream-slow', body: optionalNamedBody(['params']) },
   listRepoIssues: { path: '/api/repo-issues', lane: 'upstream-slow', body: optionalNamedBody(['params']) },
   searchIssues: { path: '/api/issues/search', lane: 'interactive', body: namedBody(['opts']) },
+  cancelIssueSearch: { path: '/api/issues/search/cancel', lane: 'interactive', body: namedBody(['readId']) },
   countIssues: { path: '/api/issues/count', lane: 'interactive', body: namedBody(['opts']) },
   issueSearchCapabilities: { path: '/api/issues/search-capabilities', lane: 'interactive', body: namedBody(['opts']) },
   searchPullRequests: { path: '/api/pull-requests/search', lane: 'interactive', body: namedBody(['opts']) },

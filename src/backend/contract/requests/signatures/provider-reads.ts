@@ -24,7 +24,10 @@ export interface ProviderReadSignatures {
   'provider.listRepoIssues': (params?: Request.RepositoryListRequest) => Answer.RepositoryIssueList
   'provider.refreshRepoList': (kind: 'issues' | 'pullRequests') => void
 
-  'provider.searchIssues': (opts: Request.SearchOptions<Request.IssueCriteria>) => Answer.IssueSearchPage
+  'provider.searchIssues': (
+    opts: Request.SearchOptions<Request.IssueCriteria> & { readId?: string },
+  ) => Answer.IssueSearchPage
+  'provider.cancelIssueSearch': (readId: string) => void
   'provider.countIssues': (opts: Request.CountRequest<Request.IssueCriteria>) => Answer.CountAnswer
   /** Null for a provider without such a search, as for pull requests. */
   'provider.issueSearchCapabilities': (opts: OfProvider) => Answer.IssueCapabilities | null

@@ -3,10 +3,15 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
-import type { IssueSearchPage, PullRequestPage, PullRequestSearchPage } from '#common/providers/read-answers.ts'
+import type {
+  IssueSearchPage,
+  PullRequestPage,
+  PullRequestSearchPage,
+  SearchOutcome,
+} from '#common/providers/read-answers.ts'
 import type { AllVisibleToken } from '#common/providers/read-health.ts'
 import type * as Request from '#common/providers/read-requests.ts'
-import type { ProviderPullRequestRow } from '#common/providers/rows.ts'
+import type { ProviderIssueRow, ProviderPullRequestRow } from '#common/providers/rows.ts'
 import type { VisibilityMatcher } from '#common/providers/visibility/visibility-matcher.ts'
 import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
 import { createAuthSuppression, type AuthSuppression, type AuthTarget } from '../backend/auth-suppression.ts'
@@ -65,10 +70,11 @@ type WarningsListener = (kind: string, providerId: ProviderId | undefined, warni
 
 const allVisiblePrefix = 'all-visible:'
 
-const describeSearch = (
-  count: number,
-  { refused, omissionTotalCount: matched }: IssueSearchPage | PullRequestSearchPage,
-) => ({ count, refused: refused ?? false, matched })
+const describeSearch = (count: number, { refused, omissionTotalCount: matched }: SearchOutcome) => ({
+  count,
+  refused: refused ?? false,
+  matched,
+})
 
 /** The provider service: what pages, tasks and tools read of git hosts and trackers, cached and kept in order. */
 export function createProviderReads({
@@ -210,13 +216,29 @@ export function createProviderReads({
     return token
   }
 
-  const timedSearch = <Answer extends IssueSearchPage | PullRequestSearchPage>(
+  /** `none` is the answer to a search that its caller has cancelled. */
+  const search = <
+    Options extends Request.SearchOptions<unknown>,
+    Answer extends IssueSearchPage | PullRequestSearchPage,
+  >(
     label: string,
-    { page = 1, request }: Request.SearchOptions<unknown>,
-    read: () => Promise<Answer>,
-    describe: (answer: Answer) => Record<string, unknown>,
-  ) =>
-    timing.timed(label, { page, providerId: request.providerId, repoCount: request.repos?.length ?? 0 }, read, describe)
+    { readId, ...options }: Options & { readId?: string },
+    read: (options: Omit<Options, 'readId'> & { signal?: AbortSignal }) => Promise<Answer>,
+    none: Answer,
+    countRows: (answer: Answer) => number,
+  ) => {
+    const { page = 1, request } = options
+    return timing.timed(
+      label,
+      { page, providerId: request.providerId, repoCount: request.repos?.length ?? 0 },
+      () =>
+        cancellations.run<Answer>(readId, (signal) => cache.current('search', () => read({ ...options, signal })), {
+          ...none,
+          cancelled: true as const,
+        }),
+      (answer) => (answer.cancelled ? { outcome: 'cancelled' } : describeSearch(countRows(answer), answer)),
+    )
+  }
 
   return {
     ...listings,
@@ -237,7 +259,7 @@ export function createProviderReads({
     listRepoPullRequests: repoLists.pullRequests.list,
     issueSearchCapabilities,
     pullRequestSearchCapabilities,
-    cancelPullRequestSearch: cancellations.cancel,
+    cancelSearch: cancellations.cancel,
     getTodoReadHealth: health.get,
     connectionSignIn: authSuppression.signIns,
     clearPullRequestWarnings: open.warnings.clear,
@@ -270,34 +292,23 @@ export function createProviderReads({
       })
     },
 
-    searchIssues: (options: Request.SearchOptions<Request.IssueCriteria>) =>
-      timedSearch(
+    searchIssues: (options: Request.SearchOptions<Request.IssueCriteria> & { readId?: string }) =>
+      search(
         'searchIssues',
         options,
-        () => cache.current('search', () => backend.searchIssues(options)),
-        (answer) => describeSearch(answer.issues.length, answer),
+        backend.searchIssues,
+        nameRows('issues', emptyRowPage<ProviderIssueRow>(options.page)),
+        ({ issues }) => issues.length,
       ),
 
-    searchPullRequests: ({
-      readId,
-      ...options
-    }: Request.SearchOptions<Request.PullRequestCriteria> & { readId?: string }) => {
-      const cancelled: PullRequestSearchPage = {
-        ...nameRows('pullRequests', emptyRowPage<ProviderPullRequestRow>(options.page)),
-        cancelled: true,
-      }
-      return timedSearch(
+    searchPullRequests: (options: Request.SearchOptions<Request.PullRequestCriteria> & { readId?: string }) =>
+      search(
         'searchPullRequests',
         options,
-        () =>
-          cancellations.run(
-            readId,
-            (signal) => cache.current('search', () => backend.searchPullRequests({ ...options, signal })),
-            cancelled,
-          ),
-        (answer) => (answer.cancelled ? { outcome: 'cancelled' } : describeSearch(answer.pullRequests.length, answer)),
-      )
-    },
+        backend.searchPullRequests,
+        nameRows('pullRequests', emptyRowPage<ProviderPullRequestRow>(options.page)),
+        ({ pullRequests }) => pullRequests.length,
+      ),
 
     countIssues: (request: Request.CountRequest<Request.IssueCriteria>) =>
       cache.current('count', () => backend.countIssues(request)),

@@ -198,7 +198,7 @@ export function createSearches(core: BackendCore) {
   }
 
   return {
-    searchIssues: async (options: SearchOptions<IssueCriteria>): Promise<IssueSearchPage> =>
+    searchIssues: async (options: SearchOptions<IssueCriteria> & { signal?: AbortSignal }): Promise<IssueSearchPage> =>
       nameRows('issues', await search(issues, options)),
     searchPullRequests: async (
       options: SearchOptions<PullRequestCriteria> & { signal?: AbortSignal },

@@ -281,6 +281,15 @@ test('a search and a count run over two installations, and what is refused reach
   await vi.waitFor(() => expect(hosts.requests.length).toBeGreaterThan(asked))
   await provider.cancelPullRequestSearch('late')
   expect(await hanging).toMatchObject({ cancelled: true })
+
+  const askedOfTwo = () => hosts.requestsTo('two.example.com')
+  const before = askedOfTwo().length
+  const ofIssues = provider.searchIssues({ ...options, readId: 'issues' })
+  await vi.waitFor(() => expect(askedOfTwo().length).toBeGreaterThan(before))
+  await provider.cancelIssueSearch('issues')
+  expect(await ofIssues).toMatchObject({ cancelled: true })
+  // The host is spared what nobody waits for.
+  await vi.waitFor(() => expect(askedOfTwo().at(-1)).toMatchObject({ wasGivenUp: true }))
 })
 
 test('one item is read by its address; a failure is never taken for an item that is gone', async () => {

@@ -51,10 +51,11 @@ export function createProviderReadHandlers({
     refreshRepoList: checked([z.enum(['issues', 'pullRequests'])], reads.refreshRepoList),
 
     searchIssues: checked([schemas.search(schemas.issueCriteria)], reads.searchIssues),
+    cancelIssueSearch: checked([optionalText], reads.cancelSearch),
     countIssues: checked([schemas.count(schemas.issueCriteria)], reads.countIssues),
     issueSearchCapabilities: checked([ofProvider], (opts) => reads.issueSearchCapabilities(opts.providerId) ?? null),
     searchPullRequests: checked([schemas.search(schemas.pullRequestCriteria)], reads.searchPullRequests),
-    cancelPullRequestSearch: checked([optionalText], reads.cancelPullRequestSearch),
+    cancelPullRequestSearch: checked([optionalText], reads.cancelSearch),
     countPullRequests: checked([schemas.count(schemas.pullRequestCriteria)], reads.countPullRequests),
     pullRequestSearchCapabilities: checked(
       [ofProvider],

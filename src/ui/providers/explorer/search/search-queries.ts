@@ -7,8 +7,13 @@ import {
   type QueryKey,
 } from '@tanstack/react-query'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
-import type { CountAnswer, PullRequestSearchPage } from '#common/providers/read-answers.ts'
-import type { PullRequestCriteria, SearchOptions } from '#common/providers/read-requests.ts'
+import type {
+  CountAnswer,
+  IssueSearchPage,
+  PullRequestSearchPage,
+  SearchOutcome,
+} from '#common/providers/read-answers.ts'
+import type { IssueCriteria, PullRequestCriteria, SearchOptions } from '#common/providers/read-requests.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -48,6 +53,51 @@ export const pullRequestCapabilitiesQuery = ({ provider }: ProviderClient, provi
     staleTime: staleTimes.providers,
   })
 
+/** Whoever types on has no use for the earlier search, and the host is spared the rest of it. */
+async function searchCancellable<Answer extends SearchOutcome>(
+  search: (readId: string) => Promise<Answer>,
+  cancelSearch: (readId: string) => Promise<void>,
+  signal: AbortSignal,
+): Promise<Answer> {
+  signal.throwIfAborted()
+  const readId = crypto.randomUUID()
+  const cancel = () =>
+    void cancelSearch(readId).catch((err: unknown) => {
+      if (err instanceof Error && err.name === 'AbortError') return
+      pageLog('providers', 'cancel search', { err }, 'warn')
+    })
+  signal.addEventListener('abort', cancel, { once: true })
+  try {
+    const answer = await search(readId)
+    if (answer.cancelled) throw new CancelledError({ silent: true })
+    return answer
+  } finally {
+    signal.removeEventListener('abort', cancel)
+  }
+}
+
+export const searchIssuesCancellable = (
+  { provider }: ProviderClient,
+  options: SearchOptions<IssueCriteria>,
+  signal: AbortSignal,
+): Promise<IssueSearchPage> =>
+  searchCancellable(
+    (readId) => withAbortSignal(provider, { signal }).searchIssues({ ...options, readId }),
+    (readId) => provider.cancelIssueSearch(readId),
+    signal,
+  )
+
+export const searchPullRequestsCancellable = (
+  { provider }: ProviderClient,
+  options: SearchOptions<PullRequestCriteria>,
+  signal: AbortSignal,
+): Promise<PullRequestSearchPage> =>
+  searchCancellable(
+    (readId) => withAbortSignal(provider, { signal }).searchPullRequests({ ...options, readId }),
+    (readId) => provider.cancelPullRequestSearch(readId),
+    signal,
+  )
+
 /** The hosts that a search of issues reads. What is written on another one doesn't concern it. */
 const hostsOf = ({ repos = [] }: Pick<IssueSearchRequest, 'repos'>) => {
   const installations = repos.flatMap(({ installation }) => installation ?? [])
@@ -55,42 +105,16 @@ const hostsOf = ({ repos = [] }: Pick<IssueSearchRequest, 'repos'>) => {
   return { issueHosts: [...new Set(installations.flatMap((url) => [url, URL.parse(url)?.host ?? url]))] }
 }
 
-export const issueSearchQuery = ({ provider }: ProviderClient, queryClient: QueryClient, request: IssueSearchRequest) =>
+export const issueSearchQuery = (client: ProviderClient, queryClient: QueryClient, request: IssueSearchRequest) =>
   infiniteQueryOptions({
     queryKey: [...queryKeys.issueSearchProvider(request.providerId), ...issueSearchKeyParts(request).slice(1)],
     queryFn: async ({ pageParam, signal }) =>
-      dropDeletedIssues(
-        queryClient,
-        await withAbortSignal(provider, { signal }).searchIssues({ request, ...pageParam }),
-      ),
+      dropDeletedIssues(queryClient, await searchIssuesCancellable(client, { request, ...pageParam }, signal)),
     initialPageParam: firstPageRequest,
     getNextPageParam: (page) => nextPageRequest(page),
     staleTime: staleTimes.issues,
     meta: hostsOf(request),
   })
-
-/** Whoever types on has no use for the earlier search, and the host is spared the rest of it. */
-export async function searchPullRequestsCancellable(
-  { provider }: ProviderClient,
-  options: SearchOptions<PullRequestCriteria>,
-  signal: AbortSignal,
-): Promise<PullRequestSearchPage> {
-  signal.throwIfAborted()
-  const readId = crypto.randomUUID()
-  const cancel = () =>
-    void provider.cancelPullRequestSearch(readId).catch((err: unknown) => {
-      if (err instanceof Error && err.name === 'AbortError') return
-      pageLog('providers', 'cancel pull request search', { err }, 'warn')
-    })
-  signal.addEventListener('abort', cancel, { once: true })
-  try {
-    const answer = await withAbortSignal(provider, { signal }).searchPullRequests({ ...options, readId })
-    if (answer.cancelled) throw new CancelledError({ silent: true })
-    return answer
-  } finally {
-    signal.removeEventListener('abort', cancel)
-  }
-}
 
 export const pullRequestSearchQuery = (client: ProviderClient, request: PullRequestSearchRequest) =>
   infiniteQueryOptions({

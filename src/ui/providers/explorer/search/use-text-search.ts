@@ -3,7 +3,6 @@ import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { IssueSearchPage, PullRequestSearchPage } from '#common/providers/read-answers.ts'
 import type { PullRequestVisibility } from '#common/providers/read-requests.ts'
-import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { dropDeletedIssues } from '#ui/providers/data/issues/deleted-issues.ts'
 import { useEnabledWithAccess } from '#ui/providers/data/provider-access.ts'
@@ -18,6 +17,7 @@ import {
   issueSearchQuery,
   pullRequestCapabilitiesQuery,
   pullRequestSearchQuery,
+  searchIssuesCancellable,
   searchPullRequestsCancellable,
 } from './search-queries.ts'
 import { buildIssueTextSearch, buildTextSearchRequest, type OpenOrClosed } from './text-search.ts'
@@ -75,10 +75,7 @@ export function useTextSearch(input: TextSearchInput): FoundByText {
         return {
           queryKey: [...query.queryKey, 'first page'],
           queryFn: async ({ signal }: { signal: AbortSignal }): Promise<IssueSearchPage | PullRequestSearchPage> =>
-            dropDeletedIssues(
-              queryClient,
-              await withAbortSignal(client.provider, { signal }).searchIssues({ request: request! }),
-            ),
+            dropDeletedIssues(queryClient, await searchIssuesCancellable(client, { request: request! }, signal)),
           enabled: enabled && request !== undefined,
           retry: false,
         }
