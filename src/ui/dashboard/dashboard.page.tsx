@@ -111,7 +111,9 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   const page = useDashboardPage(asked)
   const { search } = page
   const panels = useOpenPanels(search, page.tab?.id)
-  const hasPanels = panels.open.length > 0
+  const { 'agent-graph': AgentGraph } = useFlows()
+  const Graph = search.view === 'graph' ? AgentGraph : undefined
+  const hasPanels = panels.open.length > 0 && !Graph
   const isListUnwanted = usePageValue(listHidden)
   const isListHidden = hasPanels && (compact || panels.soloId !== null || isListUnwanted)
   usePageCommand('toggle-dashboard-list', () => listHidden.update((now) => !now), hasPanels && !compact)
@@ -124,7 +126,6 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   const isNewcomer = (useGuidedOnboarding()?.record?.start?.at ?? 0) > performance.timeOrigin
   useImportOnboardingRepos()
   const listSize = useStoredWidth('dashboard.list-width', listWidths)
-  const { 'agent-graph': AgentGraph } = useFlows()
   useStarterTabs()
   const view = {
     layout: search.view === 'columns' ? ('columns' as const) : ('rows' as const),
@@ -135,11 +136,11 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   }
   const graphSettings = useDashboardGraphSettings(page.tab, useTabEdits())
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
-  if (search.view === 'graph' && AgentGraph) {
+  if (Graph) {
     return (
       <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
         <GraphSettingsContext value={graphSettings}>
-          <AgentGraph
+          <Graph
             key={page.tab?.id}
             viewOptions={<ViewOptions layout="graph" onLayoutChange={(layout) => page.change({ view: layout })} />}
           />
@@ -184,6 +185,9 @@ function Home({ search: asked }: { search: DashboardSearch }) {
                   scroller={scroller}
                   tabId={page.tab?.id}
                   view={view}
+                  isSettled={page.isSettled}
+                  isCovered={isListHidden}
+                  onUncover={panels.showList}
                   openIds={panels.open}
                   activeId={panels.active}
                   onPreview={({ id }) => panels.toggle(id)}

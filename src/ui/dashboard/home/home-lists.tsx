@@ -16,6 +16,7 @@ import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
@@ -51,6 +52,7 @@ import { useHeldUnreadRows, useRunningPresence } from '../model/presence/running
 import { taskRowComparator, type TaskSortMode } from '../model/task-order.ts'
 import { pendingLaunchRows, type DashboardTaskRow } from '../model/task-rows.ts'
 import type { TaskListView } from '../page/list-toolbar.tsx'
+import { useRevealedTask } from '../page/use-revealed-task.ts'
 import { useStoredFlags } from '../panels/stored-flags.ts'
 import styles from './home.module.css'
 
@@ -72,6 +74,11 @@ interface TasksProps {
   /** The tab, which keeps the order that the person gives its tasks. */
   tabId: string | undefined
   view: TaskListView
+  /** False while another tab or search is on its way. */
+  isSettled: boolean
+  /** Nothing of the list is to be seen. */
+  isCovered: boolean
+  onUncover: () => void
   /** The tasks that are open beside the list. */
   openIds: readonly string[]
   /** Opens a task there, or closes it. */
@@ -90,6 +97,8 @@ interface TasksProps {
 
 const foldedAtFirst: ReadonlySet<string> = new Set<TaskBucket>(['earlier', 'on-hold', 'later', 'done'])
 const noRows: readonly DashboardTaskRow[] = []
+/** The person looks at what they have put away. */
+const archivedShown = createPageValue(false)
 
 /** All tasks, in groups. */
 function Tasks(props: TasksProps) {
@@ -97,7 +106,7 @@ function Tasks(props: TasksProps) {
   const { layout, sort, search } = view
   const t = useTranslation()
   const now = useNow()
-  const [showsArchived, setShowsArchived] = useState(false)
+  const showsArchived = usePageValue(archivedShown)
   const { data: tasks, error } = useTasks()
   const known = useDashboardRows()
   const { data: taskGroups = noGroups } = useTaskGroups()
@@ -188,6 +197,17 @@ function Tasks(props: TasksProps) {
     total,
     filtersActive: hasFilters(search),
   })
+  useRevealedTask({
+    rows: props.isSettled && !answer.pending ? known : undefined,
+    isListed: (id) => sections.some(({ items }) => items.some((item) => item.id === id)),
+    isCovered: props.isCovered || showsArchived,
+    uncover() {
+      archivedShown.set(false)
+      if (props.isCovered) props.onUncover()
+    },
+    context: names,
+    clearSearch: isSearching ? () => onSearch({}) : null,
+  })
   if (error) return <p role="alert">{error.message}</p>
   if (!tasks || !known) return <LoadingRow label={t('common.loading')} />
 
@@ -203,7 +223,7 @@ function Tasks(props: TasksProps) {
             variant="ghost"
             size="xs"
             aria-pressed={showsArchived}
-            onClick={() => setShowsArchived(!showsArchived)}
+            onClick={() => archivedShown.set(!showsArchived)}
           >
             {t('home.archived', { count: archivedCount })}
           </Button>

@@ -35,12 +35,13 @@ export function TaskActionItems({ taskId, parts, onOpen, onLeave }: TaskActionIt
         actions={{
           open: onOpen ?? null,
           preview: null,
-          locate: onOpen
-            ? ({ id }) => {
-                onLeave?.()
-                revealTaskOnDashboard(router, id)
-              }
-            : null,
+          locate:
+            onOpen && row.task.status !== 'archived'
+              ? ({ id }) => {
+                  onLeave?.()
+                  revealTaskOnDashboard(router, id)
+                }
+              : null,
           rename({ task }) {
             onLeave?.()
             menuRequest.set({ kind: 'rename', task })

@@ -1,5 +1,5 @@
 import { QueryClient } from '@tanstack/react-query'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { TaskStage } from '#common/records/task-stage.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskGroup } from '#common/tasks/organising.ts'
@@ -297,4 +297,17 @@ test('reports go out one batch at a time, and one that failed is sent again', as
   reporter.fire(job('done', { epoch: 3, unanchored: new Set(['t']) }))
   expect(sent).toHaveLength(3)
   expect(rowsOf([], { stages: [] as StoredTaskStage[] })).toEqual([])
+
+  // One that fails goes out again, though no task has changed since.
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  reporter.fire(job('done', { epoch: 4 }))
+  await vi.advanceTimersByTimeAsync(0)
+  answers[3]!.reject(new Error('offline'))
+  await vi.advanceTimersToNextTimerAsync()
+  expect(sent).toHaveLength(5)
+  answers[4]!.reject(new Error('offline'))
+  await vi.advanceTimersByTimeAsync(0)
+  reporter.dispose()
+  expect(vi.getTimerCount()).toBe(0)
 })

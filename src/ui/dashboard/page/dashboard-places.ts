@@ -6,20 +6,17 @@ import { focusState, type DashboardPlaces } from '#ui/foundation/routes/show-tas
 import { readKnownSetting } from '#ui/foundation/settings/app-settings.ts'
 import { pendingLaunchStore } from '#ui/tasks/launch/pending-launches.ts'
 import { openItemLinks } from '../items/open-item-links.ts'
-import type { DashboardSearch } from './dashboard-search.ts'
+import { hasTaskList, showsList, shownSearch } from './list-places.ts'
 import { closeGoneItems, listGoneItems, showOpenItem, type OpenItemsState } from './open-items.ts'
 import { choosePanelSession } from './panel-sessions.ts'
 import { openItemsState, panelSearch } from './tab-panels.ts'
 
 type Router = Parameters<DashboardPlaces['readTaskFacts']>[0]
 
-/** What the address of the dashboard says; nothing while another page is shown. */
-const shownSearch = ({ latestLocation }: Router): DashboardSearch | undefined =>
-  latestLocation.pathname === '/dashboard' ? (latestLocation.search as DashboardSearch) : undefined
-
-/** What stands beside its list. */
+/** What stands beside the list on screen. */
 function shownItems(router: Router): OpenItemsState {
-  const asked = openItemsState(shownSearch(router) ?? {})
+  const search = shownSearch(router)
+  const asked = openItemsState(search && showsList(search) ? search : {})
   const isOther = (id: string) => id in openItemLinks.read() || pendingLaunchStore.get(id) !== undefined
   return closeGoneItems(asked, listGoneItems(asked, cachedTasks(contextOf(router).queryClient), isOther))
 }
@@ -56,7 +53,10 @@ export const dashboardPlaces: DashboardPlaces = {
     // Terminals and notes stand on the task's own page.
     if (terminalId !== undefined || note) return false
     if (sessionId !== undefined) choosePanelSession(taskId, sessionId)
-    const { item: _item, items: _items, pinned: _pinned, session: _session, ...others } = shownSearch(router) ?? {}
+    const search = shownSearch(router)
+    const hasList = search !== undefined && showsList(search)
+    if (!hasList && !hasTaskList(router)) return false
+    const { item: _item, items: _items, pinned: _pinned, ...others } = hasList ? search : { seg: 'tasks' }
     const before = shownItems(router)
     const panels = panelSearch(showOpenItem(before, taskId, undefined, placeFor(router, before)))
     void router.navigate({ to: '/dashboard', search: { ...others, ...panels }, ...focusState(options) })

@@ -50,10 +50,11 @@ const ageOf = ({ recent = [] }: OpenItemsState, id: string) => (recent.includes(
 function openAt(state: OpenItemsState, id: string, position: number): OpenItemsState {
   if (state.open.includes(id)) return activate(state, id)
   const isFull = state.open.length >= mostOpenItems
-  const free = state.open.filter((each) => !state.pinned.includes(each) && each !== state.active)
+  const unpinned = state.open.filter((each) => !state.pinned.includes(each))
+  const free = unpinned.filter((each) => each !== state.active)
   const oldest = Math.max(...free.map((each) => ageOf(state, each)))
-  const given = isFull ? free.find((each) => ageOf(state, each) === oldest) : undefined
-  const kept = isFull ? close(state, given ?? state.open[0]!) : state
+  const given = free.find((each) => ageOf(state, each) === oldest) ?? unpinned[0] ?? state.open[0]!
+  const kept = isFull ? close(state, given) : state
   return { ...kept, open: kept.open.toSpliced(position, 0, id), active: id }
 }
 

@@ -1,13 +1,17 @@
 import type { AnyRouter } from '@tanstack/react-router'
+import { createPageValue } from '#ui/foundation/page-value.ts'
+import { showTask } from '#ui/foundation/routes/show-task.ts'
 import { toPlace } from '#ui/foundation/routes/to-place.ts'
-import { listHidden } from './list-hidden.ts'
-import { pendingLanding } from '../lists/navigation/landing.ts'
+import { hasTaskList, showsList, shownSearch } from './list-places.ts'
+
+/** A task whose row the person asks for, until a list on screen has it. */
+export const taskToReveal = createPageValue<string | null>(null)
 
 /** Leads the person to a task's row, or to its group where that is folded. */
 export function revealTaskOnDashboard(router: AnyRouter, taskId: string): void {
-  const { pathname, search } = router.latestLocation
-  if (listHidden.read()) listHidden.update(() => false)
-  pendingLanding.set({ id: taskId, focus: true, locate: true, reveals: true })
-  if (pathname === '/dashboard' && search.seg === 'tasks') return
-  void toPlace(router, 'dashboard', { to: '/dashboard', search: { seg: 'tasks' } }, { exactSearch: true })
+  const search = shownSearch(router)
+  const isThere = search?.seg === 'tasks' && showsList(search)
+  if (!isThere && !hasTaskList(router)) return void showTask(router, { taskId })
+  taskToReveal.set(taskId)
+  if (!isThere) void toPlace(router, 'dashboard', { to: '/dashboard', search: { seg: 'tasks' } }, { exactSearch: true })
 }

@@ -2,12 +2,14 @@ import { useRouter, type AnyRouter } from '@tanstack/react-router'
 import { toPlace } from '#ui/foundation/routes/to-place.ts'
 import { rememberOpenItem } from '../items/open-item-links.ts'
 import type { DashboardItem } from '../model/items.ts'
+import { leftPanels } from './panel-view.ts'
 import { dashboardSearchFromTab, dashboardTabStateFromSearch, resolveDashboardTab } from '../tabs/tab-state.ts'
 import { useDashboardTabs, useTabEdits } from '../tabs/use-dashboard-tabs.ts'
 
 /** Opens an issue or a pull request beside the list of to-dos, also one that the list doesn't have. */
 export function showTodoItem(router: AnyRouter, item: DashboardItem): void {
   rememberOpenItem(item)
+  leftPanels.update(() => null)
   void toPlace(router, 'dashboard', { to: '/dashboard', search: { seg: 'todo', item: item.id } }, { exactSearch: true })
 }
 

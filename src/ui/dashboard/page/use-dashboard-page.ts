@@ -104,6 +104,7 @@ export function useDashboardPage(search: DashboardSearch) {
     tab,
     /** Before, a change would give way to what the tab keeps. */
     isReady: tab !== undefined || isError,
+    isSettled: isSettled || isError,
     search: shownSearch,
     change: (changes: { [Field in keyof DashboardSearch]?: DashboardSearch[Field] | undefined }) => {
       const merged = Object.entries({ ...shownSearch, ...changes }).filter(([, value]) => value !== undefined)

@@ -146,7 +146,7 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
       <PreviewContextMenu {...actionsIn(contextMenuParts)}>
         <PaneToolbar aria-label={name} className={styles.header}>
           {compact ? (
-            <PreviewBackButton shortcutShown={false} onClose={close} />
+            <PreviewBackButton shortcutShown={false} onClose={panels.showList} />
           ) : (
             <ListToggle itemId={taskId} panels={panels} />
           )}

@@ -10,15 +10,16 @@ interface PreviewPanelLoadingProps {
   /** The panel takes the place of the list. */
   compact: boolean
   onClose: () => void
+  onBack: () => void
 }
 
 /** Holds the place of a panel until it is known what it shows. */
-export function PreviewPanelLoading({ compact, onClose }: PreviewPanelLoadingProps) {
+export function PreviewPanelLoading({ compact, onClose, onBack }: PreviewPanelLoadingProps) {
   const t = useTranslation()
   return (
     <>
       <PaneToolbar aria-label={t('common.loading')} className={styles.header}>
-        {compact && <PreviewBackButton shortcutShown={false} onClose={onClose} />}
+        {compact && <PreviewBackButton shortcutShown={false} onClose={onBack} />}
         <span className={styles.title} />
         <ToolbarIconButton icon={X} label={t('dashboard.preview.close')} onClick={onClose} />
       </PaneToolbar>

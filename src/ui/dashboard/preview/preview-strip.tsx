@@ -11,6 +11,7 @@ import {
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { HiddenScope } from '#ui/components/panes/hidden-scope.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
 import { keepInView } from '#ui/foundation/helpers/scrolling.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -100,6 +101,11 @@ export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
     return column && strip.current ? keepInView(column, strip.current, 'x') : undefined
   }, [active, aloneId])
 
+  useEffect(() => {
+    // Whoever was in the panel that this one covers goes on here.
+    if (soloId !== null && (isFocusLost() || !document.activeElement?.checkVisibility())) focusPanel(soloId)
+  }, [soloId])
+
   usePanelCommands(panels, isGrid ? strip : undefined)
   const tasksById = new Map(tasks?.map((task) => [task.id, task]))
   const links = usePageValue(openItemLinks)
@@ -143,7 +149,7 @@ export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
           ) : link ? (
             <ItemColumn id={id} link={link} panels={panels} compact={compact} />
           ) : isLoading ? (
-            <PreviewPanelLoading compact={compact} onClose={() => panels.toggle(id)} />
+            <PreviewPanelLoading compact={compact} onClose={() => panels.toggle(id)} onBack={panels.showList} />
           ) : (
             <PendingLaunchPane taskId={id} onLeave={() => panels.toggle(id)} />
           )}

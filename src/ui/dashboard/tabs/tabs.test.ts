@@ -128,6 +128,8 @@ test('an opened item takes the place of the only one, unless that is pinned', ()
   expect(showOpenItem(full, 'new').open).toEqual([...full.open.slice(1), 'new'])
   const used = showOpenItem({ ...full, recent: ['0', '2', '1'], pinned: ['3'] }, 'new')
   expect(full.open.filter((id) => !used.open.includes(id))).toEqual(['4'])
+  const pinned = showOpenItem({ ...full, pinned: full.open.slice(0, 15) }, 'new')
+  expect(pinned.open).toEqual([...full.open.slice(0, 15), 'new'])
 })
 
 test('a deleted task leaves no empty panel, and none closes before the tasks are known', () => {

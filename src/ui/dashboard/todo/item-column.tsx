@@ -51,7 +51,7 @@ export function ItemColumn({ id, link, panels, compact }: ItemColumnProps) {
     <>
       <PaneToolbar aria-label={title} className={previewStyles.header}>
         {compact ? (
-          <PreviewBackButton shortcutShown={false} onClose={close} />
+          <PreviewBackButton shortcutShown={false} onClose={panels.showList} />
         ) : (
           <ListToggle itemId={id} panels={panels} />
         )}

@@ -34,6 +34,8 @@ export function createQueryKeeper(queryClient: QueryClient): QueryKeeper {
       for (const query of queries) {
         const options = queryClient.defaultQueryOptions(query)
         const hash = options.queryHash!
+        // Another observer would take the place of the first one, which nobody could release any more.
+        if (kept.has(hash)) continue
         const release = before.get(hash)
         if (release) kept.set(hash, release)
         else waiting.set(hash, options)

@@ -208,7 +208,8 @@ export const settingsCatalog = {
   'settings.catalog.tasks.open-target.description':
     'Choose whether a task opens on its own page or in the dashboard’s side panel.',
   'settings.taskOpenTarget.auto.label': 'Automatic',
-  'settings.taskOpenTarget.auto.hint': 'In the side panel while you are on the dashboard, else on its own page.',
+  'settings.taskOpenTarget.auto.hint':
+    'In the dashboard’s side panel while something is open there, else on its own page.',
   'settings.taskOpenTarget.task-page.label': 'Task page',
   'settings.taskOpenTarget.task-page.hint': 'Always on its own page.',
   'settings.taskOpenTarget.panel.label': 'Side panel',

@@ -221,7 +221,8 @@ export const settingsCatalog: TranslationOf<typeof english> = {
   'settings.catalog.tasks.open-target.description':
     'Elige si una tarea se abre en su propia página o en el panel lateral del tablero.',
   'settings.taskOpenTarget.auto.label': 'Automático',
-  'settings.taskOpenTarget.auto.hint': 'En el panel lateral mientras estás en el tablero; si no, en su propia página.',
+  'settings.taskOpenTarget.auto.hint':
+    'En el panel lateral del tablero mientras haya algo abierto allí; si no, en su propia página.',
   'settings.taskOpenTarget.task-page.label': 'Página de la tarea',
   'settings.taskOpenTarget.task-page.hint': 'Siempre en su propia página.',
   'settings.taskOpenTarget.panel.label': 'Panel lateral',

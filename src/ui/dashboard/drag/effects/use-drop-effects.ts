@@ -361,7 +361,7 @@ function createDropEffects({ options, requests }: Parts): DropEffects & { observ
     group !== undefined ||
     action.kind === 'group' ||
     action.kind === 'restore' ||
-    (action.kind === 'stage' && action.target === 'archived')
+    (action.kind === 'stage' && (action.target === 'archived' || action.target === 'later'))
 
   async function drop(request: DropRequest): Promise<void> {
     const { drops, focus, key, locate, order, refused, target, via } = request

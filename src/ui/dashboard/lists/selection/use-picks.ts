@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 
 export interface Picks {
   /** Only ids of what is listed. */
@@ -20,10 +20,12 @@ interface PickState {
 }
 
 const nothing: PickState = { ids: new Set(), lastId: null, cleanup: null }
+/** A look at another page leaves them as they are. */
+const pickState = createPageValue(nothing)
 
 /** Which of the listed rows the person has picked. `listed`: in the order on screen. */
 export function usePicks(listed: readonly string[]): Picks {
-  const [state, setState] = useState(nothing)
+  const state = usePageValue(pickState)
   const isListed = new Set(listed)
   const ids = new Set([...state.ids].filter((id) => isListed.has(id)))
   const { cleanup } = state
@@ -37,15 +39,15 @@ export function usePicks(listed: readonly string[]): Picks {
       const next = new Set(ids)
       if (picked) next.add(id)
       else next.delete(id)
-      setState({ ids: next, lastId: id, cleanup })
+      pickState.set({ ids: next, lastId: id, cleanup })
     },
     setRange(id) {
       const [from, to] = [listed.indexOf(state.lastId ?? id), listed.indexOf(id)]
       const range = listed.slice(Math.min(from < 0 ? to : from, to), Math.max(from, to) + 1)
-      setState({ ids: new Set([...ids, ...range.filter(mayPick)]), lastId: id, cleanup })
+      pickState.set({ ids: new Set([...ids, ...range.filter(mayPick)]), lastId: id, cleanup })
     },
     startCleanup: (sectionKey, candidates, picked) =>
-      setState({ ids: new Set(picked), lastId: null, cleanup: { sectionKey, candidates: new Set(candidates) } }),
-    clear: () => setState(nothing),
+      pickState.set({ ids: new Set(picked), lastId: null, cleanup: { sectionKey, candidates: new Set(candidates) } }),
+    clear: () => pickState.set(nothing),
   }
 }

@@ -8,6 +8,7 @@ import { applyTaskStageUpdates } from '#ui/tasks/data/task-stages.ts'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
 
 const reportDelayMs = 1000
+const retryDelayMs = 15_000
 
 /** Runs once for each key that stays the same for the whole delay, and never twice in a row for one key. */
 export function useDebouncedKeyEffect(key: string | null, delay: number, callback: () => void): void {
@@ -37,7 +38,9 @@ export interface ReportJob {
 }
 
 export interface StageReporter {
-  fire(job: ReportJob): void
+  fire: (job: ReportJob) => void
+  /** Tries no more what has failed. */
+  dispose: () => void
 }
 
 /** Sends one batch at a time. What comes meanwhile is sent together, as it stands then. */
@@ -47,6 +50,8 @@ export function createStageReporter(): StageReporter {
   let sent = new Map<string, TaskStage | null>()
   let isRunning = false
   let runsAgain = false
+  let isDisposed = false
+  let retry: ReturnType<typeof setTimeout> | undefined
 
   async function runOnce({ reports, unanchored, cachedStages, record, send, ...job }: ReportJob): Promise<void> {
     if (job.epoch !== epoch) {
@@ -62,17 +67,30 @@ export function createStageReporter(): StageReporter {
     // Only what has arrived is done with.
     for (const { taskId, stage } of due) sent.set(taskId, stage)
   }
+  async function fire(job: ReportJob): Promise<void> {
+    clearTimeout(retry)
+    isDisposed = false
+    latest = job
+    runsAgain = true
+    if (isRunning) return
+    isRunning = true
+    let hasFailed = false
+    while (runsAgain) {
+      runsAgain = false
+      hasFailed = await runOnce(latest).then(
+        () => false,
+        () => true,
+      )
+    }
+    isRunning = false
+    // Nobody fires while no task changes, and the back end would never hear of it.
+    if (hasFailed && !isDisposed) retry = setTimeout(() => void fire(latest!), retryDelayMs)
+  }
   return {
-    async fire(job) {
-      latest = job
-      runsAgain = true
-      if (isRunning) return
-      isRunning = true
-      while (runsAgain) {
-        runsAgain = false
-        await runOnce(latest).catch(() => {})
-      }
-      isRunning = false
+    fire: (job) => void fire(job),
+    dispose() {
+      isDisposed = true
+      clearTimeout(retry)
     },
   }
 }
@@ -85,6 +103,7 @@ export function useReportTaskStages(
   const { app, events } = useBackendClient()
   const queryClient = useQueryClient()
   const [reporter] = useState(createStageReporter)
+  useEffect(() => reporter.dispose, [reporter])
   const [epoch, setEpoch] = useState(0)
   // A back end that has started anew may lack the last reports.
   useEffect(() => events.onReconnect?.(() => setEpoch((before) => before + 1)), [events])
