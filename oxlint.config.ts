@@ -2,6 +2,7 @@ import { defineConfig, type OxlintOverride } from 'oxlint'
 
 interface Ban {
   group: string[]
+  importNames?: string[]
   message: string
 }
 
@@ -32,6 +33,14 @@ const pagesBan: Ban = {
   message: 'Pages import contract, common and ui.',
 }
 
+/** These folders open what repositories and agents put on the disk, which may be a link to our own database. */
+const outsideReaders = new Set(['git', 'agents', 'repos', 'sync', 'onboarding', 'tasks', 'themes'])
+const plainReads: Ban = {
+  group: ['node:fs', 'node:fs/promises'],
+  importNames: ['readFile', 'readFileSync', 'open', 'openSync', 'createReadStream', 'copyFile', 'copyFileSync'],
+  message: 'Open files of others through #backend/foundation/files/outside-files.ts.',
+}
+
 /** A later override replaces the rule of an earlier one, so each names all of its bans. */
 const restrict = (files: string[], ...bans: Ban[]): OxlintOverride => ({
   files,
@@ -42,9 +51,11 @@ const backendFloorRules = backendFloors.slice(0, -1).flatMap((folders, floor) =>
   const above = backendFloors.slice(floor + 1).flat()
   const byAlias: Ban = { group: above.map((folder) => `#backend/${folder}/**`), message: floorMessage }
   const byPath: Ban = { group: above.map((folder) => `../${folder}/**`), message: floorMessage }
-  const files = (pattern: string) => folders.map((folder) => `src/backend/${folder}/${pattern}`)
-  // Only from the top of a folder does `../` lead to another floor.
-  return [restrict(files('**'), backendBan, byAlias), restrict(files('*'), backendBan, byAlias, byPath)]
+  return folders.flatMap((folder) => {
+    const bans = [backendBan, byAlias, ...(outsideReaders.has(folder) ? [plainReads] : [])]
+    // Only from the top of a folder does `../` lead to another floor.
+    return [restrict([`src/backend/${folder}/**`], ...bans), restrict([`src/backend/${folder}/*`], ...bans, byPath)]
+  })
 })
 
 const pageFloorRules = pageFloors.flatMap((folder, floor) => {

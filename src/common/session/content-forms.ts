@@ -1,4 +1,6 @@
-import { isRecord } from '../json/read.ts'
+import { isOptional, isTextOrNull } from '../json/checks.ts'
+import { isRecord, recordsOf, textOf } from '../json/read.ts'
+import type { PermissionOption } from './acp.ts'
 
 /** The kinds of updates whose `content` is one content block. */
 export const messageChunks: ReadonlySet<unknown> = new Set([
@@ -17,6 +19,19 @@ export function isContentBlock(block: unknown): boolean {
 /** The same for an entry of a tool call's `content`. */
 export function isToolCallContent(entry: unknown): boolean {
   if (!isRecord(entry) || typeof entry.type !== 'string') return false
-  if (entry.type === 'diff') return typeof entry.path === 'string'
+  if (entry.type === 'diff') {
+    return (
+      typeof entry.path === 'string' && [entry.oldText, entry.newText].every((text) => isOptional(text, isTextOrNull))
+    )
+  }
   return entry.type !== 'content' || isContentBlock(entry.content)
 }
+
+/** What an agent offers as answers. One without a kind counts neither as an approval nor as a refusal. */
+export const readPermissionOptions = (given: unknown): PermissionOption[] =>
+  recordsOf(given).flatMap(({ optionId, name, kind, ...rest }) => {
+    if (typeof optionId !== 'string') return []
+    return [
+      { ...rest, optionId, name: textOf(name) ?? optionId, kind: (textOf(kind) ?? '') as PermissionOption['kind'] },
+    ]
+  })

@@ -1,3 +1,4 @@
+// oxlint-disable-next-line no-restricted-imports -- the files are our own
 import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { dirname, isAbsolute, join, resolve, sep } from 'node:path'

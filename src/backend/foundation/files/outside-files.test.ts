@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { temporaryFolder } from '#test/kit/folders.ts'
-import { readOutsideFile, writeOutsideFile } from './outside-files.ts'
+import { readOutsideFile, readOutsideTextSync, writeOutsideFile } from './outside-files.ts'
 import { protectOwnFiles } from './own-files.ts'
 
 test('a file is read up to its limit, and replaced whole', async () => {
@@ -21,14 +21,16 @@ test.skipIf(process.platform === 'win32')('pipes, devices and folders are refuse
   for (const path of [join(folder.path, 'pipe'), '/dev/zero', folder.path]) {
     await expect(readOutsideFile(path, { maxBytes: 10 })).rejects.toThrow('Not a regular file')
     await expect(writeOutsideFile(path, 'text')).rejects.toThrow('Not a regular file')
+    expect(() => readOutsideTextSync(path)).toThrow('Not a regular file')
   }
 })
 
-test('our own files are not written, also not those that don’t exist yet', async () => {
+test('our own files are neither read nor written, also not those that don’t exist yet', async () => {
   using folder = temporaryFolder({ 'app.db': 'kept' })
   const [database, journal] = [join(folder.path, 'app.db'), join(folder.path, 'app.db-journal')]
   onTestFinished(protectOwnFiles([database, journal]))
   await expect(writeOutsideFile(database, '')).rejects.toMatchObject({ kind: 'forbidden' })
   await expect(writeOutsideFile(journal, 'forged')).rejects.toMatchObject({ kind: 'forbidden' })
+  expect(() => readOutsideTextSync(database)).toThrow('own data files')
   expect([readFileSync(database, 'utf8'), existsSync(journal)]).toEqual(['kept', false])
 })

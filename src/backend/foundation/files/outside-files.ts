@@ -1,4 +1,4 @@
-import { constants, readFileSync, statSync, type BigIntStats } from 'node:fs'
+import { closeSync, constants, fstatSync, openSync, readFileSync, statSync, type BigIntStats } from 'node:fs'
 import { open, realpath, stat, type FileHandle } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { CodedError } from '#common/server/coded-error.ts'
@@ -61,13 +61,29 @@ export async function readOutsideFile(path: string, { maxBytes }: { maxBytes: nu
 export const readOutsideText = async (path: string, maxBytes = maxTextBytes): Promise<string> =>
   (await readOutsideFile(path, { maxBytes })).toString('utf8')
 
-/** For callers that can't wait. The path is checked only before it is opened. */
-export function readOutsideTextSync(path: string, maxBytes = maxTextBytes): string {
+/** `openOutsideFile` for callers that can't wait. Answers a descriptor to read from, which the caller closes. */
+export function openOutsideFileSync(path: string): number {
   const found = statSync(path, { bigint: true })
   if (!found.isFile()) throw fileRefusal('Not a regular file')
   if (isOwnFile(found)) throw ownFileRefusal(path)
-  if (found.size > maxBytes) throw tooLarge(path, maxBytes)
-  return readFileSync(path, 'utf8')
+
+  const file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
+  const opened = fstatSync(file, { bigint: true })
+  if (isSameFile(found, opened)) return file
+  // The path changed between check and open. Our own file stays open, because closing it would drop the locks.
+  if (!isOwnFile(opened)) closeSync(file)
+  throw fileRefusal(`${path} was replaced while it was opened.`)
+}
+
+/** `readOutsideText` for callers that can't wait. */
+export function readOutsideTextSync(path: string, maxBytes = maxTextBytes): string {
+  const file = openOutsideFileSync(path)
+  try {
+    if (fstatSync(file).size > maxBytes) throw tooLarge(path, maxBytes)
+    return readFileSync(file, 'utf8')
+  } finally {
+    closeSync(file)
+  }
 }
 
 /** Replaces the content in place, by the rules of `openOutsideFile`. */

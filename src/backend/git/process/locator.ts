@@ -1,3 +1,4 @@
+// oxlint-disable-next-line no-restricted-imports -- the file is our own cache
 import { readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, isAbsolute, join } from 'node:path'
 import { z } from 'zod'

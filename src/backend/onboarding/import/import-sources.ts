@@ -1,5 +1,6 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
+import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 import { parseWslDriveMounts, windowsPathToWsl } from '#backend/foundation/files/wsl-paths.ts'
 import { listDatabaseFiles } from './external-database.ts'
 import { listEntries } from './external-files.ts'
@@ -37,7 +38,7 @@ export interface WslPathContext {
 export function readWslPathContext({ platform, env }: Pick<ImportSourceOptions, 'platform' | 'env'>): WslPathContext {
   const distro = platform === 'linux' ? env.WSL_DISTRO_NAME : undefined
   if (!distro) return { mapPath: (path) => path, windowsHomes: [] }
-  const drives = parseWslDriveMounts(readFileSync('/proc/mounts', 'utf8'))
+  const drives = parseWslDriveMounts(readOutsideTextSync('/proc/mounts'))
   const users = join(drives.get('C') ?? '/mnt/c', 'Users')
   return {
     mapPath: (path) => (path.startsWith('/') ? path : windowsPathToWsl(path, { drives, distro })),

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+// oxlint-disable-next-line no-restricted-imports -- the file is our own script
 import { chmod, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+// oxlint-disable-next-line no-restricted-imports -- only files that it creates are opened
 import { open, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { editHash, type WriteFileRequest } from '#common/git/file-contents.ts'

@@ -1,6 +1,7 @@
-import { existsSync, lstatSync, readFileSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { UntrustedLocation } from '#common/git/error-codes.ts'
+import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 import { realPathSoFar } from '#backend/foundation/files/real-path-so-far.ts'
 import { parseGitPointer, parsePathFile } from '#backend/git/process/git-dir-files.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -86,7 +87,7 @@ export function createTrustTest(db: Catalog): TrustTest {
 
 function readPath(file: string, parse: (text: string) => string | undefined): string | undefined {
   const stats = lstatSync(file, { throwIfNoEntry: false })
-  const target = stats?.isFile() && stats.size < 10_000 && parse(readFileSync(file, 'utf8'))
+  const target = stats?.isFile() && stats.size < 10_000 && parse(readOutsideTextSync(file))
   return target ? realPathSoFar(resolve(dirname(file), target)) : undefined
 }
 

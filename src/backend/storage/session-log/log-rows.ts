@@ -1,4 +1,9 @@
-import { isContentBlock, isToolCallContent, messageChunks } from '#common/session/content-forms.ts'
+import {
+  isContentBlock,
+  isToolCallContent,
+  messageChunks,
+  readPermissionOptions,
+} from '#common/session/content-forms.ts'
 import { isRecord, parseJson, type JsonRecord } from '#common/json/read.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { TableContext } from '../table-context.ts'
@@ -50,10 +55,12 @@ export function createLogRows({ db, warn }: Pick<TableContext, 'db' | 'warn'>): 
 }
 
 /** Older logs hold updates as agents sent them. Takes out what readers would fail on; false when nothing is left to read. */
-function mendEntry({ type, update, toolCall }: JsonRecord): boolean {
+function mendEntry(entry: JsonRecord): boolean {
+  const { type, update, toolCall } = entry
   if (type !== 'session_update' && type !== 'permission_request') return true
   const inner = type === 'session_update' ? update : toolCall
   if (!isRecord(inner)) return false
+  if (type === 'permission_request') entry.options = readPermissionOptions(entry.options)
   const { sessionUpdate: kind = 'tool_call', content, locations } = inner
   if (messageChunks.has(kind) && !isContentBlock(content)) inner.content = { type: 'text', text: '' }
   if (kind !== 'tool_call' && kind !== 'tool_call_update') return true

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { diffReadConfigs } from '#backend/git/process/read-configs.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
-import { copyIndex } from '../engine/workspace-capture.ts'
+import { copyIndex } from '#backend/git/process/copy-index.ts'
 
 /** An index beside the repository's own, for building trees. */
 export interface ScratchIndex {

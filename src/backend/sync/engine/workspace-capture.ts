@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { copyFile, rm, stat, utimes } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
-import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { copyIndex } from '#backend/git/process/copy-index.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { currentBranchOf, resolveRef, splitNul, type OpOptions } from './git-port.ts'
 
@@ -33,17 +33,6 @@ export const listUntrackedFiles = async (port: SyncGitPort, options?: OpOptions)
   splitNul(await port.exec(['ls-files', '--others', '--exclude-standard', '-z'], options)).filter(
     (path) => !path.endsWith('/'),
   )
-
-/**
- * A repository without a commit may have no index. The copy is as old as the original: by its age git tells which files may
- * have changed right after they were added, and would else miss those of the same size.
- */
-export async function copyIndex(from: string, to: string): Promise<void> {
-  const stats = await unlessMissing(stat(from))
-  if (!stats) return
-  await copyFile(from, to)
-  await utimes(to, stats.atime, stats.mtime)
-}
 
 /** A stash commit with all changes, untracked files included. Index, working tree and stash list stay as they are. */
 export async function createWorkdirBackup(port: SyncGitPort, signal?: AbortSignal): Promise<string | undefined> {

@@ -1,3 +1,5 @@
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
+
 export interface AttendedGateOptions {
   now?: () => number
   isAttended: () => boolean
@@ -18,7 +20,7 @@ export interface AttendedGate {
 /** Tells whether the person looks at the window, or has only just left it. It holds nothing while nobody listens. */
 export function createAttendedGate(options: AttendedGateOptions): AttendedGate {
   const { now = Date.now, isAttended, subscribeAttended, setTimer, clearTimer, graceMs } = options
-  const listeners = new Set<() => void>()
+  const listeners = new ListenerSet<void>()
   let activeSince: number | null = now()
   let timer: unknown
   let unsubscribe: (() => void) | undefined
@@ -29,8 +31,7 @@ export function createAttendedGate(options: AttendedGateOptions): AttendedGate {
   }
   const become = (since: number | null) => {
     activeSince = since
-    // One may leave while the others are called.
-    ;[...listeners].forEach((listener) => listener())
+    listeners.call()
   }
   const evaluate = () => {
     if (isAttended()) {
@@ -47,15 +48,17 @@ export function createAttendedGate(options: AttendedGateOptions): AttendedGate {
     isActive: () => activeSince !== null,
     activeSince: () => activeSince,
     subscribe(listener) {
-      listeners.add(listener)
+      const remove = listeners.add(listener)
       if (listeners.size === 1) {
         activeSince = now()
         unsubscribe = subscribeAttended(evaluate)
         evaluate()
       }
       return () => {
-        if (!listeners.delete(listener) || listeners.size > 0) return
+        remove()
+        if (listeners.size > 0) return
         unsubscribe?.()
+        unsubscribe = undefined
         stopTimer()
       }
     },

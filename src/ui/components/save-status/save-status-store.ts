@@ -1,3 +1,4 @@
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { readStyleDurationMs } from '../primitives/style-duration.ts'
 
 export type SaveStatus = { state: 'idle' | 'saving' | 'saved' } | { state: 'failed'; error: string | null }
@@ -20,7 +21,7 @@ const saving: SaveStatus = { state: 'saving' }
 const saved: SaveStatus = { state: 'saved' }
 
 export function createSaveStatusStore({ onLateFailure }: SaveStatusOptions = {}): SaveStatusStore {
-  const listeners = new Set<() => void>()
+  const listeners = new ListenerSet<void>()
   let status = idle
   let generation = 0
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -29,7 +30,7 @@ export function createSaveStatusStore({ onLateFailure }: SaveStatusOptions = {})
     clearTimeout(timer)
     if (next === status) return
     status = next
-    for (const listener of listeners) listener()
+    listeners.call()
   }
 
   function reset() {
@@ -63,9 +64,9 @@ export function createSaveStatusStore({ onLateFailure }: SaveStatusOptions = {})
     },
     getSnapshot: () => status,
     subscribe(listener) {
-      listeners.add(listener)
+      const remove = listeners.add(listener)
       return () => {
-        listeners.delete(listener)
+        remove()
         if (listeners.size === 0 && status.state === 'failed') reset()
       }
     },

@@ -38,6 +38,10 @@ export class ListenerSet<Value = unknown> {
     this.#report = report
   }
 
+  get size(): number {
+    return this.#listeners.length
+  }
+
   readonly add = (listener: (value: Value) => void): Unsubscribe => {
     const entry = { listener }
     this.#listeners = [...this.#listeners, entry]

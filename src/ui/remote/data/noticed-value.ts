@@ -1,3 +1,4 @@
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 
 interface Source<Value> {
@@ -15,14 +16,14 @@ export interface NoticedValue<Value> {
 
 /** It is read when the first listener comes, and forgotten with the last. What the desktop tells meanwhile counts more. */
 export function createNoticedValue<Value>({ open, initial, label }: Source<Value>): NoticedValue<Value> {
-  const listeners = new Set<() => void>()
+  const listeners = new ListenerSet<void>()
   let value = initial
   let isLoaded = false
   let stop: (() => void) | undefined
   const take = (next: Value) => {
     value = next
     isLoaded = true
-    for (const listener of listeners) listener()
+    listeners.call()
   }
 
   function start(): void {
@@ -48,12 +49,11 @@ export function createNoticedValue<Value>({ open, initial, label }: Source<Value
 
   return {
     subscribe(listener) {
-      // The same function may come twice, for two components.
-      const entry = () => listener()
-      listeners.add(entry)
+      const remove = listeners.add(listener)
       if (listeners.size === 1) start()
       return () => {
-        if (!listeners.delete(entry) || listeners.size > 0) return
+        remove()
+        if (listeners.size > 0) return
         stop?.()
         stop = undefined
         value = initial

@@ -1,10 +1,12 @@
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
+
 /** What shows or hides parts of the page without changing its tree. */
 const watchedAttributes = ['aria-hidden', 'data-state', 'hidden', 'inert', 'open']
 
-const listeners = new Set<() => void>()
+const listeners = new ListenerSet<void>()
 let stop: (() => void) | undefined
 
-const tell = () => [...listeners].forEach((listener) => listener())
+const tell = () => listeners.call()
 
 function start(): () => void {
   const layers = new MutationObserver(tell)
@@ -19,10 +21,11 @@ function start(): () => void {
 
 /** Tells when a layer comes or goes, or something is shown or hidden. Nothing is watched while nobody listens. */
 export function watchDomChanges(listener: () => void): () => void {
-  listeners.add(listener)
+  const remove = listeners.add(listener)
   stop ??= start()
   return () => {
-    if (!listeners.delete(listener) || listeners.size > 0) return
+    remove()
+    if (listeners.size > 0) return
     stop?.()
     stop = undefined
   }

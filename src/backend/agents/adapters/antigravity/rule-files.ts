@@ -1,3 +1,4 @@
+// oxlint-disable-next-line no-restricted-imports -- the files are our own
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { pluginFolder, ruleSizeLimitBytes } from './program.ts'

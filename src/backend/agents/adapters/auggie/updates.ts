@@ -1,5 +1,6 @@
-import { readFileSync, realpathSync, statSync } from 'node:fs'
+import { realpathSync, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
+import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 import { parseJson, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import { compareVersions } from '#common/text/version-order.ts'
 import { holdsPath } from '#backend/foundation/files/holds-path.ts'
@@ -32,7 +33,7 @@ export function chooseUpdate(document: unknown, installedVersion: string | null)
 
 function readManifest(folder: string): JsonRecord | undefined {
   try {
-    return recordOf(parseJson(readFileSync(join(folder, 'package.json'), 'utf8')))
+    return recordOf(parseJson(readOutsideTextSync(join(folder, 'package.json'))))
   } catch {
     return undefined
   }

@@ -1,6 +1,7 @@
-import { readFileSync, realpathSync } from 'node:fs'
+import { realpathSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 import { isRecord, parseJson } from '#common/json/read.ts'
 import { isFile } from '#backend/agents/launch/discovery/file-identity.ts'
 
@@ -22,7 +23,7 @@ export function findApplicationRoot(start: string): string | null {
 
 function isOrvane(folder: string): boolean {
   try {
-    const facts = parseJson(readFileSync(join(folder, 'package.json'), 'utf8'))
+    const facts = parseJson(readOutsideTextSync(join(folder, 'package.json')))
     return isRecord(facts) && facts.name === 'orvane'
   } catch {
     return false

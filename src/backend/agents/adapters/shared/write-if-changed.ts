@@ -1,9 +1,9 @@
-import { readFile } from 'node:fs/promises'
+import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 
 /** Answers the path, or null when the file could not be written. */
 export async function writeFileIfChanged(path: string, content: string): Promise<string | null> {
-  if ((await readFile(path, 'utf8').catch(() => null)) === content) return path
+  if ((await readOutsideText(path).catch(() => null)) === content) return path
   return replaceFile(path, content).then(
     () => path,
     () => null,

@@ -1,5 +1,5 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
@@ -22,13 +22,13 @@ export async function writeLoginPointer(homes: HomePair, logger: ScopedLogger): 
     const config = recordOf(parse(text, errors, { allowTrailingComma: true }))
     return errors.length === 0 ? config : undefined
   }
-  const normal = read(await readFile(join(homes.normal, fileName), 'utf8').catch(() => ''))
+  const normal = read(await readOutsideText(join(homes.normal, fileName)).catch(() => ''))
   const user = normal?.lastLoggedInUser
   if (!normal || !userKeyOf(user)) return
   const users = [normal.loggedInUsers, normal.logged_in_users].find(Array.isArray) ?? [user]
   const path = join(homes.own, fileName)
   try {
-    let text = (await unlessMissing(readFile(path, 'utf8'))) ?? '{}\n'
+    let text = (await unlessMissing(readOutsideText(path))) ?? '{}\n'
     const own = read(text)
     const present = userKeyOf(own?.lastLoggedInUser)
     if (!own || present === userKeyOf(user) || (present && !users.map(userKeyOf).includes(present))) return

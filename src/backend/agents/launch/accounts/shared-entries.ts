@@ -1,5 +1,7 @@
-import { copyFile, lstat, readdir, readFile, readlink, stat, symlink, unlink } from 'node:fs/promises'
+// oxlint-disable-next-line no-restricted-imports -- only Windows copies, and drops no locks by it
+import { copyFile, lstat, readdir, readlink, stat, symlink, unlink } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import type { SharedEntry } from '#backend/agents/adapters/members/account-homes.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -56,7 +58,8 @@ export async function hasDrifted(homes: HomePair, name: string): Promise<boolean
 async function isSameTree(a: string, b: string): Promise<boolean> {
   const [first, second] = await Promise.all([lstat(a), stat(b)])
   if (first.isFile()) {
-    return second.isFile() && first.size === second.size && (await readFile(a)).equals(await readFile(b))
+    const read = (path: string) => readOutsideFile(path, { maxBytes: first.size })
+    return second.isFile() && first.size === second.size && (await read(a)).equals(await read(b))
   }
   if (first.isSymbolicLink()) return (await readlink(a)) === (await readlink(b))
   const [names, others] = await Promise.all([readdir(a), readdir(b)])

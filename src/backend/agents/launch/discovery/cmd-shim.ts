@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs'
 import { win32 } from 'node:path'
+import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 import { isFile } from './file-identity.ts'
 
 /**
@@ -12,7 +12,7 @@ export function resolveCmdShim(path: string, platform: NodeJS.Platform = process
   if (!/\.(cmd|bat)$/i.test(shim)) return null
   let text: string
   try {
-    text = readFileSync(shim, 'utf8')
+    text = readOutsideTextSync(shim)
   } catch {
     return null
   }

@@ -1,6 +1,7 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { isAbsolute, join, normalize, posix, win32 } from 'node:path'
+import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 import { isRecord, parseJson } from '#common/json/read.ts'
 import { compareVersions } from '#common/text/version-order.ts'
 import { isFile } from './file-identity.ts'
@@ -115,7 +116,7 @@ export function codexInApplication(
 /** The file may be anyone's, so it can only name what lies beside it. */
 function readEntryPoint(packageFolder: string): string[] {
   try {
-    const facts = parseJson(readFileSync(join(packageFolder, 'codex-package.json'), 'utf8'))
+    const facts = parseJson(readOutsideTextSync(join(packageFolder, 'codex-package.json')))
     const entrypoint = isRecord(facts) ? facts.entrypoint : undefined
     if (typeof entrypoint !== 'string' || entrypoint === '' || isAbsolute(entrypoint)) return []
     return normalize(entrypoint).split(/[\\/]/)[0] === '..' ? [] : [join(packageFolder, entrypoint)]

@@ -165,6 +165,17 @@ test.each([
       ['warn', 'acp-sanitize-plan-content', 2],
     ],
   ],
+  [
+    {
+      sessionUpdate: 'plan_update',
+      plan: { type: 'items', entries: [{ status: 'done', priority: 'low', content: {} }] },
+    },
+    { plan: { entries: [{ status: 'completed', priority: 'low', content: '{}' }] } },
+    [
+      ['warn', 'acp-sanitize-plan-status', 0],
+      ['warn', 'acp-sanitize-plan-content', 0],
+    ],
+  ],
   [{ sessionUpdate: 'own_kind', locations: [7] }, { locations: [7] }, []],
 ])('%o is cleaned where it stands', (update, expected, logged) => {
   const result = clean(update)

@@ -1,6 +1,6 @@
 import { toolDisplayTitle } from '#common/agents/tool-title.ts'
 import { isContentBlock, isToolCallContent, messageChunks } from '#common/session/content-forms.ts'
-import { isRecord, type JsonRecord } from '#common/json/read.ts'
+import { isRecord, recordOf, recordsOf, type JsonRecord } from '#common/json/read.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
 /** Kinds of updates that an agent sends as such, but that are served as notifications of their own: kind to method. */
@@ -26,6 +26,8 @@ export function sanitizeSessionUpdate<Message extends { method?: string; params?
   if (messageChunks.has(kind)) cleanChunk(update, logger)
   if (kind === 'tool_call') cleanTitle(update, logger)
   if (kind === 'plan') cleanPlan(update, logger)
+  if (kind === 'plan_update') cleanPlan(recordOf(update.plan) ?? {}, logger)
+  if (kind === 'available_commands_update') cleanCommands(update, logger)
   return message
 }
 
@@ -117,6 +119,14 @@ function cleanPlan({ entries }: JsonRecord, logger: ScopedLogger) {
     logger.warn('acp-sanitize-plan-content', { index, content })
     entry.content = content === null || content === undefined ? '' : JSON.stringify(content)
   }
+}
+
+function cleanCommands(update: JsonRecord, logger: ScopedLogger) {
+  const { availableCommands: given } = update
+  const commands = recordsOf(given).filter(({ name }) => typeof name === 'string')
+  if (Array.isArray(given) && commands.length === given.length) return
+  logger.warn('acp-sanitize-dropped-commands', { kept: commands.length })
+  update.availableCommands = commands
 }
 
 function snakeCase(value: unknown): string {

@@ -25,12 +25,16 @@ test('updates without a form, sent now or stored long ago, leave the session who
     { sessionUpdate: 'tool_call_update', toolCallId: 'a', content: 'text', locations: 7 },
     { sessionUpdate: 'agent_message_chunk', content: null },
     { sessionUpdate: 'user_message_chunk' },
+    { sessionUpdate: 'available_commands_update' },
+    { sessionUpdate: 'available_commands_update', availableCommands: [null, { name: 'fix', description: 'Fix it' }] },
   ]
   await first.send(...updates.map((update) => ({ do: 'update' as const, update })), done)
   await first.settled(id, 'unread')
   expect(
     JSON.stringify(first.frames.slice(1).map(({ update }) => update.type !== 'user_prompt' && update)),
   ).not.toContain('[null')
+  await first.manager.sendPrompt(id, { text: '/fix it' })
+  await waitUntil(() => /^agent: .*\/fix it/.test(transcript(first, id).at(-2) ?? ''), { what: 'the command' })
   const rows = [...updates.map((update) => ({ type: 'session_update', update })), { type: 'permission_request' }]
   for (const row of rows) first.db.appendSessionUpdate(id, row as never, new Date().toISOString())
 

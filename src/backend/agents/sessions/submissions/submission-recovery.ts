@@ -1,3 +1,4 @@
+// oxlint-disable-next-line no-restricted-imports -- the files are our own
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { parseJson } from '#common/json/read.ts'

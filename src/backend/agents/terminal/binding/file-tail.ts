@@ -1,10 +1,11 @@
-import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs'
+import { closeSync, fstatSync, readSync } from 'node:fs'
+import { openOutsideFileSync } from '#backend/foundation/files/outside-files.ts'
 
 /** The whole lines among the last bytes of a file behind `startOffset`; null when it can't be read. */
 export function readFileTail(path: string, budgetBytes: number, startOffset: number): string | null {
   let file: number | undefined
   try {
-    file = openSync(path, constants.O_RDONLY | constants.O_NONBLOCK)
+    file = openOutsideFileSync(path)
     const { size } = fstatSync(file)
     if (size < startOffset) return ''
     const from = Math.max(startOffset, size - budgetBytes)

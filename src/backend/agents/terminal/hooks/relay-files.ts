@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+// oxlint-disable-next-line no-restricted-imports -- the files are our own
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'

@@ -1,9 +1,8 @@
-import { copyFile, mkdtemp, rm, stat, utimes } from 'node:fs/promises'
+import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
-import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { getRelativePath } from '#backend/git/paths.ts'
+import { copyIndex } from '#backend/git/process/copy-index.ts'
 import { pathspecBatches, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
 
@@ -66,16 +65,6 @@ export function createStagingSubProvider({
     }
   }
 
-  async function copyIndex(repoPath: string, target: string): Promise<void> {
-    const source = `${(await provider.config.getGitDir(repoPath)).uri}/index`
-    const stats = await unlessMissing(stat(source))
-    if (!stats) return
-    await refuseOwnFile(source)
-    await copyFile(source, target)
-    // With a newer time, git would trust the entries of files that changed in the moment the index was written.
-    await utimes(target, stats.atime, stats.mtime)
-  }
-
   return {
     async createTemporaryIndex(repoPath, kind, ref = 'HEAD') {
       refuseOptionLike(ref)
@@ -84,7 +73,7 @@ export function createStagingSubProvider({
       const dispose = () => rm(folder, { recursive: true, force: true }).catch(() => {})
       const env = { GIT_INDEX_FILE: path }
       try {
-        if (kind === 'current') await copyIndex(repoPath, path)
+        if (kind === 'current') await copyIndex(`${(await provider.config.getGitDir(repoPath)).uri}/index`, path)
         if (kind === 'ref') await git.run({ cwd: repoPath, env }, 'read-tree', ref)
       } catch (err) {
         await dispose()

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { defaultSyntaxColors } from '#contract/syntax-colours/default-syntax-colors.ts'
 import { createCodeHighlighter, loadLanguage, type CodeLine } from '#ui/components/code-blocks/highlight-code.ts'
 import { highlightStyleDeclarations, loadBaseSyntax, onBaseSyntaxLoaded } from './highlight-themes.ts'
@@ -140,4 +140,14 @@ test('code that grows ends up as if it had come at once', async () => {
   expect(growing.highlight('let x')).toEqual(createCodeHighlighter('ts')!.highlight('let x'))
   expect(await loadLanguage('klingon')).toBe(false)
   expect(createCodeHighlighter('klingon')).toBeUndefined()
+})
+
+test('a line that takes long has its colours all the same', async () => {
+  await loadLanguage('ts')
+  const code = 'const a = 1 // why'
+  const expected = createCodeHighlighter('ts')!.highlight(code)
+  let now = Date.now()
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => (now += 10_000))
+  onTestFinished(() => clock.mockRestore())
+  expect(createCodeHighlighter('ts')!.highlight(code)).toEqual(expected)
 })

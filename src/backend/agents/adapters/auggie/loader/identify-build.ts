@@ -1,5 +1,6 @@
-import { closeSync, openSync, readSync, realpathSync, statSync } from 'node:fs'
+import { closeSync, readSync, realpathSync, statSync } from 'node:fs'
 import { basename, isAbsolute } from 'node:path'
+import { openOutsideFileSync } from '#backend/foundation/files/outside-files.ts'
 import type { HookProcessIdentity } from '#backend/agents/adapters/members/hooks.ts'
 import type { ProgramLaunch } from '#backend/agents/adapters/members/terminal.ts'
 import { homeOf } from '#backend/agents/adapters/shared/stored-files.ts'
@@ -45,8 +46,7 @@ export function identifyBuild(
 /** A wrapper would stand between the launched process and the one that sends the events. */
 function isRealExecutable(path: string): boolean {
   try {
-    if (!statSync(path).isFile()) return false
-    const [file, head] = [openSync(path, 'r'), Buffer.alloc(2)]
+    const [file, head] = [openOutsideFileSync(path), Buffer.alloc(2)]
     readSync(file, head)
     closeSync(file)
     return head.toString() !== '#!'

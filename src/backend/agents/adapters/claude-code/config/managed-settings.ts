@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
+import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { parseJson, recordOf, type JsonRecord } from '#common/json/read.ts'
 import { isMissing, unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { runExecFile } from '#backend/foundation/processes/run-program.ts'
@@ -45,7 +46,7 @@ const modsOptionOf = ({ pluginConfigs }: JsonRecord) =>
 
 async function readSource(
   label: string,
-  read: ReadText = (path) => unlessMissing(readFile(path, 'utf8')),
+  read: ReadText = (path) => unlessMissing(readOutsideText(path)),
 ): Promise<ManagedSource[]> {
   const text = await read(label).catch(() => '')
   if (text === undefined) return []

@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { finiteNumberOf, parseJson, recordOf, textOf } from '#common/json/read.ts'
 import { runExecFile } from '#backend/foundation/processes/run-program.ts'
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
@@ -38,7 +38,7 @@ function normalise(stored: unknown): ClaudeCredentials | null {
 }
 
 export async function readClaudeCredentials(env: Environment, now: number): Promise<ClaudeCredentials | null> {
-  const ofFile = normalise(parseJson(await readFile(credentialsPath(env), 'utf8').catch(() => '')))
+  const ofFile = normalise(parseJson(await readOutsideText(credentialsPath(env)).catch(() => '')))
   if (ofFile && (ofFile.expiresAt ?? Infinity) > now) return ofFile
   if (env.CLAUDE_CODE_OAUTH_TOKEN) return bare(env.CLAUDE_CODE_OAUTH_TOKEN)
   const user = env.USER || process.env.USER

@@ -2,8 +2,9 @@ import { randomUUID } from 'node:crypto'
 import { sanitizeToolCall } from '#backend/agents/sessions/content/sanitize-update.ts'
 import { toPermissionAttention } from '#backend/agents/sessions/tracking/pending-attention.ts'
 import { toolIdentityOf } from '#common/agents/tool-identity.ts'
-import { recordOf, isRecord, type JsonRecord } from '#common/json/read.ts'
-import type { PermissionOption, ToolCallUpdate } from '#common/session/acp.ts'
+import { recordOf, type JsonRecord } from '#common/json/read.ts'
+import type { ToolCallUpdate } from '#common/session/acp.ts'
+import { readPermissionOptions } from '#common/session/content-forms.ts'
 import type { ChatSession } from '../state.ts'
 import { emitUpdate } from '../stream.ts'
 import { commitAnswer, openQuestion, settleAfterAnswer, type PermissionResponse } from './open-requests.ts'
@@ -17,9 +18,7 @@ export function requestPermission(session: ChatSession, params: JsonRecord): Pro
   const given = recordOf(params.toolCall) ?? { toolCallId: '' }
   sanitizeToolCall(given, session.logger)
   const toolCall = given as unknown as ToolCallUpdate
-  const options = (Array.isArray(params.options)
-    ? params.options.filter(isRecord)
-    : []) as unknown as PermissionOption[]
+  const options = readPermissionOptions(params.options)
   const once = options.find(({ kind }) => kind === 'allow_once')
   const allowanceKey = allowanceKeyOf(toolCall)
   if (once && allowanceKey !== undefined && session.allowances.has(allowanceKey)) {

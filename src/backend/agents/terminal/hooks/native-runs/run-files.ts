@@ -1,3 +1,4 @@
+// oxlint-disable-next-line no-restricted-imports -- the files are our own
 import { closeSync, openSync, readSync, rmSync, watch } from 'node:fs'
 import { join } from 'node:path'
 import type { JsonRecord } from '#common/json/read.ts'

@@ -1,5 +1,6 @@
-import { readFile, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { parseJson, recordOf } from '#common/json/read.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -215,7 +216,7 @@ export class HookRegistrar {
 const discoveryFileOf = ({ path }: QmTool) => join(dirname(path), 'agents', `${registrationId}.json`)
 
 async function findDiscoveryFault(qm: QmTool, serverUrl: string): Promise<string | undefined> {
-  const text = await readFile(discoveryFileOf(qm), 'utf8').catch(() => undefined)
+  const text = await readOutsideText(discoveryFileOf(qm)).catch(() => undefined)
   if (text === undefined) return 'missing'
   return recordOf(parseJson(text))?.address === serverUrl ? undefined : 'another-address'
 }

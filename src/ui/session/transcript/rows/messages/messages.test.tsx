@@ -1,6 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
+import { shownRows } from '#ui/session/transcript/stream/shown-rows.ts'
+import { echo, end, fold, other, say } from '#ui/session/transcript/stream/testing/test-updates.ts'
 import { openTranscript, testClient, viewOf } from '../testing/test-page.tsx'
 import type { EditOffer } from '../transcript-scope.ts'
 
@@ -77,4 +79,27 @@ test('a picture on the disk shows beside its prompt, and opens at its full size'
   expect(screen.getByRole('img').elements()).toHaveLength(1)
   await screen.getByRole('img', { name: 'shot.svg' }).click()
   await expect.element(screen.getByRole('dialog', { name: 'shot.svg' })).toBeVisible()
+})
+
+test('a session is drawn whatever its agent has sent', async () => {
+  const plan = [null, 'x', { content: {} }, { content: 'Look', status: 'pending' }]
+  const content = { type: 'resource_link', uri: 'file:///notes.txt', name: {}, mimeType: 5 }
+  const stream = fold([
+    echo('See'),
+    other('user_message_chunk', { content }),
+    other('plan', { entries: plan }),
+    other('plan_update', { plan: { type: 'items', entries: plan } }),
+    other('notice', { title: {}, severity: null, description: [{}] }),
+    other('compaction_update', {
+      compactionId: 'c',
+      status: 'failed',
+      summary: [{ type: 'text', text: 'Kept' }],
+      error: {},
+    }),
+    say('Done.'),
+    end(),
+  ])
+  const { screen } = await openTranscript({ transcript: viewOf(shownRows(stream)) })
+  await screen.getByText('Unable to compact the conversation').click()
+  for (const text of ['notes.txt', 'Look', 'Kept', 'Done.']) await expect.element(screen.getByText(text)).toBeVisible()
 })

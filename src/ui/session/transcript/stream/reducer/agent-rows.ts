@@ -1,3 +1,4 @@
+import { isRecord, textOf } from '#common/json/read.ts'
 import type { AcpSessionUpdate, ContentBlock, PlanEntry } from '#common/session/acp.ts'
 import type { CompactionEntry } from '../entries.ts'
 import { commitAssistantDraft } from './assistant-text.ts'
@@ -6,8 +7,9 @@ import type { StreamEdit } from './stream-edit.ts'
 type Update<Kind extends AcpSessionUpdate['sessionUpdate']> = Extract<AcpSessionUpdate, { sessionUpdate: Kind }>
 
 /** An agent sends its whole list each time that something in it is done: in one turn it stays one row. */
-export function applyPlanEntries(edit: StreamEdit, entries: PlanEntry[], parentToolCallId: string | undefined): void {
-  if (!Array.isArray(entries)) return
+export function applyPlanEntries(edit: StreamEdit, sent: PlanEntry[], parentToolCallId: string | undefined): void {
+  if (!Array.isArray(sent)) return
+  const entries = sent.filter((entry) => isRecord(entry) && typeof entry.content === 'string')
   const place = edit.rows.findLastIndex(
     (row) => row.type === 'user' || (row.type === 'plan' && row.parentToolCallId === parentToolCallId),
   )
@@ -17,10 +19,11 @@ export function applyPlanEntries(edit: StreamEdit, entries: PlanEntry[], parentT
   edit.addRow({ type: 'plan', ...edit.startRow('plan'), entries, ...(parentToolCallId && { parentToolCallId }) })
 }
 
-export function applyAgentNotice(edit: StreamEdit, { title, severity, description }: Update<'notice'>): void {
+export function applyAgentNotice(edit: StreamEdit, update: Update<'notice'>): void {
   commitAssistantDraft(edit)
-  const notice = { kind: 'agent', severity, ...(description && { description }) } as const
-  edit.addRow({ type: 'system', ...edit.startRow('system'), content: title, notice })
+  const description = textOf(update.description)
+  const notice = { kind: 'agent', severity: update.severity, ...(description && { description }) } as const
+  edit.addRow({ type: 'system', ...edit.startRow('system'), content: textOf(update.title) ?? '', notice })
 }
 
 export function applyCompaction(
@@ -39,7 +42,7 @@ export function applyCompaction(
   else {
     next.status = update.status
     if (update.summary !== undefined) next.summary = textOfBlocks(update.summary ?? [])
-    if (update.error !== undefined) next.error = update.error ?? undefined
+    if (update.error !== undefined) next.error = textOf(update.error)
   }
   if (row) return edit.setRow(place, next)
   commitAssistantDraft(edit)

@@ -1,4 +1,5 @@
 import { sessionOriginFromPromptHead } from '#common/prompts/prompt-origin.ts'
+import { textOf } from '#common/json/read.ts'
 import { stripInjectedContext } from '#common/prompts/injected-context.ts'
 import type { ContentBlock } from '#common/session/acp.ts'
 import type {
@@ -101,14 +102,17 @@ export function applyUserContent(edit: StreamEdit, part: ContentBlock): void {
 function attachmentOf(part: ContentBlock): MessageAttachment | undefined {
   switch (part.type) {
     case 'image':
-      return { name: part.uri ? baseName(part.uri) : 'image', mimeType: part.mimeType, data: part.data }
+      return { name: part.uri ? baseName(part.uri) : 'image', ...typeOf(part), data: part.data }
     case 'resource_link':
-      return { name: part.name, ...(part.mimeType && { mimeType: part.mimeType }) }
-    case 'resource': {
-      const { uri, mimeType } = part.resource
-      return { name: baseName(uri), ...(mimeType && { mimeType }) }
-    }
+      return { name: textOf(part.name) ?? baseName(part.uri), ...typeOf(part) }
+    case 'resource':
+      return { name: baseName(part.resource.uri), ...typeOf(part.resource) }
     default:
       return undefined
   }
+}
+
+function typeOf(part: { mimeType?: unknown }): Pick<MessageAttachment, 'mimeType'> {
+  const mimeType = textOf(part.mimeType)
+  return mimeType === undefined ? {} : { mimeType }
 }
