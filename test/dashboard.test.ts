@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { hasUnreadReply } from '#ui/session/view/status/session-facts.ts'
 import { startBrowser } from './kit/browser.ts'
 import { createRepository } from './kit/repositories.ts'
 import { pageClient } from './kit/requests.ts'
@@ -18,7 +19,7 @@ test('the first page shows what each task wants, and how far it is without anybo
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
-  const { app } = pageClient(server.origin, token!)
+  const { agent, app } = pageClient(server.origin, token!)
   const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
   await app.updateRepo(repoId, { trusted: true })
   await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'Ada', ...scripted, env: {}, kind: 'acp' }]))
@@ -110,6 +111,21 @@ test('the first page shows what each task wants, and how far it is without anybo
   await page.keyboard.press('Enter')
   await finished!.getByText('You said: Thanks').waitFor()
   await page.screenshot({ path: '.cache/screenshots/dashboard-panels.png' })
+
+  // A panel that is out of sight reads nothing, and has its draft when the person comes back.
+  await finished!.getByRole('textbox').fill('A draft')
+  const far = await Promise.all(['Far 1', 'Far 2', 'Far 3', 'Far 4'].map((name) => app.createTask(name, '')))
+  for (const { name } of far) await page.getByRole('button', { name: `Preview ${name}` }).click()
+  await expect.poll(() => finished!.evaluate((column) => column.getBoundingClientRect().right < 0)).toBe(true)
+  const replied = async () => (await agent.listSessions()).find(({ taskId }) => taskId === task.id)!
+  await agent.sendPrompt((await replied()).id, 'Finish')
+  await expect.poll(async () => hasUnreadReply(await replied())).toBe(true)
+  await page.keyboard.press('ControlOrMeta+2')
+  await expect.poll(async () => hasUnreadReply(await replied())).toBe(false)
+  expect(await finished!.getByRole('textbox').textContent()).toBe('A draft')
+  await finished!.getByRole('textbox').fill('')
+  for (const { id } of far) await app.deleteTask(id, {})
+  await page.getByRole('region', { name: 'Far 4', exact: true }).waitFor({ state: 'detached' })
   const widthOf = async (column: typeof asks) => Math.round((await column!.boundingBox())!.width)
   const [evenWidth, edge] = [await widthOf(asks), page.getByRole('separator', { name: 'Width of Ask' })]
   const { x, y, height } = (await edge.boundingBox())!
@@ -126,7 +142,18 @@ test('the first page shows what each task wants, and how far it is without anybo
   await page.keyboard.press('ControlOrMeta+Shift+M')
   await finished!.waitFor({ state: 'hidden' })
   await page.screenshot({ path: '.cache/screenshots/dashboard-solo.png' })
+  // Whatever the person goes to next has the whole view, also after a look at its own page.
+  await page.keyboard.press('ControlOrMeta+2')
+  await finished!.waitFor()
+  await asks!.waitFor({ state: 'hidden' })
+  await expect.poll(() => finished!.evaluate((column) => column.contains(document.activeElement))).toBe(true)
+  await finished!.getByRole('button', { name: 'Finish', exact: true }).click()
+  await page.waitForURL(/task-detail/)
+  await page.goBack()
+  await finished!.waitFor()
+  expect(await asks!.isVisible()).toBe(false)
   await page.keyboard.press('ControlOrMeta+Shift+M')
+  await asks!.waitFor()
   const arrange = async (how: string) => {
     await asks!.getByRole('button', { name: 'More actions' }).click()
     await page.getByRole('menuitem', { name: 'Panel' }).click()
@@ -136,6 +163,10 @@ test('the first page shows what each task wants, and how far it is without anybo
   await edge.waitFor({ state: 'detached' })
   await arrange('Arrange side by side')
   await edge.waitFor()
+  const chooseLayout = async (layout: string) => {
+    await page.getByRole('button', { name: /^View options/ }).click()
+    await page.getByRole('menuitemradio', { name: layout }).click()
+  }
   // What a tab had open is there again with it.
   await tabs.getByRole('tab', { name: /^Tasks/ }).click()
   await asks!.waitFor({ state: 'detached' })
@@ -152,6 +183,26 @@ test('the first page shows what each task wants, and how far it is without anybo
   // An agent is answered from its row. The other task is renamed, picked and archived by keyboard.
   await tabs.getByRole('tab', { name: /^Tasks/ }).click()
   await launch('Ask2')
+  const waiting = page.getByRole('region', { name: 'Ask2', exact: true })
+  await tasks.getByRole('group', { name: 'Answers for Ask2' }).waitFor()
+  // A graph has no place for a panel: the task comes on its own page, or beside a list where the person wants it there.
+  await tabs.getByRole('tab', { name: /^Stages/ }).click()
+  await finished!.waitFor()
+  await chooseLayout('Graph')
+  await finished!.waitFor({ state: 'detached' })
+  await page.keyboard.press('F8')
+  await page.waitForURL(/task-detail/)
+  await page.goBack()
+  await app.setSetting('tasks.openTarget', '"panel"')
+  const settingsRead = page.waitForResponse('**/api/settings')
+  await page.reload()
+  await settingsRead
+  await page.getByRole('slider').waitFor()
+  await page.keyboard.press('F8')
+  await waiting.waitFor()
+  await tabs.getByRole('tab', { name: /^Tasks/, selected: true }).waitFor()
+  await waiting.getByRole('button', { name: 'Close' }).click()
+
   await tasks.getByRole('group', { name: 'Answers for Ask2' }).getByRole('button', { name: 'Allow' }).click()
   await tasks.getByRole('button', { name: /^Needs you/ }).waitFor({ state: 'detached' })
   await tasks.getByRole('link', { name: /^Finish/ }).focus()
@@ -179,4 +230,61 @@ test('the first page shows what each task wants, and how far it is without anybo
   await tasks.waitFor()
   await page.reload()
   await tasks.waitFor()
+}, 300_000)
+
+test('a search hides no task that is asked for, and the next start finds the dashboard as it was', async () => {
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const { app } = pageClient(server.origin, token!)
+  for (const name of ['Ask', 'Ask2', 'Finish']) await app.createTask(name, '')
+  await page.goto(`${server.origin}/#/dashboard?seg=tasks`)
+  const tabs = page.getByRole('tablist', { name: 'Tabs of the dashboard' })
+  const tasks = page.getByRole('region', { name: 'Tasks' })
+  await tasks.getByRole('link', { name: /^Ask2/ }).waitFor()
+  await app.createDashboardView({ type: 'tasks', name: 'Stages', state: { groupBy: 'progress' } })
+
+  // The palette leads to a row, also from a search that leaves it out.
+  await page.getByRole('combobox', { name: 'Find a task' }).fill('fin')
+  await tasks.getByRole('link', { name: /^Ask2/ }).waitFor({ state: 'detached' })
+  await page.keyboard.press('F1')
+  const found = page.getByRole('dialog', { name: 'Go to' })
+  await found.getByRole('combobox').fill('Ask2')
+  const results = found.locator('[role=listbox][aria-busy=false]').getByRole('group', { name: 'Tasks' })
+  await results.getByRole('option', { name: /Ask2/, selected: true }).waitFor()
+  await page.keyboard.press('Alt+Enter')
+  await page.getByRole('menuitem', { name: 'Show in the list' }).click()
+  await expect
+    .poll(() => tasks.getByRole('link', { name: /^Ask2/ }).evaluate((link) => link === document.activeElement))
+    .toBe(true)
+  // What is done is cleaned up together, and the next start finds the rest as it was.
+  for (const name of ['Old', 'Older']) await app.setTaskStage((await app.createTask(name, '')).id, 'done')
+  await tasks.getByRole('button', { name: /^Done\s*2$/ }).hover()
+  await tasks.getByRole('button', { name: 'Clean up Done' }).click()
+  const cleanup = page.getByRole('region', { name: '2 of 2 in “Done” selected' })
+  await cleanup.getByRole('button', { name: 'Archive…' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Archive', exact: true }).click()
+  await cleanup.waitFor({ state: 'detached' })
+  const archived = async () => (await app.listTasks()).filter(({ status }) => status === 'archived').length
+  await expect.poll(archived).toBe(2)
+  await tabs.getByRole('tab', { name: /^Stages/ }).click()
+  for (const name of ['Ask', 'Finish']) await page.getByRole('button', { name: `Preview ${name}`, exact: true }).click()
+  const asks = page.getByRole('region', { name: 'Ask', exact: true })
+  await asks.waitFor()
+  const explored = tasks.getByRole('button', { name: /^Exploration/ })
+  await explored.click()
+  await expect.poll(() => explored.getAttribute('aria-expanded')).toBe('false')
+  await server.restart()
+  await page.reload()
+  await asks.waitFor()
+  await tabs.getByRole('tab', { name: /^Stages/, selected: true }).waitFor()
+  await expect.poll(() => explored.getAttribute('aria-expanded')).toBe('false')
+
+  // In a narrow window one press leads back to the list, and all panels are there again once there is room.
+  await page.setViewportSize({ width: 390, height: 800 })
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
+  await tasks.waitFor()
+  await page.setViewportSize({ width: 1280, height: 720 })
+  await asks.waitFor()
 }, 300_000)

@@ -120,6 +120,8 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   })
   await page.goto(`${server.origin}/#/dashboard?seg=todo`)
   await row('The wheels fall off').waitFor()
+  // Hosts are left alone for a moment after each time.
+  const refresh = (disabled: boolean) => todo.getByRole('button', { name: 'Refresh', disabled })
   // One failing host gets one line, and its rows stay.
   hosts.intercept('gitlab.com', 'cut')
   await todo.getByRole('button', { name: 'Refresh' }).click()
@@ -137,10 +139,15 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   await page.emulateMedia({ colorScheme: 'dark' })
   await page.setViewportSize({ width: 390, height: 800 })
   await page.screenshot({ path: '.cache/screenshots/todo-phone.png' })
-  Object.assign(pull, { state: 'MERGED', mergedAt: new Date().toISOString(), mergedWith: 'MERGE' })
-  // Hosts are left alone for a moment after each time.
-  const refresh = (disabled: boolean) => todo.getByRole('button', { name: 'Refresh', disabled })
+  // While its own host can’t be reached, a task stays where it is.
+  const end = hosts.intercept('github.com', 'cut')
   await refresh(true).waitFor()
+  await refresh(false).click(patience)
+  await todo.getByText('GitHub can’t be reached').waitFor()
+  await row('The wheels fall off.*Review').waitFor()
+  expect(await stageOf()).toBe('review')
+  end()
+  Object.assign(pull, { state: 'MERGED', mergedAt: new Date().toISOString(), mergedWith: 'MERGE' })
   await refresh(false).click(patience)
   await expect.poll(stageOf, patience).toBe('done')
 
