@@ -7,6 +7,7 @@ import { elicitationAnswerContent, elicitationQuestions, type ElicitationSchema 
 import { readLegacyModelState } from './legacy-models.ts'
 import { sanitizeSessionUpdate } from './sanitize-update.ts'
 import { toolIdentityOf } from '#common/agents/tool-identity.ts'
+import { readPermissionOptions } from '#common/session/content-forms.ts'
 
 const titled = (...labels: string[]) => labels.map((title) => ({ const: title.toLowerCase(), title }))
 const schema: ElicitationSchema = {
@@ -181,6 +182,15 @@ test.each([
   const result = clean(update)
   expect(result.update).toMatchObject(expected)
   expect(result.logged).toEqual(logged)
+})
+
+test('an answer that an agent offers without a name or kind can be given, and approves nothing by itself', () => {
+  const whole = { optionId: 'yes', name: 'Yes', kind: 'allow_once' }
+  expect(readPermissionOptions([null, { name: 'No id' }, { optionId: 'go', name: {} }, whole])).toEqual([
+    { optionId: 'go', name: 'go', kind: '' },
+    whole,
+  ])
+  expect(readPermissionOptions(null)).toEqual([])
 })
 
 test('an update that is a notification of its own goes on as such', () => {
