@@ -18,11 +18,11 @@ test.skipIf(process.platform === 'win32')('links in a repository don’t lead to
   const filter = createIgnoreFilter(folder.path, { readConfig: unreadable, readCommonGitDir: unreadable })
   await filter.ready
   expect(filter.isIgnored('secret.txt')).toBe(false)
-  const opens = [
+  const opens = await Promise.allSettled([
     readSmallFile(join(folder.path, 'HEAD')),
     keepWholeMessage(folder.path),
     copyIndex(join(folder.path, 'index'), join(folder.path, 'copy')),
-  ]
-  for (const open of opens) await expect(open).rejects.toMatchObject({ kind: 'forbidden' })
+  ])
+  for (const outcome of opens) expect(outcome).toMatchObject({ reason: { kind: 'forbidden' } })
   expect(readFileSync(lock, 'utf8')).toBe('secret.txt\n#1\n')
 })
