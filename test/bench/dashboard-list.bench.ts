@@ -20,6 +20,17 @@ const rounds = 40
 const framesPerRound = 60
 const pixelsPerFrame = 90
 const sessionCount = 200
+/** Of the tabs beside the one that is shown. Each counts its tasks with every change. */
+const tabFilters = [
+  ['!progress:done'],
+  ['progress:exploration', 'progress:development'],
+  ['activity:unread', 'activity:waiting'],
+  ['activity:working'],
+  ['agent:agent', '!starred:starred'],
+  ['linked:linked'],
+  ['branch^:a-1'],
+  ['session:has', '!terminal:live'],
+]
 const sessionOf = (task: number) => `session-${task}`
 
 /** However many tasks there are, the dashboard's list moves and follows as if there were few. */
@@ -181,6 +192,12 @@ async function openList(browser: Browser, root: BackendRoot, taskCount: number) 
   await page.waitForSelector('[data-slot=top-bar]')
   await page.goto(`${origin}/#/dashboard`)
   await page.waitForSelector('[data-stage-card]')
+  const { app } = pageClient(origin, token)
+  for (const filters of tabFilters) {
+    await app.createDashboardView({ type: 'tasks', name: filters.join(' '), state: { filters } })
+  }
+  // The last one shows how many tasks it has.
+  await page.getByRole('tab', { name: /^session:has.*\d/ }).waitFor({ state: 'attached' })
   await page.evaluate(() => {
     const { notePaint } = window as unknown as { notePaint: () => void }
     const isUnread = () => document.querySelector('[data-stage-card="task-7"] [data-tone=unread]') !== null
@@ -192,7 +209,7 @@ async function openList(browser: Browser, root: BackendRoot, taskCount: number) 
     }).observe(document.querySelector('main')!, { subtree: true, childList: true, attributes: true })
   })
   return {
-    app: pageClient(origin, token).app,
+    app,
     origin,
     page,
     async change(round: number) {
