@@ -315,7 +315,8 @@ export class DurableOrbiterRpc {
     }
     // While more is waiting, notifications gather: a burst of them costs one transaction and one acknowledgement.
     if (this.#connection.hasUnread) return
-    this.commitHeldRun()
+    await this.#intake.commitInTurn(() => this.ended || this.#connection.hasUnread)
+    if (this.#connection.hasUnread) return
     if (this.live && this.#hasUnacknowledged) {
       this.#acknowledge().catch((err: unknown) => this.#fail(asError(err, 'Orbiter acknowledgement failed')))
     }
@@ -428,7 +429,8 @@ export class DurableOrbiterRpc {
   }
 
   async #acknowledge(): Promise<void> {
-    this.#hasUnacknowledged = false
+    // What is held isn't stored yet, so this covers the rest alone.
+    this.#hasUnacknowledged = this.#intake.holdsFrames
     await this.#connection.ack(this.#watermarks)
   }
 

@@ -24,6 +24,10 @@ export interface IntakeOwner {
 
 const longestRun = 256
 
+let lastTurn: Promise<void> = Promise.resolve()
+/** Runs are stored one at a time, and between two the event loop turns: however many agents write, requests get in. */
+const takeTurn = (): Promise<void> => (lastTurn = lastTurn.then(() => nextTurn()))
+
 /** Takes in what an agent says: each line is stored with all that it changes, and only then acted on. */
 export class FrameIntake {
   readonly #db: OrbiterConversationStore
@@ -40,6 +44,10 @@ export class FrameIntake {
     this.#lastLine = this.#watermarks.rx
   }
 
+  get holdsFrames(): boolean {
+    return this.#held.length > 0
+  }
+
   async takeLine({ seq, line }: LineReport): Promise<void> {
     if (seq <= this.#lastLine) return
     this.#lastLine = seq
@@ -53,8 +61,10 @@ export class FrameIntake {
       return
     }
     if (message.method === undefined) this.#takeResponse(seq, line, message)
-    else if (message.id === undefined) this.#hold({ seq, batch: this.#stage(seq, message) })
-    else await this.#takeRequest(seq, line, message)
+    else if (message.id === undefined) {
+      this.#held.push({ seq, batch: this.#stage(seq, message) })
+      if (this.#held.length >= longestRun) await this.commitInTurn()
+    } else await this.#takeRequest(seq, line, message)
   }
 
   takeStderr({ seq, b64, gap }: StderrReport): void {
@@ -66,6 +76,13 @@ export class FrameIntake {
       this.#owner.stderr(Buffer.from(`\n[${lost} ${lost === 1 ? 'piece' : 'pieces'} of error output lost]\n`))
     }
     this.#owner.stderr(Buffer.from(b64, 'base64'))
+  }
+
+  /** Leaves the run alone when more has come by then, unless it is long enough. */
+  async commitInTurn(isMoreComing = () => false): Promise<void> {
+    if (this.#held.length === 0) return
+    await takeTurn()
+    if (!isMoreComing()) this.commitHeldRun()
   }
 
   commitHeldRun(): void {
