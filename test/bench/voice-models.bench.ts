@@ -13,15 +13,21 @@ const megabyte = 1024 ** 2
 const voiceModels: Bench = async () => {
   await using hub = await startModelHub()
   await using voice = await openVoicePage(hub)
-  const content = randomFillSync(Buffer.alloc(VoiceModelCatalog.models.fp32.bytes))
-  hub.files.set('model', content)
-  const address = `${hub.env.ORVANE_MODEL_HUB_URL}/model`
-  const file = { path: 'model', bytes: content.length, sha256: hash('sha256', content) }
-  const time = (isChecked: boolean) =>
-    voice.page.evaluate((given) => window.voicePage.timeDownload(...given), [address, file, isChecked] as const)
+  const offer = (path: string, bytes: number) => {
+    const content = randomFillSync(Buffer.alloc(bytes))
+    hub.files.set(path, content)
+    const address = `${hub.env.ORVANE_MODEL_HUB_URL}/${path}`
+    const file = { path, bytes, sha256: hash('sha256', content) }
+    return (isChecked: boolean) =>
+      voice.page.evaluate((given) => window.voicePage.timeDownload(...given), [address, file, isChecked] as const)
+  }
+  const { bytes } = VoiceModelCatalog.models.fp32
+  const time = offer('model', bytes)
+  const timeLarger = offer('larger', 3 * bytes)
 
   await time(false)
   const memory = await measureMemory(voice.page, () => time(true))
+  const memoryOfLarger = await measureMemory(voice.page, () => timeLarger(true))
   const [ours, yardstick]: [number[], number[]] = [[], []]
   for (let round = 0; round < rounds; round++) {
     ours.push(await time(true))
@@ -36,11 +42,11 @@ const voiceModels: Bench = async () => {
       wanted: { atMost: 1.5 },
     },
     {
-      what: 'what the page holds of it at most, against the whole file',
-      ours: memory,
-      yardstick: content.length / megabyte,
+      what: 'what the page holds at most while it downloads 1 GB, against these 326 MB',
+      ours: memoryOfLarger,
+      yardstick: memory,
       unit: 'MB',
-      wanted: { atMost: 0.25 },
+      wanted: { atMost: 1.3 },
     },
   ]
 }

@@ -1,6 +1,10 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { killProcessTreeByPid } from '#backend/foundation/processes/kill.ts'
 import type { OrbiterSessionRecord } from '#backend/storage/ledger/orbiter-sessions.ts'
 import type { ManagerGround } from '../manager-ground.ts'
+
+const lookAgainMs = 20
+const mostLooks = 100
 
 /** The last resort for an Orbiter that doesn't end when it is asked to. Signals only processes that are proven to be its. */
 export async function killOrbiter(
@@ -19,7 +23,13 @@ export async function killOrbiter(
     try {
       const liveness = await orbiters.identityLiveness(process)
       if (process === record.orbiter) isReadable = liveness !== 'unknown'
-      if (liveness === 'alive') killProcessTreeByPid(process.pid, 'SIGKILL')
+      if (liveness !== 'alive') return
+      killProcessTreeByPid(process.pid, 'SIGKILL')
+      // On a busy machine even a killed process takes its time to end.
+      for (let looks = 0; looks < mostLooks; looks++) {
+        await sleep(lookAgainMs)
+        if ((await orbiters.identityLiveness(process)) !== 'alive') return
+      }
     } catch (err) {
       logger.warn('direct orbiter kill fallback failed', { sessionId, pid: process.pid, err })
     }
