@@ -13,7 +13,7 @@ import type { ExitReport, ListedProcess, ProcessListReport } from '#common/orbit
 import type { AgentReport } from './agent-connection.ts'
 import type { OrbiterConnection } from './connection.ts'
 import { asError, OrbiterAgentUnavailableError, OrbiterPeerGoneError } from './errors.ts'
-import { FrameIntake } from './frame-intake.ts'
+import { FrameIntake, takeTurn } from './frame-intake.ts'
 import { OrbiterModelRead } from './model-read.ts'
 import { Outbox } from './outbox.ts'
 import {
@@ -315,8 +315,11 @@ export class DurableOrbiterRpc {
     }
     // While more is waiting, notifications gather: a burst of them costs one transaction and one acknowledgement.
     if (this.#connection.hasUnread) return
-    await this.#intake.commitInTurn(() => this.ended || this.#connection.hasUnread)
-    if (this.#connection.hasUnread) return
+    if (this.#intake.holdsFrames) {
+      await takeTurn()
+      if (this.#connection.hasUnread) return
+      this.commitHeldRun()
+    }
     if (this.live && this.#hasUnacknowledged) {
       this.#acknowledge().catch((err: unknown) => this.#fail(asError(err, 'Orbiter acknowledgement failed')))
     }

@@ -26,7 +26,7 @@ const longestRun = 256
 
 let lastTurn: Promise<void> = Promise.resolve()
 /** Runs are stored one at a time, and between two the event loop turns: however many agents write, requests get in. */
-const takeTurn = (): Promise<void> => (lastTurn = lastTurn.then(() => nextTurn()))
+export const takeTurn = (): Promise<void> => (lastTurn = lastTurn.then(() => nextTurn()))
 
 /** Takes in what an agent says: each line is stored with all that it changes, and only then acted on. */
 export class FrameIntake {
@@ -51,20 +51,10 @@ export class FrameIntake {
   async takeLine({ seq, line }: LineReport): Promise<void> {
     if (seq <= this.#lastLine) return
     this.#lastLine = seq
-    let message: AcpMessage
-    try {
-      message = parseAcpEnvelope(line)
-    } catch (err) {
-      this.#discard(seq, err)
-      // A flood of such lines lets other work in after each run.
-      if (this.#held.length === 0) await nextTurn()
-      return
-    }
-    if (message.method === undefined) this.#takeResponse(seq, line, message)
-    else if (message.id === undefined) {
-      this.#held.push({ seq, batch: this.#stage(seq, message) })
-      if (this.#held.length >= longestRun) await this.commitInTurn()
-    } else await this.#takeRequest(seq, line, message)
+    await this.#takeMessage(seq, line)
+    if (this.#held.length < longestRun) return
+    await takeTurn()
+    this.commitHeldRun()
   }
 
   takeStderr({ seq, b64, gap }: StderrReport): void {
@@ -76,13 +66,6 @@ export class FrameIntake {
       this.#owner.stderr(Buffer.from(`\n[${lost} ${lost === 1 ? 'piece' : 'pieces'} of error output lost]\n`))
     }
     this.#owner.stderr(Buffer.from(b64, 'base64'))
-  }
-
-  /** Leaves the run alone when more has come by then, unless it is long enough. */
-  async commitInTurn(isMoreComing = () => false): Promise<void> {
-    if (this.#held.length === 0) return
-    await takeTurn()
-    if (!isMoreComing()) this.commitHeldRun()
   }
 
   commitHeldRun(): void {
@@ -102,9 +85,16 @@ export class FrameIntake {
     return this.#db.getOrbiterWatermarks(this.#scope.sessionId, this.#scope.incarnationId)
   }
 
-  #hold(frame: StagedFrame): void {
-    this.#held.push(frame)
-    if (this.#held.length >= longestRun) this.commitHeldRun()
+  async #takeMessage(seq: number, line: string): Promise<void> {
+    let message: AcpMessage
+    try {
+      message = parseAcpEnvelope(line)
+    } catch (err) {
+      return this.#discard(seq, err)
+    }
+    if (message.method === undefined) this.#takeResponse(seq, line, message)
+    else if (message.id === undefined) this.#held.push({ seq, batch: this.#stage(seq, message) })
+    else await this.#takeRequest(seq, line, message)
   }
 
   #takeResponse(seq: number, line: string, response: AcpResponse): void {
@@ -151,7 +141,7 @@ export class FrameIntake {
   }
 
   #discard(seq: number, err: unknown): void {
-    this.#hold({ seq })
+    this.#held.push({ seq })
     this.#owner.discardedFrame(seq, asError(err, 'Agent sent a line that is no message'))
   }
 

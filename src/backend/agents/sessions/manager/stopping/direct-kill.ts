@@ -1,5 +1,5 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import { killProcessTreeByPid } from '#backend/foundation/processes/kill.ts'
+import { sleep } from '#backend/foundation/processes/sleep.ts'
 import type { OrbiterSessionRecord } from '#backend/storage/ledger/orbiter-sessions.ts'
 import type { ManagerGround } from '../manager-ground.ts'
 
