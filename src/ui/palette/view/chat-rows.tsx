@@ -1,5 +1,5 @@
 import { useRouter } from '@tanstack/react-router'
-import { useEffect } from 'react'
+import { useLayoutEffect } from 'react'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { showSession } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -22,7 +22,8 @@ export function ChatRows({ frame: { view, query, close, setResultsKey } }: { fra
   const { data: sessions = [] } = useAgentSessions()
   const found = useTranscriptSearchPages(query, taskId === null ? {} : { taskId })
   const { pages, status, pending, hasMore, fetchingMore, fetchMore } = found
-  useEffect(() => {
+  // Before any further key: Enter must not open what an earlier text has found.
+  useLayoutEffect(() => {
     setResultsKey(pending ? 'stale' : '')
     return () => setResultsKey('')
   }, [setResultsKey, pending])

@@ -1,5 +1,5 @@
 import { Folder } from 'lucide-react'
-import { useEffect } from 'react'
+import { useLayoutEffect } from 'react'
 import { openFilePreview } from '#ui/changes/files/preview/file-preview.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
@@ -25,7 +25,8 @@ export function FileRows({ frame: { view, query, close, setResultsKey } }: { fra
   // Of all tasks there may be thousands, and git would have to look at each.
   const changed = useWorktreeStatusFiles(sources, !hasQuery && scopeTaskId(view) !== null)
   const resultsKey = stale ? 'stale' : String(groups.length > 0)
-  useEffect(() => {
+  // Before any further key: Enter must not open what an earlier text has found.
+  useLayoutEffect(() => {
     setResultsKey(resultsKey)
     return () => setResultsKey('')
   }, [setResultsKey, resultsKey])
