@@ -12,6 +12,7 @@ import {
   FieldControlContext,
   FocusHandOffContext,
   layerCollisionPadding,
+  MenuEscapeContext,
   useLayerContainer,
 } from '../primitives/layers/layer-contexts.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -230,11 +231,17 @@ export function createMenuParts(toolkit: MenuToolkit, name: 'dropdown-menu' | 'c
     onEscapeKeyDown,
     className,
     ref,
+    children,
     ...props
   }: ComponentProps<typeof Toolkit.SubContent>) {
     const own = use(SubMenuContext)?.content
     const scope = useMenuScope()
     const keeper = useViewportKeeper()
+    const escapeMenu = use(MenuEscapeContext)
+    const escape = (event: KeyboardEvent) => {
+      onEscapeKeyDown?.(event)
+      if (!event.defaultPrevented) own?.onEscapeKeyDown(event)
+    }
     return (
       <FieldControlContext value={null}>
         <toolkit.Portal {...scope} container={useLayerContainer()}>
@@ -246,11 +253,17 @@ export function createMenuParts(toolkit: MenuToolkit, name: 'dropdown-menu' | 'c
             {...props}
             ref={useComposedRefs(ref, keeper)}
             className={mergeClassNames(floatingSurface, styles.menu, styles.subMenu, className)}
-            onEscapeKeyDown={(event) => {
-              onEscapeKeyDown?.(event)
-              if (!event.defaultPrevented) own?.onEscapeKeyDown(event)
-            }}
-          />
+            onEscapeKeyDown={escape}
+          >
+            <MenuEscapeContext
+              value={(event) => {
+                escape(event)
+                if (!event.defaultPrevented) escapeMenu?.(event)
+              }}
+            >
+              {children}
+            </MenuEscapeContext>
+          </toolkit.SubContent>
         </toolkit.Portal>
       </FieldControlContext>
     )

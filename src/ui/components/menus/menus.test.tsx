@@ -16,6 +16,7 @@ import {
   DropdownMenuTrigger,
 } from './dropdown-menu.tsx'
 
+import { Tooltip, TooltipContent, TooltipTrigger } from '../primitives/tooltip/tooltip.tsx'
 import { CommandInput, CommandItem, CommandItems, CommandList } from '../surfaces/command-list.tsx'
 import { MenuConfirmPanel, PickerActionRow, PickerMenuContent } from './picker.tsx'
 
@@ -62,6 +63,43 @@ test('Escape closes the sub-menu alone, which stays closed until somebody touche
   await expect.element(item('Archive')).toBeVisible()
   await userEvent.keyboard('{Escape}{Escape}')
   await expect.element(item('Rename')).not.toBeInTheDocument()
+})
+
+test('a tip on an item takes no Escape of its own, and a closed menu leaves nothing over the page', async () => {
+  const onDelete = vi.fn<() => void>()
+  await render(
+    <div style={{ display: 'flex', gap: 500, padding: 20 }}>
+      <DropdownMenu>
+        <DropdownMenuTrigger>Options</DropdownMenuTrigger>
+        <DropdownMenuContent>
+          <DropdownMenuSub>
+            <DropdownMenuSubTrigger>Provider</DropdownMenuSubTrigger>
+            <DropdownMenuSubContent>
+              <Tooltip>
+                <TooltipTrigger asChild>
+                  <DropdownMenuItem>GitLab</DropdownMenuItem>
+                </TooltipTrigger>
+                <TooltipContent side="right">It can’t be reached</TooltipContent>
+              </Tooltip>
+            </DropdownMenuSubContent>
+          </DropdownMenuSub>
+        </DropdownMenuContent>
+      </DropdownMenu>
+      <Button onClick={onDelete}>Delete</Button>
+    </div>,
+  )
+  await userEvent.click(button('Options'))
+  await userEvent.hover(item('Provider'))
+  await userEvent.hover(item('GitLab'))
+  await expect.element(page.getByRole('tooltip')).toBeInTheDocument()
+
+  await userEvent.keyboard('{Escape}')
+  await expect.element(item('GitLab')).not.toBeInTheDocument()
+  expect(focused()).toBe(item('Provider').element())
+  await userEvent.keyboard('{Escape}')
+  await expect.element(item('Provider')).not.toBeInTheDocument()
+  await userEvent.click(button('Delete'))
+  expect(onDelete).toHaveBeenCalledOnce()
 })
 
 test('a key opens the menu on its first item, and the focus goes back where it was', async () => {

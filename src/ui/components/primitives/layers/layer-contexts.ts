@@ -9,6 +9,9 @@ export const LayerContainerContext = createContext<HTMLElement | null>(null)
 /** Closes the menu around a part; null outside of one, and while it is closed. */
 export const LayerCloseContext = createContext<(() => void) | null>(null)
 
+/** What Escape does to the innermost menu around a part. A tip on one of its items leaves the key to it. */
+export const MenuEscapeContext = createContext<((event: KeyboardEvent) => void) | null>(null)
+
 /** Tells the layer around a part that its action moves the focus, so that closing the layer doesn't take it back. */
 export const FocusHandOffContext = createContext<(() => void) | null>(null)
 

@@ -19,7 +19,7 @@ import { mergeClassNames } from '../class-names.ts'
 import { pageHoverCards } from '../hover-cards/hover-card-coordinator.ts'
 import { BridgedRoot, ContextCapture, isSameBridge, type ContextBridge } from '../layers/context-bridge.tsx'
 import { isFocusMovedByKey } from '../layers/key-focus.ts'
-import { layerCollisionPadding, useLayerContainer } from '../layers/layer-contexts.ts'
+import { layerCollisionPadding, MenuEscapeContext, useLayerContainer } from '../layers/layer-contexts.ts'
 import { TriggerRelay, useTriggerRecord, type TriggerRecord } from '../layers/trigger-relay.tsx'
 import { TooltipProviderContext, useExclusiveTip, useTooltipScope } from './tooltip-provider.tsx'
 import styles from './tooltip.module.css'
@@ -236,8 +236,10 @@ function ShownTooltip({
   collisionPadding = layerCollisionPadding,
   className,
   ref,
+  onEscapeKeyDown,
   ...props
 }: ShownTooltipProps) {
+  const escapeMenu = use(MenuEscapeContext)
   const { shownTips } = use(TooltipProviderContext)
   const show = useCallback(
     (content: HTMLElement | null) => {
@@ -254,6 +256,10 @@ function ShownTooltip({
         collisionPadding={collisionPadding}
         {...props}
         ref={useComposedRefs(ref, show)}
+        onEscapeKeyDown={(event) => {
+          onEscapeKeyDown?.(event)
+          if (!event.defaultPrevented) escapeMenu?.(event)
+        }}
         className={mergeClassNames(styles.tooltip, size && styles[size], className)}
       />
     </Toolkit.Portal>
