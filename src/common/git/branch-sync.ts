@@ -120,6 +120,8 @@ export interface SyncStatus extends SyncPush {
 export interface SyncDetection {
   /** Null when the branch has none; then there is nothing to tell. */
   target: string | null
+  /** The commit that was compared with the target; null where there was nothing to compare. */
+  head: string | null
   /** An update would conflict, in `files`. */
   conflicts: boolean
   files: string[]

@@ -15,12 +15,13 @@ const maxPreviewedLines = 50_000
 const maxCommitsPerFile = 5
 const previewShaLength = 7
 
-/** What merging the target into the head would run into, without touching any working tree. */
-async function predictMergeConflicts(repository: RepositoryHandle, target: string, head: string) {
+const resolveNow = (repository: RepositoryHandle, ref: string) =>
+  repository.refs.validateReference(ref, { force: true })
+
+/** What merging the target into a commit would run into, without touching any working tree. */
+async function predictMergeConflicts(repository: RepositoryHandle, target: string, ours: string | undefined) {
   // By their shas: each worktree has a HEAD of its own, and they share what is remembered.
-  const [ours, theirs] = await Promise.all(
-    [head, target].map((ref) => repository.refs.validateReference(ref, { force: true })),
-  )
+  const theirs = await resolveNow(repository, target)
   const prediction = ours && theirs && (await repository.branches.getPotentialMergeConflicts(ours, theirs))
   if (!prediction || prediction.status !== 'conflicts') return { conflicts: false, files: [], treeOid: undefined }
   return {
@@ -36,9 +37,11 @@ export async function detectSync(
   branch?: string,
 ): Promise<SyncDetection> {
   const target = await resolveSyncTarget(repository, requested, branch)
-  if (!target) return { target, conflicts: false, files: [], ahead: 0, behind: 0, diff: null }
-  const head = branch === undefined ? 'HEAD' : headsPrefix + branch
-  const range = `${target}...${head}`
+  if (!target) return { target, head: null, conflicts: false, files: [], ahead: 0, behind: 0, diff: null }
+  const ref = branch === undefined ? 'HEAD' : headsPrefix + branch
+  // Once for all reads: whoever gets the answer can tell whether the branch has moved since.
+  const head = await resolveNow(repository, ref)
+  const range = `${target}...${head ?? ref}`
   const [counts, changes = [], { conflicts, files }] = await Promise.all([
     repository.commits.getLeftRightCommitCount(range).catch(degradeTo(undefined, 'counting commits')),
     repository.diff.getDiffStatus(range).catch(degradeTo(undefined, 'reading changed files')),
@@ -47,6 +50,7 @@ export async function detectSync(
   const sum = (of: 'additions' | 'deletions') => changes.reduce((total, { stats }) => total + (stats?.[of] ?? 0), 0)
   return {
     target,
+    head: head ?? null,
     conflicts,
     files,
     ahead: counts?.right ?? 0,
@@ -119,7 +123,7 @@ export async function previewConflicts(
 ): Promise<ConflictPreviewFile[]> {
   const target = await resolveSyncTarget(repository, requested, undefined)
   if (!target) return []
-  const { files, treeOid } = await predictMergeConflicts(repository, target, 'HEAD')
+  const { files, treeOid } = await predictMergeConflicts(repository, target, await resolveNow(repository, 'HEAD'))
   if (!treeOid) return []
   const mergeBase = await repository.refs
     .getMergeBase('HEAD', target)

@@ -32,7 +32,15 @@ const clean: StatusAnswer = {
   readAt: 0,
   canTrash: true,
 }
-const level: BranchComparison = { target: 'origin/main', conflicts: false, files: [], ahead: 0, behind: 0, diff: null }
+const level: BranchComparison = {
+  target: 'origin/main',
+  head: clean.head,
+  conflicts: false,
+  files: [],
+  ahead: 0,
+  behind: 0,
+  diff: null,
+}
 
 test.each<[UpdateView, Partial<ActionPlanFacts>, string]>([
   ['idle', {}, 'push'],
@@ -126,13 +134,14 @@ test('a branch with nothing to do takes one line', () => {
     layout({}),
     layout({ untracked: ['new'] }),
     layout({ detached: true }),
+    layout({ head: sha('b') }),
     layout({}, { behind: 1 }),
     layout({}, landed),
     layout({ untracked: ['new'] }, landed),
     layout({}, landed, { operationStopped: true }),
     layout({}, { ahead: 2 }, { ownPullRequests: merged }),
-    layout({ head: sha('b') }, { ahead: 3 }, { ownPullRequests: merged }),
-  ]).toEqual(['nothing-yet', 'full', 'full', 'full', 'merged', 'full', 'full', 'merged', 'full'])
+    layout({ head: sha('b') }, { head: sha('b'), ahead: 3 }, { ownPullRequests: merged }),
+  ]).toEqual(['nothing-yet', 'full', 'full', 'full', 'full', 'merged', 'full', 'full', 'merged', 'full'])
 })
 
 test('a branch that tracks its base is not published, and never pushed there', () => {

@@ -22,7 +22,15 @@ const clean: StatusAnswer = {
   readAt: 0,
   canTrash: true,
 }
-const comparison = { target: 'origin/main', conflicts: true, files: ['a'], ahead: 2, behind: 3, diff: null }
+const comparison = {
+  target: 'origin/main',
+  head: clean.head,
+  conflicts: true,
+  files: ['a'],
+  ahead: 2,
+  behind: 3,
+  diff: null,
+}
 
 test('a worktree is summed up by what it holds', () => {
   const summaryOf = (

@@ -30,7 +30,13 @@ test.each(['rebase', 'merge'] as const)('a %s is prepared, looked at, applied, p
   const [before, refs, status] = [await head(), await tips(), await repository.git('status', '--porcelain')]
   const [statuses, progress] = [record('sync-status-changed'), record('sync-progress')]
 
-  expect(await sync.detect(path)).toMatchObject({ target: 'origin/main', ahead: 1, behind: 1, conflicts: false })
+  expect(await sync.detect(path)).toMatchObject({
+    target: 'origin/main',
+    head: before,
+    ahead: 1,
+    behind: 1,
+    conflicts: false,
+  })
   const run = await sync.run(path, { type, target: 'origin/main', push: true })
   expect(run).toMatchObject({
     status: 'prepared',

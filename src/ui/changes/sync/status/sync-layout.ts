@@ -33,9 +33,12 @@ function holdsMore({ status, summary, detection, ownPullRequests }: LayoutFacts)
   return !ownPullRequests.some(({ merged, headSha }) => merged && headSha !== undefined && headSha === status.head)
 }
 
+/** The branch has moved since it was compared, as after a commit: nobody knows yet whether there is nothing to do. */
+const isOutrun = ({ status, detection }: LayoutFacts) => Boolean(detection?.target) && detection!.head !== status.head
+
 export function chooseSyncLayout(facts: LayoutFacts): SyncLayout {
   const { status, summary, detectFailed, operationStopped } = facts
-  if (operationStopped) return { kind: 'full' }
+  if (operationStopped || isOutrun(facts)) return { kind: 'full' }
   if (hasLanded(facts)) return holdsMore(facts) ? { kind: 'full' } : { kind: 'one-line', oneLine: 'merged' }
   const { mergeTarget, uncommittedFiles, uncountedFolders, commits } = summary
   const isClean = uncommittedFiles === 0 && !uncountedFolders
