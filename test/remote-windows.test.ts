@@ -1,4 +1,5 @@
-import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { chmodSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Page } from 'playwright-core'
@@ -9,7 +10,7 @@ import { watchProgramWindows } from '#main/testing/program-windows.ts'
 import { temporaryFolder, writeFiles } from './kit/folders.ts'
 import { endProcessesNaming, isProcessAlive, startProgram, waitUntil } from './kit/processes.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
-import { missingSshHost, startSshHost } from './kit/ssh-host.ts'
+import { missingSshHost, startSshHost, type SshHost } from './kit/ssh-host.ts'
 import { addAgent, startTask } from './kit/start-screen.ts'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
@@ -47,6 +48,40 @@ const picture = async (page: Page, name: string) => {
   if (pictures) await page.screenshot({ path: join(pictures, `${name}.png`) })
 }
 
+/** A repository in the host's home, with the remote that it was cloned from. Answers git, as the account runs it there. */
+function cloneOnHost(host: SshHost): (...args: string[]) => string {
+  const { home } = host
+  const { uid, gid } = statSync(home)
+  const git = (...args: string[]) =>
+    execFileSync('git', args, { cwd: home, uid, gid, env: { PATH: process.env.PATH, HOME: home }, encoding: 'utf8' })
+  host.write('.gitconfig', '[user]\n\tname = Tester\n\temail = tester@example.com\n')
+  git('init', '--quiet', '--bare', '--initial-branch=main', 'remote.git')
+  git('clone', '--quiet', 'remote.git', 'shop')
+  host.write('shop/cart.js', 'export const total = 1\n', 0o644)
+  git('-C', 'shop', 'add', '.')
+  git('-C', 'shop', 'commit', '--quiet', '-m', 'First commit')
+  git('-C', 'shop', 'push', '--quiet', 'origin', 'main')
+  return git
+}
+
+/** What a person does with the change of an agent, from reading it to its remote. */
+async function commitAndPublish(page: Page): Promise<void> {
+  await page.getByRole('treeitem', { name: /^cart\.js/ }).click()
+  const review = page.getByRole('dialog')
+  await review.locator('[data-line]', { hasText: 'total = 2' }).waitFor()
+  await review.getByRole('button', { name: 'Commit…' }).click()
+  await review.getByLabel('Commit message').fill('Count to two')
+  await review.getByRole('checkbox', { name: 'Stage all changes' }).click()
+  await review.getByLabel('Commit message').press('Control+Enter')
+  await review.getByText('1 commit ahead of origin/main').waitFor()
+  await picture(page, 'committed')
+  await review.getByRole('button', { name: 'Close', exact: true }).click()
+  const branch = page.getByRole('region', { name: 'Branch status' })
+  await branch.getByRole('button', { name: 'Publish', exact: true }).click()
+  await branch.getByText('origin/first-the-line').waitFor()
+  await picture(page, 'published')
+}
+
 describe.skipIf(noWindows ?? missingSshHost())('windows on another machine', () => {
   const folder = temporaryFolder()
   const dataDir = join(folder.path, 'data')
@@ -70,6 +105,8 @@ describe.skipIf(noWindows ?? missingSshHost())('windows on another machine', () 
       using agent = scriptedAgent({
         prompts: {
           'first the line': [
+            { do: 'tool', call: { title: 'npm test', kind: 'execute' }, permission: {} },
+            { do: 'edit', path: 'cart.js', text: 'export const total = 2\n' },
             { do: 'say', text: 'Before,' },
             { do: 'wait-for-file', path: goesOn('line') },
             { do: 'say', text: ' and after the line.' },
@@ -132,7 +169,9 @@ describe.skipIf(noWindows ?? missingSshHost())('windows on another machine', () 
       await page.evaluate('location.hash = "/dashboard"')
 
       await addAgent(page, { name: 'Scripted', ...agent })
-      await startTask(page, { prompt: 'first the line' })
+      const git = cloneOnHost(host)
+      await startTask(page, { folder: join(host.home, 'shop'), prompt: 'first the line' })
+      await page.getByRole('button', { name: 'Allow', exact: true }).first().click()
       const talk = (each: Page) => each.getByRole('region', { name: 'Conversation' })
       await talk(page).getByText('Before,', { exact: true }).waitFor()
 
@@ -219,6 +258,8 @@ describe.skipIf(noWindows ?? missingSshHost())('windows on another machine', () 
       await talk(other).getByText('Still here, whoever serves me.').waitFor()
       await expect.poll(async () => (await readState(page)).serverAction, patiently).toBeUndefined()
       await picture(page, 'updated')
+      await commitAndPublish(page)
+      expect(git('-C', 'remote.git', 'log', '--format=%an: %s', '-1', 'first-the-line')).toBe('Tester: Count to two\n')
 
       windows.forget()
       program.signal('SIGTERM')
