@@ -4,7 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { PullRequestWriteRecord } from '#common/providers/pull-request-writes.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { openTestWindow, withoutAccounts } from '#ui/shell/testing/test-window.tsx'
 import { BranchAutolinks } from './autolinks/issue-autolinks.tsx'
 import { openIssueDialog, openPullRequestDialog } from './github/open-dialogs.ts'
 import githubDialogs from './github/github-dialogs.host.tsx'
@@ -106,7 +106,7 @@ test('a pull request is edited, and merged only as it was looked at', async () =
   ])
 })
 
-test('a pull request is created between two branches of a chosen repository', async () => {
+test('a pull request is created between two branches of a chosen repository, first that of the newest work', async () => {
   await page.viewport(1280, 800)
   const repo = { providerId: 'github', id: '1', owner: 'o', repo: 'r', defaultBranch: 'main' } as never
   const writePullRequest = vi.fn<Provider['writePullRequest']>().mockResolvedValue({ ok: true, status: 'created' })
@@ -118,6 +118,16 @@ test('a pull request is created between two branches of a chosen repository', as
     .fn<Provider['getPullRequestCreateCapability']>()
     .mockResolvedValueOnce({ ok: false, reason: 'rate-limit' })
     .mockResolvedValue({ ok: true, repositoryId: 'R' })
+  const branch = (upstreamBranch: string, day: number, upstreamMissing = false) => ({
+    name: upstreamBranch,
+    remote: false,
+    upstreamRemote: 'fork',
+    upstreamBranch,
+    upstreamMissing,
+    committedAt: `2026-01-0${day}T00:00:00Z`,
+  })
+  const branches = [branch('older', 1), branch('wheels', 2), branch('main', 3), branch('gone', 4, true)] as never
+  const remotes = [{ name: 'fork', url: 'https://github.com/O/r.git', host: 'github.com', owner: 'O', repoName: 'r' }]
   await openTestWindow({
     hosts: [githubDialogs],
     pages: {
@@ -126,6 +136,11 @@ test('a pull request is created between two branches of a chosen repository', as
       ),
     },
     client: {
+      app: { getAuthState: async () => withoutAccounts, getRepos: async () => [{ id: '1', path: '/r' }] as never },
+      git: {
+        listCatalogRemotes: async () => [{ repoId: '1', repoPath: '/r', remotes, failed: false }],
+        branchList: async () => branches,
+      },
       provider: {
         listProviders,
         writePullRequest,
@@ -142,6 +157,7 @@ test('a pull request is created between two branches of a chosen repository', as
   await page.getByRole('combobox', { name: 'Repository' }).click()
   await page.getByRole('option', { name: 'o/r' }).click()
   await page.getByLabelText('Title').fill('Wheels')
+  await expect.element(page.getByLabelText('From branch')).toHaveValue('wheels')
   await page.getByLabelText('From branch').fill('main')
   await expect.element(page.getByText('Choose two different branches.')).toBeVisible()
   await page.getByLabelText('From branch').fill('wheels')

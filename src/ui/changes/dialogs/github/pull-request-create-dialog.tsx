@@ -14,6 +14,7 @@ import styles from '../dialogs.module.css'
 import { AccountField } from './account-field.tsx'
 import type { PullRequestCreateRequest } from './dialog-requests.ts'
 import { GitHubDialog, WriteFailure } from './github-dialog.tsx'
+import { usePublishedBranches } from './published-branches.ts'
 import { orUnknown, pullRequestDone, pullRequestFailures } from './write-feedback.ts'
 
 interface PullRequestCreateDialogProps {
@@ -29,7 +30,7 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
   const [chosenRepo, setChosenRepo] = useState('')
   const [title, setTitle] = useState('')
   const [body, setBody] = useState('')
-  const [headRef, setHeadRef] = useState('')
+  const [enteredHead, setHeadRef] = useState<string>()
   const [enteredBase, setBaseRef] = useState<string>()
 
   const listed = useQuery({
@@ -42,6 +43,8 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
   const repoKey = chosenRepo || onlyRepo
   const repo = repos.get(repoKey)
   const baseRef = enteredBase ?? repo?.defaultBranch ?? ''
+  const published = usePublishedBranches(repo).filter((branch) => branch !== baseRef)
+  const headRef = enteredHead ?? published[0] ?? ''
   const target = repo && { providerId: 'github' as const, connectionId, owner: repo.owner, repo: repo.repo }
   const checked = useQuery({
     queryKey: ['pullRequestCreateCapability', connectionId, repoKey],
@@ -88,6 +91,7 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
   })
   const chooseRepo = (key: string) => {
     setChosenRepo(key)
+    setHeadRef(undefined)
     setBaseRef(undefined)
   }
   const chooseAccount = (chosen: string) => {
@@ -138,7 +142,18 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
       </Field>
       <div className={styles.branches}>
         <Field label={t('githubPullRequests.head')} htmlFor={`${id}-head`} message={branchProblem(headRef)}>
-          <Input id={`${id}-head`} value={headRef} onChange={(event) => setHeadRef(event.target.value)} />
+          <Input
+            id={`${id}-head`}
+            list={`${id}-published`}
+            autoComplete="off"
+            value={headRef}
+            onChange={(event) => setHeadRef(event.target.value)}
+          />
+          <datalist id={`${id}-published`}>
+            {published.map((branch) => (
+              <option key={branch} value={branch} />
+            ))}
+          </datalist>
         </Field>
         <Field
           label={t('githubPullRequests.base')}
