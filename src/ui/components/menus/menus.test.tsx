@@ -195,6 +195,7 @@ test('a context menu follows its owner, and opens where the press was', async ()
 
 test('a picker is searched at once, and stays small however much it holds', async () => {
   const onSelect = vi.fn<(name: string) => void>()
+  const picker = page.getByRole('group', { name: 'Branch' })
   const names = Array.from({ length: 50 }, (_, index) => `branch-${index}`)
   await render(
     <div style={{ paddingTop: 400 }}>
@@ -218,11 +219,11 @@ test('a picker is searched at once, and stays small however much it holds', asyn
   )
   await userEvent.click(button('Branch'))
   await expect.poll(focused).toBe(page.getByRole('combobox').element())
-  expect((page.getByRole('menu').element() as HTMLElement).offsetHeight).toBe(260)
+  expect((picker.element() as HTMLElement).offsetHeight).toBe(260)
   await userEvent.keyboard('h-42{Enter}')
   expect(onSelect.mock.calls).toEqual([['branch-42']])
   await userEvent.keyboard('{Escape}')
-  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+  await expect.element(picker).not.toBeInTheDocument()
 })
 
 test('a menu asks before something is lost, and is answered with the keys', async () => {

@@ -21,6 +21,9 @@ export const PickerMenuContent = ({
 }: PickerMenuContentProps) => (
   <DropdownMenuContent
     data-slot="picker-menu-content"
+    // Of what it holds, nothing is the item of a menu.
+    role="group"
+    aria-orientation={undefined}
     side={side}
     {...props}
     className={mergeClassNames(styles.picker, !fitContent && styles.limited, className)}

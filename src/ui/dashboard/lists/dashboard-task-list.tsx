@@ -428,8 +428,9 @@ function useTaskHref(): (taskId: string) => string {
 
 const headerPx = 32
 const wideHeight = (row: ListRow) => (row.kind === 'header' ? headerPx : 50)
-/** For fingers. */
-const compactHeight = (row: ListRow) => (row.kind === 'header' ? headerPx : 58)
+/** For fingers; what an agent asks is answered below it. */
+const compactHeight = (row: ListRow<DashboardTaskRow>) =>
+  row.kind === 'header' ? headerPx : isAnswerable(row.item) ? 94 : 58
 /** Two lines of title, one below, and the answers where an agent asks. */
 const cardHeight = (row: ListRow<DashboardTaskRow>) => (row.kind === 'item' && isAnswerable(row.item) ? 108 : 84)
 

@@ -1,5 +1,5 @@
-import { useQueries, useQuery } from '@tanstack/react-query'
-import type { MetricAnswer, MetricDescriptor, TimeDimension } from '#common/insights/metrics.ts'
+import { hashKey, useQueries, useQuery } from '@tanstack/react-query'
+import type { MetricAnswer, MetricDescriptor, MetricRequest, TimeDimension } from '#common/insights/metrics.ts'
 import { isTimeDimension } from '#common/insights/metrics.ts'
 import {
   buildInsightsQueryRequest as insightsCardPlan,
@@ -44,19 +44,22 @@ export function useMetricCards(cards: readonly InsightsCard[], options: Insights
     const definition = definitions?.get(card.id)
     return definition && insightsCardPlan(card, definition, options)
   })
-  const states = useQueries({
-    queries: plans.map((plan) => ({
-      queryKey: queryKeys.insightsMetricRequest(plan?.request ?? null),
-      queryFn: () => insights.metric(plan?.request ?? { id: '', range: options.range }),
-      enabled: plan?.request != null,
+  const keyOf = (request: MetricRequest) => hashKey([request])
+  const requests = [...new Map(plans.flatMap((plan) => (plan?.request ? [[keyOf(plan.request), plan.request]] : [])))]
+  const answers = useQueries({
+    queries: requests.map(([, request]) => ({
+      queryKey: queryKeys.insightsMetricRequest(request),
+      queryFn: () => insights.metric(request),
     })),
   })
+  const states = new Map(requests.map(([key], index) => [key, answers[index]]))
   return cards.map((card, index) => {
-    const [plan, state] = [plans[index], states[index]]
+    const plan = plans[index]
     // Until the definitions are there, nobody knows whether there is something to wait for.
-    if (!plan || !state) return definitions ? baseResult : { ...baseResult, pending: true }
+    if (!plan) return definitions ? baseResult : { ...baseResult, pending: true }
     const { dropped } = plan
-    if (!plan.request) return { ...baseResult, dropped, skipped: true }
+    const state = plan.request && states.get(keyOf(plan.request))
+    if (!state) return { ...baseResult, dropped, skipped: true }
     const { data: result, isPending, isError } = state
     const answered = { ...baseResult, dropped, pending: isPending, error: isError, ...(result && { result }) }
     const series = result && insightsCardSeries(card, result)

@@ -26,6 +26,8 @@ import type { CommandCenterTakeover } from './voice-activity.ts'
 
 const machineIcons = { monitor: Monitor, server: Server } as const
 
+type ChipWords = Pick<CommandCenterChip, 'words' | 'count'>
+
 function StatusGlyph({ of }: { of: CommandCenterChip | CommandCenterTipRow | { kind: 'working' } }) {
   switch (of.kind) {
     case 'attention': {
@@ -43,12 +45,19 @@ function StatusGlyph({ of }: { of: CommandCenterChip | CommandCenterTipRow | { k
   }
 }
 
+/** A bare number is drawn by the style sheet: the button's name says it in words, and has to contain all that is text. */
+const ChipText = ({ chip: { words, count }, showsWords }: { chip: ChipWords; showsWords: boolean }) => (
+  <span data-count={showsWords ? undefined : count} className={styles.words}>
+    {showsWords && words}
+  </span>
+)
+
 export function CommandCenterChips({ status, showsWords }: { status: CommandCenterStatus; showsWords: boolean }) {
   if (status.state === 'working') {
     return (
       <span data-chip="working" className={mergeClassNames(styles.chip, styles.calm)}>
         <StatusGlyph of={{ kind: 'working' }} />
-        {showsWords ? status.words : status.count}
+        <ChipText chip={status} showsWords={showsWords} />
       </span>
     )
   }
@@ -58,7 +67,7 @@ export function CommandCenterChips({ status, showsWords }: { status: CommandCent
       {/* Else the last word of one chip and the first of the next are one word to whoever reads the text. */}{' '}
       <span data-chip={chip.kind} className={styles.chip}>
         <StatusGlyph of={chip} />
-        <span className={styles.words}>{showsWords ? chip.words : chip.count}</span>
+        <ChipText chip={chip} showsWords={showsWords} />
       </span>
     </Fragment>
   ))

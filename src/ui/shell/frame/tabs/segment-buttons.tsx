@@ -69,7 +69,7 @@ function DashboardSegmentButton({ page, tabStyle, onNavigate }: SegmentButtonsPr
           <Icon aria-hidden />
           <span data-text={word} className={styles.word}>
             {word}
-          </span>
+          </span>{' '}
           {attention}
         </Button>
       </TooltipTrigger>
