@@ -285,6 +285,8 @@ export interface ExitReport {
   signal: string | null
   /** Milliseconds. Older Orbiters don't say. */
   at?: number
+  /** The first line to the agent that it was gone for already, by its number. Absent when it got all. */
+  lostTx?: number
 }
 
 /** The replay is complete; what follows happens now. */

@@ -37,6 +37,8 @@ export class HostedAgent implements HostedProgram {
   #link: BackEndLink | null = null
   #pause: AgentPauseReason | null = null
   #exit: ExitReport | null = null
+  /** The number of the first line that could not be written. */
+  #lostTx: number | undefined
 
   /** Fails when the operating system refuses to start the program. */
   static async start(launch: HostedLaunch, folder: string): Promise<HostedAgent> {
@@ -86,7 +88,7 @@ export class HostedAgent implements HostedProgram {
         return true
       case 'send':
         this.#journal.push('tx', Buffer.from(command.line))
-        this.#child.stdin.write(`${command.line}\n`)
+        this.#write(command.line, this.#journal.last.tx)
         link.wake()
         return true
       case 'ack':
@@ -99,6 +101,13 @@ export class HostedAgent implements HostedProgram {
 
   end(): Promise<void> {
     return endFamily(this.pid, 'SIGTERM')
+  }
+
+  /** An agent may be gone for a moment before anybody notices. Its exit tells what was sent to it then. */
+  #write(line: string, seq: number): void {
+    this.#child.stdin.write(`${line}\n`, (err) => {
+      if (err) this.#lostTx ??= seq
+    })
   }
 
   #takeOutput(chunk: Buffer): void {
@@ -174,7 +183,7 @@ export class HostedAgent implements HostedProgram {
       }
       if (this.#exit && !isExitTold && place === this.#journal.end) {
         isExitTold = true
-        return this.#exit
+        return { ...this.#exit, ...(this.#lostTx !== undefined && { lostTx: this.#lostTx }) }
       }
       if (isLive) return undefined
       isLive = true

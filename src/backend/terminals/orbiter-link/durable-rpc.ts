@@ -72,6 +72,8 @@ export class DurableOrbiterRpc {
   readonly #processes: OrbiterModelRead<void, ProcessListReport, ListedProcess[]>
   #phase: 'new' | 'attaching' | 'live' | 'ended' = 'new'
   #agentExited = false
+  /** The number of the first line that came too late for the agent. */
+  #lostTx = Infinity
   #peerDropped = false
   #hasUnacknowledged = false
   #nextId: number
@@ -223,6 +225,15 @@ export class DurableOrbiterRpc {
   /** Whether a request would be refused for its size. */
   oversizeRequest(method: string, params: unknown): boolean {
     return this.#connection.refusalOf(requestLine(this.#nextId + 1, method, params)) !== null
+  }
+
+  /** False for one that was stored, but came too late for the agent. */
+  hasReachedAgent(rpcId: RpcId): boolean {
+    const entry = this.#find('tx', rpcId)
+    // Only what was answered leaves the ledger.
+    if (!entry) return true
+    const { requestDeliverySeq } = entry
+    return requestDeliverySeq !== null && requestDeliverySeq < this.#lostTx
   }
 
   /** Goes on with the request that was under way when an earlier connection broke, or sends it when none was. */
@@ -449,6 +460,7 @@ export class DurableOrbiterRpc {
     this.commitHeldRun()
     if (this.#agentExited) return
     this.#agentExited = true
+    this.#lostTx = exit.lostTx ?? Infinity
     this.#giveUpWaiting(new Error('Orbiter agent exited'))
     try {
       await this.#hooks.exited(exit, { replayed: !this.live })

@@ -23,7 +23,8 @@ const checks: Partial<Record<string, (frame: JsonRecord) => boolean>> = {
   stderr: (frame) =>
     isOutputChunk(frame) &&
     isOptional(frame.gap, (gap) => isRecord(gap) && isPositiveInteger(gap.from) && isPositiveInteger(gap.to)),
-  exit: (frame) => isExit(frame) && isOptional(frame.at, isPositiveInteger),
+  exit: (frame) =>
+    isExit(frame) && isOptional(frame.at, isPositiveInteger) && isOptional(frame.lostTx, isPositiveInteger),
   status: ({ reason }) => reason === null || isText(reason),
   process_list_result: ({ id, processes }) => isSequence(id) && isOptional(processes, Array.isArray),
   pty_snapshot: ({ output, outputHwm, actionHwm, outputStartSeq, exit }) =>

@@ -1,4 +1,4 @@
-import { globSync, readFileSync } from 'node:fs'
+import { globSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { waitUntil } from '#test/kit/processes.ts'
@@ -105,3 +105,35 @@ test.each([
   expect(agent.received('session/prompt')).toHaveLength(2)
   expect(second.hasParkedPrompts()).toBe(false)
 })
+
+test.each(['the same', 'the next'])(
+  'a prompt that comes just after the death of its agent is kept by %s back end, and sent once',
+  async (which) => {
+    const { start, log, agent } = openBackEnd({ road: 'Orbiter' })
+    const first = await start()
+    const agentPid = agent.log()[0]!.pid
+    const orbiterPid = first.orbiterBinding!.record.orbiter.pid
+    // The Orbiter notices nothing until the prompt is on its way.
+    process.kill(orbiterPid, 'SIGSTOP')
+    process.kill(agentPid, 'SIGKILL')
+    const isDead = () =>
+      readdirSync(`/proc/${agentPid}/task`).length === 1 &&
+      readFileSync(`/proc/${agentPid}/stat`, 'utf8').includes(') Z ')
+    await waitUntil(isDead, { what: 'the death' })
+    first.sendPrompt('say hello')
+    await settled(first, 'running')
+    if (which === 'the next') first.orbiterBinding!.connection.close()
+    process.kill(orbiterPid, 'SIGCONT')
+    const errored = which === 'the next' ? await start({ orbiterReattach: true }) : first
+    await settled(errored, 'errored')
+    const held = log().find((update) => update.type === 'prompts_held')
+    expect(held).toMatchObject({ detail: { message: expect.stringContaining('Agent process exited') } })
+
+    await errored.stopOrbiter({ retainQueue: true })
+    const resumed = await start()
+    resumed.resendHeldPrompts(held!.detail.restoreId!)
+    await settled(resumed, 'unread')
+    expect(transcriptOf(log())).toContain('agent: hello')
+    expect(agent.received('session/prompt')).toHaveLength(1)
+  },
+)

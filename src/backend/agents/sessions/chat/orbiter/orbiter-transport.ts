@@ -116,7 +116,7 @@ export class OrbiterTransport<Entry> implements AgentTransport<Entry> {
     const batch = newBatch()
     this.#open = batch
     let requestId: JsonRpcId | undefined
-    const isUndelivered = () => requestId !== undefined && this.#deliverySeqOf(requestId) === null
+    const isUndelivered = () => requestId !== undefined && !this.ledger.hasReachedAgent(toRpcId(requestId))
     return {
       handOver: (entry) => {
         const committed = this.#host.commitInjectedBlocks(entry, { mark: true, report: true })
@@ -140,11 +140,6 @@ export class OrbiterTransport<Entry> implements AgentTransport<Entry> {
 
   detach(): void {
     this.ledger.end(new Error('Session detached'))
-  }
-
-  #deliverySeqOf(id: JsonRpcId): number | null | undefined {
-    const { sessionId, incarnationId } = this.#scope
-    return this.#db.getOrbiterLedgerEntry(sessionId, incarnationId, 'tx', toRpcId(id))?.requestDeliverySeq
   }
 
   /** Runs a step and keeps what it changes. A step within another one belongs to that. */

@@ -17,6 +17,8 @@ export async function resumeRunningAgent(session: ChatSession, { ledger, attach 
   const turn = session.inFlightPrompt
   if (turn) {
     const answer = recoverTurnAnswer(session, ledger, turn)
+    const { rpcId } = turn
+    if (rpcId !== undefined) turn.isUndelivered = () => !ledger.hasReachedAgent(toRpcId(rpcId))
     void runOnPromptChain(session, () => followTurn(session, turn, answer))
   }
   scheduleRestored(session)
