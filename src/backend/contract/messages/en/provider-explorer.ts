@@ -108,6 +108,7 @@ export const providerExplorer = {
   'taskDetail.addDialog.provider.searchPullRequests': 'Find pull requests, or paste an address',
   'taskDetail.addDialog.provider.teamsLoadFailed': 'The teams could not be read.',
   'taskDetail.addDialog.provider.unpick': 'Don’t add {name}',
+  'taskDetail.addDialog.provider.tooLongHint': 'A search can have at most {count} characters.',
   'taskDetail.addDialog.provider.unread': '{providers} could not be read.',
   'taskDetail.addDialog.provider.worktree': 'Worktree for {name}',
   'taskDetail.addDialog.provider.worktreeHead': 'On {branch}',

@@ -112,6 +112,7 @@ export const providerExplorer: TranslationOf<typeof english> = {
   'taskDetail.addDialog.provider.searchPullRequests': 'Busca pull requests o pega una dirección',
   'taskDetail.addDialog.provider.teamsLoadFailed': 'No se pudieron leer los equipos.',
   'taskDetail.addDialog.provider.unpick': 'No añadir {name}',
+  'taskDetail.addDialog.provider.tooLongHint': 'Una búsqueda puede tener como máximo {count} caracteres.',
   'taskDetail.addDialog.provider.unread': 'No se pudo leer: {providers}.',
   'taskDetail.addDialog.provider.worktree': 'Worktree para {name}',
   'taskDetail.addDialog.provider.worktreeHead': 'En {branch}',

@@ -6,17 +6,21 @@ import { isOwnIssueSearch, type IssueSearchRequest } from '../criteria/issue-cri
 import { ownPullRequestRelationships, type PullRequestSearchRequest } from '../criteria/pull-request-criteria.ts'
 import type { NamedRepository } from '../scope/repository-key.ts'
 
-/** Hosts refuse longer ones. */
-const longestSearchText = 256
+/** In characters. Hosts refuse longer ones. */
+export const longestSearchText = 256
 
 /** What a list of closed pull requests holds. Hosts that know no merged state count merged ones as closed. */
 export const closedStates = ['closed', 'merged'] as const
 export type OpenOrClosed = 'open' | 'closed'
 
+const withSingleSpaces = (text: string) => text.trim().replace(/\s+/g, ' ')
+
+export const isTooLongToSearch = (text: string): boolean => withSingleSpaces(text).length > longestSearchText
+
 /** A text that hosts can search for. An address is looked up instead. */
 export function normalizeSearchText(text: string): string | undefined {
-  const normal = text.trim().replace(/\s+/g, ' ')
-  const isSearchable = /[\p{L}\p{N}]/u.test(normal) && normal.length <= longestSearchText && !parseWebUrl(normal)
+  const normal = withSingleSpaces(text)
+  const isSearchable = /[\p{L}\p{N}]/u.test(normal) && !isTooLongToSearch(normal) && !parseWebUrl(normal)
   return isSearchable ? normal : undefined
 }
 

@@ -12,6 +12,7 @@ import type { ExplorerCandidate } from '../candidate.ts'
 import type { ExplorerRead } from '../search/explorer-read.ts'
 import { explorerHealth, failureSummary, type ExplorerHealth, type ProviderRead } from '../search/health.ts'
 import { listState, type ListState } from '../search/list-state.ts'
+import { isTooLongToSearch, longestSearchText } from '../search/text-search.ts'
 import { CandidateList } from './candidate-list.tsx'
 import styles from './explorer.module.css'
 import { useExplorerPanel } from './panel-context.ts'
@@ -97,7 +98,7 @@ function ListStateView({
   ...retry
 }: { list: ListState; showMine: (() => void) | undefined } & RetryProps) {
   const t = useTranslation()
-  const { kind, setLinked } = useExplorerPanel()
+  const { kind, text, setLinked } = useExplorerPanel()
   const mine = showMine && <Button onClick={showMine}>{t('taskDetail.addDialog.provider.expensiveMine')}</Button>
   switch (list.state) {
     case 'rows':
@@ -138,7 +139,15 @@ function ListStateView({
       )
     case 'empty':
       return (
-        <AddDialogEmptyState action={<p className={styles.hint}>{t('taskDetail.addDialog.provider.emptyHint')}</p>}>
+        <AddDialogEmptyState
+          action={
+            <p className={styles.hint}>
+              {isTooLongToSearch(text)
+                ? t('taskDetail.addDialog.provider.tooLongHint', { count: longestSearchText })
+                : t('taskDetail.addDialog.provider.emptyHint')}
+            </p>
+          }
+        >
           {t(
             kind === 'issue'
               ? 'taskDetail.addDialog.provider.emptyIssues'
