@@ -19,6 +19,7 @@ const PUSH_ICONS = ['check', 'question', 'shield', 'shield-alert', 'plan', 'cros
 /** Of a machine behind the relay. */
 const MACHINE_HOST = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\.m(?:\.|$)/i
 const GENERIC_TAG = 'orvane-generic'
+const NOTICES_LOCK = 'orvane-notices'
 const PENDING_DB = 'orvane-sw'
 const PENDING_STORE = 'kv'
 const PENDING_KEY = 'pending-navigation'
@@ -72,12 +73,20 @@ function contentType(name) {
 
 self.addEventListener('push', (event) => event.waitUntil(handlePush(event.data)))
 
-async function handlePush(data) {
-  const message = parsePushMessage(data)
-  if (!message) return showGeneric()
-  if (message.kind === 'withdraw') await withdraw(message)
-  else await show(message)
-  await setBadge(message.badge)
+/**
+ * A device that comes back online gets a notice and its withdrawal at once, and what isn't shown yet can't be withdrawn.
+ * Chromium also forgets a notice that is being shown while others are listed.
+ */
+const changeNotices = (change) => self.navigator.locks.request(NOTICES_LOCK, change)
+
+function handlePush(data) {
+  return changeNotices(async () => {
+    const message = parsePushMessage(data)
+    if (!message) return showGeneric()
+    if (message.kind === 'withdraw') await withdraw(message)
+    else await show(message)
+    await setBadge(message.badge)
+  })
 }
 
 function parsePushMessage(data) {
@@ -212,7 +221,7 @@ async function handleAnswerClick({ tag, data: { answerKey, answerText, target } 
   const line = answerLine(answerText, action, outcome)
   if (typeof line !== 'string') return
   const data = { target, ...(outcome === 'answered' && { answered: true }) }
-  await self.registration.showNotification(line, { tag, ...look, silent: true, data })
+  await changeNotices(() => self.registration.showNotification(line, { tag, ...look, silent: true, data }))
 }
 
 async function postAnswer(key, action) {

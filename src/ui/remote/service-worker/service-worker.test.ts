@@ -60,7 +60,7 @@ interface Shown {
   data: { target?: object; answered?: boolean }
 }
 const listShown = () =>
-  inWorker<Shown[]>(`self.registration.getNotifications().then((all) => all.map(
+  inWorker<Shown[]>(`changeNotices(() => self.registration.getNotifications()).then((all) => all.map(
     ({ title, body, icon, silent, actions, data }) => ({ title, body, icon: new URL(icon).pathname, silent, actions, data })))`)
 
 /** While no page is open, everything is shown. */
@@ -142,6 +142,12 @@ test('while the person looks at a page, only what insists is shown', async () =>
   expect(await listShown()).toHaveLength(1)
 })
 
+test('a notice that comes together with its withdrawal does not stay', async () => {
+  const messages = [notice, { v: 1, kind: 'withdraw', tag: 't' }, { ...notice, tag: 'other', title: 'Another' }]
+  await Promise.all(messages.map(push))
+  expect(await listShown()).toMatchObject([{ title: 'Another' }])
+})
+
 const withdrawal = { v: 1, kind: 'withdraw', tag: 't', replacement: { title: 'Answered elsewhere', body: '' } }
 const pressed = `({ tag: 't', data: { answerKey: 'k', target: {}, answerText: { approved: 'Allowed', failed: 'It failed' } } })`
 
@@ -167,13 +173,17 @@ test.each([
 
 test('a click leads the open page there, and is kept for one that opens without an address', async () => {
   await comeBack()
-  const heard = page!.evaluate(
-    () => new Promise((resolve) => navigator.serviceWorker.addEventListener('message', ({ data }) => resolve(data))),
-  )
+  await page!.evaluate(() => {
+    const heard = new Promise((resolve) =>
+      navigator.serviceWorker.addEventListener('message', ({ data }) => resolve(data)),
+    )
+    Object.assign(window, { heard })
+  })
   // Only a real click may focus a window.
   await inWorker(
     `handleNotificationClick({ data: { target: { url: '${origin}/#/a', appOrigin: '${origin}' } } }).catch(() => {})`,
   )
+  const heard = page!.evaluate(() => (window as never as { heard: Promise<unknown> }).heard)
   expect(await heard).toEqual({ type: 'orvane-navigate', url: `${origin}/#/a` })
   const stored = `openPendingDb().then((db) => new Promise((resolve) => {
     db.transaction(PENDING_STORE).objectStore(PENDING_STORE).get(PENDING_KEY).onsuccess = ({ target }) => resolve(target.result.url)
