@@ -1,6 +1,8 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { afterEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
+// The page asks for these texts in 140 files, which takes the busy server of the tests longer than a test waits.
+import '#contract/messages/spanish.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { createPageQueryClient } from '../cache/query-client.ts'
 import { BackendClientProvider } from '../client/backend-client.ts'

@@ -2,6 +2,8 @@ import { useRouter } from '@tanstack/react-router'
 import { useRef, useState, type ReactNode } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+// The page asks for these texts in 140 files, which takes the busy server of the tests longer than a test waits.
+import '#contract/messages/spanish.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import tabRow from './dashboard-tabs.top-bar.tsx'
 import { DashboardTabsContext } from './segment-buttons.tsx'
