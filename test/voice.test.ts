@@ -193,20 +193,24 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
     const { mediaDevices } = navigator
     const open = mediaDevices.getUserMedia.bind(mediaDevices)
     mediaDevices.getUserMedia = async (constraints) => {
+      await (window as { isOpening?: Promise<void> }).isOpening
       const stream = await open(constraints)
       tracks.push(...stream.getTracks())
       return stream
     }
+    const held: (() => void)[] = []
     const { Worker: Real } = window
     window.Worker = class extends Real {
       override postMessage(message: { type: string }) {
         if (message.type === 'transcribe') Object.assign(window, { isAsked: true })
         const isDying = message.type === 'transcribe' && 'dies' in window
-        if (isDying) this.dispatchEvent(new ErrorEvent('error', { message: 'out of memory' }))
+        const isHeld = message.type === 'transcribe' && 'holds' in window
+        if (isHeld) held.push(() => super.postMessage(message))
+        else if (isDying) this.dispatchEvent(new ErrorEvent('error', { message: 'out of memory' }))
         else super.postMessage(message)
       }
     }
-    Object.assign(window, { tracks })
+    Object.assign(window, { tracks, held })
   })
   await page.reload()
 
@@ -254,8 +258,15 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
   expect(await task.textContent()).toBe('First, read the fine manual')
 
   await task.fill('First,')
-  await page.evaluate(() => Object.assign(window, { dies: true }))
+  await page.evaluate(() => {
+    const { promise: isOpening, resolve: finishOpening } = Promise.withResolvers<void>()
+    Object.assign(window, { dies: true, isOpening, finishOpening })
+  })
   await dictate.click()
+  await page.getByRole('button', { name: 'Getting ready to listen' }).waitFor()
+  // Nobody is told to speak before they are heard.
+  expect(await page.getByRole('button', { name: /^Stop dictation/ }).count()).toBe(0)
+  await page.evaluate(() => (window as never as { finishOpening: () => void }).finishOpening())
   await page.getByRole('button', { name: 'Stop dictation in New task' }).waitFor()
   await page.waitForTimeout(sentenceMs)
   await stop.click()
@@ -274,9 +285,15 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
     await task.waitFor({ state: 'detached' })
   }
   const comeBack = () => page.getByText('Tasks', { exact: true }).first().click()
+  await page.evaluate(() => Object.assign(window, { holds: true }))
   await speak()
   await task.fill('Second,')
   await leave()
+  await page.waitForFunction(() => (window as never as { held: unknown[] }).held.length > 0, undefined, heard)
+  await page.evaluate(() => {
+    Reflect.deleteProperty(window, 'holds')
+    for (const send of (window as never as { held: (() => void)[] }).held) send()
+  })
   await comeBack()
   await expect.poll(() => task.textContent(), heard).toBe('Second, read the fine manual')
   expect(await tracks()).toBe('ended ended ended ended')
@@ -423,4 +440,18 @@ test('what is said is typed into the terminal of an agent, and Escape ends only 
   await page.keyboard.press('Enter')
   const notes = () => readFileSync(join(server.home, 'program.jsonl'), 'utf8')
   await expect.poll(notes, { timeout: 30_000 }).toContain('read the fine manual')
+
+  // Whoever goes on in another prompt is heard there to the end.
+  microphone.hear(...Array.from({ length: 8 }, () => sentence).flat())
+  await dictate.click()
+  await page.getByRole('group', { name: 'Dictation' }).waitFor()
+  await page.waitForTimeout(sentenceMs)
+  await page.keyboard.press('Control+k')
+  const panel = page.getByRole('complementary', { name: 'Ask Orvane' })
+  await panel.getByRole('button', { name: 'Dictate', exact: true }).click()
+  await panel.getByRole('button', { name: 'Stop dictation' }).waitFor()
+  await page.waitForTimeout(sentenceMs)
+  await panel.getByRole('button', { name: 'Stop dictation' }).click()
+  const question = panel.getByRole('textbox', { name: 'Question for Orvane' })
+  await expect.poll(() => question.textContent(), heard).toBe('read the fine manual')
 }, 600_000)

@@ -85,7 +85,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
   let heard: Samples | undefined
 
   const handle = registerDictation({
-    phase: unwritten ? 'transcribing' : 'recording',
+    phase: unwritten ? 'transcribing' : undefined,
     target: place.target,
     isOnScreen: place.isOnScreen,
     stop(reason) {
@@ -150,6 +150,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
   /** Until the person stops, or `failed` says that nobody listens. */
   async function record(gate: SpeechGate, failed: Promise<unknown>): Promise<Samples> {
     const recorder = await recordSpeech(await open(), gate.push)
+    handle.setPhase('recording')
     status.set({ state: 'recording' })
     const limit = setTimeout(stop, maxRecordingMs)
     await Promise.race([stopped, failed]).catch(() => {})
@@ -247,6 +248,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
       const listener = await listenForSpeech(vadBaseUrl, open, hear)
       try {
         run.assertActive()
+        handle.setPhase('recording')
         status.set({ state: 'streaming-listening' })
         await Promise.race([stopped, listener.failed])
         handle.setPhase('transcribing')

@@ -6,7 +6,8 @@ export type DictationPhase = 'recording' | 'transcribing'
 export type StopReason = 'keep-draft' | 'follow-setting'
 
 export interface DictationRegistration {
-  phase: DictationPhase
+  /** Nothing until the microphone is open: whoever is told earlier that they are heard loses their first words. */
+  phase: DictationPhase | undefined
   /** Where the text goes, as people call it. */
   target: string | null
   stop: (reason: StopReason) => void

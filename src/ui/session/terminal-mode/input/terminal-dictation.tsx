@@ -31,6 +31,7 @@ export function TerminalDictation({ prompting, root, focusTerminal }: TerminalDi
   const { draft, prompts, session } = prompting
   const { id: sessionId } = session
   const [hearing, setHearing] = useState<HearingState | null>(null)
+  const [isTyping, setTyping] = useState(false)
   const latest = useLatest({ session, stopBehavior: useStopBehavior(), focusTerminal })
   const hasText = useRef(false)
   const turnActive = isTurnActive(session)
@@ -42,7 +43,10 @@ export function TerminalDictation({ prompting, root, focusTerminal }: TerminalDi
   const queue = useMemo(
     () =>
       createComposerActionQueue({
-        insert: (text) => agent.dictateToTerminal(sessionId, text),
+        async insert(text) {
+          setTyping(true)
+          return agent.dictateToTerminal(sessionId, text).finally(() => setTyping(false))
+        },
         submit: () => agent.submitTerminalInput(sessionId),
         onRefused(text) {
           if (text === '') return
@@ -53,7 +57,8 @@ export function TerminalDictation({ prompting, root, focusTerminal }: TerminalDi
       }),
     [agent, draft, sessionId],
   )
-  useEscapeEndsDictation(hearing !== null, focusTerminal)
+  // An Enter that overtook the words would send the line without them.
+  useEscapeEndsDictation(hearing !== null || isTyping, focusTerminal)
 
   function type({ text, command, streaming, keepDraft }: Heard, stopListening: () => void): void {
     const { session: now, stopBehavior } = latest.current
@@ -79,7 +84,7 @@ export function TerminalDictation({ prompting, root, focusTerminal }: TerminalDi
   }
   return (
     <>
-      {hearing && <DictationStrip text={hearing.text} />}
+      {hearing && (hearing.listening || hearing.text !== '') && <DictationStrip text={hearing.text} />}
       <MicButton
         root={root}
         hotkeyScope="chat"
@@ -125,7 +130,8 @@ function useEscapeEndsDictation(isHearing: boolean, focusTerminal: () => void): 
     return () => {
       window.removeEventListener('keydown', follow, true)
       window.removeEventListener('keyup', follow, true)
-      controls.settleTerminalDictationFocus(isEscapeDown)
+      // By now, the person may be speaking into another prompt.
+      if (!dictationController.read()) controls.settleTerminalDictationFocus(isEscapeDown)
     }
   }, [isHearing, controls])
   useEffect(() => () => controls.dispose(), [controls])
