@@ -19,3 +19,24 @@ test('what changes during the first read is read once that has come', async () =
   expect(reads).toHaveLength(2)
   stop()
 })
+
+test('of what a person has left, the latest stays, whole pages together, and what was kept for good', async () => {
+  const queryClient = createPageQueryClient()
+  const isKept = (page: string) => queryClient.getQueryCache().findAll({ queryKey: [page] }).length
+  const visit = async (page: string, reads: number, gcTime = 300_000) => {
+    const stops = Array.from({ length: reads }, (_, index) => {
+      const options = { queryKey: [page, index], queryFn: () => page, initialData: page, staleTime: Infinity, gcTime }
+      return new QueryObserver(queryClient, options).subscribe(() => {})
+    })
+    for (const stop of stops) stop()
+    // The next page is left at another moment.
+    await new Promise((resolve) => setTimeout(resolve))
+  }
+  await visit('notes', 1, Infinity)
+  await visit('dashboard', 2000)
+  await visit('old', 100)
+  await visit('recent', 400)
+  expect(['dashboard', 'old', 'recent'].map(isKept)).toEqual([0, 100, 400])
+  await visit('dashboard', 2000)
+  expect(['notes', 'old', 'recent', 'dashboard'].map(isKept)).toEqual([1, 0, 0, 2000])
+})

@@ -6,6 +6,7 @@ import {
   type Query,
   type QueryKey,
 } from '@tanstack/react-query'
+import { forgetLongLeftReads } from './forget-long-left.ts'
 import { queryKeys } from './query-keys.ts'
 
 /**
@@ -33,6 +34,7 @@ export function createPageQueryClient(): QueryClient {
   }
   queryClient.setQueryDefaults(queryKeys.agentSessions(), { structuralSharing: shareById })
   repeatOutdatedFirstReads(queryClient)
+  forgetLongLeftReads(queryClient)
   return queryClient
 }
 
