@@ -16,7 +16,7 @@ const root = fileURLToPath(new URL('../../', import.meta.url))
 const rounds = 7
 const timeoutMs = 60_000
 
-/** From the command to the first painted page of a lived-in profile, everything being installed, built and started once before. */
+/** From the command to the painted tasks of a lived-in profile, everything being installed, built and started once before. */
 export default async function start(): Promise<BenchRow[]> {
   const closeScreen = await openTestScreen()
   using temporary = temporaryFolder()
@@ -30,6 +30,7 @@ export default async function start(): Promise<BenchRow[]> {
     command: ['npm', 'start', '--', `--user-data-dir=${join(folder, 'data')}`],
     profile: join(folder, 'data/browser'),
     page: `${localOrigin}/index.html`,
+    shows: '[data-row-time]',
   }
   const bare = join(folder, 'bare')
   const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
@@ -42,7 +43,7 @@ export default async function start(): Promise<BenchRow[]> {
   const times = { ours: [] as number[], yardstick: [] as number[] }
   try {
     for (let round = 0; round <= rounds; round++) {
-      const [one, other] = [await timeFirstPaint(ours, env), await timeFirstPaint(yardstick, env)]
+      const [one, other] = [await timePaint(ours, env), await timePaint(yardstick, env)]
       // The first round installs, builds and makes the profiles.
       if (round === 0) continue
       times.ours.push(one)
@@ -53,7 +54,7 @@ export default async function start(): Promise<BenchRow[]> {
   }
   return [
     {
-      what: 'a second `npm start` to the first painted page, against an empty page in a new application window',
+      what: 'a second `npm start` to the painted dashboard, against an empty page in a new application window',
       ours: median(times.ours),
       yardstick: median(times.yardstick),
       unit: 'ms',
@@ -67,9 +68,11 @@ interface Start {
   profile: string
   /** How the address of the awaited page begins. */
   page: string
+  /** What the page has to show; without it, its first paint is enough. */
+  shows?: string
 }
 
-async function timeFirstPaint({ command, profile, page }: Start, env: NodeJS.ProcessEnv): Promise<number> {
+async function timePaint({ command, profile, page, shows }: Start, env: NodeJS.ProcessEnv): Promise<number> {
   const portFile = join(profile, 'DevToolsActivePort')
   rmSync(portFile, { force: true })
   const [file = '', ...args] = command
@@ -99,9 +102,22 @@ async function timeFirstPaint({ command, profile, page }: Start, env: NodeJS.Pro
       () => performance.getEntriesByType('paint').map((paint) => performance.timeOrigin + paint.startTime)[0],
     ),
   )
+  const finished =
+    shows === undefined ? painted : await waitFor('its content', () => shown?.evaluate(timeOfFrame, shows))
   await browser.close()
   // The browser saves its profile, so that the next start finds it as a person's would.
   process.kill(-program.pid, 'SIGINT')
   await program.exited
-  return painted - started
+  return finished - started
+}
+
+/** When the page painted the element; if that was before it was asked, the time of the question. */
+function timeOfFrame(selector: string): Promise<number> {
+  return new Promise((resolve) => {
+    const look = () => {
+      const isThere = document.querySelector(selector) !== null
+      requestAnimationFrame(isThere ? () => resolve(performance.timeOrigin + performance.now()) : look)
+    }
+    look()
+  })
 }

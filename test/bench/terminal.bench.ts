@@ -5,10 +5,14 @@ import { startBackendServer } from '#backend/server/http/http-server.ts'
 import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
 import { openScratchBackend } from '#test/kit/backend.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
+import { furnishProfile } from '#test/kit/lived-in/profile.ts'
 import { endProcessesNaming, startProgram } from '#test/kit/processes.ts'
 import type { Bench } from './bench.ts'
+import { median } from './watched-browser.ts'
 
 const megabyte = 1024 ** 2
+/** The first ones fall into what the back end does after so many tasks have come at once. */
+const rounds = 7
 const printNumbers = ['seq', '1', '4000000'] as const
 /** The command itself ends with the last number too. */
 const lastLines = '3999999\r\n4000000\r\n'
@@ -21,7 +25,7 @@ const client = `
   const tell = (type, data) => socket.send(JSON.stringify({ type, data }))
   const view = { viewId: 'view' }
   const attach = () => tell('terminal.attachView', { requestId: 'r', terminalId, request: view })
-  let [handled, units, tail, isAttaching] = [0, 0, '', true]
+  let [handled, round, units, tail, isAttaching] = [0, 0, 0, '', true]
   const take = ({ epoch, throughSeq, data }) => {
     Object.assign(view, { epoch, afterSeq: throughSeq })
     units += data.length
@@ -45,15 +49,18 @@ const client = `
       take(data.attachment.replay)
     }
     if (tail === lastLines) {
-      console.log('received', units)
+      console.log('received', ++round, units)
+      units = 0
       tail = ''
     }
   })`
 
+/** Output of a terminal, as fast as it comes, in the back end of a heavy user. */
 export default (async () => {
   using folder = temporaryFolder()
   const { logger } = createRecordingLogger()
   const root = openScratchBackend(folder.path, logger)
+  using _profile = await furnishProfile(root, 'large')
   const server = await startBackendServer({ root, pagesFolder: folder.path, port: 0, version: {} })
   try {
     const { terminalId } = await root.terminal.startTerminal({ command: 'sh', extraEnv: { PS1: '' } })
@@ -71,23 +78,30 @@ export default (async () => {
       args: ['--input-type=module', '-e', client, `ws://127.0.0.1:${server.port}/ws?${query}`, terminalId, lastLines],
     })
     await page.waitForOutput(/attached/)
-    const startedAt = performance.now()
-    root.terminal.sendInput(terminalId, `${printNumbers.join(' ')}\n`)
-    const [, units] = await page.waitForOutput(/received (\d+)/, 60_000)
-    const seconds = (performance.now() - startedAt) / 1000
-    const bare = await timeBarePty()
+    const seconds = { ours: [] as number[], yardstick: [] as number[] }
+    let [sent, printed] = [0, 0]
+    for (let round = 1; round <= rounds; round++) {
+      const startedAt = performance.now()
+      root.terminal.sendInput(terminalId, `${printNumbers.join(' ')}\n`)
+      const [, units] = await page.waitForOutput(new RegExp(`received ${round} (\\d+)\\n`), 60_000)
+      seconds.ours.push((performance.now() - startedAt) / 1000)
+      const bare = await timeBarePty()
+      seconds.yardstick.push(bare.seconds)
+      sent = Number(units)
+      printed = bare.bytes
+    }
     return [
       {
         what: 'output of a hosted terminal at a view, against the bare pseudo-terminal',
-        ours: bare.bytes / megabyte / seconds,
-        yardstick: bare.bytes / megabyte / bare.seconds,
+        ours: printed / megabyte / median(seconds.ours),
+        yardstick: printed / megabyte / median(seconds.yardstick),
         unit: 'MB/s',
         wanted: { atLeast: 0.9 },
       },
       {
         what: 'how much of it the view was sent',
-        ours: Number(units) / megabyte,
-        yardstick: bare.bytes / megabyte,
+        ours: sent / megabyte,
+        yardstick: printed / megabyte,
         unit: 'MB',
         wanted: { atLeast: 0.99 },
       },
