@@ -5,6 +5,7 @@ import { conflictKinds } from '#common/git/status.ts'
 import { holdsPath } from '#backend/foundation/files/holds-path.ts'
 import { readOutsideFile, writeOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
+import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import { resolveWorktreeFilePath, resolveWorktreeLinkTarget } from '../files/worktree-paths.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import { createGitExecPort, type GitExecPort } from './run-git.ts'
@@ -18,8 +19,8 @@ interface InWorktree {
 export interface SyncGitPort {
   exec(args: readonly string[], options?: Parameters<GitExecPort['exec']>[1] & InWorktree): Promise<string>
   mergeBaseIsAncestor(ancestor: string, descendant: string, options?: InWorktree): Promise<boolean>
-  /** The folder of the main worktree that git lists under this path. */
-  findMainFolder(listed: string): Promise<string>
+  /** As they are now. Fails when git does. */
+  listWorktrees(options?: { signal?: AbortSignal }): Promise<GitWorktree[]>
   /** With `previousSha` or `mustNotExist`, it fails and changes nothing when the ref is elsewhere. */
   updateRef(
     ref: string,
@@ -42,7 +43,7 @@ export function createSyncGitPort(lib: GitLibrary, repoPath: string): SyncGitPor
     mergeBaseIsAncestor: (ancestor, descendant, { worktreePath = repoPath, signal } = {}) =>
       lib.forRepo(worktreePath).commits.isAncestorOf(ancestor, descendant, signal),
 
-    findMainFolder: (listed) => lib.forRepo(repoPath).worktrees.findMainFolder(listed),
+    listWorktrees: ({ signal } = {}) => lib.forRepo(repoPath).worktrees.listWorktreesNow(signal),
 
     updateRef(ref, sha, { worktreePath = repoPath, signal, remove, mustNotExist, previousSha } = {}) {
       const { refs } = lib.forRepo(worktreePath)

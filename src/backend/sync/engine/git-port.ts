@@ -162,44 +162,16 @@ async function findFilesAbove(port: SyncGitPort, paths: readonly string[], optio
   return files
 }
 
-export interface WorktreeEntry {
-  path: string
-  /** The full name; null for a detached worktree. */
-  branch: string | null
-  /** The reason that git gives. */
-  prunable: string | null
-}
-
-export async function listWorktreeEntries(port: SyncGitPort, { signal }: OpOptions = {}): Promise<WorktreeEntry[]> {
-  const entries = parseWorktreeEntries(await port.exec(['worktree', 'list', '--porcelain'], { signal }))
-  const [main] = entries
-  // A bare repository has no folder of its own, and no branch in this list.
-  if (main?.branch) main.path = await port.findMainFolder(main.path)
-  return entries
-}
-
-export function parseWorktreeEntries(output: string): WorktreeEntry[] {
-  const entries: WorktreeEntry[] = []
-  for (const line of output.split('\n')) {
-    const [, key, value = ''] = /^(worktree|branch|prunable) (.*?)\r?$/s.exec(line) ?? []
-    const entry = entries.at(-1)
-    if (key === 'worktree') entries.push({ path: value, branch: null, prunable: null })
-    else if (key === 'branch' && entry) entry.branch = value
-    else if (key === 'prunable' && entry) entry.prunable = value
-  }
-  return entries
-}
-
 /** The worktree that has the branch checked out. */
 export async function findCheckoutOf(port: SyncGitPort, branch: string, options?: OpOptions) {
-  const entries = await listWorktreeEntries(port, options)
-  return entries.find((entry) => entry.branch === headsPrefix + branch && !entry.prunable)?.path
+  const worktrees = await port.listWorktrees(options)
+  return worktrees.find(({ branchName, prunable }) => branchName === branch && !prunable)?.path
 }
 
 /** The same repository, with every operation in another of its worktrees. */
 export const inWorktree = (port: SyncGitPort, worktreePath: string): SyncGitPort => ({
   exec: (args, options) => port.exec(args, { ...options, worktreePath }),
-  findMainFolder: (listed) => port.findMainFolder(listed),
+  listWorktrees: (options) => port.listWorktrees(options),
   mergeBaseIsAncestor: (ancestor, descendant, options) =>
     port.mergeBaseIsAncestor(ancestor, descendant, { ...options, worktreePath }),
   updateRef: (ref, sha, options) => port.updateRef(ref, sha, { ...options, worktreePath }),

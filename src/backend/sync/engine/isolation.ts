@@ -1,14 +1,6 @@
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
-import {
-  explainRefFailure,
-  inWorktree,
-  listWorktreeEntries,
-  readRef,
-  resolveRef,
-  updateRefGuarded,
-  type OpOptions,
-} from './git-port.ts'
+import { explainRefFailure, inWorktree, readRef, resolveRef, updateRefGuarded, type OpOptions } from './git-port.ts'
 import { publishToBranch } from './publish.ts'
 import { createScratchWorktree, removeSyncWorktree } from './scratch-worktree.ts'
 import { SyncError } from './sync-error.ts'
@@ -89,7 +81,7 @@ async function validatePublishTarget(
     )
   const [symref, worktrees, current] = await Promise.all([
     port.exec(['for-each-ref', '--format=%(symref)', ref], options),
-    listWorktreeEntries(port, options),
+    port.listWorktrees(options),
     readRef(port, ref, options),
   ])
   const symbolic = symref.trim()
@@ -97,7 +89,7 @@ async function validatePublishTarget(
     throw refuse(
       `a symbolic ref pointing at '${symbolic}'. 'update-ref' writes through the indirection, so publishing there would move '${symbolic}' instead — a ref the caller never named, and one nothing refreshes a checkout for. Name the ref that should receive the result directly.`,
     )
-  const checkout = worktrees.find((entry) => entry.branch === ref)
+  const checkout = worktrees.find(({ branchName }) => branchName !== undefined && headsPrefix + branchName === ref)
   if (checkout)
     throw refuse(
       `the branch checked out at '${checkout.path}'. Publishing there would move that branch while its checkout still describes the pre-sync tree, and a custom publish target never refreshes a checkout. Publish to a ref no checkout is on, or drop publishTo to sync the branch itself.`,

@@ -20,13 +20,8 @@ export interface WorktreeReads {
     options?: { force?: boolean },
     signal?: AbortSignal,
   ): Promise<GitWorktree | undefined>
-  /** Read now; nothing when git fails. */
-  listWorktreePaths(repoPath: string): Promise<Set<string> | undefined>
-  /**
-   * The folder of the main worktree that git lists under this path. Where the git directory lies elsewhere, as a
-   * submodule's does, git lists that in the folder's place.
-   */
-  findMainFolder(repoPath: string, listed: string): Promise<string>
+  /** All of them as they are now, without what the list of branches knows. Fails when git does. */
+  listWorktreesNow(repoPath: string, signal?: AbortSignal): Promise<GitWorktree[]>
 }
 
 export const ensureWorktreeSupport = (git: Git, doing: 'Displaying' | 'Pruning' | 'Locking' | 'Unlocking') =>
@@ -52,10 +47,27 @@ export function createWorktreeReads({ git, cache, hooks, provider }: SubProvider
     return (await git.run({ cwd, cancellation, onSpawn }, 'worktree', 'list', '--porcelain').finally(onSpawn)).stdout
   }
 
+  /**
+   * The folder of the main worktree that git lists under this path. Where the git directory lies elsewhere, as a
+   * submodule's does, git lists that in the folder's place.
+   */
+  async function findMainFolder(repoPath: string, listed: string): Promise<string> {
+    const gitDir = await resolveGitDirUris(repoPath)
+    if (gitDir && !gitDir.commonUri)
+      return gitDir.uri === resolvePath(repoPath, '.git') ? listed : normalizePath(await realpath(repoPath))
+    // Read through a linked worktree or the git directory itself, neither of which knows the folder.
+    if (gitDir?.commonUri?.endsWith('/.git')) return listed
+    for (const folder of provider.findRepositoryFolders(listed)) {
+      const own = await resolveGitDirUris(folder)
+      if (own && !own.commonUri) return normalizePath(await realpath(folder))
+    }
+    return listed
+  }
+
   async function withMainFolder(worktrees: GitWorktree[], cwd: string): Promise<GitWorktree[]> {
     const [main, ...linked] = worktrees
     if (!main || main.type === 'bare') return worktrees
-    const path = await reads.findMainFolder(cwd, main.path)
+    const path = await findMainFolder(cwd, main.path)
     return path === main.path ? worktrees : [{ ...main, path, uri: pathToFileURL(path) }, ...linked]
   }
 
@@ -103,23 +115,9 @@ export function createWorktreeReads({ git, cache, hooks, provider }: SubProvider
 
     getWorktree: async (repoPath, predicate, ...rest) => (await reads.getWorktrees(repoPath, ...rest)).find(predicate),
 
-    async listWorktreePaths(cwd) {
-      const { stdout, exitCode } = await git.run({ cwd, errors: 'ignore' }, 'worktree', 'list', '--porcelain')
-      if (exitCode !== 0) return undefined
-      return new Set((await withMainFolder(parseWorktreeList(stdout, cwd, []), cwd)).map(({ path }) => path))
-    },
-
-    async findMainFolder(repoPath, listed) {
-      const gitDir = await resolveGitDirUris(repoPath)
-      if (gitDir && !gitDir.commonUri)
-        return gitDir.uri === resolvePath(repoPath, '.git') ? listed : normalizePath(await realpath(repoPath))
-      // Read through a linked worktree or the git directory itself, neither of which knows the folder.
-      if (gitDir?.commonUri?.endsWith('/.git')) return listed
-      for (const folder of provider.findRepositoryFolders(listed)) {
-        const own = await resolveGitDirUris(folder)
-        if (own && !own.commonUri) return normalizePath(await realpath(folder))
-      }
-      return listed
+    async listWorktreesNow(cwd, cancellation) {
+      const { stdout } = await git.run({ cwd, cancellation }, 'worktree', 'list', '--porcelain')
+      return withMainFolder(parseWorktreeList(stdout, cwd, []), cwd)
     },
   }
   return reads

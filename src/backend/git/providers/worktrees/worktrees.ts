@@ -12,6 +12,7 @@ import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import type { SubProviderContext } from '../context.ts'
+import { degradeTo } from '../degrade.ts'
 import { createWorktreeReads, ensureWorktreeSupport, type WorktreeReads } from './worktree-reads.ts'
 
 export interface CreateWorktreeOptions {
@@ -119,6 +120,12 @@ export function createWorktreesSubProvider(context: SubProviderContext): Worktre
     }
   }
 
+  const listPaths = (repoPath: string) =>
+    reads
+      .listWorktreesNow(repoPath)
+      .then((worktrees) => new Set(worktrees.map(({ path }) => path)))
+      .catch(degradeTo(undefined, 'listing the worktrees'))
+
   return {
     ...reads,
     createWorktree,
@@ -134,9 +141,9 @@ export function createWorktreesSubProvider(context: SubProviderContext): Worktre
       await ensureWorktreeSupport(git, 'Pruning')
       const movedWorktrees: string[] = []
       try {
-        const before = await reads.listWorktreePaths(repoPath)
+        const before = await listPaths(repoPath)
         await git.run({ cwd: repoPath }, 'worktree', 'prune', ...(expire ? ['--expire', expire] : []))
-        const after = before && (await reads.listWorktreePaths(repoPath))
+        const after = before && (await listPaths(repoPath))
         for (const path of after ? before.difference(after) : []) {
           const adminId = cache.getLinkedWorktreeId(path)
           if (adminId) movedWorktrees.push(adminId)
