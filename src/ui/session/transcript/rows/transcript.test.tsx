@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import type { TranscriptEntry } from '../stream/entries.ts'
+import { distanceToEnd } from './list/scroll-view.ts'
 import type { PositionMemory } from './list/transcript-scroller.ts'
 import { frames, numberedRows, openTranscript, viewOf } from './testing/test-page.tsx'
 
@@ -51,7 +52,7 @@ const step: TranscriptEntry = {
 describe('while the agent writes', () => {
   const rows = [...numberedRows(0, 60), step, reply('')]
   const messages = viewOf(rows).messages
-  const open = async () => {
+  const open = async ({ isSettled = true } = {}) => {
     const transcript = await openTranscript({ transcript: viewOf(messages), turnActive: true })
     let text = ''
     const write = async () => {
@@ -59,8 +60,18 @@ describe('while the agent writes', () => {
       await transcript.show({ transcript: viewOf(messages, { streamingPreview: writtenSoFar(text) }) })
     }
     await write()
-    await frames(30)
-    return { transcript, write }
+    if (isSettled) await frames(30)
+    /** How far what is read moves on the screen. Rows further up may get their size meanwhile, so `scrollTop` tells nothing. */
+    const movesWhileWriting = async (rowId: string) => {
+      const top = transcript.topOf(rowId)!
+      const moves: number[] = []
+      for (let count = 0; count < 12; count++) {
+        await write()
+        await frames(3, () => moves.push(Math.abs(transcript.topOf(rowId)! - top)))
+      }
+      return Math.max(...moves)
+    }
+    return { transcript, write, movesWhileWriting }
   }
 
   test('the view follows text that grows inside the last row', async () => {
@@ -74,43 +85,29 @@ describe('while the agent writes', () => {
   })
 
   test('who scrolls up is never pulled back, until they are at the bottom again', async () => {
-    const { transcript, write } = await open()
+    const { transcript, write, movesWhileWriting } = await open()
     await turnWheel(-30)
-    await frames(20)
-    const place = transcript.node().scrollTop
-    const moves = new Set<number>()
-    for (let count = 0; count < 12; count++) {
-      await write()
-      await frames(3, () => moves.add(transcript.node().scrollTop - place))
-    }
-    expect([...moves]).toEqual([0])
+    await expect.poll(transcript.distanceToEnd).toBe(30)
+    expect(await movesWhileWriting(firstVisibleRow())).toBeLessThanOrEqual(1)
 
     await turnWheel(5000)
-    await frames(20)
+    await expect.poll(transcript.distanceToEnd).toBeLessThanOrEqual(2)
     await write()
     await expect.poll(transcript.distanceToEnd).toBeLessThanOrEqual(2)
   })
 
+  const press = (element: HTMLElement) => element.click()
+  const focus = (element: HTMLElement) => element.focus()
+
   test.each([
-    {
-      name: 'opens a step reads it from its beginning',
-      rowId: 'step',
-      turn: (element: HTMLElement) => element.click(),
-    },
-    {
-      name: 'goes up with the keyboard stays there',
-      rowId: 'row-56',
-      turn: (element: HTMLElement) => element.focus(),
-    },
-  ])('who $name', async ({ rowId, turn }) => {
-    const { transcript, write } = await open()
+    { name: 'opens a step reads it from its beginning', rowId: 'step', turn: press, isSettled: true },
+    { name: 'opens a step at once reads it from its beginning', rowId: 'step', turn: press, isSettled: false },
+    { name: 'goes up with the keyboard stays there', rowId: 'row-56', turn: focus, isSettled: true },
+    { name: 'goes up with the keyboard at once stays there', rowId: 'row-56', turn: focus, isSettled: false },
+  ])('who $name', async ({ rowId, turn, isSettled }) => {
+    const { transcript, movesWhileWriting } = await open({ isSettled })
     turn(document.querySelector<HTMLElement>(`[data-conversation-row="${rowId}"] button`)!)
-    const place = transcript.node().scrollTop
-    for (let count = 0; count < 6; count++) {
-      await write()
-      await frames(5)
-    }
-    expect(transcript.node().scrollTop).toBe(place)
+    expect(await movesWhileWriting(rowId)).toBeLessThanOrEqual(1)
     expect(transcript.distanceToEnd()).toBeGreaterThan(100)
   })
 
@@ -222,6 +219,34 @@ test('a view that comes back is where it was', async () => {
   await expect.poll(() => Math.abs((second.topOf(rowId) ?? Infinity) - top)).toBeLessThanOrEqual(1)
   await frames(30)
   expect(Math.abs(second.topOf(rowId)! - top)).toBeLessThanOrEqual(1)
+})
+
+test('who scrolled a busy page comes back to where they were, and leaves that place by keyboard, too', async () => {
+  const view = { transcript: viewOf(numberedRows(0, 400)), anchorKey: crypto.randomUUID() }
+  const first = await openTranscript(view)
+  await frames(10)
+  const list = first.node()
+  list.addEventListener('wheel', () => {
+    const busyUntil = performance.now() + 400
+    while (performance.now() < busyUntil);
+  })
+  const hasComeToRest = new Promise<void>((resolve) => {
+    list.addEventListener('scrollend', () => distanceToEnd(list) > 3000 && resolve())
+  })
+  await turnWheel(-4000)
+  await hasComeToRest
+  const rowId = firstVisibleRow()
+  const top = first.topOf(rowId)!
+  await first.screen.unmount()
+
+  const second = await openTranscript(view)
+  await expect.poll(() => Math.abs((second.topOf(rowId) ?? Infinity) - top)).toBeLessThanOrEqual(1)
+  const topOfButton = (button: Element) => button.getBoundingClientRect().top
+  const button = [...second.node().querySelectorAll('button')].find((each) => Math.abs(topOfButton(each) - 300) > 350)!
+  button.focus()
+  const place = topOfButton(button)
+  await frames(20)
+  expect(Math.abs(topOfButton(button) - place)).toBeLessThanOrEqual(1)
 })
 
 test.each([

@@ -23,9 +23,21 @@ function isScrollKey({ target, key, defaultPrevented }: KeyboardEvent): boolean 
   return scrollKeys.has(key) && !defaultPrevented && !isTyping
 }
 
-/** Anything that the person does in the transcript: whatever moves it on its own gives way. */
+/**
+ * Anything that the person does in the transcript: whatever moves it on its own gives way. The keyboard may come in from
+ * elsewhere, and assistive technology presses without a pointer.
+ */
 export const onUserInterrupt = (element: HTMLElement, interrupt: () => void): (() => void) =>
-  listen(element, { wheel: interrupt, touchstart: interrupt, pointerdown: interrupt, keydown: interrupt })
+  listen(element, {
+    wheel: interrupt,
+    touchstart: interrupt,
+    pointerdown: interrupt,
+    keydown: interrupt,
+    click: interrupt,
+    focusin({ target }) {
+      if (target !== element) interrupt()
+    },
+  })
 
 /** What makes the person scroll. A press on the element itself is one on its scroll bar. */
 export const onReaderInput = (element: HTMLElement, notice: () => void): (() => void) =>

@@ -56,17 +56,11 @@ export function viewOffsetOf(view: ScrollView, rowId: string): number {
   return rowTop(view.element, rowId) ?? (listPosition(view, rowId) ?? 0) - view.element.scrollTop
 }
 
-export function findFirstVisibleRow({ element, list }: ScrollView): RowPosition | null {
-  const { data, startBuffered, endBuffered } = list.getState()
-  const rows = (data as readonly { id: string }[]).slice(Math.max(0, startBuffered), endBuffered + 1)
-  const { top, bottom } = element.getBoundingClientRect()
-  for (const { id } of rows) {
-    const bounds = findRow(element, id)?.getBoundingClientRect()
-    if (bounds && bounds.height > 0 && bounds.bottom > top && bounds.top < bottom) {
-      return { rowId: id, viewOffset: bounds.top - top }
-    }
-  }
-  return null
+/** As the page shows it: a busy list knows only later which of its rows are in sight. */
+export function findFirstVisibleRow({ element }: Pick<ScrollView, 'element'>): RowPosition | null {
+  const rowId = firstVisibleRowId(element)
+  const viewOffset = rowId === undefined ? null : rowTop(element, rowId)
+  return rowId === undefined || viewOffset === null || viewOffset >= element.clientHeight ? null : { rowId, viewOffset }
 }
 
 /** Of the rows that are drawn, the first that reaches into sight. */

@@ -9,6 +9,8 @@ import { atEndPx, distanceToEnd, findFirstVisibleRow, type ScrollPosition, type 
 
 /** A scroll that begins this soon after a key, a wheel or a touch is the person's. */
 const readerInputWindowMs = 250
+/** As many frames as that takes. A busy page hears late of its own scrolling, and draws few until then. */
+const readerInputWindowFrames = 15
 /** This share of the view's height is near enough to the end. */
 const nearEndFraction = 0.25
 
@@ -96,9 +98,11 @@ export function createTranscriptScroller(
   }
 
   let inputAt = -Infinity
+  let framesSinceInput = readerInputWindowFrames
   let isReaderScroll = false
   const scrolled = () => {
-    if (performance.now() - inputAt <= readerInputWindowMs) isReaderScroll = true
+    const isSoon = performance.now() - inputAt <= readerInputWindowMs
+    if (isSoon || framesSinceInput < readerInputWindowFrames) isReaderScroll = true
     schedule()
   }
   const scrollEnded = () => {
@@ -110,7 +114,14 @@ export function createTranscriptScroller(
   }
   element.addEventListener('scroll', scrolled, { passive: true })
   element.addEventListener('scrollend', scrollEnded, { capture: true })
-  const stopInput = onReaderInput(element, () => void (inputAt = performance.now()))
+  const countFrame = () => {
+    if (++framesSinceInput < readerInputWindowFrames) requestAnimationFrame(countFrame)
+  }
+  const stopInput = onReaderInput(element, () => {
+    if (framesSinceInput >= readerInputWindowFrames) requestAnimationFrame(countFrame)
+    framesSinceInput = 0
+    inputAt = performance.now()
+  })
   const stopGrowth = onGrowth(schedule)
 
   const cancelMoves = () => {

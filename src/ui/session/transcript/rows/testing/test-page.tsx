@@ -68,7 +68,8 @@ function ControlsReader({ onControls }: { onControls: (controls: ScrollControls)
 
 export async function openTranscript(initial: PageProps) {
   let controls: ScrollControls | undefined
-  let props = initial
+  // What one test has read is no place to come back to for the next one.
+  let props: PageProps = { anchorKey: crypto.randomUUID(), ...initial }
   const onControls = (next: ScrollControls) => void (controls = next)
   const screen = await render(<Page {...props} onControls={onControls} />)
   const node = () => {
