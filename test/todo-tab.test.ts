@@ -118,8 +118,15 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
     headSha,
     reviewRequests: ['bob'],
   })
+  await repository.git('update-ref', `refs/remotes/origin/${branch}`, headSha)
+  await repository.git('branch', '--set-upstream-to', `origin/${branch}`, branch!)
   await page.goto(`${server.origin}/#/dashboard?seg=todo`)
   await row('The wheels fall off').waitFor()
+  await todo.getByRole('button', { name: 'Create pull request' }).click()
+  await expect.poll(() => creation.getByLabel('From branch').inputValue()).toBe(branch)
+  await page.screenshot({ path: '.cache/screenshots/todo-create-from-published.png' })
+  await page.keyboard.press('Escape')
+  await creation.waitFor({ state: 'detached' })
   // Hosts are left alone for a moment after each time.
   const refresh = (disabled: boolean) => todo.getByRole('button', { name: 'Refresh', disabled })
   // One failing host gets one line, and its rows stay.
