@@ -42,7 +42,7 @@ async function findBarriers(page: Page, colorsOnly: boolean): Promise<string[]> 
     .map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html.slice(0, 200)).join('\n  ')}`)
 }
 
-test('every screen of a lived-in profile can be used by everybody, in both schemes, and complains of nothing', async () => {
+test('every screen of a lived-in profile can be used by everybody, in both schemes and on a phone, and complains of nothing', async () => {
   await prepareDist()
   await using served = await serveProfile((root) => furnishProfile(root))
   await using browser = await startBrowser()
@@ -75,6 +75,15 @@ test('every screen of a lived-in profile can be used by everybody, in both schem
     await page.getByRole('dialog', { name: 'Go to' }).getByRole('option').first().waitFor()
     await look('the palette', colorScheme)
     await page.keyboard.press('Escape')
+  }
+
+  await page.setViewportSize({ width: 390, height: 844 })
+  await page.emulateMedia({ colorScheme: 'light' })
+  for (const place of [...places, `task-detail/${taskId}`]) {
+    await goTo(place)
+    await look(place, 'phone')
+    const width = await page.evaluate(() => document.documentElement.scrollWidth)
+    if (width > 390) barriers[`${place}, phone`] = [`scrolls sideways: ${width}`]
   }
   expect(barriers).toEqual({})
   expect(complaints).toEqual([])

@@ -66,7 +66,7 @@ export const approvals: TranslationOf<typeof english> = {
   'approvals.detail.rename': 'Cambia el nombre de la tarea a «{name}».',
   'approvals.detail.splitBase': 'La rama nueva parte de {branch}.',
   'approvals.detail.stage': 'Cambia la fase a {stage}.',
-  'approvals.detail.stageAutomatic': 'Deja que git y los pull requests decidan la fase.',
+  'approvals.detail.stageAutomatic': 'Deja que git y las pull requests decidan la fase.',
   'approvals.detail.startAccount': 'Usa la cuenta {account}.',
   'approvals.detail.startsAbove': 'Puede hacer más que la sesión que lo inicia, que funciona en modo {mode}.',
   'approvals.detail.stopsAgents': {

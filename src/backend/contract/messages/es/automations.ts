@@ -56,7 +56,7 @@ export const automations: TranslationOf<typeof english> = {
   'automations.editor.when': 'Cuándo',
   'automations.editor.where': 'Dónde trabaja',
   'automations.empty.hint':
-    'Una automatización pone en marcha un agente por sí sola: según un horario, o cuando aparece una incidencia o un pull request.',
+    'Una automatización pone en marcha un agente por sí sola: según un horario, o cuando aparece una incidencia o una pull request.',
   'automations.empty.title': 'Todavía no hay automatizaciones',
   'automations.failed': 'No se han podido leer las automatizaciones',
   'automations.list.paused': 'En pausa',

@@ -286,7 +286,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.incoming.noConflicts': 'Sin conflictos',
   'changesOverlay.incoming.noRange': 'Se muestra con todos los commits nuevos',
   'changesOverlay.incoming.openCommit': 'Abrir el commit {sha} en {provider}',
-  'changesOverlay.incoming.openPullRequest': 'Abrir el pull request #{number} en {provider}',
+  'changesOverlay.incoming.openPullRequest': 'Abrir la pull request #{number} en {provider}',
   'changesOverlay.incoming.overlap': 'Archivos que coinciden',
   'changesOverlay.incoming.rebase': 'Hacer rebase',
   'changesOverlay.incoming.review': 'Revisar los cambios',

@@ -56,7 +56,7 @@ export const dashboardTodo: TranslationOf<typeof english> = {
   'dashboard.tabs.addTasks': 'Tareas',
   'dashboard.tabs.addTodo': 'Incidencias y pull requests',
   'dashboard.todo.compose': 'Nueva tarea sobre esto…',
-  'dashboard.todo.emptySubtitle': 'Aquí aparecerán las incidencias que te asignen y los pull requests que te esperen.',
+  'dashboard.todo.emptySubtitle': 'Aquí aparecerán las incidencias que te asignen y las pull requests que te esperen.',
   'dashboard.todo.emptyTitle': 'Nada te espera',
   'dashboard.todo.failedTitle': 'No se pueden leer tus incidencias ni tus pull requests',
   'dashboard.todo.intro.show': 'Mostrar lo que tengo que hacer',
@@ -64,7 +64,7 @@ export const dashboardTodo: TranslationOf<typeof english> = {
   'dashboard.todo.loading': 'Leyendo tus incidencias y pull requests…',
   'dashboard.todo.loadingMore': 'Leyendo más…',
   'dashboard.todo.noProvidersSubtitle':
-    'Conecta tu servidor git o tu gestor de incidencias. Tus incidencias y pull requests aparecerán aquí, y con un clic empieza una tarea a partir de uno de ellos.',
+    'Conecta tu servidor git o tu gestor de incidencias. Tus incidencias y pull requests aparecerán aquí, y con un clic empieza una tarea a partir de una de ellas.',
   'dashboard.todo.noProvidersTitle': '¿Qué tienes que hacer?',
   'dashboard.todo.nothingFound': 'Ninguna incidencia ni pull request tiene estas palabras.',
   'dashboard.todo.openTask': 'Abrir la tarea {name}',
@@ -95,9 +95,9 @@ export const dashboardTodo: TranslationOf<typeof english> = {
   'dashboard.todo.scope.allHintOneIssue':
     'Si no eliges, se omiten las incidencias de {repo}: hay más de {threshold} abiertas.',
   'dashboard.todo.scope.allHintOnePr':
-    'Si no eliges, se omiten los pull requests de {repo}: hay más de {threshold} abiertos.',
+    'Si no eliges, se omiten las pull requests de {repo}: hay más de {threshold} abiertas.',
   'dashboard.todo.scope.allHintPr':
-    'Si no eliges, se omiten {count} repositorios con más de {threshold} pull requests abiertos.',
+    'Si no eliges, se omiten {count} repositorios con más de {threshold} pull requests abiertas.',
   'dashboard.todo.scope.chosenDetail': {
     one: 'Todos los abiertos de {count} repositorio, cambiados en los {window}',
     other: 'Todos los abiertos de {count} repositorios, cambiados en los {window}',
@@ -106,11 +106,11 @@ export const dashboardTodo: TranslationOf<typeof english> = {
   'dashboard.todo.scope.detailWithHuge': '{detail}. {huge}',
   'dashboard.todo.scope.everything': 'De todos',
   'dashboard.todo.scope.hugeWarningBoth':
-    '{repo} tiene {prCount} pull requests y {issueCount} incidencias abiertos. {provider} muestra los {listed} más recientes de cada tipo.',
+    '{repo} tiene {prCount} pull requests y {issueCount} incidencias abiertas. {provider} muestra las {listed} más recientes de cada tipo.',
   'dashboard.todo.scope.hugeWarningIssue':
     '{repo} tiene {issueCount} incidencias abiertas. {provider} muestra las {listed} más recientes.',
   'dashboard.todo.scope.hugeWarningPr':
-    '{repo} tiene {prCount} pull requests abiertos. {provider} muestra los {listed} más recientes.',
+    '{repo} tiene {prCount} pull requests abiertas. {provider} muestra las {listed} más recientes.',
   'dashboard.todo.scope.label': 'De quién',
   'dashboard.todo.scope.related': 'Míos',
   'dashboard.todo.scope.relatedDetail': 'Asignados a ti, escritos por ti, que te mencionan o esperan tu revisión',
@@ -130,11 +130,11 @@ export const dashboardTodo: TranslationOf<typeof english> = {
   'dashboard.todo.skippedNote.choose': 'Elegir repositorios',
   'dashboard.todo.skippedNote.many': 'Se omiten {count} listas muy largas.',
   'dashboard.todo.skippedNote.oneIssue': 'Se omiten las {countText} incidencias abiertas de {repo}.',
-  'dashboard.todo.skippedNote.onePr': 'Se omiten los {countText} pull requests abiertos de {repo}.',
+  'dashboard.todo.skippedNote.onePr': 'Se omiten las {countText} pull requests abiertas de {repo}.',
   'dashboard.todo.sort.created': 'Primero los nuevos',
   'dashboard.todo.sort.id': 'Número',
   'dashboard.todo.sort.name': 'Nombre',
-  'dashboard.todo.sort.type': 'Primero los pull requests',
+  'dashboard.todo.sort.type': 'Primero las pull requests',
   'dashboard.todo.sort.updated': 'Primero los últimos cambiados',
   'dashboard.todo.starts': 'Qué puede empezar con esto',
   'dashboard.type.issue': 'Incidencias',

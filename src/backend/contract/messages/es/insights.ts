@@ -43,7 +43,7 @@ export const insights: TranslationOf<typeof english> = {
   'dashboard.insights.funnel.empty': 'No se cerró ninguna tarea en este tiempo',
   'dashboard.insights.funnel.merged': 'Fusionadas',
   'dashboard.insights.funnel.prompted': 'Encargadas a un agente',
-  'dashboard.insights.funnel.pull_request': 'Con un pull request',
+  'dashboard.insights.funnel.pull_request': 'Con una pull request',
   'dashboard.insights.funnel.title': 'Tareas cerradas',
   'dashboard.insights.funnel.worked': 'Trabajadas',
   'dashboard.insights.off.body': 'Orvane no guarda cifras de lo que hacen los agentes.',

@@ -52,7 +52,7 @@ export const providerExplorer: TranslationOf<typeof english> = {
   'taskDetail.addDialog.provider.anyProvider': 'Todos los proveedores',
   'taskDetail.addDialog.provider.anyRepo': 'Cualquier repositorio',
   'taskDetail.addDialog.provider.auth':
-    'Inicia sesión para ver las incidencias y los pull requests de tus proveedores.',
+    'Inicia sesión para ver las incidencias y las pull requests de tus proveedores.',
   'taskDetail.addDialog.provider.choose': 'Proveedor',
   'taskDetail.addDialog.provider.closedHint': 'También los fusionados',
   'taskDetail.addDialog.provider.confirmSelection':

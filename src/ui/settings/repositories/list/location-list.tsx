@@ -56,7 +56,7 @@ export function LocationList({ open }: { open: (view: RepositoriesView) => void 
   const [removed, setRemoved] = useState<readonly LocationItem[]>([])
   const { remove, isRemoving } = useRemoveLocations()
   if (loading) return <LoadingStatus label={t('common.loading')} />
-  if (items.length === 0) return <p className={styles.empty}>{t('settings.repositories.empty')}</p>
+  if (items.length === 0) return <p className={styles.emptyList}>{t('settings.repositories.empty')}</p>
   const chosen = items.filter(({ id }) => picked?.has(id))
   const [only] = removed
   return (

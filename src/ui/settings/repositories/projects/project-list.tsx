@@ -13,7 +13,7 @@ export function ProjectList({ open }: { open: (view: RepositoriesView) => void }
   const { data: projects, error } = useQuery(projectsQuery(useBackendClient()))
   if (error) return <p role="alert">{error.message}</p>
   if (!projects) return <LoadingStatus label={t('common.loading')} />
-  if (projects.length === 0) return <p className={styles.empty}>{t('settings.projects.empty')}</p>
+  if (projects.length === 0) return <p className={styles.emptyList}>{t('settings.projects.empty')}</p>
   return (
     <ul aria-label={t('settings.projects.title')} className={styles.rows}>
       {projects.map(({ id, name, repos }) => (
