@@ -108,7 +108,11 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotDirectory: '.cache/failed-tests',
-            provider: playwright({ launchOptions: { executablePath: findBrowser() ?? undefined } }),
+            provider: playwright({
+              launchOptions: { executablePath: findBrowser() ?? undefined },
+              // Ends before its test does, and so says what it waited for.
+              actionTimeout: 0.75 * patientMs,
+            }),
             instances: [{ browser: 'chromium' }],
           },
         },

@@ -87,5 +87,9 @@ interface StrayError {
   VITEST_TEST_PATH?: string
 }
 
-const firstLines = (error: { message?: string; stack?: string } | undefined) =>
-  (error?.stack ?? error?.message ?? '').split('\n').slice(0, 4).join('\n  ')
+/** A stack may begin with another message: for a test that ran out of time it says nothing of that. */
+function firstLines(error: { message?: string; stack?: string } | undefined): string {
+  const message = error?.message?.split('\n').slice(0, 3) ?? []
+  const places = error?.stack?.split('\n').filter((line) => /^\s+at /.test(line)) ?? []
+  return [...message, ...places.slice(0, 3)].join('\n  ')
+}
