@@ -17,9 +17,10 @@ import { logStartupResourceSummary, navigationTimingSummary } from './foundation
 import { installUpdateLoopSampling } from './foundation/diagnostics/update-loops.ts'
 import type { PageContext } from './foundation/routes/page-context.ts'
 import { preloadCurrentRouteModule } from './foundation/routes/preload.ts'
+import { frameKindOf } from './foundation/routes/window-kind.ts'
 import { loadAuthenticatedModule } from './foundation/start/authenticated-module.ts'
 import { followServerBuild } from './foundation/start/build-mismatch.tsx'
-import { prefetchChangesWindow, refreshAccountAtStart } from './foundation/start/first-reads.ts'
+import { prefetchChangesWindow, prefetchMainWindow, refreshAccountAtStart } from './foundation/start/first-reads.ts'
 import { installStalePageReload } from './foundation/start/stale-page.ts'
 import { authStateQuery } from './shell/gate/auth-state.ts'
 import { onboardingSettingsQuery } from './shell/onboarding/onboarding-settings.ts'
@@ -64,6 +65,7 @@ export async function startPage({ element, appVersion }: StartPageOptions): Prom
   }
   void queryClient.prefetchQuery(authStateQuery(client))
   void queryClient.prefetchQuery(onboardingSettingsQuery(client))
+  if (frameKindOf(location) === 'main') prefetchMainWindow({ client, queryClient })
 
   const context: PageContext = {
     client,

@@ -1,5 +1,6 @@
 import { MutationObserver, type QueryClient } from '@tanstack/react-query'
 import { queryKeys } from '../cache/query-keys.ts'
+import { agentSessionsQuery } from '../cache/roster-query.ts'
 import type { BackendClient } from '../client/backend-client.ts'
 import { pageLog } from '../diagnostics/page-log.ts'
 import { refreshAccountMutation } from '../events/account-queries.ts'
@@ -13,6 +14,13 @@ interface Page {
 export function refreshAccountAtStart({ client, queryClient }: Page): void {
   const refresh = new MutationObserver(queryClient, refreshAccountMutation(client, queryClient))
   refresh.mutate().catch(() => {})
+}
+
+/** Reads the long lists that every main window shows, while its first frame is drawn. */
+export function prefetchMainWindow({ client, queryClient }: Page): void {
+  void queryClient.prefetchQuery({ queryKey: queryKeys.tasks(), queryFn: () => client.app.listTasks() })
+  void queryClient.prefetchQuery(agentSessionsQuery(client))
+  void queryClient.prefetchQuery({ queryKey: queryKeys.taskStages(), queryFn: () => client.app.listTaskStages() })
 }
 
 /** Reads the git state of the worktree whose changes the window's address names. */
