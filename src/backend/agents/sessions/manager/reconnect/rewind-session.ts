@@ -150,7 +150,7 @@ export function checkRewindAllowed(
     if (!rests || session.hasParkedPrompts() || session.hasBackgroundWork()) throw refusal('REWIND_BUSY')
     return { row, forkAtMessage }
   }
-  if (blockingError(room, row)) throw refusal('REWIND_NOT_RUNNING')
+  if (blockingError(room.launching.getAdapterMap(), row)) throw refusal('REWIND_NOT_RUNNING')
   if (!isResumable(room, row)) throw refusal('REWIND_UNSUPPORTED')
   const record = orbiters?.getExisting(id)
   if ((record && !isStopped(record)) || db.getSessionPendingPrompts(id).length > 0) throw refusal('REWIND_BUSY')

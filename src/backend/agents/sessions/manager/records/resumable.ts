@@ -14,8 +14,11 @@ export function runsInTerminal(
 }
 
 /** Whether the agent of a stored session could be started again by itself. */
-export function isResumable(ground: Pick<ManagerGround, 'launching' | 'operations'>, row: SessionMetadata): boolean {
-  const { launching, operations } = ground
-  const isKept = !row.archived && !operations.isDeleted(row.id) && launching.getAdapterMap().has(row.adapterId)
-  return isKept && !blockingError(ground, row) && !isUnconfirmedImport(row)
+export function isResumable(
+  { launching, operations }: Pick<ManagerGround, 'launching' | 'operations'>,
+  row: SessionMetadata,
+): boolean {
+  const adapterMap = launching.getAdapterMap()
+  const isKept = !row.archived && !operations.isDeleted(row.id) && adapterMap.has(row.adapterId)
+  return isKept && !blockingError(adapterMap, row) && !isUnconfirmedImport(row)
 }

@@ -1,9 +1,9 @@
+import type { AdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
 import { SessionAccountUnknownError } from '#backend/agents/launch/launch-errors.ts'
 import { isFolder } from '#backend/foundation/files/is-folder.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { SessionError } from '#common/session/record.ts'
-import type { ManagerGround } from '../manager-ground.ts'
 import type { RecordsRoom } from './records-room.ts'
 
 /** What reading an error changed, for a caller that shows the session right away. */
@@ -22,10 +22,11 @@ export function storedSessionError(
   room: RecordsRoom,
   row: SessionMetadata,
   notes: StoredErrorNotes,
+  adapterMap: AdapterMap,
 ): SessionError | undefined {
   const { db, memory } = room
   const { id } = row
-  const blocking = blockingError(room, row)
+  const blocking = blockingError(adapterMap, row)
   if (blocking) return toLaunchErrorWire(blocking)
   const error = memory.spawnErrors.get(id) ?? row.lastTerminalError
   if (!error) return undefined
@@ -41,11 +42,11 @@ export function storedSessionError(
 
 /** Why the session can't be resumed now, whatever happened before. */
 export function blockingError(
-  { launching }: Pick<ManagerGround, 'launching'>,
+  adapterMap: AdapterMap,
   { accountUnknown, adapterId, conversationScope, resumeHandle }: SessionMetadata,
 ): Error | undefined {
   if (accountUnknown) return new SessionAccountUnknownError()
-  const keepsStores = launching.getAdapterMap().get(adapterId)?.conversationStore !== undefined
+  const keepsStores = adapterMap.get(adapterId)?.conversationStore !== undefined
   return keepsStores && resumeHandle !== '' && !conversationScope
     ? new SessionAccountUnknownError('not_recorded')
     : undefined

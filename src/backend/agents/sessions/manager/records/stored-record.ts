@@ -14,7 +14,7 @@ export function storedSessionRecord(
   listing: Listing = openListing(room, 'one'),
 ): SessionRecord {
   const notes: StoredErrorNotes = {}
-  const lastError = storedSessionError(room, row, notes)
+  const lastError = storedSessionError(room, row, notes, listing.adapterMap)
   const unseen = row.unseen && !notes.unseenCleared
   const base: SessionRecord = {
     ...baseRecord(room, row, lastError, listing),
