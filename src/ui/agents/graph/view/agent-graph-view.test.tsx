@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { SessionRecord } from '#common/session/record.ts'
+import type { SessionHistoryPage } from '#common/session/stream.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { receiveSessionStreamFrame } from '#ui/session/transcript/stream/receive-frame.ts'
 import { call, numbered, prompt } from '#ui/session/transcript/stream/testing/test-updates.ts'
@@ -31,12 +32,12 @@ async function cameraAtRest(): Promise<string> {
   return last
 }
 
-test('the person’s view stays while agents write and a card is chosen, and only live sessions are read', async () => {
+async function openGraph(client: {
+  listSessions: () => Promise<SessionRecord[]>
+  getSessionHistory: (id: string) => Promise<SessionHistoryPage>
+}) {
   await page.viewport(1200, 800)
-  const written = [prompt('Mend the cart'), call('saw')]
-  const read: string[] = []
-  let sessions = [...live, ...ended]
-  const { queryClient } = await openTestWindow({
+  return openTestWindow({
     pages: {
       dashboard: () => (
         <div style={{ height: 700 }}>
@@ -56,14 +57,26 @@ test('the person’s view stays while agents write and a card is chosen, and onl
     },
     client: {
       app: { listTasks: async () => [], getRepos: async () => [] },
-      agent: {
-        listSessions: async () => sessions,
-        listPendingApprovals: async () => [],
-        async getSessionHistory(id) {
-          read.push(id)
-          return { epoch: 'log', lastSeq: written.length, updates: numbered(written), transcriptStatus: 'ok' }
-        },
-      },
+      agent: { ...client, listPendingApprovals: async () => [] },
+    },
+  })
+}
+const historyOf = (updates: Parameters<typeof numbered>[0]): SessionHistoryPage => ({
+  epoch: 'log',
+  lastSeq: updates.length,
+  updates: numbered(updates),
+  transcriptStatus: 'ok',
+})
+
+test('the person’s view stays while agents write and a card is chosen, and only live sessions are read', async () => {
+  const written = [prompt('Mend the cart'), call('saw')]
+  const read: string[] = []
+  let sessions = [...live, ...ended]
+  const { queryClient } = await openGraph({
+    listSessions: async () => sessions,
+    async getSessionHistory(id) {
+      read.push(id)
+      return historyOf(written)
     },
   })
   await expect.poll(() => read.toSorted()).toEqual(['Boat', 'Cart', 'Kite'])
@@ -92,4 +105,39 @@ test('the person’s view stays while agents write and a card is chosen, and onl
   expect(scaleOf(await cameraAtRest())).toBe(scaleOf(chosen))
   await page.getByRole('button', { name: 'Close' }).click()
   expect(scaleOf(await cameraAtRest())).toBe(scaleOf(chosen))
+})
+
+test('a graph that is too large to be read at once begins where an agent works, and follows it', async () => {
+  const written = [prompt('Fly the kite')]
+  const sessions = [...ended.slice(0, 20), sessionOf('Kite', 'running'), ...ended.slice(20, 40)]
+  const { queryClient } = await openGraph({
+    listSessions: async () => sessions,
+    getSessionHistory: async () => historyOf(written),
+  })
+  const graph = page.getByRole('group', { name: 'Agent graph' })
+  const canvas = () => graph.element().getBoundingClientRect()
+  const isReadable = (name: RegExp) => {
+    const card = graph.getByRole('button', { name }).query() as HTMLElement | null
+    if (!card) return false
+    const { top, bottom, left, right, height } = card.getBoundingClientRect()
+    const isInView =
+      top >= canvas().top && bottom <= canvas().bottom && left >= canvas().left && right <= canvas().right
+    return isInView && height > card.offsetHeight * 0.8
+  }
+  await expect.poll(() => isReadable(/^Fly the kite/)).toBe(true)
+
+  for (let at = 0; at < 40; at++) {
+    const [entry] = numbered([call(`knot ${at}`)], written.length + 1 + at)
+    receiveSessionStreamFrame(queryClient, { sessionId: 'Kite', epoch: 'log', ...entry! })
+  }
+  await expect.poll(() => isReadable(/^knot 39/)).toBe(true)
+
+  const showAll = page.getByRole('button', { name: 'Show all of it' })
+  await showAll.click()
+  await cameraAtRest()
+  const seen = [...graph.element().querySelectorAll('[data-node]')].map((card) => card.getBoundingClientRect())
+  expect(seen.length).toBeGreaterThan(80)
+  expect(seen.every(({ top, bottom }) => top >= canvas().top && bottom <= canvas().bottom)).toBe(true)
+  await showAll.click()
+  await expect.poll(() => isReadable(/^knot 39/)).toBe(true)
 })

@@ -10,7 +10,11 @@ export interface GraphCamera {
 }
 
 const margin = 32
-const smallestScale = 0.25
+/** Beyond the first and last card, so that none begins under what lies over the corners of the canvas. */
+const overlaidPx = 120
+/** Smaller cards can't be read. */
+export const readableScale = 0.85
+export const smallestScale = 0.1
 
 export const hasArea = ({ minX, minY, maxX, maxY }: GraphBounds): boolean => maxX > minX && maxY > minY
 
@@ -24,14 +28,39 @@ export const viewOf = ({ x, y, scale, width, height }: GraphCamera): GraphBounds
 export const isInside = (inner: GraphBounds, outer: GraphBounds): boolean =>
   inner.minX >= outer.minX && inner.minY >= outer.minY && inner.maxX <= outer.maxX && inner.maxY <= outer.maxY
 
-/** All of the bounds in the middle, as large as they fit and never enlarged. A wide graph begins at its root. */
-export function fitBounds(bounds: GraphBounds, { width, height }: Pick<GraphCamera, 'width' | 'height'>) {
-  const [w, h] = [bounds.maxX - bounds.minX, bounds.maxY - bounds.minY]
-  const fitting = Math.min((width - 2 * margin) / w, (height - 2 * margin) / h, 1)
-  const scale = Math.max(fitting, smallestScale)
-  const place = (size: number, length: number, start: number) =>
-    (length * scale > size ? margin : (size - length * scale) / 2) - start * scale
-  return { x: place(width, w, bounds.minX), y: place(height, h, bounds.minY), scale }
+type CanvasSize = Pick<GraphCamera, 'width' | 'height'>
+
+const fittingScale = ({ minX, minY, maxX, maxY }: GraphBounds, { width, height }: CanvasSize): number =>
+  Math.min((width - 2 * margin) / (maxX - minX), (height - 2 * margin) / (maxY - minY), 1)
+
+/** All of the bounds in the middle, never enlarged. What doesn't fit at the least scale is shown around the focus. */
+export function fitBounds(bounds: GraphBounds, focus: GraphBounds, size: CanvasSize, leastScale: number) {
+  const scale = Math.max(fittingScale(bounds, size), leastScale)
+  const place = (room: number, beyond: number, [min, max]: Range, [from, to]: Range) => {
+    if ((max - min) * scale <= room - 2 * margin) return (room - (min + max) * scale) / 2
+    const centred = (room - (from + to) * scale) / 2
+    return Math.min(Math.max(centred, room - beyond - max * scale), beyond - min * scale)
+  }
+  return {
+    x: place(size.width, margin, [bounds.minX, bounds.maxX], [focus.minX, focus.maxX]),
+    y: place(size.height, overlaidPx, [bounds.minY, bounds.maxY], [focus.minY, focus.maxY]),
+    scale,
+  }
+}
+
+type Range = [from: number, to: number]
+
+/** Whether another fit at this least scale would show no more of the bounds. */
+export function isFramed(bounds: GraphBounds, camera: GraphCamera, leastScale: number): boolean {
+  const view = viewOf(camera)
+  if (isInside(bounds, view)) return true
+  if (fittingScale(bounds, camera) >= leastScale || Math.abs(camera.scale - leastScale) > 0.001) return false
+  const fills = (from: number, to: number, min: number, max: number, beyond: number) =>
+    (from <= min && to >= max) || (from >= min - beyond / leastScale - 1 && to <= max + beyond / leastScale + 1)
+  return (
+    fills(view.minX, view.maxX, bounds.minX, bounds.maxX, margin) &&
+    fills(view.minY, view.maxY, bounds.minY, bounds.maxY, overlaidPx)
+  )
 }
 
 /** The least way to move that shows the bounds; null when they are seen already. */
@@ -65,7 +94,7 @@ export function decideAutoFit(facts: AutoFitFacts): AutoFitStep {
 
 /** The graph takes up so little of the view that it could be shown larger. */
 export function isUndersized(bounds: GraphBounds, camera: GraphCamera): boolean {
-  return camera.scale < 1 && fitBounds(bounds, camera).scale > camera.scale * 1.5
+  return camera.scale < 1 && fittingScale(bounds, camera) > camera.scale * 1.5
 }
 
 interface FollowFacts {

@@ -1,10 +1,10 @@
 import { Maximize, ZoomIn, ZoomOut } from 'lucide-react'
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react'
 import { TransformComponent, TransformWrapper, type ReactZoomPanPinchRef } from 'react-zoom-pan-pinch'
-import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { IconButton, IconToggleButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import type { AgentGraph } from '../model/graph.ts'
+import type { AgentGraph, AgentGraphNode } from '../model/graph.ts'
 import { layoutGraphTree, type GraphBounds, type GraphLayout, type GraphOrientation } from '../model/layout.ts'
 import { neighbourOf, type GraphDirection } from '../model/selection.ts'
 import {
@@ -12,9 +12,12 @@ import {
   decideFollow,
   fitBounds,
   hasArea,
+  isFramed,
   isInside,
   isUndersized,
   panInto,
+  readableScale,
+  smallestScale,
   viewOf,
   type GraphCamera,
 } from './camera.ts'
@@ -24,7 +27,7 @@ import { NodeCard, toNodeCardModel } from './node-card.tsx'
 export interface GraphCanvasProps {
   graph: AgentGraph
   orientation: GraphOrientation
-  /** Another one begins with a view of the whole graph. */
+  /** Another one begins with a new view of the graph. */
   fitKey: string
   autoZoom: boolean
   followTree: boolean
@@ -45,7 +48,8 @@ export function GraphCanvas(props: GraphCanvasProps) {
   const { graph, orientation, selectedId, onSelect, onActivate } = props
   const t = useTranslation()
   const layout = useMemo(() => layoutGraphTree(graph, orientation), [graph, orientation])
-  const { control, surface, drawn, fitAll, showNode, onTransform, onPersonMoves } = useGraphCamera(props, layout)
+  const camera = useGraphCamera(props, layout)
+  const { control, surface, drawn, showsAll, showNode, onTransform, onPersonMoves } = camera
   const pressedAt = useRef({ x: 0, y: 0 })
 
   const zoom = (way: 'zoomIn' | 'zoomOut') => {
@@ -90,7 +94,7 @@ export function GraphCanvas(props: GraphCanvasProps) {
         ref={control}
         limitToBounds={false}
         disablePadding
-        minScale={0.1}
+        minScale={smallestScale}
         maxScale={2}
         doubleClick={{ disabled: true }}
         onTransform={onTransform}
@@ -103,7 +107,7 @@ export function GraphCanvas(props: GraphCanvasProps) {
         onPinchStart={onPersonMoves}
       >
         <TransformComponent wrapperClass={styles.surface!} contentClass={styles.moved!}>
-          <div className={styles.content} style={{ width: layout.bounds.maxX, height: layout.bounds.maxY }}>
+          <div className={styles.content}>
             <GraphEdges graph={graph} layout={layout} orientation={orientation} drawn={drawn} />
             <GraphCards graph={graph} layout={layout} drawn={drawn} selectedId={selectedId} />
           </div>
@@ -113,9 +117,9 @@ export function GraphCanvas(props: GraphCanvasProps) {
         <IconButton label={t('imageViewer.zoomOut')} onClick={() => zoom('zoomOut')}>
           <ZoomOut aria-hidden />
         </IconButton>
-        <IconButton label={t('agentGraph.control.fit')} onClick={fitAll}>
+        <IconToggleButton label={t('agentGraph.control.fit')} pressed={showsAll} onClick={camera.toggleAll}>
           <Maximize aria-hidden />
-        </IconButton>
+        </IconToggleButton>
         <IconButton label={t('imageViewer.zoomIn')} onClick={() => zoom('zoomIn')}>
           <ZoomIn aria-hidden />
         </IconButton>
@@ -138,10 +142,13 @@ function useGraphCamera(props: GraphCanvasProps, layout: GraphLayout) {
   const surface = useRef<HTMLDivElement>(null)
   const [drawnArea] = useState(() => createPageValue<GraphBounds | null>(null))
   const drawn = usePageValue(drawnArea)
+  /** The person wants to see all of the graph, even if its cards can't be read. */
+  const [showsAll, setShowsAll] = useState(false)
   const seen = useRef({
     fitKey: null as string | null,
     userMoved: false,
-    anchor: null as string | null,
+    /** What the camera follows. */
+    anchor: null as AgentGraphNode | null,
     framed: null as GraphBounds | null,
   })
 
@@ -162,11 +169,15 @@ function useGraphCamera(props: GraphCanvasProps, layout: GraphLayout) {
   }
   const moveTo = ({ x, y, scale }: { x: number; y: number; scale: number }, animates: boolean) =>
     void control.current?.setTransform(x, y, scale, animates ? moveMs : 0)
-  const fitAll = (animates = true) => {
+  const leastScaleOf = (all: boolean) => (all ? smallestScale : readableScale)
+  /** Begins with what goes on, or else with what happened last. */
+  const frame = (animates: boolean, all = showsAll) => {
     const camera = readCamera()
     if (!camera || !hasArea(layout.bounds)) return false
-    seen.current.userMoved = false
-    moveTo(fitBounds(layout.bounds, camera), animates)
+    const anchor = findLiveAnchor(graph, seen.current.anchor)
+    const focus = boundsOfNode(layout, (anchor ?? findLatest(graph.nodes))!.id) ?? layout.bounds
+    Object.assign(seen.current, { userMoved: false, anchor, framed: anchor && focus })
+    moveTo(fitBounds(layout.bounds, focus, camera, leastScaleOf(all)), animates)
     return true
   }
   const showNode = (id: string) => {
@@ -186,26 +197,26 @@ function useGraphCamera(props: GraphCanvasProps, layout: GraphLayout) {
       keyChanged,
       userMoved: current.userMoved || !autoZoom,
       defersToSelection: selectedId !== null,
-      alreadyFramed: isInside(layout.bounds, viewOf(camera)),
+      alreadyFramed: isFramed(layout.bounds, camera, leastScaleOf(showsAll)),
       undersized: isUndersized(layout.bounds, camera),
     })
-    if (step === 'record-key' || ((step === 'fit-explicit' || step === 'fit-follow') && fitAll(!keyChanged))) {
+    if (step === 'record-key' || ((step === 'fit-explicit' || step === 'fit-follow') && frame(!keyChanged))) {
       current.fitKey = fitKey
     }
     if (step !== 'leave') return
 
-    const anchor = findLiveAnchor(graph)
-    const bounds = anchor === null ? null : boundsOfNode(layout, anchor)
+    const anchor = findLiveAnchor(graph, current.anchor)
+    const bounds = anchor && boundsOfNode(layout, anchor.id)
     const follow = decideFollow({
       enabled: autoZoom && followTree && !current.userMoved && selectedId === null,
-      anchor,
-      lastAnchor: current.anchor,
+      anchor: anchor?.id ?? null,
+      lastAnchor: current.anchor?.id ?? null,
       frameKeyChanged: keyChanged,
       bounds,
       framed: current.framed,
     })
     if (follow === 'wait' || follow === 'hold') return
-    if (follow === 'focus' && anchor !== null) showNode(anchor)
+    if (follow === 'focus' && bounds && !isInside(bounds, viewOf(camera))) frame(true)
     current.anchor = follow === 'reset' ? null : anchor
     current.framed = follow === 'reset' ? null : bounds
   })
@@ -214,7 +225,7 @@ function useGraphCamera(props: GraphCanvasProps, layout: GraphLayout) {
   const onResize = useEffectEvent(() => {
     // A pane that opens for the selected card takes its room from the graph.
     if (selectedId !== null) showNode(selectedId)
-    else if (zoomOnResize && autoZoom && !seen.current.userMoved) fitAll(false)
+    else if (zoomOnResize && autoZoom && !seen.current.userMoved) frame(false)
     keepDrawn(readCamera())
   })
   useEffect(() => {
@@ -227,10 +238,17 @@ function useGraphCamera(props: GraphCanvasProps, layout: GraphLayout) {
     control,
     surface,
     drawn,
-    fitAll: () => void fitAll(),
+    showsAll,
+    toggleAll: () => {
+      setShowsAll(!showsAll)
+      frame(true, !showsAll)
+    },
     showNode,
     onTransform: () => keepDrawn(readCamera()),
-    onPersonMoves: () => void (seen.current.userMoved = true),
+    onPersonMoves: () => {
+      seen.current.userMoved = true
+      setShowsAll(false)
+    },
   }
 }
 
@@ -239,11 +257,18 @@ function boundsOfNode({ rects }: GraphLayout, id: string): GraphBounds | null {
   return rect ? { minX: rect.x, minY: rect.y, maxX: rect.x + rect.w, maxY: rect.y + rect.h } : null
 }
 
-/** Where something happened last. */
-function findLiveAnchor({ nodes, childrenOf }: AgentGraph): string | null {
-  const live = nodes.filter(({ id, onLivePath }) => onLivePath && !childrenOf.has(id))
-  const latest = live.toSorted((a, b) => (b.lastActivityAt ?? 0) - (a.lastActivityAt ?? 0))[0]
-  return latest?.id ?? null
+const findLatest = (nodes: readonly AgentGraphNode[]) =>
+  nodes.reduce<AgentGraphNode | null>(
+    (latest, node) => ((latest?.lastActivityAt ?? 0) > (node.lastActivityAt ?? 0) ? latest : node),
+    null,
+  )
+
+/** What goes on now. Of several sessions it stays with the one that is followed, or the camera would never rest. */
+function findLiveAnchor({ nodes, byId, childrenOf }: AgentGraph, followed: AgentGraphNode | null) {
+  const isLive = (id: string) => byId.get(id)?.onLivePath === true
+  const live = nodes.filter(({ id }) => isLive(id) && !childrenOf.get(id)?.some(isLive))
+  const own = live.filter(({ taskId, sessionId }) => taskId === followed?.taskId && sessionId === followed.sessionId)
+  return findLatest(own.length > 0 ? own : live)
 }
 
 interface DrawnGraph {
