@@ -37,7 +37,7 @@ const fittingScale = ({ minX, minY, maxX, maxY }: GraphBounds, { width, height }
 export function fitBounds(bounds: GraphBounds, focus: GraphBounds, size: CanvasSize, leastScale: number) {
   const scale = Math.max(fittingScale(bounds, size), leastScale)
   const place = (room: number, beyond: number, [min, max]: Range, [from, to]: Range) => {
-    if ((max - min) * scale <= room - 2 * margin) return (room - (min + max) * scale) / 2
+    if ((max - min) * scale <= room) return (room - (min + max) * scale) / 2
     const centred = (room - (from + to) * scale) / 2
     return Math.min(Math.max(centred, room - beyond - max * scale), beyond - min * scale)
   }
