@@ -142,14 +142,17 @@ function FacetSubmenu({ group, selected, onChange, context }: FacetProps & Pick<
 }
 
 function FilterOptionItem({ group, option, selected, onChange }: FacetProps & { option: FilterOption }) {
+  const t = useTranslation()
   const label = optionLabel(group, option)
   const token = optionToken(group, option)
+  const exclusion = group.excludable ? `${t('dashboard.filter.exclude', { value: label })} (Shift+Enter)` : undefined
   const isExcluded = selected.includes(`!${token}`)
   const exclude = () => onChange(toggleFilter(selected, `!${token}`))
   const item = (
     <DropdownMenuCheckboxItem
       checked={selected.includes(token)}
       textValue={label}
+      aria-description={exclusion}
       indicatorSide={group.isFlag ? 'right' : 'left'}
       className={styles.option}
       onSelect={(event) => event.preventDefault()}
@@ -163,7 +166,7 @@ function FilterOptionItem({ group, option, selected, onChange }: FacetProps & { 
       {option.color && <GroupSwatch color={option.color} />}
       {isExcluded ? <ExcludedValueLabel label={label} /> : <span className={styles.optionLabel}>{label}</span>}
       {option.warning && <TriangleAlert aria-hidden className={iconClass('sm', styles.warning)} />}
-      {group.excludable && <ExcludeOptionButton label={label} isExcluded={isExcluded} onToggle={exclude} />}
+      {exclusion && <ExcludeOptionButton label={exclusion} isExcluded={isExcluded} onToggle={exclude} />}
       <MenuCountCell count={option.count} warn={option.warning !== undefined} />
     </DropdownMenuCheckboxItem>
   )
@@ -192,16 +195,13 @@ interface ExcludeOptionButtonProps {
   onToggle: () => void
 }
 
-/** For the pointer. The keyboard excludes with Shift+Enter. */
+/** For the pointer alone: a screen reader reaches nothing within an item, and hears of the key. */
 function ExcludeOptionButton({ label, isExcluded, onToggle }: ExcludeOptionButtonProps) {
-  const t = useTranslation()
   return (
-    <button
-      type="button"
-      tabIndex={-1}
-      aria-pressed={isExcluded}
-      aria-label={t('dashboard.filter.exclude', { value: label })}
-      title={`${t('dashboard.filter.exclude', { value: label })} (Shift+Enter)`}
+    <span
+      aria-hidden
+      data-excluded={isExcluded || undefined}
+      title={label}
       className={styles.exclude}
       // The item around it must not be chosen as well.
       onPointerUp={(event) => event.stopPropagation()}
@@ -210,8 +210,8 @@ function ExcludeOptionButton({ label, isExcluded, onToggle }: ExcludeOptionButto
         onToggle()
       }}
     >
-      <Ban aria-hidden className={iconClass('sm')} />
-    </button>
+      <Ban className={iconClass('sm')} />
+    </span>
   )
 }
 

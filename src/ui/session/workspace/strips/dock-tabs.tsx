@@ -14,7 +14,7 @@ import { FitStageScope } from '#ui/components/fit/fit-stage.tsx'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import styles from './dock-tabs.module.css'
 import { contentAttribute } from './strip-keys.ts'
-import { StripTab, TabCloseButton } from './strip-tab.tsx'
+import { StripTab, TabCloseMark } from './strip-tab.tsx'
 import type { TabCloseReason, TabDefinition } from './tab-definition.ts'
 import { TruncatedLabel } from './tab-labels.tsx'
 import { useTabFitStage } from './use-tab-fit-stage.ts'
@@ -61,7 +61,7 @@ function DockTab({ api, tabLocation }: IDockviewPanelHeaderProps) {
       {isPinned && <Pin size={12} aria-hidden />}
       {label}
       {!isPinned && closable !== false && onClose && (
-        <TabCloseButton disabled={closeDisabled} onClose={() => onClose(id, 'button')} />
+        <TabCloseMark disabled={closeDisabled} onClose={() => onClose(id, 'button')} />
       )}
     </StripTab>
   )

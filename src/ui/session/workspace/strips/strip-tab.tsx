@@ -28,6 +28,33 @@ interface TabCloseButtonProps {
   disabled?: boolean
 }
 
+interface TabCloseMarkProps {
+  onClose: () => void
+  disabled: boolean | undefined
+}
+
+/** For the pointer alone: a screen reader reaches nothing within a tab, and Delete closes it. */
+export function TabCloseMark({ onClose, disabled }: TabCloseMarkProps) {
+  const t = useTranslation()
+  return (
+    <span
+      aria-hidden
+      title={t('taskDetail.action.closeTab')}
+      data-disabled={disabled || undefined}
+      className={mergeClassNames(styles.close, styles.mark)}
+      // The press would choose the tab, or begin to drag it.
+      onPointerDown={(event) => event.stopPropagation()}
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={(event) => {
+        event.stopPropagation()
+        if (!disabled) onClose()
+      }}
+    >
+      <X className={styles.glyph} />
+    </span>
+  )
+}
+
 /** No tab stop: the keyboard closes a tab with its own key. */
 export function TabCloseButton({ onClose, label, kind = 'tab', glyph: Glyph = X, disabled }: TabCloseButtonProps) {
   const t = useTranslation()

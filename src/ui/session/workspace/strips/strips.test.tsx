@@ -87,7 +87,7 @@ test('what a tab shows stays while it is hidden only where it shall', async () =
   await expect.element(text('b')).toHaveValue('')
 })
 
-test('keys close tabs, choose them and open their menus', async () => {
+test('keys close tabs, choose them and open their menus, and the pointer closes any', async () => {
   const withMenu = tabOf('c', {
     chrome: {
       wrapTab: (element) => (
@@ -117,6 +117,9 @@ test('keys close tabs, choose them and open their menus', async () => {
   await userEvent.keyboard('{ArrowRight}{Delete}')
   expect(tabNames()).toEqual(['a', 'c', 'd'])
   await userEvent.keyboard('{Enter}')
+  await expect.element(text('d')).toHaveFocus()
+  await page.getByTitle('Close tab').first().click()
+  await expect.poll(tabNames).toEqual(['c', 'd'])
   await expect.element(text('d')).toHaveFocus()
 })
 
