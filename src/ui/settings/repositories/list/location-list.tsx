@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query'
-import { Folder, FolderGit2, Trash2 } from 'lucide-react'
+import { Folder, FolderGit2, FolderPlus, Plus, Trash2 } from 'lucide-react'
 import { useMemo, useState, type ReactNode } from 'react'
 import type { FsResourceRecord, RepoRecord } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
@@ -9,15 +9,18 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { shortenHome, useHomeFolder } from '#ui/foundation/home-folder.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useSettingsSections } from '#ui/settings/frame/use-settings-sections.ts'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { useFsResources, useRepos } from '#ui/tasks/data/places.ts'
 import type { RepositoriesView } from '../page-view.ts'
 import styles from '../repositories.module.css'
 import { TrustBadge } from './trust-badge.tsx'
+import { useAddFolder } from './use-add-folder.ts'
 
 type LocationItem = { id: string; name: string; path: string } & (
   | { kind: 'repo'; record: RepoRecord }
@@ -49,54 +52,75 @@ function useLocationItems(): { items: readonly LocationItem[]; loading: boolean 
   return { items, loading: !repos || !resources }
 }
 
-export function LocationList({ open }: { open: (view: RepositoriesView) => void }) {
+export function LocationSection({ open }: { open: (view: RepositoriesView) => void }) {
   const t = useTranslation()
+  const section = useSettingsSections()
+  const addFolder = useAddFolder(open)
   const { items, loading } = useLocationItems()
   const [picked, setPicked] = useState<ReadonlySet<string> | null>(null)
   const [removed, setRemoved] = useState<readonly LocationItem[]>([])
   const { remove, isRemoving } = useRemoveLocations()
-  if (loading) return <LoadingStatus label={t('common.loading')} />
-  if (items.length === 0) return <p className={styles.emptyList}>{t('settings.repositories.empty')}</p>
   const chosen = items.filter(({ id }) => picked?.has(id))
   const [only] = removed
   return (
-    <>
-      {items.length > 1 && (
-        <div className={styles.listActions}>
+    <SettingsSection
+      {...section('repositories')}
+      surface="plain"
+      aside={
+        <div className={styles.aside}>
           {picked && (
-            <Button size="xs" variant="destructive" disabled={chosen.length === 0} onClick={() => setRemoved(chosen)}>
+            <Button size="sm" variant="destructive" disabled={chosen.length === 0} onClick={() => setRemoved(chosen)}>
               {t('settings.repositories.removePicked', { count: chosen.length })}
             </Button>
           )}
-          <Button
-            size="xs"
-            variant="ghost"
-            aria-pressed={picked !== null}
-            onClick={() => setPicked(picked ? null : new Set())}
-          >
-            {t(picked ? 'common.done' : 'settings.repositories.select')}
-          </Button>
+          {(picked || items.length > 1) && (
+            <Button
+              size="sm"
+              variant="ghost"
+              aria-pressed={picked !== null}
+              onClick={() => setPicked(picked ? null : new Set())}
+            >
+              {t(picked ? 'common.done' : 'settings.repositories.select')}
+            </Button>
+          )}
+          {!picked && (
+            <>
+              <Button size="sm" onClick={() => void addFolder()}>
+                <FolderPlus aria-hidden />
+                {t('settings.locations.addFolder')}
+              </Button>
+              <Button size="sm" variant="primary" data-opens="add" onClick={() => open({ kind: 'add' })}>
+                <Plus aria-hidden />
+                {t('settings.repositories.add')}
+              </Button>
+            </>
+          )}
         </div>
+      }
+    >
+      {loading && <LoadingStatus label={t('common.loading')} />}
+      {!loading && items.length === 0 && <p className={styles.emptyList}>{t('settings.repositories.empty')}</p>}
+      {items.length > 0 && (
+        <ul aria-label={t('settings.repositories.sectionTitle')} className={styles.rows}>
+          {items.map((item) => (
+            <LocationRow
+              key={item.id}
+              item={item}
+              picker={
+                picked && (
+                  <Checkbox
+                    aria-label={t('settings.repositories.selectRow', { name: item.name })}
+                    checked={picked.has(item.id)}
+                    onCheckedChange={() => setPicked(picked.symmetricDifference(new Set([item.id])))}
+                  />
+                )
+              }
+              onOpen={() => open({ kind: item.kind, id: item.id })}
+              onRemove={() => setRemoved([item])}
+            />
+          ))}
+        </ul>
       )}
-      <ul aria-label={t('settings.repositories.sectionTitle')} className={styles.rows}>
-        {items.map((item) => (
-          <LocationRow
-            key={item.id}
-            item={item}
-            picker={
-              picked && (
-                <Checkbox
-                  aria-label={t('settings.repositories.selectRow', { name: item.name })}
-                  checked={picked.has(item.id)}
-                  onCheckedChange={() => setPicked(picked.symmetricDifference(new Set([item.id])))}
-                />
-              )
-            }
-            onOpen={() => open({ kind: item.kind, id: item.id })}
-            onRemove={() => setRemoved([item])}
-          />
-        ))}
-      </ul>
       <ConfirmDialog
         open={only !== undefined}
         destructive
@@ -120,7 +144,7 @@ export function LocationList({ open }: { open: (view: RepositoriesView) => void 
         }}
         onClose={() => setRemoved([])}
       />
-    </>
+    </SettingsSection>
   )
 }
 

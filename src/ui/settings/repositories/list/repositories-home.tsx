@@ -1,4 +1,4 @@
-import { FolderPlus, FolderSearch, Plus } from 'lucide-react'
+import { FolderSearch, Plus } from 'lucide-react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -6,40 +6,20 @@ import { SettingText } from '#ui/settings/frame/setting-text.tsx'
 import { SettingAnchor } from '#ui/settings/frame/setting-anchor.tsx'
 import { useSettingsSections } from '#ui/settings/frame/use-settings-sections.ts'
 import type { RepositoriesView } from '../page-view.ts'
-import styles from '../repositories.module.css'
 import { ProjectList } from '../projects/project-list.tsx'
 import { RepositoriesRootRow } from '../roots/repositories-root-row.tsx'
 import { TrustedFolderList } from '../roots/trusted-folders.tsx'
 import { WorktreeRootRow } from '../roots/worktree-root-row.tsx'
-import { LocationList } from './location-list.tsx'
+import { LocationSection } from './location-list.tsx'
 import { PrefixConflicts } from './prefix-conflicts.tsx'
-import { useAddFolder } from './use-add-folder.ts'
 
 export function RepositoriesHome({ open }: { open: (view: RepositoriesView) => void }) {
   const t = useTranslation()
   const section = useSettingsSections()
-  const addFolder = useAddFolder(open)
   return (
     <>
       <SettingAnchor settingId="repositories.list">
-        <SettingsSection
-          {...section('repositories')}
-          surface="plain"
-          aside={
-            <div className={styles.aside}>
-              <Button size="sm" onClick={() => void addFolder()}>
-                <FolderPlus aria-hidden />
-                {t('settings.locations.addFolder')}
-              </Button>
-              <Button size="sm" variant="primary" data-opens="add" onClick={() => open({ kind: 'add' })}>
-                <Plus aria-hidden />
-                {t('settings.repositories.add')}
-              </Button>
-            </div>
-          }
-        >
-          <LocationList open={open} />
-        </SettingsSection>
+        <LocationSection open={open} />
       </SettingAnchor>
       <SettingAnchor settingId="projects.list">
         <SettingsSection
