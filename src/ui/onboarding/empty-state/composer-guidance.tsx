@@ -17,7 +17,7 @@ export function ComposerGuidance({ isShown, children }: { isShown: boolean; chil
       const next = placeGuidanceArrow({
         container: outer.getBoundingClientRect(),
         label: words.getBoundingClientRect(),
-        row: tabs?.getBoundingClientRect(),
+        target: tabs?.lastElementChild?.getBoundingClientRect(),
         card: tabs?.closest('[data-slot="prompt-composer"]')?.getBoundingClientRect(),
       })
       setRoute((now) => (JSON.stringify(now) === JSON.stringify(next) ? now : next))

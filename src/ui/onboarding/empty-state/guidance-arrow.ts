@@ -16,22 +16,25 @@ const middleOf = ({ top, bottom }: Box) => (top + bottom) / 2
 interface PlacedElements {
   container: Box
   label: Box
-  /** What the arrow points at, and the card around it, which it does not cross. */
-  row: Box | undefined
+  /** What the arrow points at, from its right, and the card around it. */
+  target: Box | undefined
   card: Box | undefined
 }
 
 /** Null where an arrow would have no room, or nowhere to go. */
-export function placeGuidanceArrow({ container, label, row, card }: PlacedElements): ArrowRoute | null {
-  if (!row || !card || container.right - card.right < minRoomRight) return null
-  const [tailY, tipY] = [middleOf(label), middleOf(row)].map((y) => Math.round(y - container.top)) as [number, number]
+export function placeGuidanceArrow({ container, label, target, card }: PlacedElements): ArrowRoute | null {
+  if (!target || !card || container.right - card.right < minRoomRight) return null
+  const [tailY, tipY] = [middleOf(label), middleOf(target)].map((y) => Math.round(y - container.top)) as [
+    number,
+    number,
+  ]
   if (tailY - tipY < minDrop) return null
   const across = (x: number) => Math.round(x - container.left)
   return {
     tailX: across(label.right + tailGap),
     tailY,
     outX: across(card.right + outGap),
-    tipX: across(card.right + tipGap),
+    tipX: across(target.right + tipGap),
     tipY,
   }
 }
@@ -41,12 +44,15 @@ export function arrowPath({ tailX, tailY, outX, tipX, tipY }: ArrowRoute): strin
   const corner = tailY - 12
   const end = tipY + 10
   const rise = corner - end
+  const bendX = Math.max(tipX, outX - 20)
+  const reach = bendX - tipX
   return [
     `M${tailX} ${tailY}`,
     `C${tailX + 4} ${tailY + 3} ${tailX + 7} ${tailY - 1.5} ${tailX + 10} ${tailY}`,
     `C${outX - 8} ${tailY + 1} ${outX} ${tailY - 3} ${outX} ${corner}`,
     `C${outX} ${corner - 0.4 * rise} ${outX + 1.5} ${end + 0.3 * rise} ${outX} ${end}`,
-    `C${outX} ${tipY + 3} ${tipX + 5} ${tipY} ${tipX} ${tipY}`,
+    `C${outX} ${tipY + 3} ${bendX + 5} ${tipY} ${bendX} ${tipY}`,
+    `C${bendX - 0.3 * reach} ${tipY - 3} ${tipX + 0.3 * reach} ${tipY + 2} ${tipX} ${tipY}`,
     `M${tipX + 6} ${tipY - 4}L${tipX} ${tipY}L${tipX + 6} ${tipY + 4}`,
   ].join('')
 }

@@ -70,19 +70,19 @@ test('the last control that the pointer is on has the mascot’s mood, and gives
   expect(moods.claimed.read()).toBeNull()
 })
 
-test('an arrow goes around the composer, where there is room for it', () => {
+test('an arrow goes around the composer to the end of its buttons, where there is room for it', () => {
   const box = (left: number, top: number, right: number, bottom: number) => ({ left, top, right, bottom })
   const places = {
     container: box(0, 100, 800, 400),
     label: box(500, 360, 700, 380),
-    row: box(60, 110, 300, 140),
+    target: box(180, 110, 300, 140),
     card: box(48, 104, 752, 340),
   }
   const route = placeGuidanceArrow(places)
-  expect(route).toEqual({ tailX: 708, tailY: 270, outX: 778, tipX: 758, tipY: 25 })
-  expect(arrowPath(route!)).toMatch(/^M708 270C.* 758 25M764 21L758 25L764 29$/)
+  expect(route).toEqual({ tailX: 708, tailY: 270, outX: 778, tipX: 306, tipY: 25 })
+  expect(arrowPath(route!)).toMatch(/^M708 270C.* 306 25M312 21L306 25L312 29$/)
   expect(placeGuidanceArrow({ ...places, card: box(48, 104, 790, 340) })).toBeNull()
-  expect(placeGuidanceArrow({ ...places, row: undefined })).toBeNull()
+  expect(placeGuidanceArrow({ ...places, target: undefined })).toBeNull()
 })
 
 const now = 1_000_000
