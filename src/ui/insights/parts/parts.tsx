@@ -85,7 +85,7 @@ interface SparklineProps {
 export function Sparkline({ values, previous = [] }: SparklineProps) {
   const before = previous.slice(-values.length)
   const highest = Math.max(...values, ...before, 0)
-  if (highest === 0 || values.length < 2) return <div aria-hidden className={styles.sparkline} />
+  if (highest === 0 || values.length < 2) return null
   // Open at the right: the last bucket still grows.
   const draw = (line: readonly number[]) =>
     line.map((value, index) => `${(index / values.length) * 100},${28 - (value / highest) * 26}`).join(' ')

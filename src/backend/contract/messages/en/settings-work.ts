@@ -32,7 +32,7 @@ export const settingsWork = {
   'settings.tasks.groupsDeleteBody': 'Its tasks stay, without a group.',
   'settings.tasks.groupsDeleteConfirm': 'Delete group',
   'settings.approvals.always': 'Always approved',
-  'settings.approvals.alwaysHelp': 'You have told Orvane to approve requests of these kinds for you.',
+  'settings.approvals.alwaysHelp': 'The kinds of requests that Orvane approves without asking you.',
   'settings.approvals.none': 'Agents ask each time. “Always approve” on a request adds its kind here.',
   'settings.approvals.used': { one: 'Used once', other: 'Used {count} times' },
   'settings.approvals.lastUsed': 'last {when}',

@@ -32,7 +32,7 @@ export const settingsWork: TranslationOf<typeof english> = {
   'settings.tasks.groupsDeleteBody': 'Sus tareas se quedan, sin grupo.',
   'settings.tasks.groupsDeleteConfirm': 'Eliminar grupo',
   'settings.approvals.always': 'Siempre aprobado',
-  'settings.approvals.alwaysHelp': 'Has pedido a Orvane que apruebe por ti las solicitudes de estos tipos.',
+  'settings.approvals.alwaysHelp': 'Los tipos de solicitudes que Orvane aprueba sin preguntarte.',
   'settings.approvals.none': 'Los agentes preguntan cada vez. «Aprobar siempre» en una solicitud añade aquí su tipo.',
   'settings.approvals.used': { one: 'Usado una vez', other: 'Usado {count} veces' },
   'settings.approvals.lastUsed': 'última vez: {when}',
