@@ -106,9 +106,8 @@ export function createCloneText(): CloneText {
 
   const unpack = (value: unknown): unknown => {
     if (typeof value !== 'object' || value === null) return value
-    if (Array.isArray(value)) return value.map(unpack)
     const record = value as Record<string, unknown>
-    if (!Object.hasOwn(record, '$')) return mapValues(Object.entries(record))
+    if (Array.isArray(value) || !Object.hasOwn(record, '$')) return unpackFields(record)
     const [kind, data, more] = record.$ as [string, never, string]
     switch (kind) {
       case 'undefined':
@@ -141,6 +140,16 @@ export function createCloneText(): CloneText {
         if (!Object.hasOwn(binaryKinds, kind)) throw new TypeError('This text was not written here')
         return new binaryKinds[kind]!(Uint8Array.fromBase64(data).buffer)
     }
+  }
+
+  /** In place: the text was just parsed, so nobody else holds the record, and few of its fields differ. */
+  const unpackFields = (record: Record<string, unknown>) => {
+    for (const key of Object.keys(record)) {
+      const field = record[key]
+      const unpacked = unpack(field)
+      if (unpacked !== field) record[key] = unpacked
+    }
+    return record
   }
 
   // `fromEntries` makes a plain property of a key named `__proto__`, which an assignment would not.

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser } from './browser.ts'
 import type { DevtoolsSession } from './devtools.ts'
-import { nextDoor } from './page-server.ts'
+import { nextDoor, type HoldText } from './page-server.ts'
 
 /** A window that the browser has opened, and that waits at the door for its first page. */
 export interface OpenedWindow {
@@ -10,6 +10,7 @@ export interface OpenedWindow {
   targetId: string
   /** Answers the window's first request. Works once, and only for what is served over HTTP. */
   sendOn: (url: string) => void
+  holdText: HoldText
 }
 
 export interface BrowserWindowsOptions {
@@ -18,6 +19,7 @@ export interface BrowserWindowsOptions {
   /** A page found a road to a window of its own, which is closed again. */
   onStray: (url: string, openerId: string | undefined) => void
   sendOn: (doorAddress: string, url: string) => void
+  holdText: HoldText
 }
 
 interface TargetInfo {
@@ -30,7 +32,8 @@ interface TargetInfo {
 const openTimeoutMs = 30_000
 
 /** The windows of a running browser. None stays that was not asked for here. */
-export function watchBrowserWindows(browser: Browser, { onClosed, onStray, sendOn }: BrowserWindowsOptions) {
+export function watchBrowserWindows(browser: Browser, options: BrowserWindowsOptions) {
+  const { onClosed, onStray, sendOn, holdText } = options
   const { session } = browser
   /** What waits for a window, by the address with which that opens. */
   const expected = new Map<string, (targetId: string) => void>()
@@ -70,7 +73,7 @@ export function watchBrowserWindows(browser: Browser, { onClosed, onStray, sendO
       expected.delete(url)
       if (targetId === null) throw new Error('The browser did not open a window.')
       const page = await browser.attach(targetId)
-      return { browser: session, session: page, targetId, sendOn: (first) => sendOn(url, first) }
+      return { browser: session, session: page, targetId, sendOn: (first) => sendOn(url, first), holdText }
     },
   }
 }

@@ -9,7 +9,7 @@ import type { ShellWindow } from '../window.ts'
 import type { OpenedWindow } from './browser-windows.ts'
 import { DevtoolsGoneError, type DevtoolsSession } from './devtools.ts'
 import type { IpcHost, Outcome } from './ipc.ts'
-import { cloneText, PageLink, type PausedRequest } from './page-link.ts'
+import { cloneText, PageLink, type PausedRequest, type TakeMessage } from './page-link.ts'
 import { readConsoleCall, readKeyPress, type ConsoleCall, type PageReports } from './page-reports.ts'
 import type { SiteZooms } from './site-zooms.ts'
 
@@ -121,16 +121,17 @@ export class ChromiumPage implements Page {
     this.#events.emit('zoomChanged', this.#zoom)
   }
 
-  attach({ browser, session, targetId, sendOn }: OpenedWindow): void {
+  attach({ browser, session, targetId, sendOn, holdText }: OpenedWindow): void {
     this.#mainFrame = targetId
     this.#browser = browser
     this.#sendOn = sendOn
-    this.#link = new PageLink(session, targetId, (message, answer) => {
+    const take: TakeMessage = (message, answer) => {
       const [kind, id, name, args] = message
       if (kind !== 'shell') return this.#options.ipc.take(this, message, answer)
       if (id === 0) this.#hearReport(name, args[0])
       if (name === 'file') void this.#answerFilePath(Number(args[0]), answer)
-    })
+    }
+    this.#link = new PageLink({ session, mainFrame: targetId, take, holdText })
     this.#listen(session)
     this.#session.resolve(session)
     this.#configure(() =>

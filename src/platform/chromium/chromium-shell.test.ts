@@ -95,6 +95,22 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
     for (const channel of ['echo', 'fail', 'leak', 'howMany']) ipc.remove(channel)
   })
 
+  test.each([
+    { where: 'a local page', origin: 'http://orvane.localhost' },
+    { where: 'a page from elsewhere', origin: servedOrigin('long') },
+  ])('long messages keep their place among short ones in $where', async ({ origin }) => {
+    const headers = { 'Content-Type': 'text/html' }
+    const stop = own.shell.session.serve('long', () => new Response(pages['/index.html'], { headers }))
+    await window.page.loadUrl(`${origin}/index.html`)
+    const texts = [300_000, 1, 100_000].map((size) => 'é"\ud800'.repeat(size))
+    for (const text of texts) window.page.send('first', text)
+    await vi.waitFor(async () => expect(await inPage('heard.length')).toBe(texts.length))
+    expect(
+      await inPage(`heard.map(([, text]) => text === 'é"\\ud800'.repeat(text.length / 3) && text.length)`),
+    ).toEqual(texts.map(({ length }) => length))
+    stop()
+  })
+
   test('a frame inside the page cannot speak for it', async () => {
     const heard = vi.fn<(...args: unknown[]) => void>()
     const stop = own.shell.ipc.on('greet', heard)

@@ -146,6 +146,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       },
       onStray: (url, openerId) => findWindow(openerId)?.page.reportOpened(url),
       sendOn: server.sendOn,
+      holdText: server.holdText,
     })
     let first = firstDoor ? browserWindows.open(firstDoor) : null
     const started: Running = {

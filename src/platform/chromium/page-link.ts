@@ -1,7 +1,9 @@
 import { createCloneText } from '#bridge/clone-text.ts'
 import { pageNames, type MessageFromPage, type MessageToPage } from '#bridge/page-channels.ts'
+import { localOrigin } from '../shell.ts'
 import type { DevtoolsSession } from './devtools.ts'
 import type { Outcome } from './ipc.ts'
+import type { HoldText } from './page-server.ts'
 
 export const cloneText = createCloneText()
 
@@ -15,11 +17,24 @@ export interface PausedRequest {
   responseStatusCode?: number
 }
 
+export type TakeMessage = (message: MessageFromPage, answer: (outcome: Outcome) => void) => void
+
+interface PageLinkOptions {
+  session: DevtoolsSession
+  mainFrame: string
+  take: TakeMessage
+  holdText: HoldText
+}
+
 interface Context {
   id: number
   uniqueId: string
+  origin: string
   auxData: { isDefault: boolean; frameId: string }
 }
+
+/** In characters. DevTools copy and convert a message so often that 3 MB take seconds; the page fetches those itself. */
+const longText = 20_000
 
 /**
  * Carries messages between the main process and the document that a window shows. Frames inside the document share its
@@ -28,7 +43,8 @@ interface Context {
 export class PageLink {
   readonly #session: DevtoolsSession
   readonly #mainFrame: string
-  readonly #take: (message: MessageFromPage, answer: (outcome: Outcome) => void) => void
+  readonly #take: TakeMessage
+  readonly #holdText: HoldText
   #document: Context | null = null
   #canHear = false
   #isSending = false
@@ -36,14 +52,11 @@ export class PageLink {
   /** Answers of synchronous messages, and the requests with which the page waits for them. */
   #answers = new Map<number, { text?: string; requestId?: string }>()
 
-  constructor(
-    session: DevtoolsSession,
-    mainFrame: string,
-    take: (message: MessageFromPage, answer: (outcome: Outcome) => void) => void,
-  ) {
+  constructor({ session, mainFrame, take, holdText }: PageLinkOptions) {
     this.#session = session
     this.#mainFrame = mainFrame
     this.#take = take
+    this.#holdText = holdText
     session.on<{ context: Context }>('Runtime.executionContextCreated', ({ context }) => {
       if (context.auxData.isDefault && context.auxData.frameId === mainFrame) this.#begin(context)
     })
@@ -127,19 +140,39 @@ export class PageLink {
     this.#isSending = true
     while (this.#canHear && this.#outbox.length > 0) {
       const text = `[${this.#outbox.splice(0).join()}]`
-      await this.#session
-        .send('Runtime.callFunctionOn', {
-          functionDeclaration: `function (text) { ${pageNames.hear}(text) }`,
-          arguments: [{ value: text }],
-          uniqueContextId: this.#document?.uniqueId,
-          silent: true,
-        })
-        // The document has gone, and its messages with it.
-        .catch(() => {})
+      // The document has gone, and its messages with it.
+      await this.#deliver(text).catch(() => {})
     }
     this.#isSending = false
   }
+
+  async #deliver(text: string): Promise<void> {
+    const { origin, uniqueId: uniqueContextId } = this.#document!
+    const call = (functionDeclaration: string, value: string) =>
+      this.#session.send<{ result: { value?: unknown } }>('Runtime.callFunctionOn', {
+        functionDeclaration,
+        arguments: [{ value }],
+        uniqueContextId,
+        silent: true,
+        awaitPromise: true,
+      })
+
+    if (text.length >= longText && origin === localOrigin) {
+      using held = this.#holdText(text)
+      const { result } = await call(fetchText, held.path)
+      if (result.value === true) return
+    }
+    await call(`function (text) { ${pageNames.hear}(text) }`, text)
+  }
 }
+
+/** Answers whether the page has heard the text. */
+const fetchText = `async function (path) {
+  const text = await fetch(path).then((answer) => (answer.ok ? answer.text() : null)).catch(() => null)
+  if (text === null) return false
+  ${pageNames.hear}(text)
+  return true
+}`
 
 /** A page may be anyone's, so whatever our own page script would not write is ignored. */
 function parseMessage(text: string): MessageFromPage | null {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { Readable } from 'node:stream'
@@ -14,11 +15,16 @@ export interface PageServer {
   serve(name: string, handler: (request: Request) => Response | Promise<Response>): () => void
   /** Lets a new window go on to its first page. */
   sendOn: (doorAddress: string, url: string) => void
+  holdText: HoldText
   close(): void
 }
 
+/** Keeps a text for the local page that learns the path, until it has been asked for or disposed of. */
+export type HoldText = (text: string) => { path: string } & Disposable
+
 /** Where new windows ask for their first page. They get no answer before everything is ready for it. */
 const doorPath = '/.orvane/door/'
+const textPath = '/.orvane/text/'
 let lastDoor = 0
 
 export const nextDoor = () => `${localOrigin}${doorPath}${++lastDoor}`
@@ -26,6 +32,7 @@ export const nextDoor = () => `${localOrigin}${doorPath}${++lastDoor}`
 export function createPageServer(servePage: ServePage): PageServer {
   const served = new Map<string, (request: Request) => Response | Promise<Response>>()
   const doors = new Map<string, PromiseWithResolvers<string>>()
+  const texts = new Map<string, string>()
   const findDoor = (address: string) => doors.getOrInsertComputed(address, () => Promise.withResolvers<string>())
 
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
@@ -42,6 +49,12 @@ export function createPageServer(servePage: ServePage): PageServer {
       const url = await findDoor(address.href).promise
       doors.delete(address.href)
       response.writeHead(302, { Location: url }).end()
+    } else if (address.pathname.startsWith(textPath)) {
+      const text = texts.get(address.pathname)
+      texts.delete(address.pathname)
+      response.setHeader('Cache-Control', 'no-store')
+      if (text === undefined) response.writeHead(404).end()
+      else response.writeHead(200, { 'Content-Type': 'text/plain; charset=utf-8' }).end(text)
     } else {
       await servePage(address.pathname, response)
     }
@@ -71,6 +84,12 @@ export function createPageServer(servePage: ServePage): PageServer {
       }
     },
     sendOn: (doorAddress, url) => findDoor(doorAddress).resolve(url),
+    holdText(text) {
+      // Other programs on this machine reach the server too, and cannot guess the path.
+      const path = textPath + randomUUID()
+      texts.set(path, text)
+      return { path, [Symbol.dispose]: () => void texts.delete(path) }
+    },
     close() {
       server.close()
       server.closeAllConnections()
