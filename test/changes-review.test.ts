@@ -248,7 +248,7 @@ test('a review stands still while an agent writes, and a copy from it has the by
   await vi.waitFor(
     async () => {
       await line('late = 9').hover({ position: { x: 60 + Math.random() * 9, y: 5 } })
-      await review.locator('[data-utility-button]').click({ timeout: 1000 })
+      await review.getByRole('button', { name: 'Comment on this line' }).click({ timeout: 1000 })
     },
     { timeout: 60_000 },
   )

@@ -1,6 +1,7 @@
 import type { MessageCatalog } from '../catalog.ts'
 
 export const codeView = {
+  'codeView.commentOnLine': 'Comment on this line',
   'codeView.copy.clipboardFailed': "The text couldn't be copied",
   'codeView.copy.failed': "The rest of the file couldn't be read, so nothing was copied",
   'codeView.expandAll': 'Show all lines',

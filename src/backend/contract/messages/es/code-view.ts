@@ -2,6 +2,7 @@ import type { TranslationOf } from '../catalog.ts'
 import type { codeView as english } from '../en/code-view.ts'
 
 export const codeView: TranslationOf<typeof english> = {
+  'codeView.commentOnLine': 'Comentar esta línea',
   'codeView.copy.clipboardFailed': 'No se pudo copiar el texto',
   'codeView.copy.failed': 'No se pudo leer el resto del archivo, así que no se copió nada',
   'codeView.expandAll': 'Mostrar todas las líneas',

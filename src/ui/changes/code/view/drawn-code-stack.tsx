@@ -224,7 +224,7 @@ function Stack({
       diffStyle: split ? 'split' : 'unified',
       overflow: wrap ? 'wrap' : 'scroll',
       searchOptions: { disableShortcuts: true },
-      unsafeCSS: `${codeViewStyles}\n${options?.unsafeCSS ?? ''}`,
+      unsafeCSS: [codeViewStyles, nameUtilityButton(t('codeView.commentOnLine')), options?.unsafeCSS].join('\n'),
       loadDiffFiles: async (diff) => {
         const { files } = await texts.load(diff)
         return files.oldFile ? { oldFile: files.oldFile, newFile: files.newFile } : { ...files, oldFile: null }
@@ -242,7 +242,7 @@ function Stack({
         })
       },
     }
-  }, [options, split, wrap, texts, rows])
+  }, [options, split, wrap, texts, rows, t])
 
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- code is selected and copied with the keys
@@ -278,6 +278,10 @@ function findItemsBetween(
   }
   return found
 }
+
+/** The renderer makes the button beside a line, and takes no name for it. */
+const nameUtilityButton = (name: string) =>
+  `[data-utility-button]::before { position: absolute; content: '' / ${JSON.stringify(name)}; }`
 
 function rendererMessages(t: Translator) {
   const [one, other] = [1, '#'].map((count) => t('codeView.unchangedLines', { count }))
