@@ -15,7 +15,7 @@ import type { ZoomController } from './windows/zoom.ts'
 
 /**
  * What an `install…` function of `desktop.ts` gets; each picks what it uses. They run before the first window, and the
- * person waits for them: whatever reads, connects or starts something belongs behind `afterFirstPaint`.
+ * person waits for them: whatever reads, connects or starts something belongs behind `afterStart`.
  */
 export interface DesktopContext {
   shell: Shell
@@ -45,6 +45,6 @@ export interface DesktopContext {
   preset: (name: string, read: () => unknown) => void
   /** Answers whether the person's browser was opened. */
   openBrowserUrl: (address: string) => Promise<boolean>
-  /** Also settles where no window opens. */
-  afterFirstPaint: Promise<void>
+  /** Settles when the first page shows what it was opened for, and where no window opens. */
+  afterStart: Promise<void>
 }

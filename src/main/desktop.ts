@@ -43,7 +43,7 @@ import { showsRemotePage } from './windows/outside-addresses.ts'
 import { createWindowChannels } from './windows/window-channels.ts'
 
 export interface DesktopOptions
-  extends Pick<DesktopContext, 'shell' | 'root' | 'state' | 'logger' | 'afterFirstPaint'>, Pick<StartMarks, 'mark'> {
+  extends Pick<DesktopContext, 'shell' | 'root' | 'state' | 'logger' | 'afterStart'>, Pick<StartMarks, 'mark'> {
   /** Gives every document of a window its bridge to the main process. */
   bridgeScript: string
   program: ProgramFacts
@@ -128,12 +128,12 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
   return Object.assign(desktop, { remote, runCommand: installProfiles(desktop, remote.hostServers) })
 }
 
-function createContext({ shell, root, state, logger, afterFirstPaint, bridgeScript }: DesktopOptions): DesktopContext {
+function createContext({ shell, root, state, logger, afterStart, bridgeScript }: DesktopOptions): DesktopContext {
   const offered: string[] = []
   const presets = new Map<string, () => unknown>([[windowPresets.channels, () => offered]])
   state.backend = root
 
-  const base = { shell, root, state, logger, afterFirstPaint, translate: () => state.appMenuTranslation }
+  const base = { shell, root, state, logger, afterStart, translate: () => state.appMenuTranslation }
   const windowServices = createDesktopWindows(base, {
     bridgeScript,
     presets: () => Object.fromEntries(presets.entries().map(([name, read]) => [name, read()])),

@@ -16,7 +16,7 @@ import type { GpuLaunchGuard } from './gpu-guard/gpu-launch-guard.ts'
 import { createSystemNotifier } from './notifications/install-notifications.ts'
 import { openDesktopQm } from './qm/desktop-qm.ts'
 import { watchEventLoopDelay, watchStartupEventLoop } from './start/event-loop-watch.ts'
-import { watchFirstPaint } from './start/first-paint.ts'
+import { watchFirstPage } from './start/first-page.ts'
 import { killOrphanAgentProcesses } from './start/orphan-agents.ts'
 import { isPerfCategoryOn, logStartupNavigation, type StartMarks } from './start/start-marks.ts'
 import { createTokenEncryptor } from './start/token-encryptor.ts'
@@ -56,17 +56,18 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
   }
   if (isPerfCategoryOn('startup')) shell.onWindowCreated((window) => logStartupNavigation(window, marks))
   watchStartupEventLoop(logger)
-  const firstPaint = watchFirstPaint(shell)
+  const firstPage = watchFirstPage(shell)
   const state = createShellState()
 
   const qm = openDesktopQm(logger)
-  void firstPaint.done.then(() => qm.prepare())
+  void firstPage.shown.then(() => qm.prepare())
   const { tokenEncryptor } = await createTokenEncryptor({ safeStorage: shell.secrets, mark, flushMarks })
   const root = await openOrExit(
     options,
     buildServerRuntimeOptions({
       systemNotifier: createSystemNotifier(shell, state),
       hostOperations: createOutsideApps(shell.open),
+      afterStart: () => firstPage.shown,
       logPackageHost: { role: 'desktop app', getShellVersion: () => shell.app.runtimeVersion },
       trash: (path) => shell.open.trash(path),
       runtimeRoot: runtimeFolder,
@@ -119,7 +120,7 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
     state,
     logger,
     mark,
-    afterFirstPaint: firstPaint.done,
+    afterStart: firstPage.shown,
     bridgeScript: readFileSync(hostScriptFile, 'utf8'),
     program: { version, channel, release },
   })
@@ -127,7 +128,7 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
   const { windows, quitting } = desktop
   const registry = state.windowState!
   endsSessions = () => quitting.endsSessions()
-  void firstPaint.done.then(() => watchEventLoopDelay({ logger, role: 'main' }))
+  void firstPage.shown.then(() => watchEventLoopDelay({ logger, role: 'main' }))
 
   let isServing = false
   /** Where no window can open, any browser will do. */
@@ -171,7 +172,7 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
   } catch (err) {
     await serveBrowsers((err as Error).message)
   }
-  if (shell.windows().length === 0) firstPaint.giveUp()
+  if (shell.windows().length === 0) firstPage.giveUp()
   return desktop
 }
 

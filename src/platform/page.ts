@@ -12,6 +12,8 @@ export interface PageEvents {
   loaded: []
   /** The document has drawn its first text or image. */
   painted: []
+  /** The document has asked the network for nothing in the last half second. */
+  rested: []
   loadFailed: [failure: { url: string; errorCode: string; isMainFrame: boolean }]
   /** The page's process died. */
   gone: [reason: string]

@@ -22,9 +22,6 @@ import { createServices, type BackendServices } from './services.ts'
 
 const strategiesMigratedKey = 'migrations.agentStrategies'
 
-/** Work that waits for the start to be over begins after this time. */
-const startMs = 3_000
-
 /**
  * The back end of one data folder. The desktop program and the server without windows build one each, and hand it to
  * whatever brings requests: see `services.ts` to add a service and `handlers/handler-sets.ts` to answer requests.
@@ -61,12 +58,8 @@ function composeBackendRoot(options: ServerRuntimeOptions, databasePath: string)
   const ends: (() => Promise<unknown>)[] = []
   const background = new AbortController()
   const started = Promise.withResolvers<void>()
-  const startTimer = setTimeout(started.resolve, startMs).unref()
+  void options.afterStart().then(started.resolve)
 
-  const cancelStart = () => {
-    clearTimeout(startTimer)
-    started.resolve()
-  }
   const release = async () => {
     for (const step of releases.splice(0).toReversed()) {
       try {
@@ -109,7 +102,7 @@ function composeBackendRoot(options: ServerRuntimeOptions, databasePath: string)
         shutDown(
           services,
           {
-            cancelStart,
+            cancelStart: started.resolve,
             abortBackground: () => background.abort(),
             endServices: () => Promise.all(ends.splice(0).map((end) => end())),
             sweepChildren: () => sweepChildProcesses(db),
@@ -119,7 +112,7 @@ function composeBackendRoot(options: ServerRuntimeOptions, databasePath: string)
         ),
     }
   } catch (err) {
-    cancelStart()
+    started.resolve()
     void release()
     throw err
   }

@@ -77,7 +77,7 @@ const uncollectedUsage: Telemetry = { track() {} }
 /** What a service gets from the root that builds it. */
 export interface ServiceContext extends ServerRuntimeOptions {
   db: AppDatabase
-  /** Settles soon after the start: heavy work that nobody waits for leaves the first window alone until then. */
+  /** Settles soon after the start, or when the back end shuts down: heavy work that nobody waits for begins then. */
   started: Promise<void>
   /** Aborted when the back end shuts down: for jobs that run beside requests. */
   background: AbortSignal

@@ -7,7 +7,7 @@ const command = 'open-launcher'
 
 /** One key opens the launcher from any program, also while no window is open. */
 export function installGlobalKey(desktop: DesktopContext): void {
-  const { shell, root, state, profiles, showLauncher, afterFirstPaint } = desktop
+  const { shell, root, state, profiles, showLauncher, afterStart } = desktop
   if (!profiles.isDefaultProfile) return
 
   const readOptions = () => {
@@ -28,5 +28,5 @@ export function installGlobalKey(desktop: DesktopContext): void {
       void key.release()
     })
   }
-  void afterFirstPaint.then(() => shell.joinDesktop()).then(follow)
+  void afterStart.then(() => shell.joinDesktop()).then(follow)
 }

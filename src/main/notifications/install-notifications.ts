@@ -36,7 +36,7 @@ export function installNotifications(desktop: DesktopContext): void {
       onAction() {},
     })
 
-  void desktop.afterFirstPaint.then(() => followWithoutWindows(desktop, notifications))
+  void desktop.afterStart.then(() => followWithoutWindows(desktop, notifications))
 
   const machineOf = ({ window }: Page) => windows.machineOf(window) ?? localMachine
   offer({

@@ -16,7 +16,7 @@ import { publishWindows } from './shown-windows.ts'
 
 /** Offers the profiles of this computer to pages, and answers how to carry out what other instances ask of this one. */
 export function installProfiles(desktop: DesktopContext, servers: HostServers): CommandRunner {
-  const { shell, windows, profiles, quitting, translate, offer, afterFirstPaint } = desktop
+  const { shell, windows, profiles, quitting, translate, offer, afterStart } = desktop
   const { root, current } = profiles
   const logger = desktop.logger.child('profiles')
 
@@ -69,7 +69,7 @@ export function installProfiles(desktop: DesktopContext, servers: HostServers): 
   // The others need it to the end: only this instance can open and delete profiles.
   quitting.keepAlive(() => profiles.isDefaultProfile && profiles.snapshot().running.some((id) => id !== current))
   // Starts to watch.
-  void afterFirstPaint.then(() => profiles.snapshot())
+  void afterStart.then(() => profiles.snapshot())
   shell.app.onExit(async () => profiles.dispose())
   return createCommandRunner(desktop, { service, hosts })
 }

@@ -67,7 +67,7 @@ export async function startTestDesktop(
     state: createShellState(),
     logger,
     mark() {},
-    afterFirstPaint: isPainted ? Promise.resolve() : new Promise(() => {}),
+    afterStart: isPainted ? Promise.resolve() : new Promise(() => {}),
     bridgeScript: readFileSync(hostScriptFile, 'utf8'),
     program: { version: packageJson.version, channel: sourceChannel, release: null },
   })

@@ -27,18 +27,8 @@ const panelReturnMs = 30_000
 
 /** Tells beside the clock and on the program's icon what waits. Only the default profile's instance does. */
 export function installTray(desktop: DesktopContext): void {
-  const {
-    shell,
-    root,
-    windows,
-    tracker,
-    profiles,
-    quitting,
-    systemDark,
-    translate,
-    onLanguageChanged,
-    afterFirstPaint,
-  } = desktop
+  const { shell, root, windows, tracker, profiles, quitting, systemDark, translate, onLanguageChanged, afterStart } =
+    desktop
   if (!profiles.isDefaultProfile) return
   const logger = desktop.logger.child('tray')
 
@@ -70,7 +60,7 @@ export function installTray(desktop: DesktopContext): void {
     return reports
   }
 
-  void afterFirstPaint
+  void afterStart
     .then(() => shell.joinDesktop())
     .then(follow)
     .catch((err: unknown) => logger.error('the desktop does not show what waits', { err }))

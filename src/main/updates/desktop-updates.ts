@@ -68,8 +68,8 @@ export function installUpdates({
   updates,
   offer,
   logger,
-  afterFirstPaint,
-}: Pick<DesktopContext, 'shell' | 'quitting' | 'profiles' | 'updates' | 'offer' | 'logger' | 'afterFirstPaint'>): void {
+  afterStart,
+}: Pick<DesktopContext, 'shell' | 'quitting' | 'profiles' | 'updates' | 'offer' | 'logger' | 'afterStart'>): void {
   const { updater } = shell
   const log = logger.child('updater')
   const others = createProfileUpdateHooks({ profiles, log })
@@ -86,7 +86,7 @@ export function installUpdates({
         log,
       }),
   })
-  void afterFirstPaint.then(() => {
+  void afterStart.then(() => {
     others.startCoordinatorWatch()
     return others.relaunchProfilesAfterUpdate()
   })
@@ -100,7 +100,7 @@ export function installUpdates({
   })
   tellPages(updates, (event, ...details) => shell.windows().forEach(({ page }) => page.send(event, ...details)))
 
-  void afterFirstPaint.then(async () => {
+  void afterStart.then(async () => {
     await updater.tidyUp().catch((err: unknown) => log.warn('old versions could not be removed', { err }))
     const check = () => void updates.checkForUpdates({ isQuiet: true })
     setTimeout(check, firstCheckMs).unref()

@@ -434,6 +434,7 @@ export class ChromiumPage implements Page {
       if (!isMain(event.frameId) || event.loaderId !== this.#loader) return
       if (event.name === 'DOMContentLoaded') this.#events.emit('domReady')
       if (event.name === 'firstContentfulPaint') this.#events.emit('painted')
+      if (event.name === 'networkIdle') this.#events.emit('rested')
       if (event.name !== 'load') return
       this.#hasLoaded = true
       this.#loading = false

@@ -40,7 +40,7 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
   const parts = { db, lib, git, events, logger, telemetry, aborted, isInUse }
 
   function isInUse(id: string) {
-    const hasSession = agent.listSessions().some((session) => session.repoId === id && isActiveSession(session))
+    const hasSession = agent.listOpenSessions().some((session) => session.repoId === id && isActiveSession(session))
     return hasSession || terminal.listTerminals().some(({ repoId, exited }) => repoId === id && !exited)
   }
 
@@ -53,7 +53,7 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
       await Promise.all([terminal.closeTerminalsForRepo(repoId), agent.closeUntrackedAgentTerminals({ repoId })])
     },
     async endWorkInFolder(resourceId) {
-      const sessions = agent.listSessions().filter(({ repoId }) => repoId === resourceId)
+      const sessions = agent.listOpenSessions().filter(({ repoId }) => repoId === resourceId)
       await Promise.all(sessions.filter(isActiveSession).map(({ id }) => agent.stopSession(id)))
       await terminal.closeTerminalsForRepo(resourceId)
     },
@@ -105,7 +105,7 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
 function watchWhatIsInUse({ db, logger: rootLogger, onRelease }: ServiceContext, neighbours: Neighbours) {
   const { lib, git, events, agent, terminal, gitCost, lastProviderServedAt } = neighbours
   const logger = rootLogger.child('watch')
-  const hasLiveSessions = () => agent.listSessions().some(isActiveSession)
+  const hasLiveSessions = () => agent.listOpenSessions().some(isActiveSession)
   const attendance = createAttendanceGate({ hasLiveSessions, lastProviderServedAt, logger })
   onRelease(() => attendance.dispose())
   // While attended, the gate looks for itself.
@@ -130,7 +130,7 @@ function watchWhatIsInUse({ db, logger: rootLogger, onRelease }: ServiceContext,
       events,
       hold: interest.hold,
       resolveCheckoutRoots: () => resolveCheckoutRoots(db),
-      listSessions: () => agent.listSessions(),
+      listSessions: () => agent.listOpenSessions(),
       listTerminals: () => terminal.listTerminals(),
     }),
   )

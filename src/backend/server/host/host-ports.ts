@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { EditorPosition, InstalledEditor, SystemNotification } from '#contract/requests/host.ts'
 
@@ -21,11 +22,15 @@ export interface HostOperations {
 export interface DesktopPorts {
   systemNotifier: SystemNotifier
   hostOperations: HostOperations
+  /** Settles when the person has the first page, so that heavy work which nobody waits for may begin. */
+  afterStart: () => Promise<void>
 }
 
 async function refuseToOpen(): Promise<never> {
   throw new CodedError('not_supported', 'Opening other programs is not supported here.', { kind: 'unavailable' })
 }
+
+const startMs = 3_000
 
 /** For a server, which has no desktop. */
 export const withoutDesktop: DesktopPorts = {
@@ -38,4 +43,5 @@ export const withoutDesktop: DesktopPorts = {
     revealInFileManager: refuseToOpen,
     openFileWithDefaultApp: refuseToOpen,
   },
+  afterStart: () => wait(startMs, undefined, { ref: false }),
 }

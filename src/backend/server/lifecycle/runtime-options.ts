@@ -78,6 +78,7 @@ export function buildServerRuntimeOptions({
   trash,
   systemNotifier,
   hostOperations,
+  afterStart,
   logPackageHost,
 }: ServerStartOptions): ServerRuntimeOptions {
   const isSourceRun = !packaged || channel === sourceChannel
@@ -100,6 +101,7 @@ export function buildServerRuntimeOptions({
     trash,
     systemNotifier,
     hostOperations,
+    afterStart,
     logPackageHost: { ...logPackageHost, appVersion: appInfo.version, channel },
   }
 }

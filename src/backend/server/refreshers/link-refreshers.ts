@@ -28,7 +28,7 @@ interface Neighbours extends LinkServices {
   accounts: ReturnType<typeof createAccountServices>
   providerData: ProviderData
   git: GitService
-  agent: Pick<AgentSessionManager, 'listSessions'>
+  agent: Pick<AgentSessionManager, 'listOpenSessions'>
   insights: InsightsService
   reportStages: StageTracker['reportStages']
 }
@@ -63,7 +63,7 @@ export function createLinkRefreshers(context: ServiceContext, neighbours: Neighb
   const refresher = createRefresher({
     logger,
     isSignedIn: links.isSignedIn,
-    hasLiveSessions: () => agent.listSessions().some(isActiveSession),
+    hasLiveSessions: () => agent.listOpenSessions().some(isActiveSession),
     lastProviderServedAt: providerData.lastServedAt,
     jobs: [
       createTaskLinkRefreshJob({ db, reader: links.reader, participants: [createWakeLinkReads(db, holds), prWatch] }),

@@ -65,7 +65,10 @@ export function createRemoteAccessServices(context: ServiceContext, neighbours: 
     logger: logger.child('push'),
     readLastReply: createReplyReader(agent),
   })
-  push.start(recovered).catch((err: unknown) => logger.error('push notices could not be started', { err }))
+  // Without a device, the first look at all sessions is in no hurry.
+  const hasDevices = db.listPushSubscriptions(new Date().toISOString()).length > 0
+  const ready = Promise.allSettled([recovered, hasDevices || context.started])
+  push.start(ready).catch((err: unknown) => logger.error('push notices could not be started', { err }))
   // Before the agents are let go of, which would withdraw the notices of those that go on waiting.
   background.addEventListener('abort', () => push.stop())
   context.onRelease(() => push.stop())

@@ -32,7 +32,7 @@ export function installPageGuards(desktop: DesktopContext, remote: RemoteRecover
   const presenceMayHaveChanged = () => {
     if (isStarted) root.attendance.presenceMayHaveChanged()
   }
-  void desktop.afterFirstPaint.then(() => {
+  void desktop.afterStart.then(() => {
     root.attendance.addPresenceSource(() => windows.list().some((each) => !each.minimized && !showsRemotePage(each)))
     isStarted = true
     presenceMayHaveChanged()

@@ -124,6 +124,7 @@ export function managerOf(rooms: ManagerRooms) {
     removeAccountSessions: removal.removeAccountSessions,
 
     listSessions: records.listSessions,
+    listOpenSessions: records.listOpenSessions,
     listTaskSessions: records.listTaskSessions,
     listArchivedSessions: removal.listArchivedSessions,
     findSessionRecord: records.findSessionRecord,

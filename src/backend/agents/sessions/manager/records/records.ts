@@ -14,6 +14,7 @@ import { createRecordsMemory, type RecordsNeighbours, type RecordsRoom } from '.
 import { createSessionProjection, type SessionProjectionLookups } from './session-projection.ts'
 import {
   listSessions,
+  listOpenSessions,
   listTaskSessions,
   countBusySessions,
   hasBusySessions,
@@ -35,6 +36,7 @@ const operations = {
   markSessionRead,
   markSessionUnread,
   listSessions,
+  listOpenSessions,
   listTaskSessions,
   countBusySessions,
   hasBusySessions,

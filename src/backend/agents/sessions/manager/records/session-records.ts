@@ -3,7 +3,7 @@ import type { SessionMetadata } from '#backend/storage/tables/session-metadata.t
 import type { AvailableCommand } from '#common/session/acp.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { conversationKey } from '../ports/observed-conversations.ts'
-import { openListing } from './listing.ts'
+import { openListing, type Listing } from './listing.ts'
 import { liveSessionRecord } from './live-record.ts'
 import type { RecordsRoom } from './records-room.ts'
 import { storedSessionRecord } from './stored-record.ts'
@@ -16,13 +16,25 @@ export interface TaskFilter {
 
 /** Every session that pages list. */
 export function listSessions(room: RecordsRoom): SessionRecord[] {
-  const { db, roster } = room
-  const isShown = (taskId: string | null) => taskId === null || !roster.isTaskArchived(taskId)
-  return listTaskSessionRecords(room, db.getAllSessionMetadata(), {
-    includes: isShown,
-    includesDormant: isShown,
-  })
+  const includes = isShown(room)
+  return listTaskSessionRecords(room, room.db.getAllSessionMetadata(), { includes, includesDormant: includes })
 }
+
+/** The few of them that have an agent, or whose agent is about to be found again. */
+export function listOpenSessions(room: RecordsRoom): SessionRecord[] {
+  const awaited = room.operations.sessionsWith('reattach').filter((id) => !room.live.has(id))
+  const stored = awaited.flatMap((id) => findSessionRecord(room, id) ?? [])
+  const includes = isShown(room)
+  return [
+    ...listLiveRecords(room, openListing(room, 'many'), includes),
+    ...stored.filter(({ taskId = null }) => includes(taskId)),
+  ]
+}
+
+const isShown =
+  ({ roster }: RecordsRoom) =>
+  (taskId: string | null) =>
+    taskId === null || !roster.isTaskArchived(taskId)
 
 export function listTaskSessions(room: RecordsRoom, taskId: string): SessionRecord[] {
   const isThis = (other: string | null) => other === taskId
@@ -36,14 +48,9 @@ export function listTaskSessionRecords(
   rows: readonly SessionMetadata[],
   { includes, includesDormant }: TaskFilter,
 ): SessionRecord[] {
-  const { db, live, observed, operations } = room
+  const { db, live, observed } = room
   const listing = openListing(room, 'many')
-  const liveRecords = [...live.acp.keys(), ...live.terminal.keys()]
-    .filter((id) => !operations.isDeleted(id))
-    .map((id) => live.require(id))
-    .filter(({ session }) => includes(session.taskId ?? null))
-    .map((entry) => liveSessionRecord(room, entry, listing))
-
+  const liveRecords = listLiveRecords(room, listing, includes)
   const outside = observed
     .listSessions({ excludeKeys: () => ownConversationKeys(db.getAllSessionMetadata()) })
     .filter(({ id, taskId = null }) => !live.has(id) && includes(taskId))
@@ -54,6 +61,13 @@ export function listTaskSessionRecords(
     .map((row) => storedSessionRecord(room, row, listing))
   return [...liveRecords, ...stored, ...outside]
 }
+
+const listLiveRecords = (room: RecordsRoom, listing: Listing, includes: TaskFilter['includes']) =>
+  [...room.live.acp.keys(), ...room.live.terminal.keys()]
+    .filter((id) => !room.operations.isDeleted(id))
+    .map((id) => room.live.require(id))
+    .filter(({ session }) => includes(session.taskId ?? null))
+    .map((entry) => liveSessionRecord(room, entry, listing))
 
 /** The sessions that are at work, or about to be. */
 export const countBusySessions = ({ live }: RecordsRoom) =>
