@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
+import { asciiOutput } from './scripts/build/ascii-output.ts'
 import { createPageChunks } from './scripts/build/page-chunks.ts'
 import { voiceRuntime } from './scripts/build/voice-runtime.ts'
 
@@ -36,7 +37,7 @@ function keptBootTheme(): Plugin {
 /** The pages. The programs beside them are bundled by `vite.programs.config.ts`. */
 export default defineConfig({
   root: 'src/ui',
-  plugins: [react(), diffsWithoutShiki(), keptBootTheme(), voiceRuntime()],
+  plugins: [react(), diffsWithoutShiki(), keptBootTheme(), voiceRuntime(), asciiOutput()],
   worker: { format: 'es', plugins: () => [diffsWithoutShiki()] },
   build: {
     target: 'esnext',

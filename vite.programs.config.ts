@@ -1,13 +1,14 @@
 import http from 'node:http'
 import { entries } from '#backend/foundation/entries.ts'
 import { defineConfig, type Plugin } from 'vite'
+import { asciiOutput } from './scripts/build/ascii-output.ts'
 import { buildHostScript, hostScriptFile } from './scripts/build/host-script.ts'
 import { outsidePackages } from './scripts/build/outside-packages.ts'
 
 /** The main program, the server, and every worker and helper that they start by file. */
 export default defineConfig({
   publicDir: false,
-  plugins: [lightHttp(), hostScript()],
+  plugins: [lightHttp(), hostScript(), asciiOutput()],
   ssr: { noExternal: true, external: outsidePackages },
   build: {
     ssr: true,
