@@ -180,37 +180,39 @@ function Home({ search: asked }: { search: DashboardSearch }) {
                   />
                 </ComposerGuidance>
                 {isEmpty && <ImportOffer />}
-                <HomeLists
-                  isEmpty={isEmpty}
-                  scroller={scroller}
-                  tabId={page.tab?.id}
-                  view={view}
-                  isSettled={page.isSettled}
-                  isCovered={isListHidden}
-                  onUncover={panels.showList}
-                  openIds={panels.open}
-                  activeId={panels.active}
-                  onPreview={({ id }) => panels.toggle(id)}
-                  onOpenGroup={compact ? null : panels.openAll}
-                  onStep={({ id }) => panels.replaceActive(id)}
-                  onSort={(sort) => page.change({ sort })}
-                  onSearch={(next) => page.change(toAddress(next))}
-                  toolbar={
-                    page.isReady && (
-                      <ListToolbar
-                        view={view}
-                        onChange={({ layout, together, search: next, ...changes }) =>
-                          page.change({
-                            ...changes,
-                            ...(next && toAddress(next)),
-                            ...(layout && { view: layout }),
-                            ...(together !== undefined && { together: together || undefined }),
-                          })
-                        }
-                      />
-                    )
-                  }
-                />
+                {page.hasTabs && (
+                  <HomeLists
+                    isEmpty={isEmpty}
+                    scroller={scroller}
+                    tabId={page.tab?.id}
+                    view={view}
+                    isSettled={page.isSettled}
+                    isCovered={isListHidden}
+                    onUncover={panels.showList}
+                    openIds={panels.open}
+                    activeId={panels.active}
+                    onPreview={({ id }) => panels.toggle(id)}
+                    onOpenGroup={compact ? null : panels.openAll}
+                    onStep={({ id }) => panels.replaceActive(id)}
+                    onSort={(sort) => page.change({ sort })}
+                    onSearch={(next) => page.change(toAddress(next))}
+                    toolbar={
+                      page.isReady && (
+                        <ListToolbar
+                          view={view}
+                          onChange={({ layout, together, search: next, ...changes }) =>
+                            page.change({
+                              ...changes,
+                              ...(next && toAddress(next)),
+                              ...(layout && { view: layout }),
+                              ...(together !== undefined && { together: together || undefined }),
+                            })
+                          }
+                        />
+                      )
+                    }
+                  />
+                )}
               </>
             )}
           </DashboardListRegion>

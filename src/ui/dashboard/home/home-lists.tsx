@@ -109,7 +109,7 @@ function Tasks(props: TasksProps) {
   const showsArchived = usePageValue(archivedShown)
   const { data: tasks, error } = useTasks()
   const known = useDashboardRows()
-  const { data: taskGroups = noGroups } = useTaskGroups()
+  const { data: taskGroups = noGroups, isPending: awaitsGroups } = useTaskGroups()
   const hasGroups = taskGroups.length > 0 && !showsArchived
   const groupBy = view.groupBy === 'groups' && !hasGroups ? 'inbox' : view.groupBy
   const together = view.together && hasGroups
@@ -209,7 +209,7 @@ function Tasks(props: TasksProps) {
     clearSearch: isSearching ? () => onSearch({}) : null,
   })
   if (error) return <p role="alert">{error.message}</p>
-  if (!tasks || !known) return <LoadingRow label={t('common.loading')} />
+  if (!tasks || !known || awaitsGroups) return <LoadingRow label={t('common.loading')} />
 
   const title = t(showsArchived ? 'home.archivedTasks' : 'home.tasks')
   const hasHeaders = !showsArchived && (sections.length > 1 || groupBy !== 'inbox')

@@ -24,14 +24,15 @@ function DashboardRows() {
   const { data: tasks } = useTasks()
   const { data: sessions } = useAgentSessions()
   const { data: repositories = none } = useRepos()
-  const { data: stages = none } = useTaskStages()
+  const { data: stages = none, isPending: awaitsStages } = useTaskStages()
   const { data: terminals = none } = useQuery(terminalsQuery(useBackendClient()))
   const { inputs, worktreePaths } = useTaskStageInputs(tasks ?? none, repositories)
   useStageReads({ tasks: tasks ?? none, repositories, worktreePaths })
 
   const [writeRows] = useState(createTaskRowWriter)
   const rows = useMemo(() => {
-    if (!tasks || !sessions) return undefined
+    // Without their stages, tasks would stand in other groups first.
+    if (!tasks || !sessions || awaitsStages) return undefined
     const { sessionsByTaskId, blockedTerminals } = buildAttentionModel({ tasks, sessions, terminals })
     return writeRows({
       tasks,
@@ -42,7 +43,7 @@ function DashboardRows() {
       context: { blockedTerminalTaskIds: new Set(blockedTerminals.map(({ taskId }) => taskId)) },
       now,
     })
-  }, [writeRows, tasks, sessions, terminals, inputs, stages, repositories, now])
+  }, [writeRows, tasks, sessions, terminals, inputs, stages, awaitsStages, repositories, now])
   useEffect(() => dashboardRows.set(rows), [rows])
 
   const { reports, evidence } = useMemo(() => {

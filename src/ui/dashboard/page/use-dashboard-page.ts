@@ -102,6 +102,8 @@ export function useDashboardPage(search: DashboardSearch) {
 
   return {
     tab,
+    /** Before, nobody knows how the tab shows its tasks. */
+    hasTabs: tabs !== undefined || isError,
     /** Before, a change would give way to what the tab keeps. */
     isReady: tab !== undefined || isError,
     isSettled: isSettled || isError,

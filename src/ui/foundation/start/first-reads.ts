@@ -16,8 +16,13 @@ export function refreshAccountAtStart({ client, queryClient }: Page): void {
   refresh.mutate().catch(() => {})
 }
 
-/** Reads the long lists that every main window shows, while its first frame is drawn. */
+/** Reads what every main window shows, while its first frame is drawn: how its tabs and groups look, and then the long lists. */
 export function prefetchMainWindow({ client, queryClient }: Page): void {
+  void queryClient.prefetchQuery({
+    queryKey: queryKeys.dashboardViews(),
+    queryFn: () => client.app.listDashboardViews(),
+  })
+  void queryClient.prefetchQuery({ queryKey: queryKeys.taskGroups(), queryFn: () => client.app.listTaskGroups() })
   void queryClient.prefetchQuery({ queryKey: queryKeys.tasks(), queryFn: () => client.app.listTasks() })
   void queryClient.prefetchQuery(agentSessionsQuery(client))
   void queryClient.prefetchQuery({ queryKey: queryKeys.taskStages(), queryFn: () => client.app.listTaskStages() })

@@ -95,6 +95,17 @@ export function trackLazyResidency<Name extends string, Props extends object>(
   })
 }
 
+/** Leaves its place empty until its code is there. Without that, the whole page around it would vanish for as long. */
+export function late<Props extends object>(Module: LazyModule<Props>): (props: Props) => ReactNode {
+  return function LateModule(props: Props) {
+    return (
+      <Suspense fallback={null}>
+        <Module {...props} />
+      </Suspense>
+    )
+  }
+}
+
 const isTracked = (type: unknown): type is LazyModule<object> =>
   typeof type === 'function' && 'subscribeResidency' in type
 const alwaysResident = { subscribe: () => () => {}, read: () => 'resident' as const }

@@ -1,5 +1,4 @@
-import { Suspense, type ComponentType } from 'react'
-import { trackLazyResidency, type LazyModule } from '#ui/foundation/start/lazy-module.tsx'
+import { late, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 
 /** The dialogs of a task. The code of each is loaded when it is first shown, so show one only while it is open. */
 
@@ -16,13 +15,3 @@ export const TaskGroupDialog = late(
   trackLazyResidency(() => import('./groups/task-group-dialog.tsx'), 'TaskGroupDialog'),
 )
 export const TaskGroupForm = late(trackLazyResidency(() => import('./groups/task-group-dialog.tsx'), 'TaskGroupForm'))
-
-function late<Props extends object>(Module: LazyModule<Props>): ComponentType<Props> {
-  return function LateDialog(props: Props) {
-    return (
-      <Suspense fallback={null}>
-        <Module {...props} />
-      </Suspense>
-    )
-  }
-}

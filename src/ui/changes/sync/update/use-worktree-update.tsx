@@ -1,4 +1,4 @@
-import { Suspense, useCallback, useState, type ReactNode } from 'react'
+import { useCallback, useState, type ReactNode } from 'react'
 import type { SyncOperation } from '#common/git/branch-sync.ts'
 import { changesViews } from '#ui/changes/changes-views.ts'
 import { requestUpdate } from './update-requests.ts'
@@ -21,9 +21,7 @@ export function useWorktreeUpdate(): {
   return {
     update,
     dialog: shown && UpdateDialog && (
-      <Suspense>
-        <UpdateDialog worktreePath={shown.path} operation={shown.operation} onClose={() => show(null)} />
-      </Suspense>
+      <UpdateDialog worktreePath={shown.path} operation={shown.operation} onClose={() => show(null)} />
     ),
   }
 }

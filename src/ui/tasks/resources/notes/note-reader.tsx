@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useMemo, type RefObject } from 'react'
+import { useEffect, useMemo, type RefObject } from 'react'
 import { entityLink } from '#common/links/entity-link.ts'
 import { HeadingLinkContext } from '#ui/components/markdown/headings.tsx'
 import { Markdown, type MarkdownComponents } from '#ui/components/markdown/markdown.tsx'
@@ -35,11 +35,7 @@ export function NoteReader({ taskId, note, bodyRef }: NoteReaderProps) {
       <HeadingLinkContext value={headingLink}>
         <div ref={bodyRef} className={styles.reader}>
           <Markdown source={note.content} components={components} />
-          {NoteComments && (
-            <Suspense>
-              <NoteComments taskId={taskId} note={note} body={bodyRef} />
-            </Suspense>
-          )}
+          {NoteComments && <NoteComments taskId={taskId} note={note} body={bodyRef} />}
         </div>
       </HeadingLinkContext>
     </TaskToggleContext>
