@@ -33,8 +33,8 @@ const onNode = {
   setupFiles: [...setupFiles, 'test/report-failures.ts'],
   chaiConfig,
   // Some run git hundreds of times, beside tests that open windows.
-  testTimeout: 3 * patientMs,
-  hookTimeout: 3 * patientMs,
+  testTimeout: 5 * patientMs,
+  hookTimeout: 5 * patientMs,
   expect: expectations,
 }
 
