@@ -109,19 +109,22 @@ test.each([
 })
 
 test('programs that ask their terminal are answered, by the back end alone while no view is attached', async () => {
-  const ask = (query: string) => `printf '${query}'; IFS= read -rsn 12 -t 0.4 answer; printf '%q;' "$answer"; `
-  const script = `stty raw -echo; printf 'ab\\r\\ncd'; ${ask('\\e[6n')}${ask('\\e[c')}${ask('\\e]7501;?\\a')}echo end`
+  const ask = (query: string, end: string, seconds = 30) =>
+    `printf '${query}'; IFS= read -rs -d '${end}' -t ${seconds} answer; printf '%q;' "$answer"; `
+  // Where a view is attached, nobody answers the first question.
+  const script = (viewAttached: boolean) =>
+    `stty raw -echo; printf 'ab\\r\\ncd'; ${ask('\\e[6n', 'R', viewAttached ? 1 : 30)}${ask('\\e[c', 'c')}${ask('\\e]7501;?\\a', '\\')}echo end`
   const open = async (viewAttached: boolean) => {
-    const { session, shows } = openSession(bash(script))
+    const { session, shows } = openSession(bash(script(viewAttached)))
     session.viewAttached = viewAttached
     await session.start()
     return shows('end')
   }
   const [alone, attached] = await Promise.all([open(false), open(true)])
-  expect(alone).toContain(String.raw`$'\E[2;3R'`)
+  expect(alone).toContain(String.raw`$'\E[2;3'`)
   expect(attached).toContain("'';")
   for (const output of [alone, attached]) {
-    expect(output).toContain(String.raw`$'\E[?1;2c'`)
-    expect(output).toContain(String.raw`$'\E]7501;?\E\\'`)
+    expect(output).toContain(String.raw`$'\E[?1;2'`)
+    expect(output).toContain(String.raw`$'\E]7501;?\E'`)
   }
 })
