@@ -69,7 +69,7 @@ test('a server works with the sign-in of this desktop, follows it, and gives it 
   change({})
   await expect.poll(tokenOfServer).toBe(ada)
   stop()
-  await signIn.releaseServerSignIn(binding)
+  await signIn.releaseServerSignIn(binding, {}, 30_000)
   expect(tokenOfServer()).toBeUndefined()
 
   vi.stubEnv('ORVANE_ACCOUNT_URL', '')
