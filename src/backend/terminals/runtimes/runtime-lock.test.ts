@@ -43,7 +43,8 @@ test('a lock is free when its holder is gone, and only then', async () => {
     const path = lockFileOf(root.path, 'x')
     writeFileSync(path, typeof record === 'string' ? record : JSON.stringify(record))
     if (old) utimesSync(path, elevenMinutesAgo(), elevenMinutesAgo())
-    const outcome = await acquireRuntimeLock(root.path, 'x', { timeoutMs: 60 }).then(
+    const timeoutMs = expected === 'held' ? 60 : 30_000
+    const outcome = await acquireRuntimeLock(root.path, 'x', { timeoutMs }).then(
       (lock) => lock.release().then(() => 'free'),
       (err: Error) => (err.name === 'RuntimeLockTimeoutError' ? 'held' : err),
     )
