@@ -1,3 +1,4 @@
+import { sleep } from '#backend/foundation/processes/sleep.ts'
 import type { AgentExit, AgentProcess } from './agent-process.ts'
 import { sweepPendingAttention } from '../questions/sweep.ts'
 import { setState } from '../state-changes.ts'
@@ -7,6 +8,7 @@ import { abandonTurn } from '../turn/turns.ts'
 import { within } from '../within.ts'
 import { dropWorkOfAgent } from '../work/deferred-work.ts'
 
+const lastWordsMs = 500
 const resumeHint = 'Resume to start a new process from its saved history.'
 
 /** The agent has ended by itself. Its conversation can go on with a new process. */
@@ -37,6 +39,8 @@ export function watchAgentProcess(session: ChatSession, agent: AgentProcess): vo
     const exit = await within(limits.exitMs, 'exit of the agent', agent.exited).catch(() =>
       agent.end(0).then(() => agent.exited),
     )
+    // Its last words may still be on their way. What it has started can hold its output open for good.
+    await Promise.race([closed, sleep(lastWordsMs)])
     if (!session.stopRequested && session.connection === connection && session.ready) reportAgentExit(session, exit)
   })
 }

@@ -45,7 +45,11 @@ export async function openTaskPage(script?: Parameters<typeof scriptedAgent>[0])
     },
     /** The texts of the prompts that reached an agent, once there are this many. */
     async prompts(this: void, count: number): Promise<string[]> {
-      await waitUntil(() => agent.received('session/prompt').length >= count, { what: `${count} prompts` })
+      await waitUntil(() => agent.received('session/prompt').length >= count, {
+        what: `${count} prompts`,
+        // Before an agent hears of its task, git is run dozens of times.
+        timeoutMs: 150_000,
+      })
       return agent.received('session/prompt').map(({ params }) => JSON.stringify(params.prompt))
     },
     /** The reasons of git's locks. */
