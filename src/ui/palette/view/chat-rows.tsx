@@ -1,5 +1,4 @@
 import { useRouter } from '@tanstack/react-router'
-import { useLayoutEffect } from 'react'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { showSession } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -10,10 +9,11 @@ import { jumpRequests } from '#ui/session/transcript/stream/jump-requests.ts'
 import { useTranscriptSearchOpened, useTranscriptSearchStatus } from '#ui/tasks/search/session-matches.ts'
 import { useTranscriptSearchPages } from '#ui/tasks/search/transcript-pages.ts'
 import { scopeTaskId } from '../palette-view.ts'
-import type { PaletteFrame } from './frame.ts'
+import { useResultsKey, type PaletteFrame } from './frame.ts'
 import styles from './palette.module.css'
 
-export function ChatRows({ frame: { view, query, close, setResultsKey } }: { frame: PaletteFrame }) {
+export function ChatRows({ frame }: { frame: PaletteFrame }) {
+  const { view, query, close } = frame
   const t = useTranslation()
   const router = useRouter()
   useTranscriptSearchOpened()
@@ -22,11 +22,7 @@ export function ChatRows({ frame: { view, query, close, setResultsKey } }: { fra
   const { data: sessions = [] } = useAgentSessions()
   const found = useTranscriptSearchPages(query, taskId === null ? {} : { taskId })
   const { pages, status, pending, hasMore, fetchingMore, fetchMore } = found
-  // Before any further key: Enter must not open what an earlier text has found.
-  useLayoutEffect(() => {
-    setResultsKey(pending ? 'stale' : '')
-    return () => setResultsKey('')
-  }, [setResultsKey, pending])
+  useResultsKey(frame, pending ? 'stale' : '')
 
   const groups = groupTranscriptHits(
     pages.flatMap((page) => page.sessions),

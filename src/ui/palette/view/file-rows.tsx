@@ -1,5 +1,4 @@
 import { Folder } from 'lucide-react'
-import { useLayoutEffect } from 'react'
 import { openFilePreview } from '#ui/changes/files/preview/file-preview.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
@@ -10,12 +9,13 @@ import { useFileSearch, useFileSearchSources, useFileSearchWarmup } from '../fil
 import { useWorktreeStatusFiles } from '../files/worktree-status-files.ts'
 import { scopeTaskId } from '../palette-view.ts'
 import { highlightPathSegments } from '../ranking/highlight.ts'
-import type { PaletteFrame } from './frame.ts'
+import { useResultsKey, type PaletteFrame } from './frame.ts'
 import styles from './palette.module.css'
 import { PathRowMenu } from './row-menu.tsx'
 import { PaletteGroup, rowId } from './row.tsx'
 
-export function FileRows({ frame: { view, query, close, setResultsKey } }: { frame: PaletteFrame }) {
+export function FileRows({ frame }: { frame: PaletteFrame }) {
+  const { view, query, close } = frame
   const t = useTranslation()
   const { sources, openId, pending } = useFileSearchSources(scopeTaskId(view))
   const { truncated } = useFileSearchWarmup(openId, sources, true)
@@ -24,12 +24,7 @@ export function FileRows({ frame: { view, query, close, setResultsKey } }: { fra
   const hasQuery = query.trim() !== ''
   // Of all tasks there may be thousands, and git would have to look at each.
   const changed = useWorktreeStatusFiles(sources, !hasQuery && scopeTaskId(view) !== null)
-  const resultsKey = stale ? 'stale' : String(groups.length > 0)
-  // Before any further key: Enter must not open what an earlier text has found.
-  useLayoutEffect(() => {
-    setResultsKey(resultsKey)
-    return () => setResultsKey('')
-  }, [setResultsKey, resultsKey])
+  useResultsKey(frame, stale ? 'stale' : String(groups.length > 0))
 
   if (pending || search.pending) return <LoadingStatus label={t('common.loading')} />
   if (sources.length === 0) return <p className={styles.note}>{t('goToFile.noPlaces')}</p>

@@ -1,3 +1,4 @@
+import { useLayoutEffect } from 'react'
 import type { AnswerSheet } from '../answers/answer-sheet.ts'
 import type { usePaletteAnswers } from '../answers/use-palette-answers.ts'
 import type { PaletteTab, PaletteView } from '../palette-view.ts'
@@ -24,4 +25,12 @@ export interface PaletteFrame {
   changeShortcut: (commandId: string) => void
   /** Changes when other results have come for the same text; `stale` while the shown ones are those of an earlier text. */
   setResultsKey: (key: string) => void
+}
+
+/** Tells which results the rows show, before any further key: Enter must not open what an earlier text has found. */
+export function useResultsKey({ setResultsKey }: PaletteFrame, key: string): void {
+  useLayoutEffect(() => {
+    setResultsKey(key)
+    return () => setResultsKey('')
+  }, [setResultsKey, key])
 }

@@ -5,7 +5,7 @@ import { useRepositoryHostMatches } from '#ui/providers/data/repository-matches.
 import { useBranchList } from '#ui/tasks/composer/repo/branch-reads.ts'
 
 /** What the branches of a checkout are called on one of its remotes, the newest work first. */
-export function listPublishedBranches(branches: readonly BranchRecord[], remoteName: string): string[] {
+function listPublishedBranches(branches: readonly BranchRecord[], remoteName: string): string[] {
   const published = branches
     .filter(
       ({ remote, upstreamRemote, upstreamMissing }) => !remote && !upstreamMissing && upstreamRemote === remoteName,

@@ -1,4 +1,4 @@
-import { sleep } from '#backend/foundation/processes/sleep.ts'
+import { waitWithTimeout } from '#common/async/cancellation.ts'
 import type { AgentExit, AgentProcess } from './agent-process.ts'
 import { sweepPendingAttention } from '../questions/sweep.ts'
 import { setState } from '../state-changes.ts'
@@ -40,7 +40,7 @@ export function watchAgentProcess(session: ChatSession, agent: AgentProcess): vo
       agent.end(0).then(() => agent.exited),
     )
     // Its last words may still be on their way. What it has started can hold its output open for good.
-    await Promise.race([closed, sleep(lastWordsMs)])
+    await waitWithTimeout(closed, lastWordsMs)
     if (!session.stopRequested && session.connection === connection && session.ready) reportAgentExit(session, exit)
   })
 }
