@@ -9,6 +9,7 @@ export const entries = {
   'gpu-watchdog': 'main/gpu-guard/watchdog-thread.ts',
   server: 'server/server.ts',
   orbiter: 'orbiter/main.ts',
+  'git-reads': 'backend/git/process/reads/read-host.ts',
   'watch-host': 'helpers/watch-host/watch-host.ts',
   'claude-bridge': 'helpers/claude-bridge/claude-bridge.ts',
   'hook-relay': 'helpers/hook-relay/hook-relay.ts',

@@ -25,9 +25,9 @@ test('50 runs keep the limit, an interactive one overtakes them, and a waiting o
   const configs = ['-c', 'alias.hold=!until [ -e go ]; do sleep 0.05; done']
   const running = new Set<ChildProcess>()
   let most = 0
-  const onSpawn = (child: ChildProcess) => {
-    most = Math.max(most, running.add(child).size)
-    child.once('exit', () => running.delete(child))
+  const onSpawn = (child?: ChildProcess) => {
+    most = Math.max(most, running.add(child!).size)
+    child!.once('exit', () => running.delete(child!))
   }
   const runs = Array.from({ length: 50 }, () => t.git.run({ cwd, configs, onSpawn }, 'hold'))
   await vi.waitFor(() => expect(running.size).toBe(queueLimits.default))

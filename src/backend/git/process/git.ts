@@ -17,6 +17,7 @@ import type { GitLocator } from './locator.ts'
 import { diffReadConfigs } from './read-configs.ts'
 import { queryGitDir, queryTopLevel, queryWorkTreeOfGitDir } from './repository-queries.ts'
 import type { GitArgument, GitResult, GitRunOptions } from './run-options.ts'
+import type { ReadStarter } from './reads/read-starter.ts'
 import { startProcess, type ProcessOutcome, type Spawn } from './start-process.ts'
 import { pathsToTrust } from './trust.ts'
 import { prepareNotify, type WriteListener } from './write-notifier.ts'
@@ -31,6 +32,8 @@ export interface GitOptions {
   /** For every git process. */
   env?: NodeJS.ProcessEnv
   spawn?: Spawn
+  /** Takes over the reads that it can. */
+  reads?: ReadStarter
   logger?: CommandChannel
 }
 
@@ -171,6 +174,7 @@ export class Git {
     this.#disposed = true
     this.#monitor.stop()
     for (const controller of this.#endable) controller.abort()
+    this.#options.reads?.dispose()
   }
 
   #admit(options: GitRunOptions, given: GitArgument[]): Command {
@@ -237,18 +241,34 @@ export class Git {
       const queuedAt = performance.now()
       release = await this.#waitForSlot(command, cancellation)
       const startedAt = performance.now()
-      const { child, outcome } = startProcess(path, [...(options.configs ?? []), ...args], {
-        ...options,
+      const programArgs = [...(options.configs ?? []), ...args]
+      const { stdin, stdinEncoding } = options
+      const run = {
         cwd: options.cwd || (line.verb === 'config' && line.rest.includes('--global') ? homedir() : undefined),
         env: buildGitEnvironment([process.env, provided, this.#options.env], options.env, line.readOnly),
+        stdin,
+        stdinEncoding,
         cancellation,
         timeout,
-        spawn: this.#options.spawn,
-        streams: streaming !== undefined,
-        mayLeaveChildren: !line.readOnly,
-      })
-      if (child?.pid !== undefined && release) streaming?.onStarted({ child, release })
-      const ended = await outcome
+      }
+      const runHere = () => {
+        const { timeoutHold, onSpawn } = options
+        const { child, outcome } = startProcess(path, programArgs, {
+          ...run,
+          timeoutHold,
+          onSpawn,
+          spawn: this.#options.spawn,
+          streams: streaming !== undefined,
+          mayLeaveChildren: !line.readOnly,
+        })
+        if (child?.pid !== undefined && release) streaming?.onStarted({ child, release })
+        return outcome
+      }
+      // A write is never handed on: if the helper were lost, nobody would know what came of it.
+      const needsProcess = !line.readOnly || streaming || options.timeoutHold
+      const handedOn = needsProcess ? undefined : this.#options.reads?.run(path, programArgs, run)
+      if (handedOn) options.onSpawn?.()
+      const ended = (await handedOn) ?? (await runHere())
       const result = toResult(command, ended)
       const times = { queuedAt, startedAt, waiting: !release, timeout }
       if (ended.startError?.code === 'ENOENT' && options.cwd)

@@ -49,7 +49,8 @@ export interface GitRunOptions {
   runLocally?: boolean
   /** Upkeep that nobody waits for: it is never reported as slow. */
   selfMaintenance?: boolean
-  onSpawn?: (child: ChildProcess) => void
+  /** The process is about to start, or has started. A read that another process starts for us has none to give. */
+  onSpawn?: (child?: ChildProcess) => void
   /**
    * Asked before a command that found the index locked runs again; false gives up. Without it, only commands that
    * change nothing before they hold the lock run again.

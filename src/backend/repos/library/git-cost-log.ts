@@ -7,6 +7,8 @@ type Reporters = Partial<Record<'inUseRepos' | 'cacheUsage' | 'watchUsage', () =
 
 export interface GitCostLog {
   spawn: Spawn
+  /** For a process that somebody else starts. */
+  count: (args: readonly string[], cwd: string | undefined) => void
   attach(reporters: Reporters): void
   dispose(): void
 }
@@ -55,16 +57,20 @@ export function createGitCostLog({
     reported = spawns
   }
 
+  function count(args: readonly string[], cwd = '') {
+    const { verb } = parseGitCommandLine(args)
+    const key = byOperation.has(verb) || byOperation.size < maxOperations ? verb : overflowKey
+    byOperation.set(key, (byOperation.get(key) ?? 0) + 1)
+    spawns++
+    if (cwds.has(cwd) || cwds.size < maxCwds) cwds.add(cwd)
+    else cwdsDropped++
+  }
+
   const timer = setInterval(report, intervalMs, false).unref()
   return {
+    count,
     spawn(command, args, options) {
-      const { verb } = parseGitCommandLine(args)
-      const key = byOperation.has(verb) || byOperation.size < maxOperations ? verb : overflowKey
-      byOperation.set(key, (byOperation.get(key) ?? 0) + 1)
-      spawns++
-      const cwd = String(options.cwd ?? '')
-      if (cwds.has(cwd) || cwds.size < maxCwds) cwds.add(cwd)
-      else cwdsDropped++
+      count(args, options.cwd?.toString())
       return spawn(command, args, options)
     },
     attach: (more) => void Object.assign(reporters, more),

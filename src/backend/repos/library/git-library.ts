@@ -22,7 +22,7 @@ import { bindRepository, type RepositoryHandle } from './repository-handle.ts'
 export const scratchWorktreesFolder = 'sync-tools-worktrees'
 
 export interface GitLibraryOptions
-  extends WatchingOptions, Pick<GitOptions, 'env' | 'spawn' | 'getEnvironment' | 'onMissingFolder'> {
+  extends WatchingOptions, Pick<GitOptions, 'env' | 'spawn' | 'reads' | 'getEnvironment' | 'onMissingFolder'> {
   logger: ScopedLogger
   isPathTrusted: (path: string) => boolean
   /** What a person would have to trust for git to run at a path. */
@@ -52,20 +52,22 @@ export interface GitLibrary extends Pick<GitLibraryOptions, 'isPathTrusted' | 'u
 
 export function createGitLibrary(events: BackendEventEmitter, options: GitLibraryOptions): GitLibrary {
   const { logger, isPathTrusted, untrustedLocations, env, getEnvironment, onMissingFolder } = options
-  const { locator, spawn } = isFlatpakSandbox()
-    ? flatpakGit()
+  const { locator, spawn, reads } = isFlatpakSandbox()
+    ? { ...flatpakGit(), reads: undefined }
     : {
         locator: withShellFallback(
           createGitLocator({ cacheFile: options.gitLocationCacheFile, logger }),
           getEnvironment,
         ),
         spawn: options.spawn,
+        reads: options.reads,
       }
   const provider = new CliGitProvider({
     locator,
     gitOptions: {
       env,
       spawn,
+      reads,
       getEnvironment,
       onMissingFolder,
       isTrusted: isPathTrusted,

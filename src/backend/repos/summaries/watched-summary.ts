@@ -40,6 +40,10 @@ const postponedDirtyReadMs = 3000
 /** An untracked file is often a tool's scratch file, which may be gone again without the watcher having told. */
 const untrackedRecheckMs = 5000
 
+/** A worktree that changes all the time is read for a fifth of the time at most, and not later than this. */
+const restShare = 4
+const longestRestMs = 5000
+
 const unpaced = { delayMs: Infinity, maxWaitMs: Infinity }
 
 type TimerName = 'dirtyRead' | 'untrackedRecheck' | 'baseRetry'
@@ -67,6 +71,7 @@ export class WatchedSummary {
   #running: Promise<void> | undefined
   #readEnded = Promise.withResolvers<void>()
   #untrackedRecheckDue = false
+  #rest = { endsAt: 0, end: () => {} }
 
   constructor(key: string, seed: SummaryRead | undefined, parts: WatchedSummaryParts, onReleased: () => void) {
     this.key = key
@@ -113,6 +118,7 @@ export class WatchedSummary {
   /** The summary once what is queued now has been read. */
   async settled(signal?: AbortSignal): Promise<WorktreeSummary> {
     if (!this.#value && (!this.#watch || isCancellation(this.#error))) this.queue(['verify'])
+    this.#endRest()
     // The read that runs, and the one that takes what is pending. Later ones must not keep the caller waiting.
     for (let reads = 0; reads < 2 && this.#running; reads++) {
       await rejectOnAbort(Promise.race([this.#running, this.#readEnded.promise]), signal)
@@ -125,6 +131,7 @@ export class WatchedSummary {
 
   dispose(): void {
     this.#abort.abort()
+    this.#endRest()
     for (const timer of this.#timers.values()) clearTimeout(timer)
     const paces = [...this.#subscribers].flatMap((subscriber) => subscriber.paces.splice(0))
     for (const held of [...paces, ...(this.#watch?.listeners ?? [])]) held.dispose()
@@ -170,6 +177,7 @@ export class WatchedSummary {
     // `queue` stores this promise before the end below can clear it.
     await Promise.resolve()
     while (this.#pending.size > 0 && !signal.aborted) {
+      await this.#restBeforeRead()
       try {
         await this.#parts.slots.run(this.#watch?.slotsKey ?? (await this.#start()), signal, () => this.#run())
       } catch (err) {
@@ -182,14 +190,33 @@ export class WatchedSummary {
     this.#running = undefined
   }
 
+  /** Somebody who waits for an answer ends it. */
+  async #restBeforeRead(): Promise<void> {
+    const leftMs = this.#rest.endsAt - performance.now()
+    if (leftMs <= 0) return
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const timer = setTimeout(resolve, leftMs).unref()
+    this.#rest.end = resolve
+    await promise
+    clearTimeout(timer)
+  }
+
+  #endRest(): void {
+    this.#rest.endsAt = 0
+    this.#rest.end()
+  }
+
   async #run(): Promise<void> {
     const { provider, logger } = this.#parts
+    const startedAt = performance.now()
     // After a failure nothing that was read before can be built on.
     const fields = new Set(this.#error ? everything : this.#pending)
     this.#pending.clear()
     const previous = this.#read
     const read = await readSummary(provider, this.key, previous, fields, this.#abort.signal)
     if (this.#abort.signal.aborted) return
+    const endedAt = performance.now()
+    this.#rest.endsAt = endedAt + Math.min(longestRestMs, restShare * (endedAt - startedAt))
     this.#read = read
     this.#error = undefined
 

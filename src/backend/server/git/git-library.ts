@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { joinPath, pathEntries } from '#backend/agents/launch/discovery/program-lookup.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { createReadStarter } from '#backend/git/process/reads/read-starter.ts'
 import { createGitCostLog, type GitCostLog } from '#backend/repos/library/git-cost-log.ts'
 import { createGitLibrary, type GitLibrary } from '#backend/repos/library/git-library.ts'
 import { createTrustTest } from '#backend/repos/library/trust.ts'
@@ -46,6 +47,8 @@ export function openGitLibrary(
   const library = createGitLibrary(events, {
     watchingProvider,
     spawn: gitCost.spawn,
+    // Only Linux copies the memory of whoever starts a process.
+    reads: process.platform === 'linux' ? createReadStarter(gitCost.count) : undefined,
     logger,
     ...createTrustTest(db),
     gitLocationCacheFile: join(dataDir, 'git-location.json'),
