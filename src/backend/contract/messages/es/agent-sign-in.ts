@@ -22,9 +22,9 @@ export const agentSignIn: TranslationOf<typeof english> = {
   'agentSignIn.desktop.declined': 'Tu sesión no se compartió.',
   'agentSignIn.desktop.description': 'Copia la sesión de {name} del ordenador que tienes delante',
   'agentSignIn.desktop.explanation':
-    'La sesión de {name} del ordenador que tienes delante se copia a la máquina que muestra esta ventana. Tu ordenador te pregunta antes.',
+    'La sesión de {name} del ordenador que tienes delante se copia al equipo que muestra esta ventana. Tu ordenador te pregunta antes.',
   'agentSignIn.desktop.name': 'Sesión de tu ordenador',
-  'agentSignIn.desktop.newer': 'La máquina tiene una sesión de {name} más reciente de lo que esperaba tu ordenador.',
+  'agentSignIn.desktop.newer': 'El equipo tiene una sesión de {name} más reciente de lo que esperaba tu ordenador.',
   'agentSignIn.desktop.noLogin': '{name} no tiene sesión iniciada en tu ordenador.',
   'agentSignIn.desktop.replace': 'Reemplazarla',
   'agentSignIn.desktop.waiting': 'Esperando tu respuesta…',

@@ -84,10 +84,10 @@ export const dashboardTodo: TranslationOf<typeof english> = {
   'dashboard.todo.refresh': 'Actualizar',
   'dashboard.todo.run': '{action} {ref} en una tarea nueva',
   'dashboard.todo.scope.allButDetail': {
-    one: 'Los abiertos de tus repositorios sin una lista larga, cambiados en los {window}',
-    other: 'Los abiertos de tus repositorios sin {count} listas largas, cambiados en los {window}',
+    one: 'Las abiertas de tus repositorios sin una lista larga, cambiadas en los {window}',
+    other: 'Las abiertas de tus repositorios sin {count} listas largas, cambiadas en los {window}',
   },
-  'dashboard.todo.scope.allDetail': 'Todos los abiertos de tus repositorios, cambiados en los {window}',
+  'dashboard.todo.scope.allDetail': 'Todas las abiertas de tus repositorios, cambiadas en los {window}',
   'dashboard.todo.scope.allHintIssue':
     'Si no eliges, se omiten {count} repositorios con más de {threshold} incidencias abiertas.',
   'dashboard.todo.scope.allHintMixed': 'Si no eliges, se omiten {count} listas muy largas.',
@@ -99,8 +99,8 @@ export const dashboardTodo: TranslationOf<typeof english> = {
   'dashboard.todo.scope.allHintPr':
     'Si no eliges, se omiten {count} repositorios con más de {threshold} pull requests abiertas.',
   'dashboard.todo.scope.chosenDetail': {
-    one: 'Todos los abiertos de {count} repositorio, cambiados en los {window}',
-    other: 'Todos los abiertos de {count} repositorios, cambiados en los {window}',
+    one: 'Todas las abiertas de {count} repositorio, cambiadas en los {window}',
+    other: 'Todas las abiertas de {count} repositorios, cambiadas en los {window}',
   },
   'dashboard.todo.scope.days': { one: 'último día', other: 'últimos {count} días' },
   'dashboard.todo.scope.detailWithHuge': '{detail}. {huge}',
@@ -112,8 +112,8 @@ export const dashboardTodo: TranslationOf<typeof english> = {
   'dashboard.todo.scope.hugeWarningPr':
     '{repo} tiene {prCount} pull requests abiertas. {provider} muestra las {listed} más recientes.',
   'dashboard.todo.scope.label': 'De quién',
-  'dashboard.todo.scope.related': 'Míos',
-  'dashboard.todo.scope.relatedDetail': 'Asignados a ti, escritos por ti, que te mencionan o esperan tu revisión',
+  'dashboard.todo.scope.related': 'Mías',
+  'dashboard.todo.scope.relatedDetail': 'Asignadas a ti, escritas por ti, que te mencionan o esperan tu revisión',
   'dashboard.todo.scope.repos': 'Repositorios',
   'dashboard.todo.scope.reposAll': 'Todos los repositorios',
   'dashboard.todo.scope.reposAllButLarge': {
@@ -123,10 +123,10 @@ export const dashboardTodo: TranslationOf<typeof english> = {
   'dashboard.todo.scope.reposRowName': 'Repositorios: {value}',
   'dashboard.todo.scope.reposValueAll': 'Todos',
   'dashboard.todo.scope.reposValueAllBut': { one: 'Todos menos una lista', other: 'Todos menos {count} listas' },
-  'dashboard.todo.scope.updated': 'Cambiados en los',
+  'dashboard.todo.scope.updated': 'Cambiadas en los',
   'dashboard.todo.scope.updatedLabel': 'Cuánto hace que cambiaron los elementos',
   'dashboard.todo.search': 'Buscar un elemento',
-  'dashboard.todo.showEverything': 'Mostrar los de todos',
+  'dashboard.todo.showEverything': 'Mostrar las de todos',
   'dashboard.todo.skippedNote.choose': 'Elegir repositorios',
   'dashboard.todo.skippedNote.many': 'Se omiten {count} listas muy largas.',
   'dashboard.todo.skippedNote.oneIssue': 'Se omiten las {countText} incidencias abiertas de {repo}.',

@@ -10,8 +10,8 @@ export const deepLinks: TranslationOf<typeof english> = {
   'deepLink.notice.action.openTask': 'Abrir tarea',
   'deepLink.notice.action.startTask': 'Iniciar una tarea',
   'deepLink.notice.notOnRemote.detail': 'Puede que esté en este equipo.',
-  'deepLink.notice.notOnRemote.sentence': 'Eso no está en la máquina de esta ventana: puede que esté en este equipo.',
-  'deepLink.notice.notOnRemote.title': 'Eso no está en la máquina de esta ventana',
+  'deepLink.notice.notOnRemote.sentence': 'Eso no está en el equipo de esta ventana: puede que esté en este ordenador.',
+  'deepLink.notice.notOnRemote.title': 'Eso no está en el equipo de esta ventana',
   'deepLink.notice.noteDeleted.sentence': 'Esta nota se eliminó.',
   'deepLink.notice.noteDeleted.title': 'Esta nota se eliminó',
   'deepLink.notice.noteNotFound.sentence': 'Esta nota no está en este perfil.',
@@ -37,9 +37,9 @@ export const deepLinks: TranslationOf<typeof english> = {
   'deepLink.notice.sessionDetectionOff.title': 'No se detectan las sesiones iniciadas en otro lugar',
   'deepLink.notice.sessionNotFound.sentence': 'No se encontró esta sesión.',
   'deepLink.notice.sessionNotFound.title': 'No se encontró esta sesión',
-  'deepLink.notice.sessionOffHost.detail': 'Abre el enlace en la máquina donde se ejecuta.',
+  'deepLink.notice.sessionOffHost.detail': 'Abre el enlace en el equipo donde se ejecuta.',
   'deepLink.notice.sessionOffHost.sentence':
-    'Esta sesión aún no está en ninguna tarea: abre el enlace en la máquina donde se ejecuta.',
+    'Esta sesión aún no está en ninguna tarea: abre el enlace en el equipo donde se ejecuta.',
   'deepLink.notice.sessionOffHost.title': 'Esta sesión aún no está en ninguna tarea',
   'deepLink.notice.sessionQueued.detail': 'Se abrirá cuando termine la importación anterior.',
   'deepLink.notice.sessionQueued.sentence':
@@ -78,5 +78,5 @@ export const deepLinks: TranslationOf<typeof english> = {
   'externalSessions.turnOnInSettings': 'Activar en los ajustes',
   'deepLink.window.message': 'Se abrirá una ventana en cuanto responda.',
   'deepLink.window.title': 'El enlace lleva a {host}',
-  'deepLink.window.unnamedHost': 'otra máquina',
+  'deepLink.window.unnamedHost': 'otro equipo',
 }

@@ -2,8 +2,8 @@ import type { TranslationOf } from '../catalog.ts'
 import type { providers as english } from '../en/providers.ts'
 
 export const providers: TranslationOf<typeof english> = {
-  'dashboard.row.assignee': 'Asignado a {name}',
-  'dashboard.row.author': 'Abierto por {name}',
+  'dashboard.row.assignee': 'Asignada a {name}',
+  'dashboard.row.author': 'Abierta por {name}',
   'providers.checks.failure': 'Han fallado',
   'providers.checks.label': 'Comprobaciones',
   'providers.checks.pending': 'En curso',

@@ -258,8 +258,7 @@ export const settingsCatalog: TranslationOf<typeof english> = {
   'settings.voice.dictationLanguageLabel': 'Idioma del dictado',
   'settings.voice.dictationLanguageHelp': 'El idioma en el que hablas. «Automático» lo reconoce mientras hablas.',
   'settings.providers.sectionTitle': 'Servicios conectados',
-  'settings.providers.description':
-    'Conecta los alojamientos de git y los gestores de incidencias con los que trabajas.',
+  'settings.providers.description': 'Conecta los servidores git y los gestores de incidencias con los que trabajas.',
   'settings.customAgents.title': 'Agentes personalizados',
   'settings.customAgents.description': 'Añade agentes que hablan el protocolo Agent Client Protocol.',
   'settings.agents.mcpServersHelp':

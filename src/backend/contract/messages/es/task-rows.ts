@@ -4,10 +4,10 @@ import type { taskRows as english } from '../en/task-rows.ts'
 export const taskRows: TranslationOf<typeof english> = {
   'taskDetail.foundByBranch': 'Encontrado por su rama',
   'taskDetail.foundByBranchNamed': 'Encontrado por la rama {branch}',
-  'taskDetail.pr.closed': 'Cerrado',
+  'taskDetail.pr.closed': 'Cerrada',
   'taskDetail.pr.draft': 'Borrador',
-  'taskDetail.pr.merged': 'Fusionado',
-  'taskDetail.pr.open': 'Abierto',
+  'taskDetail.pr.merged': 'Fusionada',
+  'taskDetail.pr.open': 'Abierta',
   'taskDetail.resource.prompt': 'Prompt',
   'taskDetail.resource.untitledNote': 'Nota sin título',
   'taskDetail.row.markdown': 'Markdown',
