@@ -37,7 +37,7 @@ test('a repository is added from its folder, told about, trusted, given a comman
   await page.getByRole('textbox', { name: 'Command line' }).fill('touch noted')
   await screenshot('card')
   // Nothing that is half done is left behind.
-  await press('Back')
+  await press('Repositories')
   await page.getByRole('dialog').or(page.getByRole('alertdialog')).getByRole('button', { name: /Save/ }).click()
   const row = page.getByRole('list', { name: 'Repositories' }).getByRole('button', { name: /^Shop/ })
   await expect.poll(() => row.evaluate((button) => button === document.activeElement)).toBe(true)
@@ -65,7 +65,7 @@ test('a repository is added from its folder, told about, trusted, given a comman
   await press('Create project')
   await page.getByRole('button', { name: 'Delete project' }).waitFor()
   await screenshot('project')
-  await press('Back')
+  await press('Repositories')
   await page.getByRole('button', { name: /^Web\s*1 repository$/ }).waitFor()
   await screenshot('list')
 

@@ -47,7 +47,11 @@ export function AddRepositoryView({ onBack, onAdded }: AddRepositoryViewProps) {
   const isBusy = state.step === 'resolving' || state.step === 'submitting'
   const canSubmit = canSubmitAddRepository(state, { cloneTarget })
   return (
-    <Subpage title={t('settings.repositories.add')} onBack={onBack} dirty={holdsTypedText(state)}>
+    <Subpage
+      title={t('settings.repositories.add')}
+      ancestors={[{ label: t('settings.page.repositories'), onSelect: onBack }]}
+      dirty={holdsTypedText(state)}
+    >
       <form
         className={styles.form}
         onSubmit={(event) => {

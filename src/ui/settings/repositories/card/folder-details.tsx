@@ -19,7 +19,7 @@ export function FolderDetails({ resourceId, onBack }: { resourceId: string; onBa
   if (!folder) return <LoadingStatus label={t('common.loading')} />
   const { id, path, name, description, trusted, trustedVia } = folder
   return (
-    <Subpage title={name} onBack={onBack}>
+    <Subpage title={name} ancestors={[{ label: t('settings.page.repositories'), onSelect: onBack }]}>
       <SettingsSection id="folder" title={t('repo.card.about')}>
         <PathRow path={path} kind="folder" />
         <SaveField

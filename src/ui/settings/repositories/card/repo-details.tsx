@@ -73,7 +73,12 @@ function RepoCard({ repo, commands, focusCommand, onBack }: RepoCardProps) {
   const { value: globalPrefix } = useAppSetting('tasks.branchPrefix')
   const draft = useCommandsDraft(id, commands, focusCommand)
   return (
-    <Subpage title={title} onBack={onBack} dirty={draft.isDirty} save={draft.save}>
+    <Subpage
+      title={title}
+      ancestors={[{ label: t('settings.page.repositories'), onSelect: onBack }]}
+      dirty={draft.isDirty}
+      save={draft.save}
+    >
       <SettingsSection id="repository" title={t('repo.card.about')}>
         <PathRow path={path} kind="repo" />
         {facts && <RepoFactsLine facts={facts} webUrl={hosted?.webUrl ?? null} />}

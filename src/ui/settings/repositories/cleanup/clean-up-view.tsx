@@ -132,7 +132,7 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
   }
 
   return (
-    <Subpage title={title} onBack={onBack}>
+    <Subpage title={title} ancestors={[{ label: t('settings.page.repositories'), onSelect: onBack }]}>
       {!inventory ? (
         <LoadingStatus label={t('common.loading')} />
       ) : (

@@ -48,7 +48,7 @@ export function NewProject({ onBack, onCreated }: NewProjectProps) {
   return (
     <Subpage
       title={t('settings.projects.new')}
-      onBack={onBack}
+      ancestors={[{ label: t('settings.page.repositories'), onSelect: onBack }]}
       dirty={!isSuccess && (isReady || repoIds.length > 0)}
       {...(isReady && {
         save: () =>
@@ -116,7 +116,7 @@ export function ProjectDetails({ projectId, onBack }: { projectId: string; onBac
   if (!project) return <LoadingStatus label={t('common.loading')} />
   const names = repoDisplayNames(repos)
   return (
-    <Subpage title={project.name} onBack={onBack}>
+    <Subpage title={project.name} ancestors={[{ label: t('settings.page.repositories'), onSelect: onBack }]}>
       <SettingsSection id="project" title={t('repo.card.about')}>
         <SaveField
           label={t('settings.projects.name')}
