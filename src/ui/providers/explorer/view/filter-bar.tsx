@@ -7,7 +7,7 @@ import {
   DropdownMenuRadioItem,
 } from '#ui/components/menus/dropdown-menu.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
-import { isCompactLayout } from '#ui/foundation/compact-layout.ts'
+import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { linkedFilters, type LinkedFilter } from '../criteria/active-filters.ts'
 import styles from './explorer.module.css'
@@ -25,8 +25,9 @@ const linkedLabels = {
 /** On a phone, the filters are out of the way until they are asked for, and their number says whether any is set. */
 export function FilterBar({ activeCount, children }: { activeCount: number; children: ReactNode }) {
   const t = useTranslation()
-  const [isPhone] = useState(isCompactLayout)
-  const [isOpen, setOpen] = useState(!isPhone)
+  const isPhone = useCompactLayout()
+  const [isOpen, setOpen] = useState(false)
+  const isShown = !isPhone || isOpen
   return (
     <div className={styles.filters}>
       {isPhone && (
@@ -36,8 +37,8 @@ export function FilterBar({ activeCount, children }: { activeCount: number; chil
           {activeCount > 0 && <span className={styles.badge}>{activeCount}</span>}
         </Button>
       )}
-      {isOpen && children}
-      {isOpen && <LinkedFilterChip />}
+      {isShown && children}
+      {isShown && <LinkedFilterChip />}
     </div>
   )
 }

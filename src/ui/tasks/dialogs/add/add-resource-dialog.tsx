@@ -12,7 +12,7 @@ import {
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { moveFocusByArrow } from '#ui/components/primitives/layers/focusable.ts'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
-import { isCompactLayout } from '#ui/foundation/compact-layout.ts'
+import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
 import { PhoneKindsContext } from '#ui/providers/add-dialog/phone-kinds.ts'
@@ -42,7 +42,7 @@ const lastCategory = createStoredValue('addDialogCategory', (stored) =>
 export function AddResourceDialog(props: AddResourceDialogProps) {
   const { initialCategory, initialLocationView, onClose, onNavigateAway } = props
   const t = useTranslation()
-  const [isPhone] = useState(isCompactLayout)
+  const isPhone = useCompactLayout()
   const { taskId, source: resourceSource } = useAddDialogSource(props)
   const source = useResourceActionSource(resourceSource)
   const changes = usePendingResourceChanges(source)
