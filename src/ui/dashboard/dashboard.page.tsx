@@ -228,7 +228,13 @@ function Home({ search: asked }: { search: DashboardSearch }) {
               className={styles.separator}
             />
           )}
-          <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
+          <Suspense
+            fallback={
+              <div className={styles.awaited}>
+                <LoadingStatus label={t('common.loading')} />
+              </div>
+            }
+          >
             <DashboardPreviewStrip panels={panels} compact={compact} />
           </Suspense>
         </>

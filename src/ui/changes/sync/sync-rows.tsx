@@ -57,11 +57,7 @@ export const SyncRow = ({ icon, name, detail, actions }: SyncRowProps) => (
       <TruncationTooltip content={name}>
         <span className={styles.name}>{name}</span>
       </TruncationTooltip>
-      {detail && (
-        <TruncationTooltip content={detail}>
-          <span className={styles.detail}>{detail}</span>
-        </TruncationTooltip>
-      )}
+      {detail && <span className={styles.detail}>{detail}</span>}
     </span>
     <span className={styles.actions}>{actions}</span>
   </div>
