@@ -21,7 +21,7 @@ export default {
   what: 'servers that are killed while they launch, wake an agent, commit, update, undo, clean up, import and run an automation',
   /** Each interrupts all seven. */
   rounds: 1000,
-  async run(rounds) {
+  async run(rounds, held) {
     // A round spends most of its time waiting, so several servers are killed side by side.
     const worlds = Math.min(rounds, Math.max(2, availableParallelism()))
     let left = rounds
@@ -32,7 +32,10 @@ export default {
           const opened = await Promise.all(
             Object.entries(works).map(async ([name, open]) => ({ name, next: await open(world) })),
           )
-          for (let round = 0; left-- > 0; round++) await killOnce(world, opened, round)
+          for (let round = 0; left-- > 0; round++) {
+            await killOnce(world, opened, round)
+            held()
+          }
         } catch (err) {
           left = 0
           throw err

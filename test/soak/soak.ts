@@ -5,5 +5,6 @@
 export interface Soak {
   what: string
   rounds: number
-  run(rounds: number): Promise<void>
+  /** `held` is told of each round that has held. */
+  run(rounds: number, held: () => void): Promise<void>
 }
