@@ -121,18 +121,31 @@ export async function isProcessAlive(pid: number): Promise<boolean> {
 }
 
 /**
- * Ends what was started with one of these paths among its arguments or in its environment, also when it left the process
- * group on purpose to outlive the program that started it. Knows how to look on Linux alone.
+ * What was started with one of these paths among its arguments or in its environment, also when it left the process group on
+ * purpose to outlive the program that started it. Knows how to look on Linux alone.
  */
+export function findProcessesNaming(...paths: string[]): number[] {
+  if (process.platform !== 'linux' || paths.length === 0) return []
+  return readdirSync('/proc')
+    .map(Number)
+    .filter((pid) => {
+      if (!Number.isInteger(pid) || pid === process.pid) return false
+      try {
+        const start = ['cmdline', 'environ'].map((file) => readFileSync(`/proc/${pid}/${file}`, 'utf8')).join('\0')
+        return paths.some((path) => start.includes(path))
+      } catch {
+        // It ended meanwhile, or belongs to somebody else.
+        return false
+      }
+    })
+}
+
 export function endProcessesNaming(...paths: string[]): void {
-  if (process.platform !== 'linux' || paths.length === 0) return
-  for (const pid of readdirSync('/proc').map(Number).filter(Number.isInteger)) {
-    if (pid === process.pid) continue
+  for (const pid of findProcessesNaming(...paths)) {
     try {
-      const start = ['cmdline', 'environ'].map((file) => readFileSync(`/proc/${pid}/${file}`, 'utf8')).join('\0')
-      if (paths.some((path) => start.includes(path))) process.kill(pid, 'SIGKILL')
+      process.kill(pid, 'SIGKILL')
     } catch {
-      // It ended meanwhile, or belongs to somebody else.
+      // It ended meanwhile.
     }
   }
 }

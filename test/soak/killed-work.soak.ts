@@ -2,7 +2,8 @@ import { readFileSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { isProcessAlive } from '#test/kit/processes.ts'
+import { listDescendants } from '#backend/foundation/processes/process-table.ts'
+import { findProcessesNaming, isProcessAlive } from '#test/kit/processes.ts'
 import { automation } from './killed-work/automation.ts'
 import { cleanUp } from './killed-work/clean-up.ts'
 import { commit } from './killed-work/commit.ts'
@@ -10,30 +11,40 @@ import { imports } from './killed-work/imports.ts'
 import { launch } from './killed-work/launch.ts'
 import { prompt } from './killed-work/prompt.ts'
 import { sync } from './killed-work/sync.ts'
-import { openWorld, waitPatiently, type World } from './killed-work/world.ts'
+import { openWorld, waitPatiently, type KilledWork, type World } from './killed-work/world.ts'
 import type { Soak } from './soak.ts'
 
-const works = { automation, cleanUp, commit, imports, launch, prompt, sync }
-/** About as long as the longest takes beside the others. */
-const longestMs = 2500
+const kinds = { automation, cleanUp, commit, imports, launch, prompt, sync }
+/** Nobody knows how long a work takes on this machine before it was once left alone to its end. */
+const firstGuessMs = 3000
+const growth = 1.25
 
 export default {
   what: 'servers that are killed while they launch, wake an agent, commit, update, undo, clean up, import and run an automation',
-  /** Each interrupts all seven. */
+  /** Each interrupts two of the seven. */
   rounds: 1000,
   async run(rounds, held) {
-    // A round spends most of its time waiting, so several servers are killed side by side.
+    // A round spends much of its time waiting, so several servers are killed side by side.
+    const works = Object.entries(kinds).map(([name, open]): Work => ({ name, open, lengthMs: firstGuessMs }))
     const worlds = Math.min(rounds, Math.max(2, availableParallelism()))
+    // Few rounds reach every work too.
+    const worksPerRound = Math.max(2, Math.ceil(works.length / rounds))
     let left = rounds
+    let turn = 0
     const ends = await Promise.allSettled(
       Array.from({ length: worlds }, async () => {
         try {
           await using world = await openWorld()
-          const opened = await Promise.all(
-            Object.entries(works).map(async ([name, open]) => ({ name, next: await open(world) })),
-          )
-          for (let round = 0; left-- > 0; round++) {
-            await killOnce(world, opened, round)
+          const opened = new Map<Work, OpenedWork>()
+          while (left-- > 0) {
+            const chosen = Array.from({ length: worksPerRound }, () => works[turn++ % works.length]!)
+            for (const work of chosen) {
+              if (!opened.has(work)) opened.set(work, { work, next: await work.open(world), round: 0 })
+            }
+            await killOnce(
+              world,
+              chosen.map((work) => opened.get(work)!),
+            )
             held()
           }
         } catch (err) {
@@ -46,35 +57,61 @@ export default {
   },
 } satisfies Soak
 
-type Opened = { name: string; next: Awaited<ReturnType<(typeof works)['launch']>> }
+interface Work {
+  readonly name: string
+  readonly open: KilledWork
+  /** How long it takes when nobody is killed, as far as this is known. */
+  lengthMs: number
+}
 
-async function killOnce(world: World, opened: readonly Opened[], round: number): Promise<void> {
-  const attempts = await Promise.all(opened.map(async ({ name, next }) => ({ name, ...(await next(round)) })))
-  const killAfterMs = Math.floor(Math.random() * longestMs)
-  // None is always killed at the same stage as another.
-  const underWay = attempts.map(async ({ start }) => {
-    await sleep(Math.random() * killAfterMs)
-    // It fails together with the server, wherever it stands.
-    await start().catch(() => {})
+interface OpenedWork {
+  readonly work: Work
+  readonly next: Awaited<ReturnType<KilledWork>>
+  round: number
+}
+
+async function killOnce(world: World, opened: readonly OpenedWork[]): Promise<void> {
+  const attempts = await Promise.all(
+    opened.map(async (each) => {
+      const round = each.round++
+      // Every moment of each work is as likely to be its last.
+      return { ...(await each.next(round)), work: each.work, round, killedAtMs: Math.random() * each.work.lengthMs }
+    }),
+  )
+  const killAfterMs = Math.max(...attempts.map(({ killedAtMs }) => killedAtMs))
+  let isKilled = false
+  const underWay = attempts.map(async ({ start, work, killedAtMs }) => {
+    await sleep(killAfterMs - killedAtMs)
+    const started = performance.now()
+    const [end] = await Promise.allSettled([start()])
+    work.lengthMs = isKilled ? work.lengthMs * growth : performance.now() - started
+    // It fails together with the server, wherever it stands, but never before.
+    return isKilled ? undefined : end
   })
   await sleep(killAfterMs)
+  isKilled = true
   await world.server.restart()
-  await Promise.all(underWay)
+  const early = await Promise.all(underWay)
   const results = await Promise.allSettled(attempts.map(({ finish }) => finish()))
-  results.forEach((result, index) => {
-    if (result.status === 'fulfilled') return
+  attempts.forEach(({ work, round, killedAtMs }, index) => {
+    const failed = [early[index], results[index]].find((result) => result?.status === 'rejected')
+    if (!failed) return
     const log = readFileSync(join(world.server.dataDir, 'logs/server.log'), 'utf8').slice(-8000)
-    const { name } = attempts[index]!
-    throw new Error(`${name}, round ${round}, killed after ${killAfterMs} ms. The server's log ends:\n${log}`, {
-      cause: result.reason,
-    })
+    const when = `round ${round}, killed after ${Math.round(killedAtMs)} ms`
+    throw new Error(`${work.name}, ${when}. The server's log ends:\n${log}`, { cause: failed.reason })
   })
   await waitForEnd(world)
 }
 
-/** All tasks are gone by now, and their agents with them. */
-async function waitForEnd({ scripted }: World): Promise<void> {
-  const pids = scripted.log().flatMap(({ kind, pid }) => (kind === 'start' ? pid : []))
-  const running = async () => (await Promise.all(pids.map(isProcessAlive))).filter(Boolean).length
-  await waitPatiently(async () => (await running()) === 0, 'the agents of deleted tasks to end')
+/** All tasks are gone by now, and with them whatever outlived the server that started it. */
+async function waitForEnd({ scripted, server }: World): Promise<void> {
+  const agents = scripted.log().flatMap(({ kind, pid }) => (kind === 'start' ? pid : []))
+  const isOver = async () => {
+    if ((await Promise.all(agents.map(isProcessAlive))).some(Boolean)) return false
+    const left = new Set(findProcessesNaming(server.dataDir, server.home))
+    left.delete(server.program.pid)
+    if (left.size > 0) for (const { pid } of await listDescendants(server.program.pid)) left.delete(pid)
+    return left.size === 0
+  }
+  await waitPatiently(isOver, 'the agents of deleted tasks, and what held them, to end')
 }

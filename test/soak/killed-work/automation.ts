@@ -19,15 +19,18 @@ export const automation: KilledWork = async (world) => {
       scheduleStartDate: '2099-01-01',
     })
     const runs = async () => (await aiTriggers.listTriggerRuns(id, null, 10)).runs
+    const settled = () =>
+      waitPatiently(
+        async () => (await runs()).every(({ finishedAt }) => finishedAt !== undefined),
+        `the runs of ${word}`,
+      )
     const isDone = async () => (await runs()).some(({ status }) => status === 'done')
     return {
-      start: () => aiTriggers.runTriggerNow(id),
+      async start() {
+        await aiTriggers.runTriggerNow(id)
+        await settled()
+      },
       async finish() {
-        const settled = () =>
-          waitPatiently(
-            async () => (await runs()).every(({ finishedAt }) => finishedAt !== undefined),
-            `the runs of ${word}`,
-          )
         await settled()
         if (!(await isDone())) {
           await aiTriggers.runTriggerNow(id)

@@ -23,14 +23,18 @@ export const cleanUp: KilledWork = async ({ addRepository, requests: { app } }) 
     writeFiles(begun.path, { 'src/0.ts': `Begun ${round}`, 'new.txt': `New ${round}` })
     const ids = [finished.id, begun.id]
     const tasks = async () => (await app.listTasks()).filter(({ id }) => ids.includes(id))
+    const isLeft = async () =>
+      existsSync(finished.path) || (await repository.git('branch', '--list', `finished-${round}`)) !== ''
+    const isCleanedUp = () => waitPatiently(async () => !(await isLeft()), 'the clean-up of the finished worktree')
     return {
-      start: () => app.archiveTasks(ids, all),
+      async start() {
+        await app.archiveTasks(ids, all)
+        await isCleanedUp()
+      },
       async finish() {
         const open = (await tasks()).flatMap(({ id, status }) => (status === 'archived' ? [] : id))
         if (open.length > 0) await app.archiveTasks(open, all)
-        const isLeft = async () =>
-          existsSync(finished.path) || (await repository.git('branch', '--list', `finished-${round}`)) !== ''
-        await waitPatiently(async () => !(await isLeft()), 'the clean-up of the finished worktree')
+        await isCleanedUp()
         deepStrictEqual(
           {
             states: (await tasks()).map(({ status }) => status),

@@ -28,14 +28,15 @@ export const imports: KilledWork = async ({ addRepository, server, requests: { a
       })),
       sessions: [{ workspace_id: keys[0]!, claude_session_id: 'lost', title: 'Lost', updated_at: null }],
     })
-    const start = () =>
-      app.startImportRun({ origin: 'dialog', sources: [{ sourceId, workspaceKeys: keys, automationKeys: [] }] })
+    const start = async () => {
+      await app.startImportRun({ origin: 'dialog', sources: [{ sourceId, workspaceKeys: keys, automationKeys: [] }] })
+      const state = async () => (await app.getImportRun())?.state
+      await waitPatiently(async () => (await state()) === 'finished', 'the import')
+    }
     return {
       start,
       async finish() {
         await start()
-        const state = async () => (await app.getImportRun())?.state
-        await waitPatiently(async () => (await state()) === 'finished', 'the import')
         const tasks = (await app.listTasks()).filter(({ name }) => keys.includes(name))
         const notes = await Promise.all(tasks.map(async ({ id }) => (await app.getTaskContext(id)).items.length))
         deepStrictEqual(

@@ -20,15 +20,17 @@ export const launch: KilledWork = async (world) => {
     const attachments = [{ name: `${word}.txt`, mimeType: 'text/plain', path: join(server.dataDir, upload) }]
     const input = { taskId, taskName: word, prompt: `say ${word}`, adapterId, repos: [...repos], attachments }
     const sessions = () => agent.listTaskSessions(taskId)
+    const hasAnswer = () =>
+      waitPatiently(async () => (await sessions()).some(({ state }) => state === 'unread'), `the answer to ${word}`)
     return {
-      start: () => app.launchTask(input),
+      async start() {
+        await app.launchTask(input)
+        await hasAnswer()
+      },
       async finish() {
         // A page has its prompt back when the task never came to be.
         if (!(await app.getTask(taskId))) await app.launchTask(input)
-        await waitPatiently(
-          async () => (await sessions()).some(({ state }) => state === 'unread'),
-          `the answer to ${word}`,
-        )
+        await hasAnswer()
         const worktrees = await repository.git('worktree', 'list', '--porcelain')
         const [session, ...others] = await sessions()
         const files = (await app.listTaskResources(taskId)).filter((resource) => resource.kind === 'file')

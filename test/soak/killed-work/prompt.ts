@@ -19,16 +19,21 @@ export const prompt: KilledWork = async (world) => {
     const promptId = randomUUID()
     let isTaken = false
     const send = () => agent.sendPrompt(session!.id, `say second${word}`, undefined, promptId)
+    const hasAnswer = () =>
+      waitPatiently(
+        async () => countPrompts(world, `second${word}`) > 0 && (await state()) === 'unread',
+        `the answer to ${word}`,
+      )
     return {
       async start() {
         await send()
         isTaken = true
+        await hasAnswer()
       },
       async finish() {
         // A page that got no answer sends the same prompt again.
         if (!isTaken) await send()
-        const hasAnswered = async () => countPrompts(world, `second${word}`) > 0 && (await state()) === 'unread'
-        await waitPatiently(hasAnswered, `the answer to ${word}`)
+        await hasAnswer()
         deepStrictEqual(countPrompts(world, `second${word}`), 1)
         await app.deleteTask(task.id, { deleteWorktrees: true, deleteBranches: true, confirmed: true })
       },

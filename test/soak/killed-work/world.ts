@@ -19,7 +19,7 @@ export interface World extends AsyncDisposable {
 
 /** One piece of work in one round. */
 export interface Attempt {
-  /** What the kill may interrupt. */
+  /** What the kill may interrupt. Lasts until all of it is done, also what the server does by itself. */
   start(this: void): Promise<unknown>
   /** After the next start: finishes what was begun as a person would, and throws when anything was lost or doubled. */
   finish(this: void): Promise<void>
