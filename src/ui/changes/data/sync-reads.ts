@@ -38,7 +38,8 @@ const landedQuery = (
   { enabled, detection }: { enabled: boolean; detection: SyncDetection | undefined },
 ) =>
   queryOptions({
-    queryKey: queryKeys.syncLanded(repoPath, target),
+    // An answer says nothing of commits that came after it.
+    queryKey: queryKeys.syncLanded(repoPath, target, detection?.head),
     queryFn: ({ signal }) => withAbortSignal(sync, { signal }).landed(repoPath, target),
     enabled: enabled && repoPath !== '' && mayHaveLanded(detection),
     ...untilChanged,

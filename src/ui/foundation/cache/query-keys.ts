@@ -210,7 +210,7 @@ export const queryKeys = {
   // Bringing a branch up to date
   syncDetect: family<[repoPath: string, target: Id]>('syncDetect'),
   syncDetectRoot: family<[repoPath?: string]>('syncDetect'),
-  syncLanded: family<[repoPath: string, target: Id]>('syncLanded'),
+  syncLanded: family<[repoPath: string, target: Id, head: Id]>('syncLanded'),
   syncLandedRoot: family<[repoPath?: string]>('syncLanded'),
   syncLandedOnTarget: family<[repoPath: string, target: Id]>('syncLandedOnTarget'),
   syncLandedOnTargetRoot: family<[repoPath?: string]>('syncLandedOnTarget'),
