@@ -1,6 +1,7 @@
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
 import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { watchUnreadInput } from '#backend/foundation/processes/unread-input.ts'
 import { LineBuffer, MessageTooLargeError } from '#backend/foundation/files/line-buffer.ts'
 import {
   wireLimits,
@@ -65,8 +66,7 @@ export class HostedAgent implements HostedProgram {
       this.#stderr.push(chunk)
       this.#link?.wake()
     })
-    // Writing to an agent that is gone is no fault: its exit tells the back end.
-    child.stdin.on('error', () => {})
+    watchUnreadInput(child.stdin, () => (this.#lostTx ??= this.#journal.last.tx))
     child.on('error', (err) => log('the agent could not be started or signalled', err))
     child.once('exit', (code, signal) => void this.#awaitLastWords({ t: 'exit', code, signal, at: Date.now() }))
   }

@@ -12,9 +12,10 @@ const lastWordsMs = 500
 const resumeHint = 'Resume to start a new process from its saved history.'
 
 /** The agent has ended by itself. Its conversation can go on with a new process. */
-export function reportAgentExit(session: ChatSession, { code, endedAt = Date.now(), replayed }: AgentExit): void {
+export function reportAgentExit(session: ChatSession, exit: AgentExit): void {
   // An Orbiter reports the exit to every back end that attaches.
   if (isOver(session.state) || session.lastError?.code === 'process_gone') return
+  const { code, endedAt, replayed } = exit
   const at = replayed ? endedAt : Date.now()
   const message =
     session.orbiterPauseReason === 'record-too-large'
@@ -24,7 +25,7 @@ export function reportAgentExit(session: ChatSession, { code, endedAt = Date.now
   session.lastErrorEmitted = true
   sweepPendingAttention(session, 'agent-exit')
   dropWorkOfAgent(session)
-  abandonTurn(session, message, endedAt)
+  abandonTurn(session, message, exit)
   emitAgentOutput(session, { type: 'error', message }, at)
   setState(session, 'errored', { at })
   session.transport.persistRecovery()

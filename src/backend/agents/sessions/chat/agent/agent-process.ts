@@ -1,5 +1,6 @@
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
 import { hasExited, killProcessTree } from '#backend/foundation/processes/kill.ts'
+import { watchUnreadInput } from '#backend/foundation/processes/unread-input.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
 import type { AgentPipes } from '#backend/agents/sessions/acp/direct-connection.ts'
 import type { AgentProcessLaunch } from '../session-launch.ts'
@@ -7,8 +8,10 @@ import type { AgentProcessLaunch } from '../session-launch.ts'
 export interface AgentExit {
   /** Null when a signal ended it. */
   code: number | null
-  /** Milliseconds; absent when it is told at once. */
-  endedAt?: number
+  /** Milliseconds. */
+  endedAt: number
+  /** It has not read the last that was written to it. */
+  leftInput?: boolean
   /** It ended while no back end was there. */
   replayed?: boolean
 }
@@ -35,9 +38,11 @@ export async function startAgentProcess({ command, args, env, cwd }: AgentProces
     detached: !isWindows,
     windowsHide: true,
   })
-  const exited = new Promise<AgentExit>((resolve) => child.once('exit', (code) => resolve({ code })))
-  // The agent may be gone while something is still written to it; its exit tells that.
-  child.stdin.on('error', () => {})
+  let leftInput = false
+  watchUnreadInput(child.stdin, () => (leftInput = true))
+  const exited = new Promise<AgentExit>((resolve) =>
+    child.once('exit', (code) => resolve({ code, endedAt: Date.now(), leftInput })),
+  )
   await new Promise<void>((resolve, reject) => child.once('spawn', resolve).once('error', reject))
   child.on('error', () => {})
 

@@ -1,6 +1,7 @@
 import type { PromptResponse } from '@agentclientprotocol/sdk/unstable'
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { SessionNotice } from '#common/session/updates.ts'
+import type { AgentExit } from '../agent/agent-process.ts'
 import { observeTurnModel } from '../options/turn-model.ts'
 import { recordPlanModeTurnProposal } from '../questions/plan-reviews.ts'
 import { sweepPendingAttention } from '../questions/sweep.ts'
@@ -179,12 +180,14 @@ async function failTurn(session: ChatSession, turn: InFlightPrompt, err: unknown
   })
 }
 
-/** The agent is gone since `endedAt`. A prompt that it never got waits for the user. */
-export function abandonTurn(session: ChatSession, reason: string, endedAt: number): void {
+/** The agent is gone. A prompt that it never got waits for the user. */
+export function abandonTurn(session: ChatSession, reason: string, { endedAt, leftInput }: AgentExit): void {
   const turn = session.inFlightPrompt
   if (!turn) return
   // An Orbiter takes lines for an agent that is gone until it has told of its end.
-  const isWritten = turn.sentAt <= endedAt && !turn.isUndelivered?.()
+  const isLate = turn.sentAt > endedAt || turn.isUndelivered?.()
+  // A cancellation may be all that the agent left unread.
+  const isWritten = !isLate && !(leftInput && !turn.producedOutput && !turn.cancelRequested)
   turn.written.resolve(isWritten)
   endTurn(session)
   turn.givenUp.resolve(undefined)

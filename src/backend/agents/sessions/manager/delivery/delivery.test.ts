@@ -52,6 +52,21 @@ test('a prompt that interrupts starts an agent that has just ended', async () =>
   expect(transcript(opened, id)).toContain('agent: again')
 })
 
+test.each([{ road: 'Orbiter' }, { road: 'child' }] as const)(
+  'a prompt that a dying agent did not read waits for the person ($road)',
+  async ({ road }) => {
+    const { manager, id, settled, agent } = await openSession({ road }, { initialPrompt: 'say one' })
+    await settled(id, 'unread')
+    const { pid } = agent.received('session/prompt')[0]!
+    // It takes input, and does nothing with it.
+    process.kill(pid, 'SIGSTOP')
+    await manager.sendPrompt(id, { text: 'say two' })
+    process.kill(pid, 'SIGKILL')
+    await settled(id, 'errored')
+    expect(manager.restoreHeldPrompts(id)).toMatchObject({ text: 'say two' })
+  },
+)
+
 describe('what a prompt tells of its task', () => {
   const openTask = ({ db, folder }: Pick<ReturnType<typeof openTestManager>, 'db' | 'folder'>) => {
     const { id: taskId } = db.createTask({ name: 'Doors', prompt: 'Mend them' })
