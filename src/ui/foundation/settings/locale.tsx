@@ -1,8 +1,9 @@
-import { createContext, useContext, useEffect, useMemo, useState, type ReactNode } from 'react'
+import { createContext, useContext, useEffect, useMemo, useReducer, useState, type ReactNode } from 'react'
 import type { MessageCatalog } from '#contract/messages/catalog.ts'
-import { loadLocale, type LocaleTag } from '#contract/messages/locales.ts'
+import { loadLocale, readLocaleTag, type LocaleTag } from '#contract/messages/locales.ts'
 import { createTranslator, translateToEnglish, type Translator } from '#contract/messages/translator.ts'
 import { settings } from '#contract/settings/values.ts'
+import { useBackendClient } from '../client/backend-client.ts'
 import { logFailure } from '../diagnostics/page-log.ts'
 import { useSetSetting, useSettingWithLocal } from './app-settings.ts'
 
@@ -42,8 +43,14 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
   const { mutate } = useSetSetting()
   const [{ overrides, translate }, setActive] = useState({ overrides: {} as MessageCatalog, translate: pageTranslator })
 
+  const { events } = useBackendClient()
+  const [attempt, tryAgain] = useReducer((count: number) => count + 1, 0)
+
   useEffect(() => {
     let isCurrent = true
+    const stopWaiting = events.onReconnect?.(() => {
+      if (readLocaleTag(stored) !== pageTranslator.locale) tryAgain()
+    })
     const load = async () => {
       const active = await loadLocale(stored)
       if (!isCurrent) return
@@ -52,14 +59,21 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
       setActive({ overrides: active.overrides, translate: pageTranslator })
     }
     logFailure('loading texts', load())
-    return () => void (isCurrent = false)
-  }, [stored])
+    return () => {
+      isCurrent = false
+      stopWaiting?.()
+    }
+  }, [stored, attempt, events])
 
   const value = useMemo<Locale>(
     () => ({
       locale: translate.locale,
       translations: overrides,
-      setLocale: (locale) => mutate({ key, value: JSON.stringify(locale) }),
+      setLocale(locale) {
+        mutate({ key, value: JSON.stringify(locale) })
+        // Its texts may have failed to load, and the setting be this language already.
+        if (locale !== translate.locale) tryAgain()
+      },
       translate,
     }),
     [overrides, translate, key, mutate],

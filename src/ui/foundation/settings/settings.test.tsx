@@ -3,12 +3,16 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 // The page asks for these texts in 140 files, which takes the busy server of the tests longer than a test waits.
 import '#contract/messages/spanish.ts'
+import { loadLocale } from '#contract/messages/locales.ts'
+import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { createPageQueryClient } from '../cache/query-client.ts'
 import { BackendClientProvider } from '../client/backend-client.ts'
 import type { HostBridge } from '../host-bridge.ts'
 import { readKnownSetting, useChoiceSetting, type StoredSetting } from './app-settings.ts'
 import { LocaleProvider, translate, useLocale, useTranslation } from './locale.tsx'
+
+vi.mock(import('#contract/messages/locales.ts'), { spy: true })
 
 function Settings() {
   const t = useTranslation()
@@ -31,7 +35,8 @@ function startPage(...stored: StoredSetting[]) {
     stored.push({ key, value })
   })
   const getSettings = async () => [...new Map(stored.map((setting) => [setting.key, setting])).values()]
-  const client = fakeClient({ app: { getSettings, setSetting } })
+  const { events, emit } = createEventHub()
+  const client = fakeClient({ app: { getSettings, setSetting }, events })
   const queryClient = createPageQueryClient()
   const page = (
     <QueryClientProvider client={queryClient}>
@@ -42,10 +47,26 @@ function startPage(...stored: StoredSetting[]) {
       </BackendClientProvider>
     </QueryClientProvider>
   )
-  return { page, setSetting, known: (key: string) => readKnownSetting({ client, queryClient }, key) }
+  return { page, setSetting, emit, known: (key: string) => readKnownSetting({ client, queryClient }, key) }
 }
 
 afterEach(() => void Reflect.deleteProperty(globalThis, '__native'))
+
+// The first test here, because a page keeps the language that it has shown.
+test('texts that failed to load are tried again with the connection, and when the language is asked for', async () => {
+  const load = vi.mocked(loadLocale).mockRejectedValue(new Error('offline'))
+  const { page, emit } = startPage({ key: 'locale', value: '"es"' })
+  const screen = await render(page)
+  await vi.waitFor(() => expect(load).toHaveBeenCalledWith('es'))
+  load.mockClear()
+  emit('reconnect')
+  await vi.waitFor(() => expect(load).toHaveBeenCalledWith('es'))
+  await expect.element(screen.getByText('narrow system Close')).toBeVisible()
+  const actual = await vi.importActual<typeof import('#contract/messages/locales.ts')>('#contract/messages/locales.ts')
+  load.mockImplementation(actual.loadLocale)
+  await screen.getByText('Spanish').click()
+  await expect.element(screen.getByText('narrow system Cerrar')).toBeVisible()
+})
 
 test('a choice and the language show at once, are stored as text, and unknown values count as the default', async () => {
   const { page, setSetting } = startPage({ key: 'transcript.width', value: '"enormous"' })
