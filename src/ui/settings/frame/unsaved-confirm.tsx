@@ -34,7 +34,7 @@ export function UnsavedConfirm({ guard }: { guard: UnsavedGuard }) {
             {t('settings.unsaved.discard')}
           </Button>
           <Button onClick={() => guard.answer(false)}>{t('settings.unsaved.stay')}</Button>
-          <Button variant="primary" loading={status.state === 'saving'} onClick={() => void run()}>
+          <Button variant="primary" autoFocus loading={status.state === 'saving'} onClick={() => void run()}>
             {t('settings.unsaved.save')}
           </Button>
         </DialogFooter>

@@ -36,7 +36,7 @@ export function UnsavedChangesConfirm({ changes, open, onKeep, onDiscard, onSave
         </DialogHeader>
         <DialogFooter>
           <Button onClick={onDiscard}>{t('taskDetail.resources.changes.discard')}</Button>
-          <Button variant="primary" onClick={onSave}>
+          <Button variant="primary" autoFocus onClick={onSave}>
             {t('taskDetail.resources.changes.save')}
           </Button>
         </DialogFooter>
