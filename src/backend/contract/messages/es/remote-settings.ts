@@ -2,7 +2,7 @@ import type { TranslationOf } from '../catalog.ts'
 import type { remoteSettings as english } from '../en/remote-settings.ts'
 
 export const remoteSettings: TranslationOf<typeof english> = {
-  'settings.remoteEnvironments.found': 'Encontrados en este ordenador',
+  'settings.remoteEnvironments.found': 'Encontrados aquí',
   'settings.remoteEnvironments.foundHelp': 'Equipos de tu configuración de SSH y distribuciones de WSL.',
   'settings.remoteWindows.title': 'Ventanas en otros equipos',
   'settings.form.savedToast': 'Se guardó {name}',
