@@ -25,3 +25,11 @@ test('branches, worktrees and remotes are real, and all are gone with the reposi
   }
   expect(places.filter(existsSync)).toEqual([])
 })
+
+test('git gets each argument as it is, many may run at once, and a failure says why', async () => {
+  using repository = await createRepository()
+  const words = ["it's", 'a "b" $HOME `c`', 'two\nlines', 'é \\', '']
+  const echo = (word: string) => repository.git('-c', 'alias.say=!printf "%s|"', 'say', word)
+  expect(await Promise.all(words.map(echo))).toEqual(words.map((word) => `${word}|`))
+  await expect(repository.git('switch', 'nowhere')).rejects.toThrow('invalid reference: nowhere')
+})

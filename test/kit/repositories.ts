@@ -1,9 +1,9 @@
-import { execFile } from 'node:child_process'
-import { appendFileSync } from 'node:fs'
+import { appendFileSync, readFileSync } from 'node:fs'
 import { devNull } from 'node:os'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
+import { runChild } from '#backend/foundation/processes/child-run.ts'
 import { temporaryFolder, writeFiles, type Files, type TemporaryFolder } from './folders.ts'
+import { openSmallShell, type SmallShell } from './small-shell.ts'
 
 /** A real repository in a temporary folder, with its worktrees and remotes beside it; all go together. */
 export interface TestRepository extends Disposable {
@@ -20,8 +20,6 @@ export interface TestRepository extends Disposable {
   addRemote(name?: string): Promise<string>
 }
 
-const run = promisify(execFile)
-
 /** Neither the person's own git settings nor a hook that runs the tests may reach the repositories. */
 const environment: NodeJS.ProcessEnv = {
   ...Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'))),
@@ -30,9 +28,26 @@ const environment: NodeJS.ProcessEnv = {
   GIT_TERMINAL_PROMPT: '0',
 }
 
+let shell: SmallShell | undefined
+
 async function git(cwd: string, args: string[]): Promise<string> {
-  const { stdout } = await run('git', args, { cwd, env: environment, maxBuffer: Infinity })
-  return stdout.replace(/\n$/, '')
+  const { exitCode, stdout, stderr } =
+    process.platform === 'win32'
+      ? await runChild('git', args, { cwd, env: environment, timeoutMs: 0 })
+      : await (shell ??= openSmallShell(environment)).run(cwd, 'git', args)
+  if (exitCode !== 0) throw new Error(`git ${args.join(' ')}: ${String(stderr)}${String(stdout)}`)
+  return String(stdout).replace(/\n$/, '')
+}
+
+/** The commit that was just made. Its branch lies in a file of its own then, unless the repository keeps its branches otherwise. */
+function readNewCommit(path: string): Promise<string> | string {
+  const read = (name: string) => readFileSync(join(path, '.git', name), 'utf8').trim()
+  try {
+    const head = read('HEAD')
+    return head.startsWith('ref: ') ? read(head.slice('ref: '.length)) : head
+  } catch {
+    return git(path, ['rev-parse', 'HEAD'])
+  }
 }
 
 /** On the branch `main`, with one commit that holds the files. */
@@ -55,11 +70,13 @@ function openRepository(folder: TemporaryFolder, person: string): TestRepository
   const path = join(folder.path, 'repository')
   const email = `${person.split(' ')[0]?.toLowerCase()}@example.com`
   // Kept in the repository itself, so that commits which the product makes there work too. Written rather than told to git,
-  // which is started thousands of times as it is; and no test cuts the power.
+  // which is started thousands of times as it is. No test cuts the power, and none is there long enough to be tidied up:
+  // git would start another git for that after each commit and fetch.
   const settings = [
     `[user]\n\tname = ${person}\n\temail = ${email}\n`,
     '[commit]\n\tgpgsign = false\n',
     '[core]\n\tautocrlf = false\n\tfsync = none\n',
+    '[maintenance]\n\tauto = false\n',
   ]
   appendFileSync(join(path, '.git/config'), settings.join(''))
 
@@ -70,7 +87,7 @@ function openRepository(folder: TemporaryFolder, person: string): TestRepository
       writeFiles(path, files)
       await git(path, ['add', '--all'])
       await git(path, ['commit', '--quiet', '--allow-empty', '-m', message])
-      return git(path, ['rev-parse', 'HEAD'])
+      return readNewCommit(path)
     },
     async addBranch(name, files) {
       await git(path, ['switch', '--quiet', '--create', name])
