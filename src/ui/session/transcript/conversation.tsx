@@ -113,12 +113,19 @@ export function Conversation({
         : undefined,
     [file],
   )
+  const isLeaving = useRef(false)
   const leave = () => {
+    isLeaving.current = true
     if (file) file.leave()
     else dropAnchoredView({ queryClient, sessionId })
-    // The live conversation is another list, which is not there yet.
-    requestAnimationFrame(controls.scrollToBottom)
   }
+  const isLive = !file && !transcript.anchored
+  useLayoutEffect(() => {
+    if (!isLive || !isLeaving.current) return
+    isLeaving.current = false
+    // The live conversation is another list, and a busy page shows it later than with the next frame.
+    requestAnimationFrame(controls.scrollToBottom)
+  }, [isLive, controls])
   useWaitingRequest(sessionId, { root, rows, leaveHistory: file || transcript.anchored ? leave : null })
   return (
     <div ref={root} className={styles.conversation}>
