@@ -1,3 +1,4 @@
+import { isRecord } from '#common/json/read.ts'
 import type { HostedLaunch } from '#common/orbiter/frames.ts'
 import type { NativeHookLaunchStatus } from './native-hook-launch.ts'
 import type { OrbiterHostBridge, OrbiterOwnerKind } from '#backend/storage/ledger/orbiter-sessions.ts'
@@ -51,6 +52,7 @@ export async function hostProgram(
     insertRecord(context, started, request, hostBridge)
     owned = await claimOwner(context, context.db.getOrbiterSession(request.sessionId)!)
     request.assertCurrent()
+    owned = noteSpawn(context, owned)
     onDisposition({ status: 'submitted', incarnationId: request.incarnationId })
     isRequested = true
     const { agentPid, processIdentity } = await connection.spawn(launch)
@@ -102,7 +104,7 @@ function insertRecord(
     incarnationId,
     installId,
     runtimeRefs: [...runtime.runtimeDigests],
-    recovery,
+    recovery: { ...recovery, state: { ...(isRecord(recovery.state) && recovery.state), spawnPending: true } },
     ...(hostBridge && { hostBridge }),
     now: new Date().toISOString(),
   }
@@ -111,6 +113,17 @@ function insertRecord(
   else if (!replaces || !db.replaceOrbiterSession({ ...session, expectedIncarnationId: replaces })) {
     throw new OrbiterHostError('owner-race', 'Orbiter incarnation changed while replacing it')
   }
+}
+
+/** From here on a program may run, whatever becomes of this back end. */
+function noteSpawn({ db }: HostContext, owned: OwnedRecord): OwnedRecord {
+  const { sessionId } = owned.record
+  const fields = { spawnPending: null }
+  const isNoted = db.setOrbiterRecoveryFields({ ...scopeOf(owned), fields, updatedAt: new Date().toISOString() })
+  const record = db.getOrbiterSession(sessionId)
+  if (!isNoted || !record)
+    throw new OrbiterHostError('owner-race', 'Orbiter incarnation changed while starting its agent')
+  return { ...owned, record }
 }
 
 /** Ends an Orbiter that was started for nothing. See `endOrbiter` for the outcome. */

@@ -73,6 +73,23 @@ test('a back end that was killed over the end of an agent keeps no other one fro
   expect((await installation.open({ ...session, launch })).record.agent).toBeTruthy()
 })
 
+test('a back end that was killed before its Orbiter had to start an agent keeps no other one from starting', async () => {
+  await using rig = createTestInstallation()
+  const script = fileURLToPath(new URL('testing/rival-back-end.ts', import.meta.url))
+  const args = [script, rig.runtime.folder.path, session.sessionId, 'cat']
+  await using killed = await startProgram({ command: process.execPath, args })
+  await killed.waitForOutput(/ready/)
+  killed.stdin.write('go\n')
+  expect(await killed.exited).toMatchObject({ signal: 'SIGKILL' })
+  const record = rig.db.getOrbiterSession(session.sessionId)!
+  expect(record.agent).toBeNull()
+  await waitUntil(() => gone(record.orbiter.pid), { what: 'the Orbiter to end' })
+
+  const binding = await rig.installation.open({ ...session, launch: rig.launchOf('cat') })
+  expect(binding.record.agent).toBeTruthy()
+  expect(binding.record.recovery.state).not.toHaveProperty('spawnPending')
+})
+
 test('an agent that outlives its killed Orbiter keeps a second one from starting', async () => {
   await using rig = createTestInstallation()
   const { installation } = rig

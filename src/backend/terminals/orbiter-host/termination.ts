@@ -10,7 +10,7 @@ import { OrbiterHostError } from './errors.ts'
 import { poll, type HostContext } from './host-context.ts'
 import { requireHostAgentEnded } from './host-scope.ts'
 import { identityUnknown, livenessProbe, probeEndpoint, type OrbiterAddress } from './liveness.ts'
-import { isEndConfirmed, isStopped } from './recovery-marks.ts'
+import { isEndConfirmed, isSpawnPending, isStopped } from './recovery-marks.ts'
 import { isForeignIncarnation, recordedProcess } from './survival-policy.ts'
 
 const stillRuns = () => new OrbiterHostError('busy', 'Orbiter did not exit after confirmed fencing')
@@ -114,6 +114,8 @@ export async function isExistingEnded(
       : 'Existing orbiter identity could not be established'
     throw identityUnknown(message, record.orbiter, orbiter, { unproven: 'incarnation' })
   }
+  // Its back end was killed between the record and the order to start a program.
+  if (!record.agent && isSpawnPending(record)) return true
   if (!isForeign) {
     const isBridgeConfirmed = record.hostBridge !== undefined && hostAgentConfirmedByUser
     if (record.agent) await requireAgentEnded(context, record, record.agent, isConfirmed || orbiter.coversAgent)

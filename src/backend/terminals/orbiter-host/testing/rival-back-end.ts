@@ -2,12 +2,19 @@ import { createRecordingLogger } from '#backend/foundation/logging/testing/recor
 import { OrbiterHostError } from '../errors.ts'
 import { openTestInstallation } from './test-installation.ts'
 
-/** For tests: a back end of the given folder that tries to take a session's Orbiter over, and keeps what it got. */
-const [, , folder = '', sessionId = ''] = process.argv
-const { installation } = openTestInstallation(folder, createRecordingLogger())
+/**
+ * For tests: a back end of the given folder that tries to take a session's Orbiter over, and keeps what it got. With a
+ * command it starts that instead, and is killed just before the Orbiter is told to.
+ */
+const [, , folder = '', sessionId = '', command] = process.argv
+const { db, installation } = openTestInstallation(folder, createRecordingLogger())
 console.log('ready')
 process.stdin.once('data', () => {
-  void installation.open({ sessionId, adapterId: 'codex' }).then(
+  const launch = command === undefined ? undefined : { command, args: [], env: {}, cwd: '/' }
+  const assertLaunchCurrent = () => {
+    if (db.getOrbiterSession(sessionId)) process.kill(process.pid, 'SIGKILL')
+  }
+  void installation.open({ sessionId, adapterId: 'codex', ...(launch && { launch, assertLaunchCurrent }) }).then(
     ({ record }) => console.log(`got ${record.agent?.pid}`),
     (err: unknown) => console.log(`failed ${err instanceof OrbiterHostError ? err.code : String(err)}`),
   )
