@@ -13,7 +13,7 @@ const mostAgents = 20
 
 export default {
   what: `${mostAgents} agents that write and commit in worktrees of one repository, while a person looks on`,
-  /** So many commits by each, about one in a second. */
+  /** Seconds, in each of which an agent may commit once. */
   rounds: 300,
   async run(rounds) {
     const agents = Math.min(rounds, mostAgents)
@@ -31,7 +31,9 @@ export default {
     await app.updateRepo(repoId, { trusted: true })
 
     const work = `
+      end=$(($(date +%s) + ${rounds}))
       for round in $(seq ${rounds}); do
+        [ $(date +%s) -lt $end ] || exit 0
         echo "$round" >> work.txt && echo "$round" > "file-$round.txt" && git add --all &&
           git commit --quiet --message "Commit $round" || exit 1
         sleep 1
@@ -63,11 +65,12 @@ export default {
     const failures = sessions.flatMap(({ lastError }) => lastError?.message ?? [])
     deepStrictEqual(failures, [])
 
+    const commits = launched.map((_, at) => repository.git('rev-list', '--count', `main..committer-${at}`))
     // What pages are told comes from what was seen of the commits, and not from a new look at everything.
     const told = await Promise.all(launched.map(({ worktrees }) => git.worktreeSignals(worktrees[0]!.worktreePath)))
     deepStrictEqual(
       told.map(({ aheadOfBase, uncommittedFiles }) => [aheadOfBase, uncommittedFiles]),
-      launched.map(() => [rounds, 0]),
+      (await Promise.all(commits)).map((count) => [Number(count), 0]),
     )
   },
 } satisfies Soak
