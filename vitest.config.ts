@@ -1,4 +1,3 @@
-import { availableParallelism } from 'node:os'
 import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
@@ -55,8 +54,8 @@ const keptModules = (): Plugin => ({
 })
 
 /**
- * Whole stories start a server, a browser and agents each: they are spread over the first half of the run, for one that
- * began among the last files would go on for minutes beside idle cores.
+ * Whole stories start a server, a browser and agents each: they are spread over most of the run, for one that began
+ * among the last files would go on for minutes beside idle cores.
  */
 class StoriesSpread extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
@@ -64,7 +63,7 @@ class StoriesSpread extends BaseSequencer {
     const { true: stories = [], false: others = [] } = Object.groupBy(await super.sort(files), (each) =>
       isStory(each) ? 'true' : 'false',
     )
-    const distance = Math.max(1, Math.floor((0.5 * others.length) / stories.length))
+    const distance = Math.max(1, Math.floor((0.7 * others.length) / stories.length))
     const spread = others.flatMap((each, index) => [
       ...(index % distance === 0 ? stories.slice(index / distance, index / distance + 1) : []),
       each,
@@ -75,8 +74,6 @@ class StoriesSpread extends BaseSequencer {
 
 export default defineConfig({
   test: {
-    // A worker waits half of its time for the programs that it started.
-    maxWorkers: Math.ceil(1.25 * availableParallelism()),
     attachmentsDir: '.cache/failed-tests/attachments',
     sequence: { sequencer: StoriesSpread },
     // Vitest reads it here alone, not in the project that has the browser.

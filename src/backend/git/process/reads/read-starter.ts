@@ -23,7 +23,7 @@ interface Host {
 }
 
 /** A back end that reads less than this gains nothing from a further process. */
-const readsBeforeHelp = 30
+const readsBeforeHelp = 10
 /** A host starts one program at a time, and on a busy machine each start waits for its turn. */
 const mostHosts = 3
 const runsBeforeNextHost = 4
