@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import type { AiTrigger } from '#common/automations/automation.ts'
+import { runEndReasons } from '#common/automations/run-end-reasons.ts'
 import type { AutomationRunEntry } from '#common/automations/run.ts'
+import { translateToEnglish } from '#contract/messages/translator.ts'
 import { noLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import { checkTriggerNow } from './data/check-trigger.ts'
 import { problemsOf, stateOfTrigger } from './editor/editor-state.ts'
@@ -13,6 +15,7 @@ import { buildJql, defaultJqlModel, parseJql } from './query/jql.ts'
 import { listJiraSites } from './query/use-jira-sites.ts'
 import { summarizeAutomationMetrics } from './runs/metrics.ts'
 import { bucketAutomationRuns } from './runs/run-sections.ts'
+import { runReason } from './runs/run-status.ts'
 
 const now = new Date(2026, 5, 10, 15).getTime()
 const hour = 3_600_000
@@ -253,4 +256,14 @@ test.each([
   }
   const client = { aiTriggers } as unknown as Parameters<typeof checkTriggerNow>[0]
   expect(await checkTriggerNow(client, 'a')).toMatchObject({ outcome })
+})
+
+test.each<[string, Partial<AutomationRunEntry>, string | undefined]>([
+  ['a known reason is translated', { failureReason: runEndReasons.usageLimit }, 'The agent reached its usage limit'],
+  ['an error keeps its own words', { failureReason: 'No branch x' }, 'No branch x'],
+  ['so is a code', { failureReason: 'no-agent: gone', failureCode: 'no-agent' }, 'No agent is ready'],
+  ['a newer run', { failureReason: 'superseded', expiredCause: 'superseded' }, 'A newer run took its place'],
+  ['its state says it', { failureReason: 'no-agent: x', failureCode: 'no-agent', skippedHere: 'no-agent' }, undefined],
+])('why a run ended: %s', (_name, changes, expected) => {
+  expect(runReason(translateToEnglish, runOf('1', changes))).toBe(expected)
 })

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { runEndReasons } from '#common/automations/run-end-reasons.ts'
 import { dayMs } from '#common/schedules/time-zones.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import type { LocalAutomation, LocalRun } from '#backend/storage/tables/local-automations.ts'
@@ -64,7 +65,7 @@ export function addAutomations({ db, orbiterInstallation }: BackendRoot, [cart, 
   addRun(night, 3, 'expired', 'superseded')
   addRun(night, 2, 'done', undefined, upgrade)
   addRun(issue(41), 1.5, 'done', undefined, cart)
-  addRun(night, 0.5, 'failed', 'the agent reached its usage limit', upgrade)
+  addRun(night, 0.5, 'failed', runEndReasons.usageLimit, upgrade)
   addRun(issue(44), 0.2, 'dismissed', stoppedByLimitReason)
   addRun(issue(45), 0.1, 'failed', "no-agent: Scripted isn't signed in")
 }

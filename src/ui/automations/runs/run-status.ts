@@ -11,6 +11,7 @@ import {
   SkipForward,
   TriangleAlert,
 } from 'lucide-react'
+import { findRunEndReason } from '#common/automations/run-end-reasons.ts'
 import type { AutomationRunEntry } from '#common/automations/run.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
@@ -53,6 +54,15 @@ export function runRowStatus(t: Translator, { entry, reason, unread }: Automatio
   if (entry.stoppedByLimit) return { ...warning, label: t('automations.stopped.label') }
   if (unread && entry.status !== 'failed') return { ...look, tone: 'info', label }
   return { ...look, tone: entry.status === 'failed' ? 'danger' : 'subtle', label }
+}
+
+/** Why a run ended as it did, unless its state says that already. An error's own text is shown as it is. */
+export function runReason(t: Translator, entry: AutomationRunEntry): string | undefined {
+  const { failureReason, failureCode, expiredCause, skippedHere, stoppedByLimit } = entry
+  if (!failureReason || skippedHere || stoppedByLimit) return undefined
+  if (failureCode) return t(`automations.skip.${failureCode}`)
+  const known = expiredCause ?? findRunEndReason(failureReason)
+  return known ? t(`automations.reason.${known}`) : failureReason
 }
 
 /** What fired the run, as people call it. */

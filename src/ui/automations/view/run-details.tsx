@@ -10,7 +10,7 @@ import styles from '../automations.module.css'
 import { automationName } from '../data/triggers.ts'
 import { triggerInputFromSaved } from '../editor/trigger-input.ts'
 import type { AutomationRunRow } from '../runs/run-sections.ts'
-import { runRowStatus, runTitle } from '../runs/run-status.ts'
+import { runReason, runRowStatus, runTitle } from '../runs/run-status.ts'
 import { useRunActions } from './run-actions.ts'
 
 interface RunDetailsProps {
@@ -40,7 +40,10 @@ export function RunDetails({ row, trigger, onClose }: RunDetailsProps) {
     ['automations.run.started', entry.startedAt ?? entry.claimedAt],
     ['automations.run.finished', entry.finishedAt],
   ] as const
-  const { sourceUrl, failureReason } = entry
+  const { sourceUrl, failureReason, failureCode } = entry
+  // After its code, a machine that could not act on the run has told what exactly was missing.
+  const missing = failureCode && failureReason?.slice(`${failureCode}: `.length)
+  const reason = runReason(t, entry) ?? missing
   return (
     <section aria-label={t('automations.run.details')} className={styles.details}>
       <header className={styles.detailsHeader}>
@@ -70,10 +73,10 @@ export function RunDetails({ row, trigger, onClose }: RunDetailsProps) {
               </div>
             ),
         )}
-        {failureReason && (
+        {reason && (
           <>
             <dt>{t('automations.run.reason')}</dt>
-            <dd className={styles.failure}>{failureReason}</dd>
+            <dd className={styles.failure}>{reason}</dd>
           </>
         )}
       </dl>

@@ -14,7 +14,7 @@ import {
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { usePinnedRuns } from '../runs/kept-runs.ts'
 import { runTime, type AutomationRunRow } from '../runs/run-sections.ts'
-import { runRowStatus, runTitle } from '../runs/run-status.ts'
+import { runReason, runRowStatus, runTitle } from '../runs/run-status.ts'
 import styles from '../automations.module.css'
 import { useRunActions } from './run-actions.ts'
 
@@ -49,7 +49,9 @@ export function RunRow({ row, automationName, now, isSelected, onSelect }: RunRo
         </span>
         {isPinned(entry) && <Pin role="img" aria-label={t('automations.run.pinned')} className={iconClass('sm')} />}
         {count > 1 && <Badge size="compact">{t('automations.run.count', { count })}</Badge>}
-        <span className={styles.runDetail}>{[automationName, label].filter(Boolean).join(' · ')}</span>
+        <span className={styles.runDetail}>
+          {[automationName, label, runReason(t, entry)].filter(Boolean).join(' · ')}
+        </span>
         <time className={styles.runTime}>{formatAge(t, runTime(entry), now, true)}</time>
       </button>
       <DropdownMenu>

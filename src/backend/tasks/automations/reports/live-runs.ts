@@ -1,6 +1,7 @@
+import { runEndReasons as reasons } from '#common/automations/run-end-reasons.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { AutomationRun, AutomationRunKey } from '#backend/storage/tables/automation-runs.ts'
-import { isHeld, isStarting, isWorking, reasons, verdictFromSession, type Verdict } from './verdicts.ts'
+import { isHeld, isStarting, isWorking, verdictFromSession, type Verdict } from './verdicts.ts'
 
 /** What is remembered of a claimed run until its verdict is reported. */
 export interface LiveRun extends AutomationRunKey {

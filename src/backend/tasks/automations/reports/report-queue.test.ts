@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { runEndReasons as reasons } from '#common/automations/run-end-reasons.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
@@ -7,7 +8,7 @@ import { createAutomationClient } from '../service/automation-client.ts'
 import { AutomationServiceError } from '../service/automation-service.ts'
 import { createLocalAutomationService } from '../service/local-service.ts'
 import { createAutomationReportQueue } from './report-queue.ts'
-import { reasons, verdictFromSession } from './verdicts.ts'
+import { verdictFromSession } from './verdicts.ts'
 
 const hourMs = 3_600_000
 

@@ -1,3 +1,4 @@
+import { runEndReasons as reasons } from '#common/automations/run-end-reasons.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { clipText } from '#common/text/clip-text.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
@@ -10,7 +11,7 @@ import type { AutomationClient } from '../service/automation-client.ts'
 import { refusalOf } from '../service/automation-service.ts'
 import { followSession, judgeSessions, newLiveRun, type LiveRun } from './live-runs.ts'
 import { createReportSender, type SenderParts } from './report-sender.ts'
-import { isWorking, reasons, verdictFromOutcome, type Verdict } from './verdicts.ts'
+import { isWorking, verdictFromOutcome, type Verdict } from './verdicts.ts'
 
 interface QueueParts extends SenderParts {
   db: AppDatabase

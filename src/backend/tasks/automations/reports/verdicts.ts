@@ -1,3 +1,4 @@
+import { runEndReasons as reasons } from '#common/automations/run-end-reasons.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { AutomationRunVerdict } from '#backend/storage/tables/automation-runs.ts'
@@ -8,22 +9,10 @@ export interface Verdict {
   reason?: string | null
 }
 
-export const reasons = {
-  turnStopped: "the agent's turn was stopped",
-  priorRun: 'an earlier run for this item is still working',
-  priorScheduleRun: "the schedule's last run is still working",
-  claimResponseLost: 'Orvane lost the answer to its claim of this run',
-  sessionErrored: 'the agent session failed',
-  stoppedBeforeProcessing: 'Orvane stopped before it launched this run',
-  taskGone: "the run's task was archived or deleted",
-  sessionEnded: "the agent session ended before finishing this automation's turn",
-  usageLimit: 'the agent reached its usage limit',
-}
-
 const abortReasons: Record<AbortCause, string> = {
-  shutdown: 'Orvane was shutting down',
-  'account-changed': 'the signed-in account changed',
-  error: 'Orvane could not record the launch',
+  shutdown: reasons.shutdown,
+  'account-changed': reasons.accountChanged,
+  error: reasons.launchNotRecorded,
 }
 
 export const isWorking = ({ state }: SessionRecord): boolean => state === 'running' || state === 'waiting'
@@ -52,7 +41,7 @@ export function verdictFromSession(session: SessionRecord, isTurnActive: boolean
 
 export function verdictFromOutcome(outcome: AutomationLaunchResult): Verdict | undefined {
   if (outcome.result === 'launch-failed') {
-    return { verdict: 'fail', reason: (outcome.error != null && errorMessage(outcome.error)) || 'the launch failed' }
+    return { verdict: 'fail', reason: (outcome.error != null && errorMessage(outcome.error)) || reasons.launchFailed }
   }
   if (outcome.result === 'aborted') return { verdict: 'dismiss', reason: abortReasons[outcome.cause] }
   if (outcome.result !== 'prior-still-running') return undefined
