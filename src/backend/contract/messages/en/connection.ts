@@ -2,8 +2,10 @@ import type { MessageCatalog } from '../catalog.ts'
 
 /** Whether a page reaches the Orvane that it belongs to. */
 export const connection = {
-  'connection.lost': 'The connection to Orvane is lost. What you see may be out of date.',
-  'connection.lostHost': 'The connection to {host} is lost. What you see may be out of date.',
+  'connection.lost':
+    'The connection to Orvane is lost. Orvane connects again by itself; until then, what you see may be out of date.',
+  'connection.lostHost':
+    'The connection to {host} is lost. Orvane connects again by itself; until then, what you see may be out of date.',
   'connection.reload': 'Reload',
   'connection.refused.title': 'This address was used already',
   'connection.refused.detail':

@@ -2,8 +2,10 @@ import type { TranslationOf } from '../catalog.ts'
 import type { connection as english } from '../en/connection.ts'
 
 export const connection: TranslationOf<typeof english> = {
-  'connection.lost': 'Se ha perdido la conexión con Orvane. Lo que ves puede no estar al día.',
-  'connection.lostHost': 'Se ha perdido la conexión con {host}. Lo que ves puede no estar al día.',
+  'connection.lost':
+    'Se ha perdido la conexión con Orvane. Orvane vuelve a conectarse por sí solo; hasta entonces, lo que ves puede no estar al día.',
+  'connection.lostHost':
+    'Se ha perdido la conexión con {host}. Orvane vuelve a conectarse por sí solo; hasta entonces, lo que ves puede no estar al día.',
   'connection.reload': 'Volver a cargar',
   'connection.refused.title': 'Esta dirección ya se ha usado',
   'connection.refused.detail':
