@@ -48,7 +48,7 @@ export function createOrbiterTransport(session: ChatSession): OrbiterLink {
   const warn = (message: string) => (err: Error) => logger.warn(message, { sessionId: session.id, err })
   const transport = new OrbiterTransport(transportHostOf(session), connection, db, scope, {
     stderr: stderrLines(session),
-    exited: ({ code, at: endedAt }, { replayed }) => agentExited(session, { code, endedAt, replayed }),
+    exited: ({ code, at: endedAt = Date.now() }, { replayed }) => agentExited(session, { code, endedAt, replayed }),
     stagedStateInvalidated: (error) => void (session.orbiterRecoveryInvalidated = error),
     disconnected: (error) => linkLost(session, error),
     discardedFrame: createDiscardLog(session),
