@@ -40,7 +40,8 @@ export default async function check(paths: string[]): Promise<number> {
 
 /** The compiler always reads the whole project, where others may be at work. */
 function keepPaths(result: ToolResult, paths: string[]): ToolResult {
-  if (result.ok || paths.length === 0) return result
+  // A compiler that was ended has said nothing, and checked nothing.
+  if (result.ok || paths.length === 0 || result.output === '') return result
   const output = selectDiagnostics(result.output, paths)
   return { ok: output === '', output }
 }
