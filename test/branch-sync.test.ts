@@ -94,6 +94,43 @@ test('an update is pushed and taken back, and never over what somebody else push
   expect([await onRemote(), await head()]).toEqual([later, pushed])
 }, 900_000)
 
+test('an applied update is undone from the menu, and another one follows it', async () => {
+  using repository = await createRepository({ base: '1\n' })
+  using colleague = await cloneRepository(await repository.addRemote())
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  const before = await repository.git('rev-parse', 'HEAD')
+  async function moveMain(base: string) {
+    await colleague.commit({ base }, 'Main moves on')
+    await colleague.git('push', '--quiet')
+    await repository.git('fetch', '--quiet')
+  }
+  await moveMain('2\n')
+  await using shown = await openArea(repository, 'later')
+  const { page, picture, press } = shown
+
+  await press('Update')
+  await press('Prepare update')
+  await press('Apply')
+  await page.getByText('topic has everything from origin/main').waitFor()
+  await press('Close')
+  await press('Push and pull options')
+  await picture('menu')
+  await page.getByRole('menuitem', { name: 'Undo update…' }).click()
+  await press('Undo update')
+  await page.getByRole('button', { name: 'Apply', exact: true }).waitFor()
+  expect(await repository.git('rev-parse', 'HEAD')).toBe(before)
+
+  await press('Apply')
+  await page.getByText('topic has everything from origin/main').waitFor()
+  await moveMain('3\n')
+  await page.getByText('origin/main has 1 commit that topic lacks').waitFor()
+  await picture('behind-again')
+  await press('Prepare update')
+  await press('Apply')
+  await page.getByText('topic has everything from origin/main').waitFor()
+  expect(readFileSync(join(repository.path, 'base'), 'utf8')).toBe('3\n')
+}, 900_000)
+
 test('conflicts are named before and after a try, and git leads on from there', async () => {
   using repository = await createRepository({ price: '1\n', stock: '1\n' })
   await repository.addRemote()

@@ -1,4 +1,14 @@
-import { CloudUpload, Ellipsis, GitMerge, Pencil, RefreshCw, Upload, Download, TriangleAlert } from 'lucide-react'
+import {
+  CloudUpload,
+  Ellipsis,
+  GitMerge,
+  Pencil,
+  RefreshCw,
+  Upload,
+  Download,
+  TriangleAlert,
+  Undo2,
+} from 'lucide-react'
 import { useState } from 'react'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
@@ -110,8 +120,8 @@ function SyncMenuBody({ path, actions, onUpdate, onRename, closeMenu }: SyncMenu
       {target && (
         <SyncMenuItem
           Item={Item}
-          icon={GitMerge}
-          label={t('worktreeTab.sync.title.update', { target })}
+          icon={actions.canUndoUpdate ? Undo2 : GitMerge}
+          label={actions.canUndoUpdate ? t('sync.update.reopen') : t('worktreeTab.sync.title.update', { target })}
           tip={detachedTip}
           locked={isDetached}
           onSelect={onUpdate}

@@ -9,6 +9,7 @@ import { useRemoteNames } from './pickers/upstream-picker.tsx'
 import { useWorktreePush, type WorktreePush } from './push/use-worktree-push.tsx'
 import { readRemoteState, type RemoteAction, type RemoteState } from './status/remote-state.ts'
 import { syncTips, type SyncTips } from './status/sync-tips.ts'
+import { missedSinceUpdate } from './update/update-state.ts'
 import { useQuickActions, type QuickActionState } from './status/use-quick-action.ts'
 
 export type SyncAction = RemoteAction | 'fetch'
@@ -20,6 +21,8 @@ export interface SyncActions {
   /** Known to have none. */
   hasNoRemote: boolean
   remote: RemoteState
+  /** The branch holds its last update, and there is nothing newer to update from. */
+  canUndoUpdate: boolean
   tips: SyncTips
   push: WorktreePush
   run: (action: SyncAction) => void
@@ -79,6 +82,7 @@ export function useSyncActions(
     remotes,
     hasNoRemote: names?.length === 0,
     remote,
+    canUndoUpdate: syncStatus?.state === 'resolved' && missedSinceUpdate(syncStatus) === 0,
     tips: syncTips(t, { ...status, upstream: remote.upstream ?? remote.goneUpstream, publishTarget, remotes }),
     push,
     run,

@@ -143,6 +143,7 @@ export const branchSync = {
   'sync.update.pushAfterwards': 'Push once it is applied',
   'sync.update.pushed': 'It is pushed.',
   'sync.update.remoteChanged': 'The remote branch changed meanwhile. Nothing on it was replaced.',
+  'sync.update.reopen': 'Undo update…',
   'sync.update.run': 'Prepare update',
   'sync.update.runAgain': 'Prepare again',
   'sync.update.stale': '{base} has moved on since this was prepared.',

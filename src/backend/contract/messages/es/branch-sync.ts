@@ -146,6 +146,7 @@ export const branchSync: TranslationOf<typeof english> = {
   'sync.update.pushAfterwards': 'Hacer push al aplicarla',
   'sync.update.pushed': 'Ya está en el remoto.',
   'sync.update.remoteChanged': 'La rama remota cambió mientras tanto. No se reemplazó nada en ella.',
+  'sync.update.reopen': 'Deshacer la actualización…',
   'sync.update.run': 'Preparar la actualización',
   'sync.update.runAgain': 'Preparar de nuevo',
   'sync.update.stale': '{base} ha avanzado desde que se preparó.',

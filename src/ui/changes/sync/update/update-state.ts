@@ -49,6 +49,10 @@ export const initialUpdateState = (operation: SyncOperation): UpdateState => ({
   undoPush: null,
 })
 
+/** How many commits the target has got since the update that the branch holds. */
+export const missedSinceUpdate = (status: Pick<SyncStatus, 'state' | 'targetAhead'> | undefined): number =>
+  status?.state === 'resolved' ? (status.targetAhead ?? 0) : 0
+
 /** What a stored update makes of the view; nothing where it stays as it is. */
 function viewOf({ state, applied, hasResolved, locked }: SyncStatus, current: UpdateView): UpdateView {
   if (locked) return 'running'

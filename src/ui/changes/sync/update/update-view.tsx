@@ -23,6 +23,7 @@ import { ResolutionTimeline, ResolvedConflicts } from '../resolutions/resolved-c
 import type { UpdateAction } from './action-plan.ts'
 import { UpdateConflicts } from './update-conflicts.tsx'
 import { PreparedChanges } from './prepared-changes.tsx'
+import { missedSinceUpdate } from './update-state.ts'
 import { useBranchUpdate, type BranchUpdate } from './use-branch-update.tsx'
 import styles from './update.module.css'
 
@@ -152,6 +153,7 @@ function UpdateBody({ path, branch, update }: { path: string; branch: string; up
   const t = useTranslation()
   const { view, busy, isLocked, shownBase, status, lastRun } = update
   const base = view === 'prepared' || view === 'applied' ? resultBaseOf(update) : (shownBase ?? '')
+  const missed = missedSinceUpdate(status)
   if (busy) {
     return (
       <>
@@ -180,7 +182,11 @@ function UpdateBody({ path, branch, update }: { path: string; branch: string; up
     case 'applied':
       return (
         <>
-          <p>{t(status?.state === 'modified' ? 'sync.update.movedOn' : 'sync.update.applied', { branch, base })}</p>
+          <p>
+            {missed > 0
+              ? t('sync.update.behind', { count: missed, branch, base })
+              : t(status?.state === 'modified' ? 'sync.update.movedOn' : 'sync.update.applied', { branch, base })}
+          </p>
           {status?.pushOutcome === 'pushed' && <p className={styles.hint}>{t('sync.update.pushed')}</p>}
         </>
       )
@@ -280,7 +286,8 @@ function UpdateFooter({ update, dialog, onClose }: UpdateFooterProps) {
   // Beside the dialog nothing else publishes the branch.
   const isPublishing = plan?.primary === 'push' && !update.published
   const shownPlan = isStale || (isPublishing && !dialog) ? undefined : plan
-  const mayRun = isStale || view === 'idle' || view === 'failed' || view === 'empty'
+  const isBehindAgain = view === 'applied' && missedSinceUpdate(status) > 0
+  const mayRun = isStale || isBehindAgain || view === 'idle' || view === 'failed' || view === 'empty'
   const isOff = busy !== null || isLocked
   const button = (action: UpdateAction, isMain: boolean) => (
     <Button
