@@ -6,7 +6,7 @@ import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
 import { addAgent, startTask } from './kit/start-screen.ts'
 import { skipWithout } from './kit/system-programs.ts'
-import { fakeMicrophone } from './kit/voice/microphone.ts'
+import { fakeMicrophone, hearAlong } from './kit/voice/microphone.ts'
 import { startModelHub, type ModelHub } from './kit/voice/model-hub.ts'
 import { servePinnedPages } from './kit/voice/pinned-pages.ts'
 import { softwareGpu } from './kit/voice/voice-page.ts'
@@ -127,6 +127,7 @@ test('Parakeet and Qwen are installed in the settings and hear speech, in the fo
   using microphone = fakeMicrophone({ silence: 1 }, { say: 'Hello out there' }, { silence: 1 })
   await using browser = await startBrowser({ args: [...softwareGpu, ...microphone.args] })
   const page = await browser.signIn(server)
+  const wasHeard = await hearAlong(page)
   if (process.env.SHOW_CONSOLE) page.on('console', (message) => console.log(message.text()))
   // Pages are promised half precision, as by some graphics processors; the workers find out that there is none.
   await page.addInitScript(() => {
@@ -161,7 +162,7 @@ test('Parakeet and Qwen are installed in the settings and hear speech, in the fo
   const dictate = async (expected: string) => {
     await check.getByRole('button', { name: /^Try/ }).click()
     await check.getByText('Listening').waitFor()
-    await page.waitForTimeout(sentenceMs)
+    await wasHeard(sentenceMs)
     await check.getByRole('button', { name: 'Stop', exact: true }).click()
     await check.getByText(expected).waitFor()
     // A model that nobody uses gives its memory back.

@@ -15,7 +15,7 @@ import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
 import { addAgent, startTask } from './kit/start-screen.ts'
 import { skipWithout } from './kit/system-programs.ts'
-import { fakeMicrophone } from './kit/voice/microphone.ts'
+import { fakeMicrophone, hearAlong } from './kit/voice/microphone.ts'
 import { startModelHub } from './kit/voice/model-hub.ts'
 import { giveSystemVoice } from './kit/voice/system-voice.ts'
 
@@ -42,6 +42,7 @@ test('a person installs a speech model at the microphone, dictates without the h
   using microphone = fakeMicrophone(...sentence)
   await using browser = await startBrowser({ args: microphone.args })
   const page = await browser.signIn(server)
+  const wasHeard = await hearAlong(page)
   if (process.env.SHOW_CONSOLE) page.on('console', (message) => console.log(message.text()))
   const voice = await giveSystemVoice(page)
   await page.addInitScript(() => {
@@ -73,7 +74,7 @@ test('a person installs a speech model at the microphone, dictates without the h
     await composer.getByRole('button', { name: 'Dictate', exact: true }).click()
     const stop = composer.getByRole('button', { name: 'Stop dictation' })
     await stop.waitFor()
-    await page.waitForTimeout(sentenceMs)
+    await wasHeard(sentenceMs)
     await stop.click()
   }
 
@@ -188,6 +189,7 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
   using microphone = fakeMicrophone({ silence: 1 }, { click: 1 }, { noise: 1 }, { silence: 1 })
   await using browser = await startBrowser({ args: microphone.args.filter((arg) => !arg.includes('fake-ui')) })
   const page = await browser.signIn(server)
+  const wasHeard = await hearAlong(page)
   await page.addInitScript(() => {
     const tracks: MediaStreamTrack[] = []
     const { mediaDevices } = navigator
@@ -237,7 +239,7 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
   const speak = async () => {
     await dictate.click()
     await stop.waitFor()
-    await page.waitForTimeout(sentenceMs)
+    await wasHeard(sentenceMs)
     await stop.click()
   }
   await speak()
@@ -248,7 +250,7 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
   microphone.hear(...sentence)
   await dictate.click()
   await stop.waitFor()
-  await page.waitForTimeout(sentenceMs)
+  await wasHeard(sentenceMs)
   // As a browser tells that the microphone was unplugged.
   await page.evaluate(() =>
     (window as never as { tracks: MediaStreamTrack[] }).tracks.at(-1)!.dispatchEvent(new Event('ended')),
@@ -268,7 +270,7 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
   expect(await page.getByRole('button', { name: /^Stop dictation/ }).count()).toBe(0)
   await page.evaluate(() => (window as never as { finishOpening: () => void }).finishOpening())
   await page.getByRole('button', { name: 'Stop dictation in New task' }).waitFor()
-  await page.waitForTimeout(sentenceMs)
+  await wasHeard(sentenceMs)
   await stop.click()
   await page.getByText('What you said is kept').waitFor(heard)
   await picture(page, 'kept')
@@ -301,7 +303,7 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
   const begin = async () => {
     await dictate.click()
     await stop.waitFor()
-    await page.waitForTimeout(sentenceMs)
+    await wasHeard(sentenceMs)
   }
   await task.fill('Third,')
   await begin()
@@ -329,6 +331,7 @@ test('“Send it” sends what was said into an empty prompt, and only from wher
   using microphone = fakeMicrophone(...sentence)
   await using browser = await startBrowser({ args: microphone.args })
   const page = await browser.signIn(server)
+  const wasHeard = await hearAlong(page)
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   const { app } = pageClient(server.origin, token!)
   const agents = ['Ada', 'Bea'].map((name) => ({ id: name[0]!.toLowerCase(), name, ...scripted, env: {}, kind: 'acp' }))
@@ -356,7 +359,7 @@ test('“Send it” sends what was said into an empty prompt, and only from wher
   const speakInto = async (composer: Locator) => {
     await composer.getByRole('button', { name: 'Dictate', exact: true }).click()
     await composer.getByRole('button', { name: 'Stop dictation' }).waitFor()
-    await page.waitForTimeout(sentenceMs)
+    await wasHeard(sentenceMs)
     await composer.getByRole('button', { name: 'Stop dictation' }).click()
   }
   await speakInto(page.locator('[data-slot="prompt-composer"]'))
@@ -411,6 +414,7 @@ test('what is said is typed into the terminal of an agent, and Escape ends only 
   using microphone = fakeMicrophone(...sentence)
   await using browser = await startBrowser({ args: microphone.args })
   const page = await browser.signIn(server)
+  const wasHeard = await hearAlong(page)
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   const { agent, app } = pageClient(server.origin, token!)
   await app.setSetting(agentSettingKey('claude-code', 'binaryPath'), JSON.stringify(program))
@@ -431,7 +435,7 @@ test('what is said is typed into the terminal of an agent, and Escape ends only 
   const dictate = page.getByRole('button', { name: 'Dictate', exact: true })
   await dictate.click()
   await page.getByRole('group', { name: 'Dictation' }).waitFor()
-  await page.waitForTimeout(sentenceMs)
+  await wasHeard(sentenceMs)
   await picture(page, 'terminal')
   await page.keyboard.press('Escape')
   await dictate.waitFor(heard)
@@ -445,12 +449,12 @@ test('what is said is typed into the terminal of an agent, and Escape ends only 
   microphone.hear(...Array.from({ length: 8 }, () => sentence).flat())
   await dictate.click()
   await page.getByRole('group', { name: 'Dictation' }).waitFor()
-  await page.waitForTimeout(sentenceMs)
+  await wasHeard(sentenceMs)
   await page.keyboard.press('Control+k')
   const panel = page.getByRole('complementary', { name: 'Ask Orvane' })
   await panel.getByRole('button', { name: 'Dictate', exact: true }).click()
   await panel.getByRole('button', { name: 'Stop dictation' }).waitFor()
-  await page.waitForTimeout(sentenceMs)
+  await wasHeard(sentenceMs)
   await panel.getByRole('button', { name: 'Stop dictation' }).click()
   const question = panel.getByRole('textbox', { name: 'Question for Orvane' })
   await expect.poll(() => question.textContent(), heard).toBe('read the fine manual')

@@ -5,7 +5,7 @@ import { evaluate } from '#platform/chromium/testing/test-shell.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import { startServer } from '#test/kit/server.ts'
 import { skipWithout } from '#test/kit/system-programs.ts'
-import { fakeMicrophone } from '#test/kit/voice/microphone.ts'
+import { countHeardSound, fakeMicrophone } from '#test/kit/voice/microphone.ts'
 import { startModelHub } from '#test/kit/voice/model-hub.ts'
 import { withEnvironment } from '#test/kit/voice/voice-page.ts'
 import { interfaceOf, see, shareTestScreen, startTestDesktop } from '../testing/test-desktop.ts'
@@ -20,10 +20,14 @@ const press = async (window: ShellWindow, label: string) => {
 }
 const says = (window: ShellWindow, text: string) => see(window, 'document.body.innerText').toContain(text)
 
+/** The sentence with the silence around it. */
+const sentenceMs = 4500
+
 async function dictate(window: ShellWindow, expected: string): Promise<void> {
+  await evaluate(window.page, `(${String(countHeardSound)})()`)
   await press(window, 'Dictate')
   await see(window, `${buttons('Stop dictation')}.length`).toBeGreaterThan(0)
-  await new Promise((resolve) => setTimeout(resolve, 4500))
+  await see(window, 'heardMs').toBeGreaterThan(sentenceMs)
   await press(window, 'Stop dictation')
   await see(window, `document.querySelector('[data-slot=prompt-composer] .cm-content')?.textContent`).toBe(expected)
 }

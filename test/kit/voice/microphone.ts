@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { temporaryFolder } from '../folders.ts'
 import { recordSound, type Sound } from './speech.ts'
 
@@ -19,4 +20,31 @@ export function fakeMicrophone(...sounds: readonly Sound[]) {
     hear,
     [Symbol.dispose]: () => folder[Symbol.dispose](),
   }
+}
+
+/** Runs in a page: from then on `heardMs` says how much was heard since the microphone was opened last. */
+export function countHeardSound(): void {
+  if ('heardMs' in window) return
+  const counts = Object.assign(window, { heardMs: 0 })
+  const { AudioWorkletNode: Real } = window
+  window.AudioWorkletNode = class extends Real {
+    constructor(...given: ConstructorParameters<typeof AudioWorkletNode>) {
+      super(...given)
+      counts.heardMs = 0
+      this.port.addEventListener('message', ({ data }: MessageEvent<Float32Array | null>) => {
+        if (data) counts.heardMs += (data.length / given[0].sampleRate) * 1000
+      })
+    }
+  }
+}
+
+/**
+ * Answers how to wait until the page has heard so much since it opened the microphone: on a busy machine that is later
+ * than it was said.
+ */
+export async function hearAlong(page: Page): Promise<(ms: number) => Promise<unknown>> {
+  await page.addInitScript(countHeardSound)
+  await page.evaluate(countHeardSound)
+  const hasHeard = (ms: number) => (window as never as { heardMs: number }).heardMs >= ms
+  return (ms) => page.waitForFunction(hasHeard, ms, { timeout: 120_000 })
 }

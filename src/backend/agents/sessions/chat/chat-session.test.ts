@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { waitUntil } from '#test/kit/processes.ts'
@@ -49,14 +49,16 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
   })
 
   test('gets what waits together, and each sender for itself', async () => {
-    const { start, log, agent } = openBackEnd({ road })
+    const { start, log, agent, folder } = openBackEnd({ road })
     const session = await start()
-    session.sendPrompt(promptOf({ do: 'say', text: 'Busy.' }, { do: 'wait', ms: 300 }))
+    const allSent = join(folder, 'all-sent')
+    session.sendPrompt(promptOf({ do: 'say', text: 'Busy.' }, { do: 'wait-for-file', path: allSent }))
     await settled(session, 'running')
     const origin = { kind: 'session', sessionId: 'other', via: 'session_send' } as const
     const sent = ['say one', 'say two', 'say three'].map((text) => session.sendPrompt(text))
     const fromOther = session.sendPrompt('say four', { origin })
     expect(sent.every(({ parked }) => parked)).toBe(true)
+    writeFileSync(allSent, '')
     await expect(fromOther.delivery).resolves.toMatchObject({ dispatched: true })
     await Promise.all(sent.map(({ delivery }) => delivery))
     await settled(session, 'unread')
@@ -120,12 +122,14 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
 
   test('takes prompts into its running turn where it can', async () => {
     const script = { initialize: { _meta: { steering: true } }, steering: { _meta: { outcome: 'injected' } } }
-    const { start, log, agent } = openBackEnd({ road, script })
+    const { start, log, agent, folder } = openBackEnd({ road, script })
     const session = await start()
-    session.sendPrompt(promptOf({ do: 'say', text: 'Begin.' }, { do: 'wait', ms: 500 }))
+    const taken = join(folder, 'taken')
+    session.sendPrompt(promptOf({ do: 'say', text: 'Begin.' }, { do: 'wait-for-file', path: taken }))
     await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
     const { delivery } = session.sendPrompt('say more')
     await expect(delivery).resolves.toMatchObject({ dispatched: true })
+    writeFileSync(taken, '')
     await settled(session, 'unread')
     expect(transcriptOf(log()).slice(1)).toEqual([
       'agent: Begin.',
@@ -141,12 +145,16 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
   })
 
   test('fails at a prompt and goes on with the next, or is gone and leaves what waits', async () => {
-    const { start, log, database } = openBackEnd({ road })
+    const { start, log, database, folder } = openBackEnd({ road })
     const onTurnFailed = vi.fn<NonNullable<ChatSessionCallbacks['onTurnFailed']>>()
     const session = await start({ callbacks: { onTurnFailed } })
-    session.sendPrompt(promptOf({ do: 'wait', ms: 200 }, { do: 'fail', message: 'HTTP error 529: try later' }))
+    const [failing, dying] = [join(folder, 'failing'), join(folder, 'dying')]
+    session.sendPrompt(
+      promptOf({ do: 'wait-for-file', path: failing }, { do: 'fail', message: 'HTTP error 529: try later' }),
+    )
     await settled(session, 'running')
     session.sendPrompt('say still here')
+    writeFileSync(failing, '')
     await settled(session, 'unread')
     session.sendPrompt(promptOf({ do: 'fail', message: 'No idea' }))
     await settled(session, 'errored')
@@ -156,9 +164,10 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     ])
     expect(session.inboxWakeAfterFailure()).toBe('idle')
 
-    session.sendPrompt(promptOf({ do: 'wait', ms: 200 }, { do: 'die', code: 3 }))
+    session.sendPrompt(promptOf({ do: 'wait-for-file', path: dying }, { do: 'die', code: 3 }))
     await settled(session, 'running')
     session.sendPrompt('say later')
+    writeFileSync(dying, '')
     await settled(session, 'errored')
     expect(session.toRecord()).toMatchObject({ process: null, lastError: { code: 'process_gone' } })
     expect(transcriptOf(log()).at(-1)).toContain('error: Agent process exited (code 3). Resume to start')
