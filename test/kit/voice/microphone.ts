@@ -31,8 +31,10 @@ export function countHeardSound(): void {
     constructor(...given: ConstructorParameters<typeof AudioWorkletNode>) {
       super(...given)
       counts.heardMs = 0
-      this.port.addEventListener('message', ({ data }: MessageEvent<Float32Array | null>) => {
-        if (data) counts.heardMs += (data.length / given[0].sampleRate) * 1000
+      this.port.addEventListener('message', ({ data }: MessageEvent<Float32Array | { data?: ArrayBuffer } | null>) => {
+        if (data instanceof Float32Array) counts.heardMs += (data.length / given[0].sampleRate) * 1000
+        // The detector of speech gets its frames at the rate that it takes.
+        else if (data?.data) counts.heardMs += (data.data.byteLength / Float32Array.BYTES_PER_ELEMENT / 16_000) * 1000
       })
     }
   }

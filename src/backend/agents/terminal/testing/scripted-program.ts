@@ -68,10 +68,17 @@ async function hook(event: string, input: object = {}): Promise<string> {
 
 /** Each turn has cost half a dollar. */
 function showStatusLine() {
-  if (!statusLine) return
-  const child = spawn('sh', ['-c', `exec ${statusLine.command}`], { stdio: ['pipe', 'ignore', 'ignore'] })
-  const status = { session_id: conversationId, cwd: process.cwd(), cost: { total_cost_usd: (turnsEnded += 1) / 2 } }
+  turnsEnded += 1
+  if (statusLine) drawStatusLine(statusLine.command, turnsEnded)
+}
+
+function drawStatusLine(command: string, turn: number) {
+  const drawnAt = Date.now()
+  const child = spawn('sh', ['-c', `exec ${command}`], { stdio: ['pipe', 'ignore', 'ignore'] })
+  const status = { session_id: conversationId, cwd: process.cwd(), cost: { total_cost_usd: turn / 2 } }
   child.stdin.end(JSON.stringify(status))
+  // Whoever takes the line gives up after a second. A real program draws it many times, and so is heard all the same.
+  child.on('close', () => turn === turnsEnded && Date.now() - drawnAt > 900 && drawStatusLine(command, turn))
 }
 
 function showDialog(question: string): Promise<string> {
