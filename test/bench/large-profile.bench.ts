@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, readlinkSync, realpathSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { startBrowser, type TestBrowser } from '#test/kit/browser.ts'
 import { addRepositories } from '#test/kit/lived-in/repositories.ts'
@@ -43,14 +43,35 @@ async function measureIdleness(browser: TestBrowser): Promise<BenchRow> {
   }
 }
 
-/** Of this process and of the programs that it has run to their end. */
+/** Of this process, of the programs that it has run to their end, and of its helpers, which run on. */
 function processorMs(): number {
   if (process.platform !== 'linux') return process.cpuUsage().user / 1000 + process.cpuUsage().system / 1000
-  const fields = readFileSync('/proc/self/stat', 'utf8')
-    .replace(/^.*\) /, '')
-    .split(' ')
-  const ticks = fields.slice(11, 15).reduce((sum, field) => sum + Number(field), 0)
-  return ticks * 10
+  const ticks = [process.pid, ...helpers()].flatMap((pid) => statOf(pid).slice(11, 15).map(Number))
+  return ticks.reduce((sum, count) => sum + count, 0) * 10
+}
+
+/** The browser is a child of this process too, but no Node.js. */
+function helpers(): number[] {
+  const program = realpathSync(process.execPath)
+  return readdirSync('/proc')
+    .map(Number)
+    .filter(
+      (pid) =>
+        Number(statOf(pid)[1]) === process.pid && unlessEnded(() => readlinkSync(`/proc/${pid}/exe`)) === program,
+    )
+}
+
+const statOf = (pid: number): string[] =>
+  unlessEnded(() => readFileSync(`/proc/${pid}/stat`, 'utf8'))
+    ?.replace(/^.*\) /, '')
+    .split(' ') ?? []
+
+function unlessEnded(read: () => string): string | undefined {
+  try {
+    return read()
+  } catch {
+    return undefined
+  }
 }
 
 async function timeRequests(): Promise<BenchRow> {
