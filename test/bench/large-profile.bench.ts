@@ -1,5 +1,6 @@
-import { readdirSync, readFileSync, readlinkSync, realpathSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { readProcessTableSync } from '#backend/foundation/processes/process-table.ts'
 import { startBrowser, type TestBrowser } from '#test/kit/browser.ts'
 import { addRepositories } from '#test/kit/lived-in/repositories.ts'
 import { furnishProfile } from '#test/kit/lived-in/profile.ts'
@@ -46,32 +47,19 @@ async function measureIdleness(browser: TestBrowser): Promise<BenchRow> {
 /** Of this process, of the programs that it has run to their end, and of its helpers, which run on. */
 function processorMs(): number {
   if (process.platform !== 'linux') return process.cpuUsage().user / 1000 + process.cpuUsage().system / 1000
-  const ticks = [process.pid, ...helpers()].flatMap((pid) => statOf(pid).slice(11, 15).map(Number))
-  return ticks.reduce((sum, count) => sum + count, 0) * 10
+  // The browser is a child of this process too, but no Node.js.
+  const helpers = readProcessTableSync().filter(
+    ({ ppid, args }) => ppid === process.pid && args.startsWith(process.execPath),
+  )
+  return [process.pid, ...helpers.map(({ pid }) => pid)].reduce((sum, pid) => sum + processorMsOf(pid), 0)
 }
 
-/** The browser is a child of this process too, but no Node.js. */
-function helpers(): number[] {
-  const program = realpathSync(process.execPath)
-  return readdirSync('/proc')
-    .map(Number)
-    .filter(
-      (pid) =>
-        Number(statOf(pid)[1]) === process.pid && unlessEnded(() => readlinkSync(`/proc/${pid}/exe`)) === program,
-    )
-}
-
-const statOf = (pid: number): string[] =>
-  unlessEnded(() => readFileSync(`/proc/${pid}/stat`, 'utf8'))
-    ?.replace(/^.*\) /, '')
-    .split(' ') ?? []
-
-function unlessEnded(read: () => string): string | undefined {
-  try {
-    return read()
-  } catch {
-    return undefined
-  }
+function processorMsOf(pid: number): number {
+  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8')
+    .replace(/^.*\) /, '')
+    .split(' ')
+  const ticks = fields.slice(11, 15).reduce((sum, field) => sum + Number(field), 0)
+  return ticks * 10
 }
 
 async function timeRequests(): Promise<BenchRow> {

@@ -18,7 +18,7 @@ import { diffReadConfigs } from './read-configs.ts'
 import { queryGitDir, queryTopLevel, queryWorkTreeOfGitDir } from './repository-queries.ts'
 import type { GitArgument, GitResult, GitRunOptions } from './run-options.ts'
 import type { ReadStarter } from './reads/read-starter.ts'
-import { startProcess, type ProcessOutcome, type Spawn } from './start-process.ts'
+import { startProcess, type ProcessOptions, type ProcessOutcome, type Spawn } from './start-process.ts'
 import { pathsToTrust } from './trust.ts'
 import { prepareNotify, type WriteListener } from './write-notifier.ts'
 
@@ -222,7 +222,7 @@ export class Git {
   }
 
   async #runCore(command: Command, streaming?: Streaming): Promise<AnyResult> {
-    const { options, args, line } = command
+    const { options, line } = command
     const network = usesNetwork(line)
     const timeout = options.timeout ?? (line.readOnly ? readTimeoutMs : 0)
     const ending = new AbortController()
@@ -241,34 +241,9 @@ export class Git {
       const queuedAt = performance.now()
       release = await this.#waitForSlot(command, cancellation)
       const startedAt = performance.now()
-      const programArgs = [...(options.configs ?? []), ...args]
-      const { stdin, stdinEncoding } = options
-      const run = {
-        cwd: options.cwd || (line.verb === 'config' && line.rest.includes('--global') ? homedir() : undefined),
-        env: buildGitEnvironment([process.env, provided, this.#options.env], options.env, line.readOnly),
-        stdin,
-        stdinEncoding,
-        cancellation,
-        timeout,
-      }
-      const runHere = () => {
-        const { timeoutHold, onSpawn } = options
-        const { child, outcome } = startProcess(path, programArgs, {
-          ...run,
-          timeoutHold,
-          onSpawn,
-          spawn: this.#options.spawn,
-          streams: streaming !== undefined,
-          mayLeaveChildren: !line.readOnly,
-        })
-        if (child?.pid !== undefined && release) streaming?.onStarted({ child, release })
-        return outcome
-      }
-      // A write is never handed on: if the helper were lost, nobody would know what came of it.
-      const needsProcess = !line.readOnly || streaming || options.timeoutHold
-      const handedOn = needsProcess ? undefined : this.#options.reads?.run(path, programArgs, run)
-      if (handedOn) options.onSpawn?.()
-      const ended = (await handedOn) ?? (await runHere())
+      const env = buildGitEnvironment([process.env, provided, this.#options.env], options.env, line.readOnly)
+      const stream = streaming && ((child: ChildProcess) => release && streaming.onStarted({ child, release }))
+      const ended = await this.#runProcess(path, command, { env, cancellation, timeout }, stream)
       const result = toResult(command, ended)
       const times = { queuedAt, startedAt, waiting: !release, timeout }
       if (ended.startError?.code === 'ENOENT' && options.cwd)
@@ -279,6 +254,35 @@ export class Git {
       release?.()
       this.#endable.delete(ending)
     }
+  }
+
+  async #runProcess(
+    path: string,
+    { options, args, line }: Command,
+    limits: Pick<ProcessOptions, 'env' | 'cancellation' | 'timeout'>,
+    stream?: (child: ChildProcess) => void,
+  ): Promise<ProcessOutcome> {
+    const { stdin, stdinEncoding, timeoutHold, onSpawn } = options
+    const cwd = options.cwd || (line.verb === 'config' && line.rest.includes('--global') ? homedir() : undefined)
+    const run = { ...limits, cwd, stdin, stdinEncoding }
+    const programArgs = [...(options.configs ?? []), ...args]
+    // A write is never handed on: if the helper were lost, nobody would know what came of it.
+    const mayHandOn = line.readOnly && !stream && !timeoutHold
+    const handedOn = mayHandOn ? this.#options.reads?.run(path, programArgs, run) : undefined
+    if (handedOn) onSpawn?.()
+    const answered = await handedOn
+    if (answered) return answered
+
+    const { child, outcome } = startProcess(path, programArgs, {
+      ...run,
+      timeoutHold,
+      onSpawn,
+      spawn: this.#options.spawn,
+      streams: stream !== undefined,
+      mayLeaveChildren: !line.readOnly,
+    })
+    if (child?.pid !== undefined) stream?.(child)
+    return outcome
   }
 
   async #waitForSlot({ options, line }: Command, cancellation: AbortSignal) {

@@ -3,6 +3,7 @@ import type { WorktreeSummary } from '#common/git/worktree-summary.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { Emitter, type Subscribe } from '#backend/foundation/events/emitter.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { sleep } from '#backend/foundation/processes/sleep.ts'
 import { commonGitDirOf } from '#backend/git/process/git-dir-files.ts'
 import type { CliGitProvider } from '#backend/git/providers/cli-git-provider.ts'
 import type { RepositoryWatchService, WatchHandle } from '../watch/watch-service.ts'
@@ -71,7 +72,8 @@ export class WatchedSummary {
   #running: Promise<void> | undefined
   #readEnded = Promise.withResolvers<void>()
   #untrackedRecheckDue = false
-  #rest = { endsAt: 0, end: () => {} }
+  #restEndsAt = 0
+  #rest = new AbortController()
 
   constructor(key: string, seed: SummaryRead | undefined, parts: WatchedSummaryParts, onReleased: () => void) {
     this.key = key
@@ -177,7 +179,8 @@ export class WatchedSummary {
     // `queue` stores this promise before the end below can clear it.
     await Promise.resolve()
     while (this.#pending.size > 0 && !signal.aborted) {
-      await this.#restBeforeRead()
+      await sleep(this.#restEndsAt - performance.now(), { signal: this.#rest.signal })
+      if (signal.aborted) break
       try {
         await this.#parts.slots.run(this.#watch?.slotsKey ?? (await this.#start()), signal, () => this.#run())
       } catch (err) {
@@ -190,20 +193,11 @@ export class WatchedSummary {
     this.#running = undefined
   }
 
-  /** Somebody who waits for an answer ends it. */
-  async #restBeforeRead(): Promise<void> {
-    const leftMs = this.#rest.endsAt - performance.now()
-    if (leftMs <= 0) return
-    const { promise, resolve } = Promise.withResolvers<void>()
-    const timer = setTimeout(resolve, leftMs).unref()
-    this.#rest.end = resolve
-    await promise
-    clearTimeout(timer)
-  }
-
+  /** For somebody who waits for an answer. */
   #endRest(): void {
-    this.#rest.endsAt = 0
-    this.#rest.end()
+    this.#restEndsAt = 0
+    this.#rest.abort()
+    this.#rest = new AbortController()
   }
 
   async #run(): Promise<void> {
@@ -216,7 +210,7 @@ export class WatchedSummary {
     const read = await readSummary(provider, this.key, previous, fields, this.#abort.signal)
     if (this.#abort.signal.aborted) return
     const endedAt = performance.now()
-    this.#rest.endsAt = endedAt + Math.min(longestRestMs, restShare * (endedAt - startedAt))
+    this.#restEndsAt = endedAt + Math.min(longestRestMs, restShare * (endedAt - startedAt))
     this.#read = read
     this.#error = undefined
 

@@ -40,7 +40,7 @@ function ActionsPage() {
       title="Edit “Plan”"
       dirty={title !== 'Plan'}
       save={save}
-      onBack={() => void navigate({ to: '/settings/actions' as string })}
+      ancestors={[{ label: 'Back', onSelect: () => void navigate({ to: '/settings/actions' as string }) }]}
     >
       <input aria-label="Title" value={title} onChange={(event) => setTitle(event.target.value)} />
     </Subpage>

@@ -1,8 +1,6 @@
-import { ChevronLeft, ChevronRight } from 'lucide-react'
+import { ChevronRight } from 'lucide-react'
 import { createContext, Fragment, use, useEffect, useEffectEvent, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
-import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
-import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import styles from './frame.module.css'
 import { cleanSubpage, type SubpageState } from './unsaved-guard.ts'
@@ -36,25 +34,20 @@ export function useSubpage(
   useEffect(() => () => report(cleanSubpage), [])
 }
 
-type SubpageWays =
-  | { onBack: () => void; ancestors?: undefined }
-  | { ancestors: readonly { label: string; onSelect: () => void }[]; onBack?: undefined }
+interface SubpageWays {
+  /** The pages above it, each with the way back there. */
+  ancestors: readonly { label: string; onSelect: () => void }[]
+}
 
-type SubpageHeaderProps = SubpageWays & {
+interface SubpageHeaderProps extends SubpageWays {
   placement: Pick<SubpagePlacement, 'introSlot' | 'requestBack' | 'unsavedConfirm'>
   title: string
 }
 
-export function SubpageHeader({ placement, title, onBack, ancestors = [] }: SubpageHeaderProps) {
-  const t = useTranslation()
+export function SubpageHeader({ placement, title, ancestors }: SubpageHeaderProps) {
   const { introSlot, requestBack, unsavedConfirm } = placement
   const header = (
     <div className={introSlot ? styles.subpageTitle : styles.subpageHeader}>
-      {onBack && (
-        <IconButton label={t('common.back')} onClick={() => requestBack(onBack)}>
-          <ChevronLeft aria-hidden />
-        </IconButton>
-      )}
       {ancestors.map(({ label, onSelect }) => (
         <Fragment key={label}>
           <button type="button" className={styles.ancestor} onClick={() => requestBack(onSelect)}>
@@ -74,7 +67,7 @@ export function SubpageHeader({ placement, title, onBack, ancestors = [] }: Subp
   )
 }
 
-export type SubpageProps = SubpageWays & {
+export interface SubpageProps extends SubpageWays {
   title: string
   /** It holds edits that would be lost. */
   dirty?: boolean
@@ -83,7 +76,7 @@ export type SubpageProps = SubpageWays & {
 }
 
 /** A view inside a settings page, such as an editor. It takes the place of the page's title, and is never left with unsaved edits. */
-export function Subpage({ title, dirty = false, save, children, ...ways }: SubpageProps) {
+export function Subpage({ title, dirty = false, save, children, ancestors }: SubpageProps) {
   const placement = use(SubpageContext)
   if (!placement) throw new Error('A Subpage stands on a settings page')
   useSubpage(placement.onSubpageChange, { dirty, save })
@@ -92,7 +85,7 @@ export function Subpage({ title, dirty = false, save, children, ...ways }: Subpa
   useEffect(() => () => name(null), [])
   return (
     <>
-      <SubpageHeader {...ways} placement={placement} title={title} />
+      <SubpageHeader ancestors={ancestors} placement={placement} title={title} />
       {children}
     </>
   )
