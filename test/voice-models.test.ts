@@ -105,7 +105,9 @@ test('Kokoro is installed in the settings, reads replies aloud, each new one if 
   expect(Math.min(...(await played()).map(({ peak }) => peak))).toBeGreaterThan(0)
   await page.getByRole('button', { name: 'Stop reading aloud' }).waitFor({ state: 'detached' })
 
-  await page.getByRole('button', { name: 'Read replies aloud' }).click()
+  const everyReply = page.getByRole('button', { name: 'Read replies aloud' })
+  await everyReply.click()
+  await expect.poll(() => everyReply.getAttribute('aria-pressed')).toBe('true')
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
   await prompt.fill('look again')
   await prompt.press('Enter')

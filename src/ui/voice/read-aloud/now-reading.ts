@@ -9,6 +9,3 @@ interface NowReading {
 
 /** What this window reads aloud; null when it is silent. */
 export const nowReading = createPageValue<NowReading | null>(null)
-
-/** The session whose new replies are read as they come. */
-export const continuousSession = createPageValue<string | null>(null)

@@ -5,9 +5,8 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useChoiceSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
 import type { ReadAloudEngine } from '#ui/session/read-aloud/read-aloud-engine.ts'
-import type { ContinuousReadAloud } from '#ui/session/status/continuous-read-aloud-toggle.tsx'
 import { speakerKey } from '#ui/voice/engine/voice-settings.ts'
-import { continuousSession, nowReading } from './now-reading.ts'
+import { nowReading } from './now-reading.ts'
 import type { VoiceOptions } from './speech-engine.ts'
 
 /** How the person wants to be read to. */
@@ -62,15 +61,4 @@ export function useReadAloudEngine(): ReadAloudEngine | null {
       },
     }
   }, [options])
-}
-
-/** Reads each new reply of one session as it comes. */
-export const continuousReadAloud: ContinuousReadAloud = {
-  subscribe: continuousSession.subscribe,
-  sessionId: continuousSession.read,
-  start: (sessionId) => continuousSession.set(sessionId),
-  stop() {
-    continuousSession.set(null)
-    nowReading.read()?.stop()
-  },
 }
