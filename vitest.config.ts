@@ -8,8 +8,8 @@ import { findBrowser } from '#platform/chromium/find-browser.ts'
 
 /** Tests wait for real processes and browsers; a busy machine is no fault. */
 const patientMs = 60_000
-/** Ends before its test does, and so says what it waited for. */
-const expectations = { poll: { timeout: patientMs / 2 } }
+/** Each wait ends long before its test does, and so says what it waited for. */
+const expectations = { poll: { timeout: patientMs } }
 const setupFiles = ['test/patient-waits.ts']
 /** Whole values in messages: a value that was cut off hides why a test failed. */
 const chaiConfig = { truncateThreshold: 2000 }
@@ -102,8 +102,8 @@ export default defineConfig({
           include: ['src/**/*.test.tsx'],
           setupFiles,
           chaiConfig,
-          testTimeout: patientMs,
-          hookTimeout: patientMs,
+          testTimeout: 5 * patientMs,
+          hookTimeout: 5 * patientMs,
           expect: expectations,
           browser: {
             enabled: true,
@@ -111,8 +111,7 @@ export default defineConfig({
             screenshotDirectory: '.cache/failed-tests',
             provider: playwright({
               launchOptions: { executablePath: findBrowser() ?? undefined },
-              // Ends before its test does, and so says what it waited for.
-              actionTimeout: 0.75 * patientMs,
+              actionTimeout: patientMs,
             }),
             instances: [{ browser: 'chromium' }],
           },

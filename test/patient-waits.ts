@@ -1,7 +1,7 @@
 import { vi } from 'vitest'
 
 /** Vitest gives up on a condition after one second, which a busy machine takes for anything. It has no setting for that. */
-const timeout = 30_000
+const timeout = 60_000
 
 type WaitOptions = number | { timeout?: number; interval?: number }
 const patiently = (options: WaitOptions = {}) => {

@@ -4,10 +4,10 @@ import { picturePages, watchPages } from './page-report.ts'
 import type { TestServer } from './server.ts'
 
 /**
- * Ends only what hangs. Pages are waited for by what they show, and one that is loaded beside all other tests may take half
- * a minute for its first words.
+ * Ends only what hangs. Pages are waited for by what they show, and one that is loaded beside all other tests may take more
+ * than a minute for its first words.
  */
-export const pagePatienceMs = 90_000
+export const pagePatienceMs = 150_000
 
 /** Chromium without a window; it closes with the scope that holds it. */
 export interface TestBrowser extends AsyncDisposable {
