@@ -19,8 +19,8 @@ async function startShell(): Promise<string> {
   return terminalId
 }
 
-const shows = (tab: TerminalPage, terminalId: string, text: string) =>
-  expect.poll(async () => (await tab.call('lines', terminalId)).join('\n')).toContain(text)
+const shows = (tab: TerminalPage, terminalId: string, text: string, lastRows?: number) =>
+  expect.poll(async () => (await tab.call('lines', terminalId, lastRows)).join('\n')).toContain(text)
 
 test('the window in which somebody works sets the size, and the others follow', async () => {
   const terminalId = await startShell()
@@ -163,12 +163,15 @@ test('a program that prints without end neither fills the page nor keeps it from
   const terminalId = await startShell()
   await using tab = await pages.open([terminalId])
   await shows(tab, terminalId, '$')
+  // On a slow machine, too.
+  const browser = await tab.page.context().newCDPSession(tab.page)
+  await browser.send('Emulation.setCPUThrottlingRate', { rate: 4 })
   await tab.type('yes "$(seq -s, 1 200)"\n')
-  await shows(tab, terminalId, '199,200\n')
+  await shows(tab, terminalId, '199,200\n', 40)
   await tab.page.waitForTimeout(3000)
   await tab.page.keyboard.press('Control+c')
   await tab.type('echo "all" over\n')
-  await shows(tab, terminalId, 'all over')
+  await shows(tab, terminalId, 'all over', 40)
   const heap = await tab.page.evaluate(
     () => (performance as unknown as { memory: { usedJSHeapSize: number } }).memory.usedJSHeapSize,
   )

@@ -97,13 +97,16 @@ export const terminalPage = {
     const { cols, rows } = terminalOf(terminalId)
     return { cols, rows }
   },
-  /** All that the widget holds, if there is one yet, with lines that were wrapped in one piece. */
-  lines(terminalId: string): string[] {
+  /**
+   * All that the widget holds, if there is one yet, with lines that were wrapped in one piece; or only its last rows, which
+   * costs a busy page next to nothing.
+   */
+  lines(terminalId: string, lastRows = Infinity): string[] {
     const terminal = views.get(terminalId)?.terminal()
     if (!terminal) return []
     const { active } = terminal.buffer
     const lines: string[] = []
-    for (let row = 0; row < active.length; row++) {
+    for (let row = Math.max(0, active.length - lastRows); row < active.length; row++) {
       const line = active.getLine(row)!
       const text = line.translateToString(true)
       if (line.isWrapped && lines.length > 0) lines[lines.length - 1] += text

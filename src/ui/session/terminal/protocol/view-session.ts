@@ -113,7 +113,8 @@ export class TerminalViewSession {
       client.events.onTerminalOutputV2((frame) => this.#sequencer?.receive(frame)),
       client.events.onTerminalGeometryChanged((event) => this.#control.onGeometryChanged(event)),
       client.onTerminalOutputWithheld((withheldId) => {
-        if (withheldId === terminalId) void this.catchUpTerminalView()
+        // The answer to an attach that is on its way comes after this, and brings what was withheld.
+        if (withheldId === terminalId && !this.#isCatchingUp) void this.catchUpTerminalView()
       }),
       client.onTerminalConnectionState((state) => {
         if (state === 'connected') void this.hydrateTerminalView()
@@ -331,13 +332,14 @@ export class TerminalViewSession {
     this.#cursor = this.cursor
     this.#sequencer?.dispose()
     this.#sequencer = new TerminalOutputSequencer(terminalId, maxBufferedBytes, {
-      snapshot: (replay, text) => {
+      snapshot: (replay, text, parsed) => {
         surface.showSize(replay)
         const startedAt = performance.now()
         trace('replay-write', { reset: replay.reset, chars: text.length })
         surface.replay(text, () => {
           trace('parsed', { parseMs: Math.round(performance.now() - startedAt) })
           if (isCurrent()) this.#parsed(replay)
+          parsed()
         })
       },
       live: (data, parsed) => {

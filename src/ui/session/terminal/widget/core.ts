@@ -4,6 +4,7 @@ import type { IBufferRange, Terminal } from '@xterm/xterm'
 interface WidgetCore {
   coreService: { onUserInput(listener: () => void): unknown }
   _oscLinkService: { getLinkData(id: number): { uri: string } | undefined }
+  _renderService: { _renderRows(start: number, end: number): void }
 }
 
 const coreOf = (terminal: Terminal) => (terminal as unknown as { _core: WidgetCore })._core
@@ -17,6 +18,15 @@ export function onWidgetInput(terminal: Terminal, listener: (text: string, typed
     isTyped = false
     listener(text, typed)
   })
+}
+
+/** The widget, which is in a page, draws only when it may. Rows that it may not draw have to be refreshed later. */
+export function guardWidgetDrawing(terminal: Terminal, mayDraw: () => boolean): void {
+  const service = coreOf(terminal)._renderService
+  const draw = service._renderRows.bind(service)
+  service._renderRows = (start, end) => {
+    if (mayDraw()) draw(start, end)
+  }
 }
 
 export interface WidgetHyperlink {

@@ -6,10 +6,13 @@ import '@xterm/xterm/css/xterm.css'
 import { terminalBounds } from '#common/terminal/records.ts'
 import type { TerminalFont } from '../settings/use-terminal-font.ts'
 import { onWidgetInput } from './core.ts'
+import { createDrawPacing } from './draw-pacing.ts'
 import type { TerminalSize, TerminalSurface } from '../protocol/surface.ts'
 
 /** As many lines as the back end draws for a view that begins anew. */
 const scrollbackLines = 5000
+/** A longer replay is read in pieces, between which the page answers keys. */
+const replayPieceUnits = 32 * 1024
 
 /** A terminal as the page shows it. It outlives the view that made it. */
 export interface TerminalWidget extends TerminalSurface {
@@ -47,15 +50,29 @@ export function createTerminalWidget(font: TerminalFont): TerminalWidget {
   terminal.loadAddon(new UnicodeGraphemesAddon())
   terminal.unicode.activeVersion = '15-graphemes'
 
+  const pacing = createDrawPacing(terminal)
   const widget: TerminalWidget = {
     terminal,
     linkHandler: null,
     onInput: null,
-    write: (data, parsed) => terminal.write(data, parsed),
+    write(data, parsed) {
+      const done = pacing.busy()
+      terminal.write(data, () => {
+        // The next piece comes with this.
+        parsed()
+        done()
+      })
+    },
     replay(data, parsed) {
       const { baseY, viewportY } = terminal.buffer.active
       const fromEnd = baseY - viewportY
-      terminal.write(data, () => {
+      // Nobody wants to see the lines rush by again.
+      const release = pacing.hold()
+      for (let from = 0; from < data.length; from += replayPieceUnits) {
+        terminal.write(data.slice(from, from + replayPieceUnits))
+      }
+      terminal.write('', () => {
+        release()
         // Whoever reads further up stays there.
         if (fromEnd > 0) terminal.scrollToLine(Math.max(0, terminal.buffer.active.baseY - fromEnd))
         parsed()

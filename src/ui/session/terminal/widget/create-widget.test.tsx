@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { createTerminalWidget } from './create-widget.ts'
+
+const font = { family: 'monospace', size: 13, lineHeight: 1.2, isLoaded: true }
+
+function openWidget() {
+  const place = document.createElement('div')
+  place.style.height = '300px'
+  document.body.append(place)
+  const widget = createTerminalWidget(font)
+  widget.terminal.open(place)
+  const draws: string[] = []
+  const lastLine = () => widget.terminal.buffer.active.getLine(widget.terminal.buffer.active.length - 2)
+  widget.terminal.onRender(() => draws.push(lastLine()?.translateToString(true) ?? ''))
+  return {
+    widget,
+    draws,
+    [Symbol.dispose]() {
+      widget.dispose()
+      place.remove()
+    },
+  }
+}
+
+test('a long replay appears at once when it is read, and the page goes on meanwhile', async () => {
+  using opened = openWidget()
+  const { widget, draws } = opened
+  await expect.poll(() => draws.length).toBeGreaterThan(0)
+  draws.length = 0
+  let turns = 0
+  const timer = setInterval(() => turns++)
+  const lines = Array.from({ length: 60_000 }, (_, number) => `line ${number}\r\n`).join('')
+  await new Promise<void>((resolve) => widget.replay(`\x1bc${lines}`, resolve))
+  clearInterval(timer)
+  expect(turns).toBeGreaterThan(3)
+  await expect.poll(() => draws.length).toBeGreaterThan(0)
+  expect(new Set(draws)).toEqual(new Set(['line 59999']))
+})

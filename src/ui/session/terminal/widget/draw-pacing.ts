@@ -1,0 +1,74 @@
+import type { Terminal } from '@xterm/xterm'
+import { guardWidgetDrawing } from './core.ts'
+
+/** Drawing that takes no longer than this never keeps output waiting for long. */
+const quickDrawMs = 50
+/** After a slow draw, output has this many times as long to itself. */
+const restFactor = 2
+
+export interface DrawPacing {
+  /** Output waits to be read by the widget. The answer says that it has been. */
+  busy(): () => void
+  /** The screen stays as it is. The answer lets it be drawn again. */
+  hold(): () => void
+}
+
+/**
+ * Keeps drawing from eating the time that reading output needs: the widget draws after every few kilobytes, which takes some
+ * machines a third of a second. Those draw less often as long as output waits.
+ */
+export function createDrawPacing(terminal: Terminal): DrawPacing {
+  let holds = 0
+  let waiting = 0
+  let restsUntil = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let isGuarded = false
+
+  const drawAll = () => {
+    clearTimeout(timer)
+    timer = undefined
+    terminal.refresh(0, terminal.rows - 1)
+  }
+
+  function mayDraw(): boolean {
+    if (holds > 0) return false
+    const now = performance.now()
+    if (waiting > 0 && now < restsUntil) {
+      timer ??= setTimeout(drawAll, restsUntil - now)
+      return false
+    }
+    // The browser stands still only after the widget has drawn, and comes to its next task when that is over.
+    setTimeout(() => {
+      const tookMs = performance.now() - now
+      restsUntil = tookMs > quickDrawMs ? performance.now() + tookMs * restFactor : 0
+    })
+    return true
+  }
+
+  const count = (change: (by: number) => void, ended: () => void) => () => {
+    // It can draw only once it has a place in the page.
+    if (!isGuarded && terminal.element) {
+      isGuarded = true
+      guardWidgetDrawing(terminal, mayDraw)
+    }
+    change(1)
+    return () => {
+      change(-1)
+      ended()
+    }
+  }
+  return {
+    busy: count(
+      (by) => (waiting += by),
+      () => {
+        if (waiting === 0 && timer !== undefined) drawAll()
+      },
+    ),
+    hold: count(
+      (by) => (holds += by),
+      () => {
+        if (holds === 0) drawAll()
+      },
+    ),
+  }
+}
