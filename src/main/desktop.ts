@@ -30,6 +30,7 @@ import { installScheme } from './scheme/install-scheme.ts'
 import { installRemote, type DesktopRemote } from './remote/install-remote.ts'
 import type { ProgramFacts } from './remote/open-ways.ts'
 import { initDefaultSession } from './start/default-session.ts'
+import { readFirstAnswers } from './start/first-answers.ts'
 import { readInstanceFlags } from './start/instance-flags.ts'
 import { countPageTraffic } from './start/page-diagnostics.ts'
 import type { StartMarks } from './start/start-marks.ts'
@@ -69,7 +70,7 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
   })
   const guards = installPageGuards(desktop, remote)
   connectDesktopPages({
-    root,
+    root: { ...root, handlers: readFirstAnswers({ ...desktop, ipc: shell.ipc }) },
     channels: shell.ipc,
     pages: () => shell.windows().map(({ page }) => page),
     isRemote: showsRemotePage,

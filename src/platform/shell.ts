@@ -69,6 +69,8 @@ export interface Ipc {
   on(channel: string, listener: (sender: Page, ...args: unknown[]) => void): () => void
   /** Takes away the handler of a channel. */
   remove(channel: string): void
+  /** Prepares an answer that a handler will give soon. It must not change any more. */
+  writeAhead(answer: object): void
 }
 
 /** What holds for all pages together. */

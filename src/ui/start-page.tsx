@@ -30,6 +30,9 @@ export interface StartPageOptions {
   appVersion: string
 }
 
+/** How long the first frame may wait for what it shows. */
+const firstReadsMs = 400
+
 /** Joins the page to its back end, then shows what its address names. Until then the entry document's picture stays. */
 export async function startPage({ element, appVersion }: StartPageOptions): Promise<void> {
   installWindowErrorLogging()
@@ -63,9 +66,11 @@ export async function startPage({ element, appVersion }: StartPageOptions): Prom
       (await import('./foundation/helpers/changes-prefetch.ts')).prefetchChangesWindowStatus
     void prefetchChangesWindow(decodeURIComponent(changesOf), { client, queryClient }, loadStatusPrefetch)
   }
-  void queryClient.prefetchQuery(authStateQuery(client))
-  void queryClient.prefetchQuery(onboardingSettingsQuery(client))
-  if (frameKindOf(location) === 'main') prefetchMainWindow({ client, queryClient })
+  const firstReads = Promise.all([
+    queryClient.prefetchQuery(authStateQuery(client)),
+    queryClient.prefetchQuery(onboardingSettingsQuery(client)),
+    frameKindOf(location) === 'main' && prefetchMainWindow({ client, queryClient }),
+  ])
 
   const context: PageContext = {
     client,
@@ -76,6 +81,8 @@ export async function startPage({ element, appVersion }: StartPageOptions): Prom
     slots,
     dashboard: dashboardPlaces,
   }
+  // Drawn without its rows first, the page would only stand in their way.
+  await Promise.race([firstReads, new Promise((resolve) => setTimeout(resolve, firstReadsMs))])
   const root = createRoot(element, { onCaughtError: captureError, onUncaughtError: captureError })
   root.render(
     <StrictMode>

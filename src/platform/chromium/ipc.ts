@@ -2,9 +2,9 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { MessageFromPage } from '#bridge/page-channels.ts'
 import type { Page } from '../page.ts'
 import type { Ipc } from '../shell.ts'
+import { writeAhead, type Outcome } from './outcome-text.ts'
 
 type Handler = (sender: Page, ...args: unknown[]) => unknown
-export type Outcome = [succeeded: boolean, value: unknown]
 
 /** The channels of the main process, and how a page's message finds its way to them. */
 export interface IpcHost extends Ipc {
@@ -34,6 +34,7 @@ export function createIpc(logger: ScopedLogger): IpcHost {
       listeners.set(channel, known.add(listener))
       return () => void known.delete(listener)
     },
+    writeAhead,
     take(sender, [kind, , channel, args], answer) {
       if (kind === 'invoke' || kind === 'sync') {
         const handler = handlers[kind].get(channel)

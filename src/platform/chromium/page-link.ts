@@ -1,11 +1,8 @@
-import { createCloneText } from '#bridge/clone-text.ts'
 import { pageNames, type MessageFromPage, type MessageToPage } from '#bridge/page-channels.ts'
 import { localOrigin } from '../shell.ts'
 import type { DevtoolsSession } from './devtools.ts'
-import type { Outcome } from './ipc.ts'
+import { cloneText, writeOutcome, type Outcome } from './outcome-text.ts'
 import type { HoldText } from './page-server.ts'
-
-export const cloneText = createCloneText()
 
 export interface PausedRequest {
   requestId: string
@@ -186,15 +183,5 @@ function parseMessage(text: string): MessageFromPage | null {
     return isOurs ? [kind, id, channel, args] : null
   } catch {
     return null
-  }
-}
-
-/** An answer that cannot be copied is a failure of its handler, and the page hears of it. */
-function writeOutcome([succeeded, value]: Outcome, replyTo?: number): string {
-  const write = (outcome: Outcome) => cloneText.write(replyTo === undefined ? outcome : ['reply', replyTo, ...outcome])
-  try {
-    return write([succeeded, value])
-  } catch (err) {
-    return write([false, err])
   }
 }

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { useEffect, useMemo, useState } from 'react'
+import { useLayoutEffect, useMemo, useState } from 'react'
 import { buildAttentionModel } from '#common/attention/attention-model.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -44,7 +44,8 @@ function DashboardRows() {
       now,
     })
   }, [writeRows, tasks, sessions, terminals, inputs, stages, awaitsStages, repositories, now])
-  useEffect(() => dashboardRows.set(rows), [rows])
+  // Lists show them in the same frame.
+  useLayoutEffect(() => dashboardRows.set(rows), [rows])
 
   const { reports, evidence } = useMemo(() => {
     const current = rows?.filter(({ task, stageSettled }) => stageSettled && task.status !== 'archived') ?? none

@@ -4,6 +4,7 @@ import { agentSessionsQuery } from '../cache/roster-query.ts'
 import type { BackendClient } from '../client/backend-client.ts'
 import { pageLog } from '../diagnostics/page-log.ts'
 import { refreshAccountMutation } from '../events/account-queries.ts'
+import { terminalsQuery } from '../terminals/terminals-query.ts'
 
 interface Page {
   client: BackendClient
@@ -16,16 +17,22 @@ export function refreshAccountAtStart({ client, queryClient }: Page): void {
   refresh.mutate().catch(() => {})
 }
 
-/** Reads what every main window shows, while its first frame is drawn: how its tabs and groups look, and then the long lists. */
-export function prefetchMainWindow({ client, queryClient }: Page): void {
-  void queryClient.prefetchQuery({
-    queryKey: queryKeys.dashboardViews(),
-    queryFn: () => client.app.listDashboardViews(),
-  })
-  void queryClient.prefetchQuery({ queryKey: queryKeys.taskGroups(), queryFn: () => client.app.listTaskGroups() })
-  void queryClient.prefetchQuery({ queryKey: queryKeys.tasks(), queryFn: () => client.app.listTasks() })
-  void queryClient.prefetchQuery(agentSessionsQuery(client))
-  void queryClient.prefetchQuery({ queryKey: queryKeys.taskStages(), queryFn: () => client.app.listTaskStages() })
+/** Reads what every main window shows: how its tabs and groups look, the long lists, and what their rows name. */
+export async function prefetchMainWindow({ client, queryClient }: Page): Promise<void> {
+  const { app } = client
+  await Promise.all([
+    queryClient.prefetchQuery({ queryKey: queryKeys.dashboardViews(), queryFn: () => app.listDashboardViews() }),
+    queryClient.prefetchQuery({
+      queryKey: queryKeys.dashboardViewTaskOrders(),
+      queryFn: () => app.listDashboardViewTaskOrders(),
+    }),
+    queryClient.prefetchQuery({ queryKey: queryKeys.taskGroups(), queryFn: () => app.listTaskGroups() }),
+    queryClient.prefetchQuery({ queryKey: queryKeys.tasks(), queryFn: () => app.listTasks() }),
+    queryClient.prefetchQuery(agentSessionsQuery(client)),
+    queryClient.prefetchQuery({ queryKey: queryKeys.taskStages(), queryFn: () => app.listTaskStages() }),
+    queryClient.prefetchQuery({ queryKey: queryKeys.repos(), queryFn: () => app.getRepos() }),
+    queryClient.prefetchQuery(terminalsQuery(client)),
+  ])
 }
 
 /** Reads the git state of the worktree whose changes the window's address names. */
