@@ -7,7 +7,7 @@ import { EvictedStateTracker } from '../screens/evicted-state.ts'
 import { mirrorLinesResult, selectLines } from '../screens/line-results.ts'
 import type { MirrorLines, ScreenMirror, ScreenMirrorFactory, ScreenSnapshot } from '../screens/screen-mirror.ts'
 import type { OutputSource } from './protocol-state.ts'
-import { filterReplay } from './replay-filter.ts'
+import { filterReplay, questionsToView } from './replay-filter.ts'
 import type { HostExitScreen, HostScreen } from './terminal.ts'
 
 interface OutputChunk {
@@ -15,6 +15,8 @@ interface OutputChunk {
   data: string
   bytes: number
   source?: OutputSource
+  /** The view that was to answer what the program asks in it. */
+  answeringViewId?: string
   /** A fresh terminal may begin with what follows. */
   isBoundary: boolean
 }
@@ -36,6 +38,7 @@ export interface ReplayOptions {
   hold?: boolean
   screen?: HostScreen
   onRingReset?: (truncated: boolean) => void
+  viewId?: string
 }
 
 type Snapshot = Pick<ScreenSnapshot, 'throughSeq' | 'cols' | 'rows' | 'screen' | 'pendingEscape'>
@@ -104,11 +107,19 @@ export class TerminalOutputStore {
     return this.#chunks[this.#head]?.seq ?? this.#throughSeq + 1
   }
 
-  append(data: string, source?: OutputSource): TerminalOutputFrame | undefined {
+  append(data: string, source?: OutputSource, answeringViewId?: string): TerminalOutputFrame | undefined {
     if (data === '') return undefined
     const seq = ++this.#throughSeq
     const bytes = Buffer.byteLength(data)
-    this.#chunks.push({ seq, data, bytes, isBoundary: this.#endsWhole(data), ...(source && { source }) })
+    const isBoundary = this.#endsWhole(data)
+    this.#chunks.push({
+      seq,
+      data,
+      bytes,
+      isBoundary,
+      ...(source && { source }),
+      ...(answeringViewId && { answeringViewId }),
+    })
     this.#bytes += bytes
     if (this.#repaint) {
       this.#repaint.bytes += bytes
@@ -159,6 +170,7 @@ export class TerminalOutputStore {
       truncated: false,
       ...geometry,
       ...replay,
+      data: this.#ask(replay.data, afterSeq, options.viewId),
     })
 
     if (isReset) {
@@ -289,6 +301,22 @@ export class TerminalOutputStore {
       throughSeq: this.#throughSeq,
       data,
     }
+  }
+
+  /**
+   * A view that was behind, or whose connection broke, never read some of the questions that were left to it. Their programs
+   * still wait.
+   */
+  #ask(data: string, afterSeq: number | undefined, viewId: string | undefined): string {
+    if (afterSeq === undefined || viewId === undefined) return data
+    const unread = this.#chunks
+      .slice(this.#head)
+      .filter((chunk) => chunk.seq > afterSeq && chunk.answeringViewId === viewId)
+    const questions = questionsToView(textOf(unread))
+    if (!questions) return data
+    // They can't stand within the sequence that the output ends in.
+    const end = data.endsWith(this.#openSequence) ? data.length - this.#openSequence.length : 0
+    return data.slice(0, end) + questions + data.slice(end)
   }
 
   #textFrom(index: number): string {

@@ -196,6 +196,24 @@ test('what programs ask is answered by a view only while that gets the question'
   expect([state.wantsOutput('c', 't'), ready.mock.lastCall]).toEqual([true, ['t', true]])
 })
 
+test('a question that was left to a view is asked again when that never read it', () => {
+  const { state, open } = openProtocol()
+  const { binding, replay } = open({ claim: { cols: 90, rows: 30 } }).serve()
+  const read = state.recordOutput('t', 'a\x1b[5n')!
+  state.recordOutput('t', 'b\x1b[6n\x1b[6n\x1b[c')
+  state.recordOutput('t', 'c\x1b[')
+  const cursor = { epoch: replay.epoch, afterSeq: read.throughSeq }
+  const dataOf = (request: Partial<TerminalAttachRequest>, ...who: string[]) =>
+    open(request, ...who).serve().replay.data
+  expect(dataOf({ viewId: 'other', ...cursor }, 'd')).toBe('bc\x1b[')
+  expect(dataOf({ resumeToken: binding.lease })).toBe('abc\x1b[')
+  expect(dataOf({ resumeToken: binding.lease, ...cursor })).toBe('bc\x1b[6n\x1b[')
+  // Nobody sees the window, so the back end answers.
+  state.setWindowHidden('c', true)
+  const answered = state.recordOutput('t', 'm\x1b[6n')!
+  expect(dataOf({ resumeToken: binding.lease, epoch: replay.epoch, afterSeq: answered.fromSeq - 1 })).toBe('m')
+})
+
 test('a page that opens views without end is stopped', () => {
   const { open, pass } = openProtocol()
   for (let view = 0; view < 8; view++) open({ viewId: `v${view}` }).serve()

@@ -218,7 +218,7 @@ export function createTerminalProtocolState({
     const replay = replayOf(terminal.id)!.replay(
       request,
       { cols, rows, ...(controlViewId !== undefined && { controlViewId }) },
-      { tailBytes: replayTailBytes, hold: request.acceptsTail, screen, onRingReset },
+      { tailBytes: replayTailBytes, hold: request.acceptsTail, screen, onRingReset, viewId: request.viewId },
     )
     setPaused(view.connectionId, terminal.id, replay.tail === true)
     updateReadyControl(terminal.id)
@@ -252,7 +252,11 @@ export function createTerminalProtocolState({
       setReadyControl?.(terminalId, false)
     },
 
-    recordOutput: (terminalId, data, source) => replays.get(terminalId)?.append(data, source),
+    recordOutput(terminalId, data, source) {
+      const control = geometry.controlView(terminalId)
+      const answeringViewId = control && isShown(control) ? control.binding.viewId : undefined
+      return replays.get(terminalId)?.append(data, source, answeringViewId)
+    },
 
     resetOutput: (terminalId, startState, paintedAt) => replays.get(terminalId)?.reset(startState, paintedAt),
 

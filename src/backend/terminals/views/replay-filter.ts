@@ -5,6 +5,10 @@
 const actingSequences =
   /\x1b\[(?:\??[\d;]*n|[>=]?[\d;]*c|[\d;]*t|\??[\d;]*\$p|>\d*q|\?u)|\x1bP[$+]q[^\x1b]*\x1b\\|\x1b\](\d*)([^\x07\x1b]*)(?:\x07|\x1b\\)|\x07/g
 
+/** What the view that controls a terminal answers; everything else the back end does. */
+const viewsQuestions =
+  /\x1b\[\??[56]n|\x1b\[\??\d+\$p|\x1bP[$+]q[^\x1b]*\x1b\\|\x1b\](?:4;\d+|10|12);\?(?:\x07|\x1b\\)/g
+
 /** Clipboard and notifications. A progress is told as `9;4`, and has to be shown again. */
 const actingCommands = new Set(['52', '99', '777'])
 const colourCommands = /^(?:4|5|1\d)$/
@@ -23,3 +27,6 @@ export function filterReplay(text: string): string {
     return acts ? '' : sequence
   })
 }
+
+/** Each question that only a view answers, once. */
+export const questionsToView = (text: string): string => [...new Set(text.match(viewsQuestions))].join('')
