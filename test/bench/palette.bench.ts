@@ -92,7 +92,9 @@ const type = (page: Page, round: number) =>
       for (let length = 1; length <= text.length; length++) {
         value.set!.call(field, text.slice(0, length))
         field.dispatchEvent(new InputEvent('input', { bubbles: true }))
-        await new Promise(requestAnimationFrame)
+        // Rows of the text before may be painted first.
+        do await new Promise(requestAnimationFrame)
+        while (document.querySelector('[role=listbox][aria-busy=true]'))
         await new Promise((resolve) => setTimeout(resolve))
         if (!document.querySelector('[role=option]')) throw new Error('Nothing was found.')
       }

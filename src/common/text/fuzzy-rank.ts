@@ -1,4 +1,4 @@
-import { needleOf, scoreExact, type FuzzyScore } from './fuzzy-score.ts'
+import { needleOf, scoreExact, scoreFast, type FuzzyScore } from './fuzzy-score.ts'
 
 export interface RankedItem<Item> extends FuzzyScore {
   item: Item
@@ -16,19 +16,19 @@ export const fuzzyRank = <Item>(
   items: readonly Item[],
   textOf: (item: Item) => string,
   options?: FuzzyRankOptions<Item>,
-): RankedItem<Item>[] => bestOf(matchAll(query, items, textOf), options)
+): RankedItem<Item>[] =>
+  bestOf(
+    items.flatMap((item) => {
+      const match = scoreExact(query, textOf(item))
+      return match ? [{ ...match, item }] : []
+    }),
+    options,
+  )
 
-function matchAll<Item>(query: string, items: readonly Item[], textOf: (item: Item) => string): RankedItem<Item>[] {
-  return items.flatMap((item) => {
-    const match = scoreExact(query, textOf(item))
-    return match ? [{ ...match, item }] : []
-  })
-}
-
-function bestOf<Item>(
-  matches: readonly RankedItem<Item>[],
+function bestOf<Item, Match extends { item: Item; score: number }>(
+  matches: readonly Match[],
   { limit = 100, tieBreak }: FuzzyRankOptions<Item> = {},
-): RankedItem<Item>[] {
+): Match[] {
   if (!tieBreak) return matches.toSorted((a, b) => b.score - a.score).slice(0, limit)
   return matches
     .map((match) => ({ match, tie: tieBreak(match.item) }))
@@ -54,7 +54,19 @@ export function fuzzyRankTyped<Item extends object>(
   const last = narrowed.get(items)
   // Nothing matches a blank query, though everything begins with it.
   const left = last?.needle && needle.startsWith(last.needle) ? (last.items as readonly Item[]) : items
-  const matches = matchAll(query, left, textOf)
+  const matches: { item: Item; score: number }[] = []
+  for (const item of left) {
+    const text = textOf(item)
+    const score = scoreFast(query, needle, text, text.toLowerCase())
+    if (typeof score === 'number') matches.push({ item, score })
+  }
   narrowed.set(items, { needle, items: matches.map(({ item }) => item) })
-  return bestOf(matches, options)
+  return bestOf(matches, options).map(({ item, score }) => ({
+    item,
+    score,
+    // Most matches are only counted, and where a text matched takes longer to find out than how well.
+    get indices() {
+      return scoreExact(query, textOf(item))?.indices ?? []
+    },
+  }))
 }

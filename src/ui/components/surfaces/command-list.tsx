@@ -64,6 +64,7 @@ export function CommandList({
   const shownKey = useRef(resetKey)
   /** Also while the list is empty in between. */
   const hasLostItem = useRef(false)
+  const mustScrollToFirst = useRef(false)
   const [search, setSearch] = useState('')
   const [selected, setSelected] = useState<string>()
   const select = useCallback(
@@ -87,8 +88,8 @@ export function CommandList({
     if (first === selected || (!isReset && findSelected(items) >= 0)) return
     setSelected(first)
     hasLostItem.current = !isReset && (hasLostItem.current || selected !== undefined)
+    mustScrollToFirst.current = first !== undefined
     onHighlight?.(first, hasLostItem.current ? 'gone' : 'reset')
-    items[0]?.scrollIntoView({ block: 'nearest' })
   })
   // oxlint-disable-next-line react-hooks/exhaustive-deps -- any render may take an item away; the second run changes nothing
   useLayoutEffect(() => followItems())
@@ -98,6 +99,12 @@ export function CommandList({
     observer.observe(root.current!, { childList: true, subtree: true })
     return () => observer.disconnect()
   }, [])
+  // Only now that the highlight is drawn: a scroll lays the page out, which would have to be done again.
+  useLayoutEffect(() => {
+    if (mustScrollToFirst.current) listItems()[0]?.scrollIntoView({ block: 'nearest' })
+    mustScrollToFirst.current = false
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- `listItems` reads the document
+  }, [selected])
 
   const move = (event: KeyboardEvent<HTMLDivElement>) => {
     onKeyDown?.(event)

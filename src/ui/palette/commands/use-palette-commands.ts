@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { useRouter } from '@tanstack/react-router'
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { HotkeyCatalog } from '#contract/hotkeys/catalog.ts'
 import { useHotkeyManager } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -50,11 +50,16 @@ export function usePaletteCommands(): readonly PaletteCommand[] {
       rebindable: !fixed,
     }),
   )
-  const settings = pages.settings.listPages().map(({ id, titleKey, sections }): PaletteCommand => {
-    const titles = [titleKey, ...sections.map((section) => section.titleKey)].map((key) => t(key))
-    const keywords = titles.flatMap((title) => title.split(/\s+/))
-    return { kind: 'settings-page', key: `settings:${id}`, label: titles[0]!, keywords, firstSectionId: id }
-  })
+  // Which pages there are, the browser may have to ask its other processes, which is too slow for each key.
+  const settings = useMemo(
+    () =>
+      pages.settings.listPages().map(({ id, titleKey, sections }): PaletteCommand => {
+        const titles = [titleKey, ...sections.map((section) => section.titleKey)].map((key) => t(key))
+        const keywords = titles.flatMap((title) => title.split(/\s+/))
+        return { kind: 'settings-page', key: `settings:${id}`, label: titles[0]!, keywords, firstSectionId: id }
+      }),
+    [pages, t],
+  )
   const others = (profiles ? listProfiles(profiles, t) : [])
     .filter(({ isCurrent }) => !isCurrent)
     .map(({ id, name }): PaletteCommand => ({

@@ -37,7 +37,9 @@ export function Palette({ firstTab, firstText, onClose }: PaletteProps) {
   const [taskId] = useState(() => textOf(/^\/task-detail\/([^/]+)/.exec(router.latestLocation.pathname)?.[1]))
   const [view, setView] = useState<PaletteView>(() => viewOfTab(firstTab, taskId))
   const [text, setText] = useState(firstText)
-  const query = useDeferredValue(text)
+  const laterText = useDeferredValue(text)
+  // The few rows of the first tab come with the key itself; longer lists let the field go first.
+  const query = view.kind === 'all' ? text : laterText
   const shownView = useDeferredValue(view)
   const [shownKey, setShownKey] = useState('')
   const [highlight, setHighlight] = useState<{ id: string | undefined; cause: HighlightCause }>()
@@ -73,7 +75,7 @@ export function Palette({ firstTab, firstText, onClose }: PaletteProps) {
     [taskId, shownView, query, onClose, answers],
   )
 
-  // A key first changes the field alone, and each move only the highlight.
+  // A move changes only the highlight.
   const rows = useMemo(() => {
     const Rows = rowsOf[shownView.kind]
     return <Rows frame={frame} />

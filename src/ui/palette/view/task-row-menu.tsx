@@ -33,8 +33,8 @@ export function TaskRowMenu({ rowId, taskId, ...handlers }: TaskRowMenuProps) {
   const [isOpen, setOpen] = useState(false)
   const isHighlighted = use(HighlightContext) === rowId
   const isPhone = useCompactLayout()
-  const isKnown = useDashboardRows()?.some(({ id }) => id === taskId)
-  return isKnown && (isHighlighted || isOpen || isPhone) ? (
+  const rows = useDashboardRows()
+  return (isHighlighted || isOpen || isPhone) && rows?.some(({ id }) => id === taskId) ? (
     <OpenableMenu {...handlers} taskId={taskId} isOpen={isOpen} setOpen={setOpen} />
   ) : null
 }
