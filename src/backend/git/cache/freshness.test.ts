@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createTestLibrary, type TestLibrary } from '#backend/repos/library/testing/test-library.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { createRepository, type TestRepository } from '#test/kit/repositories.ts'
@@ -103,8 +103,6 @@ test.each([{ watched: false }, { watched: true }])(
 test('a change of the global configuration reaches a watched repository', async () => {
   using repo = await createRepository()
   using home = temporaryFolder()
-  vi.stubEnv('GIT_CONFIG_GLOBAL', `${home.path}/config`)
-  onTestFinished(() => void vi.unstubAllEnvs())
   using t = createTestLibrary({ env: { GIT_CONFIG_GLOBAL: `${home.path}/config` } })
   const { watchService } = t.library
   watchService.watch(repo.path, await t.provider.config.getGitDir(repo.path))?.session.subscribe()

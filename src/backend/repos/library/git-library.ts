@@ -82,7 +82,9 @@ export function createGitLibrary(events: BackendEventEmitter, options: GitLibrar
   if (options.validateUnwatchedCaches) {
     const watchedSince = (path: string) => watchService.watchedSince(path)
     const getIgnoredWorktreeRoots = (path: string) => provider.getIgnoredWorktreeRoots(path)
-    cache.setReadValidator(new UnwatchedCacheValidator({ cache, watchedSince, getIgnoredWorktreeRoots }))
+    cache.setReadValidator(
+      new UnwatchedCacheValidator({ cache, watchedSince, getIgnoredWorktreeRoots, env: { ...process.env, ...env } }),
+    )
   }
 
   function announce({ repoPath, changes }: ChangeAnnouncement) {

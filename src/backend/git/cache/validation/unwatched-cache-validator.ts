@@ -16,6 +16,8 @@ export interface ValidatorOptions {
   /** Since when, by `performance.now()`, a watcher reports every change of the path's git directories. */
   watchedSince(path: string): number | undefined
   getIgnoredWorktreeRoots(path: string): Promise<readonly string[]>
+  /** What git's reads are started with. It says where the global configuration lies. */
+  env: NodeJS.ProcessEnv
   /** The longest that a reader waits. */
   timeoutMs?: number
   maxFsThreads?: number
@@ -191,7 +193,7 @@ export class UnwatchedCacheValidator implements ReadValidator {
     const probed = new ProbedGitDir(this.#tools, {
       basePath: location,
       gateKey: location,
-      probes: [...commonProbes, { path: 'HEAD', emitAs: mainHead }, ...globalConfigProbes()],
+      probes: [...commonProbes, { path: 'HEAD', emitAs: mainHead }, ...globalConfigProbes(this.#options.env)],
       common: { getIgnoredWorktreeRoots: () => this.#options.getIgnoredWorktreeRoots(commonPath) },
     })
     const run = async () => {
@@ -216,7 +218,7 @@ export class UnwatchedCacheValidator implements ReadValidator {
     const probed = new ProbedGitDir(this.#tools, {
       basePath: location,
       gateKey: location,
-      probes: globalConfigProbes(),
+      probes: globalConfigProbes(this.#options.env),
     })
     const run = async () => {
       if ((await probed.validate())?.size !== 0) this.#options.cache.deleteConfig(undefined, '')
@@ -236,8 +238,7 @@ function changesOf(path: string): readonly RepositoryChange[] {
   return path === mainHead ? ['worktrees', 'worktreeHead'] : (classifyGitDirChange(path) ?? [])
 }
 
-function globalConfigProbes(): Probe[] {
-  const { GIT_CONFIG_GLOBAL, XDG_CONFIG_HOME } = process.env
+function globalConfigProbes({ GIT_CONFIG_GLOBAL, XDG_CONFIG_HOME }: NodeJS.ProcessEnv): Probe[] {
   const files = [`${homedir()}/.gitconfig`, `${XDG_CONFIG_HOME || `${homedir()}/.config`}/git/config`]
   return (GIT_CONFIG_GLOBAL ? [GIT_CONFIG_GLOBAL] : files).map((path) => ({ path, emitAs: 'config' }))
 }
