@@ -64,6 +64,8 @@ export interface Page {
   reload(ignoreCache?: boolean): void
   /** Arguments arrive as a structured clone would copy them. A page without a bridge hears nothing. */
   send(channel: string, ...args: unknown[]): void
+  /** Length of what was sent and the page has not taken yet. It grows while the page is busy, or stands still. */
+  readonly unreadUnits: number
   /** A value that every document from now on finds in its bridge before its own code runs. */
   preset(name: string, value: unknown): void
   /** Answers a key for `removeCss`. */

@@ -232,6 +232,10 @@ export class ChromiumPage implements Page {
     if (!this.#destroyed) this.#link?.send(['send', channel, args])
   }
 
+  get unreadUnits(): number {
+    return this.#link?.unreadUnits ?? 0
+  }
+
   /** A message for the page's own script. */
   tell(name: string, value: unknown): void {
     this.#link?.send(['shell', name, value])

@@ -104,7 +104,9 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
     await window.page.loadUrl(`${origin}/index.html`)
     const texts = [300_000, 1, 100_000].map((size) => 'é"\ud800'.repeat(size))
     for (const text of texts) window.page.send('first', text)
+    expect(window.page.unreadUnits).toBeGreaterThan(1_200_000)
     await vi.waitFor(async () => expect(await inPage('heard.length')).toBe(texts.length))
+    await vi.waitFor(() => expect(window.page.unreadUnits).toBe(0))
     expect(
       await inPage(`heard.map(([, text]) => text === 'é"\\ud800'.repeat(text.length / 3) && text.length)`),
     ).toEqual(texts.map(({ length }) => length))

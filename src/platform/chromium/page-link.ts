@@ -46,6 +46,8 @@ export class PageLink {
   #canHear = false
   #isSending = false
   #outbox: string[] = []
+  #outboxUnits = 0
+  #deliveringUnits = 0
   /** Answers of synchronous messages, and the requests with which the page waits for them. */
   #answers = new Map<number, { text?: string; requestId?: string }>()
 
@@ -63,9 +65,23 @@ export class PageLink {
     })
   }
 
+  get unreadUnits(): number {
+    return this.#outboxUnits + this.#deliveringUnits
+  }
+
   send(message: MessageToPage): void {
-    this.#outbox.push(cloneText.write(message))
+    this.#post(cloneText.write(message))
     void this.#flush()
+  }
+
+  #post(text: string): void {
+    this.#outbox.push(text)
+    this.#outboxUnits += text.length
+  }
+
+  #takeOutbox(): string[] {
+    this.#outboxUnits = 0
+    return this.#outbox.splice(0)
   }
 
   /** The document is ready to hear what was sent since the one before it went. */
@@ -99,7 +115,7 @@ export class PageLink {
   }
 
   #begin(context: Context | null): void {
-    if (this.#canHear) this.#outbox = []
+    if (this.#canHear) this.#takeOutbox()
     this.#canHear = false
     this.#document = context
     this.#answers.clear()
@@ -114,7 +130,7 @@ export class PageLink {
       // Numbers start anew in the next document, which did not ask.
       if (this.#document !== document) return
       if (kind === 'sync') this.#settle(id, { text: writeOutcome([succeeded, value]) })
-      else this.#outbox.push(writeOutcome([succeeded, value], id))
+      else this.#post(writeOutcome([succeeded, value], id))
       void this.#flush()
     })
   }
@@ -136,9 +152,11 @@ export class PageLink {
     if (this.#isSending) return
     this.#isSending = true
     while (this.#canHear && this.#outbox.length > 0) {
-      const text = `[${this.#outbox.splice(0).join()}]`
+      const text = `[${this.#takeOutbox().join()}]`
+      this.#deliveringUnits = text.length
       // The document has gone, and its messages with it.
       await this.#deliver(text).catch(() => {})
+      this.#deliveringUnits = 0
     }
     this.#isSending = false
   }

@@ -4,6 +4,8 @@ export interface ChannelPage {
   readonly destroyed: boolean
   readonly window: object
   send(channel: string, ...args: unknown[]): void
+  /** Length of what was sent and the page has not taken yet. */
+  readonly unreadUnits: number
   on(event: 'destroyed', listener: () => void): () => void
 }
 

@@ -174,6 +174,25 @@ test('output is joined where it is whole, and comes before what it led to', () =
   ])
 })
 
+test('a page that stands still gets no more output than it can read, and is told to fetch the rest', async () => {
+  const { openPage, ready, emit } = createDesktopTerminals()
+  const page = openPage()
+  await page.invoke('terminal:open')
+  page.post(...attach('t1'))
+  ready[0]!()
+  page.heard.length = 0
+  const frame = (data: string) => ['terminal-output-v2', { terminalId: 't1', data }] as const
+  page.unreadUnits = 3 * 1024 * 1024
+  for (const data of ['lost', 'too']) expect(emit(...frame(data))).toBe(false)
+  page.unreadUnits = 0
+  expect(emit(...frame('no use without what came before'))).toBe(false)
+  const notice = { type: 'terminal.delivery.notice', data: { kind: 'output-withheld', terminalId: 't1' } }
+  expect(page.heard).toEqual([['terminal:event', notice]])
+  page.post(...attach('t1'))
+  ready[1]!()
+  expect(emit(...frame('next'))).toBe(true)
+})
+
 test('events reach windows that are there', () => {
   const { ipc, openPage, frames } = createDesktopTerminals()
   const page = openPage()

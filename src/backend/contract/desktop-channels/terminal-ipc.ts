@@ -1,4 +1,4 @@
-import { isRecord } from '#common/json/read.ts'
+import { isRecord, recordOf } from '#common/json/read.ts'
 import type { TerminalOutputFrame } from '#common/terminal/views.ts'
 import { EventCatalog, isEventName } from '../events.ts'
 import { createAckBatcher } from './ack-batcher.ts'
@@ -24,6 +24,8 @@ export interface TerminalIpc<Page extends ChannelPage> {
 }
 
 const sequencedOutput = 'terminal-output-v2'
+/** A page that has more before it gets no further output: a program can print gigabytes while a page stands still. */
+const maxUnreadUnits = 2 * 1024 * 1024
 type TypedFrame = TerminalOutputFrame & { type: string }
 
 const isFrame = (value: unknown): value is TerminalOutputFrame =>
@@ -43,6 +45,8 @@ const isOrderedAfterOutput = (type: string) => isEventName(type) && EventCatalog
 interface WindowState {
   /** Names the document that opened the channel; undefined until one did. */
   generation?: number
+  /** Terminals whose output the page fetches with its next attach. */
+  withheld: Set<string>
 }
 
 /**
@@ -74,7 +78,7 @@ export function createTerminalIpc<Page extends ChannelPage, Admission = unknown>
   function stateOf(page: Page): WindowState {
     const known = windows.get(page)
     if (known) return known
-    const state = {}
+    const state: WindowState = { withheld: new Set() }
     windows.set(page, state)
     page.on('destroyed', () => release(page))
     return state
@@ -96,12 +100,22 @@ export function createTerminalIpc<Page extends ChannelPage, Admission = unknown>
   function send(page: Page, type: string, data: unknown): boolean {
     if (page.destroyed) return false
     if (isFrame(data) && type === sequencedOutput) {
+      if (isWithheld(page, data.terminalId)) return false
       output.enqueue([page], { ...data, type })
       return true
     }
     // What tells of a terminal, or of what its output led to, must not overtake that.
     if (type.startsWith('terminal') || isOrderedAfterOutput(type)) output.flush()
     return sendNow(page, type, data)
+  }
+
+  function isWithheld(page: Page, terminalId: string): boolean {
+    const { withheld } = stateOf(page)
+    if (withheld.has(terminalId)) return true
+    if (page.unreadUnits <= maxUnreadUnits) return false
+    withheld.add(terminalId)
+    send(page, 'terminal.delivery.notice', { kind: 'output-withheld', terminalId })
+    return true
   }
 
   function sendNow(page: Page, type: string, data: unknown): boolean {
@@ -119,6 +133,7 @@ export function createTerminalIpc<Page extends ChannelPage, Admission = unknown>
   function open(page: Page): number {
     const state = stateOf(page)
     if (state.generation !== undefined) terminals.releaseConnection(ownerOf(page).connectionId)
+    state.withheld.clear()
     return (state.generation = ++lastGeneration)
   }
 
@@ -132,7 +147,11 @@ export function createTerminalIpc<Page extends ChannelPage, Admission = unknown>
         owner: ownerOf(page),
         generation,
         isCurrent: () => !page.destroyed && windows.get(page)?.generation === generation,
-        send: (type, data) => send(page, type, data),
+        send(type, data) {
+          const { attachment } = recordOf(data) ?? {}
+          if (isRecord(attachment)) stateOf(page).withheld.delete(String(recordOf(payload)?.terminalId))
+          return send(page, type, data)
+        },
         admit() {
           if (isRemotePage(invoke, page)) throw new ChannelRefusedError('terminal.attachView')
         },

@@ -5,6 +5,7 @@ export interface TestPage extends ChannelPage {
   readonly window: { remote: boolean }
   /** What the page heard, in order. */
   readonly heard: [channel: string, ...args: unknown[]][]
+  unreadUnits: number
   invoke(channel: string, ...args: unknown[]): Promise<unknown>
   invokeSync(channel: string): unknown
   post(channel: string, ...args: unknown[]): void
@@ -42,6 +43,7 @@ export function createTestDesktop() {
       },
       window: { remote },
       heard: [],
+      unreadUnits: 0,
       send: (...message) => void page.heard.push(structuredClone(message)),
       on(_event, listener) {
         closing.add(listener)
