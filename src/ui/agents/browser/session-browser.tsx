@@ -1,10 +1,10 @@
 import type { SessionRecord } from '#common/session/record.ts'
-import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+import { late } from '#ui/foundation/start/lazy-module.tsx'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useAgentBrowserHost } from './browser-host.ts'
 import { browserTabStore, setBrowserPaneOpen } from './tabs.ts'
 
-const BrowserPane = trackLazyResidency(() => import('./pane/browser-pane.tsx'), 'BrowserPane')
+const BrowserPane = late(() => import('./pane/browser-pane.tsx'), 'BrowserPane')
 
 /** Whether a session's browser stands beside it. Nothing in a window that has no browser to offer. */
 export function useSessionBrowser(sessionId: string): { isShown: boolean; toggle: () => void } | undefined {
@@ -14,7 +14,5 @@ export function useSessionBrowser(sessionId: string): { isShown: boolean; toggle
 }
 
 export const SessionBrowser = ({ session }: { session: SessionRecord }) => (
-  <ResidencyFallback fallback={null}>
-    <BrowserPane session={session} onHide={() => setBrowserPaneOpen(session.id, false)} />
-  </ResidencyFallback>
+  <BrowserPane session={session} onHide={() => setBrowserPaneOpen(session.id, false)} />
 )

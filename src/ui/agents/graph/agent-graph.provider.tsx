@@ -1,15 +1,11 @@
 import type { ReactNode } from 'react'
 import type { ProviderSlot } from '#ui/foundation/slots/slots.ts'
-import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+import { late } from '#ui/foundation/start/lazy-module.tsx'
 import { DrawAgentGraphContext, type AgentGraphOptions } from '#ui/session/panes/agent-graph-pane.tsx'
 
-const AgentGraphView = trackLazyResidency(() => import('./view/agent-graph-view.tsx'), 'AgentGraphView')
+const AgentGraphView = late(() => import('./view/agent-graph-view.tsx'), 'AgentGraphView')
 
-const drawAgentGraph = (options: AgentGraphOptions) => (
-  <ResidencyFallback fallback={null}>
-    <AgentGraphView {...options} />
-  </ResidencyFallback>
-)
+const drawAgentGraph = (options: AgentGraphOptions) => <AgentGraphView {...options} />
 
 /** Gives sessions the graph of their own turns and tool calls. */
 const AgentGraph = ({ children }: { children: ReactNode }) => (

@@ -1,13 +1,13 @@
 import { Settings2 } from 'lucide-react'
-import { Suspense, useState } from 'react'
+import { useState } from 'react'
 import type { McpTarget } from '#common/agents/mcp-servers.ts'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+import { late } from '#ui/foundation/start/lazy-module.tsx'
 import type { McpListOptions } from './mcp-server-list.tsx'
 import { pickMcpAgent } from './mcp-selection.tsx'
 
-const McpServersDialog = trackLazyResidency(() => import('./mcp-servers-dialog.tsx'), 'McpServersDialog')
+const McpServersDialog = late(() => import('./mcp-servers-dialog.tsx'), 'McpServersDialog')
 
 export interface ManageMcpServersProps extends Pick<McpListOptions, 'launch' | 'onChanged'> {
   /** Whose servers a prompt is about. */
@@ -32,11 +32,7 @@ export function ManageMcpServers(props: ManageMcpServersProps) {
       >
         <Settings2 aria-hidden />
       </IconButton>
-      {isOpen && (
-        <Suspense fallback={null}>
-          <McpServersDialog {...props} onClose={() => setOpen(false)} />
-        </Suspense>
-      )}
+      {isOpen && <McpServersDialog {...props} onClose={() => setOpen(false)} />}
     </>
   )
 }

@@ -1,8 +1,8 @@
-import { Suspense, useState } from 'react'
+import { useState } from 'react'
 import type { AuthMethodDescriptor } from '#common/agents/auth-methods.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
-import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+import { late } from '#ui/foundation/start/lazy-module.tsx'
 
 export interface AdapterAuthModalProps {
   open: boolean
@@ -20,18 +20,14 @@ export interface AdapterAuthModalProps {
   onAuthenticated: () => void
 }
 
-const SignInDialog = trackLazyResidency(() => import('./sign-in-dialog.tsx'), 'SignInDialog')
+const SignInDialog = late(() => import('./sign-in-dialog.tsx'), 'SignInDialog')
 
 /** Signs an account of an agent in. Whatever a sign-in has started ends when the dialog closes. */
 export function AdapterAuthModal(props: AdapterAuthModalProps) {
   const [wasOpen, setWasOpen] = useState(props.open)
   if (props.open && !wasOpen) setWasOpen(true)
   if (!wasOpen) return null
-  return (
-    <Suspense fallback={null}>
-      <AdapterAuthModalKeyed {...props} />
-    </Suspense>
-  )
+  return <AdapterAuthModalKeyed {...props} />
 }
 
 function AdapterAuthModalKeyed(props: AdapterAuthModalProps) {

@@ -95,17 +95,6 @@ export function trackLazyResidency<Name extends string, Props extends object>(
   })
 }
 
-/** Leaves its place empty until its code is there. Without that, the whole page around it would vanish for as long. */
-export function late<Props extends object>(Module: LazyModule<Props>): (props: Props) => ReactNode {
-  return function LateModule(props: Props) {
-    return (
-      <Suspense fallback={null}>
-        <Module {...props} />
-      </Suspense>
-    )
-  }
-}
-
 const isTracked = (type: unknown): type is LazyModule<object> =>
   typeof type === 'function' && 'subscribeResidency' in type
 const alwaysResident = { subscribe: () => () => {}, read: () => 'resident' as const }
@@ -122,4 +111,22 @@ export function ResidencyFallback({ fallback, children }: { fallback: ReactNode;
     if (tracked?.residency() === 'pending') logFailure('loading a part of the page', tracked.preload({ waiting: true }))
   }, [tracked])
   return residency === 'pending' ? fallback : <Suspense fallback={fallback}>{children}</Suspense>
+}
+
+/**
+ * A component that leaves its place empty until its code is there. Without that, the whole page around it would vanish
+ * for as long. `late(() => import('./share-task-dialog.tsx'), 'ShareTaskDialog')`
+ */
+export function late<Name extends string, Props extends object>(
+  importModule: () => Promise<{ [Export in Name]: ComponentType<Props> }>,
+  exportName: Name,
+): (props: Props) => ReactNode {
+  const Module: LazyModule<Props> = trackLazyResidency(importModule, exportName)
+  return function LateModule(props: Props) {
+    return (
+      <ResidencyFallback fallback={null}>
+        <Module {...props} />
+      </ResidencyFallback>
+    )
+  }
 }

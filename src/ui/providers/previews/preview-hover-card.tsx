@@ -1,13 +1,13 @@
 import { Slot } from '@radix-ui/react-slot'
 import { createContext, use, type ReactElement, type ReactNode } from 'react'
 import { HoverCard, HoverCardContent, HoverCardTrigger } from '#ui/components/surfaces/hover-cards.tsx'
-import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+import { late } from '#ui/foundation/start/lazy-module.tsx'
 import { shortReference } from '#ui/tasks/menus/rows/resource-label.ts'
 import { useHoverSuppression } from './hover-suppression.ts'
 import type { ShownLink } from './link-binding.ts'
 import { previewLookupOf } from './preview-lookup.ts'
 
-const PreviewCard = trackLazyResidency(() => import('./preview-card.tsx'), 'PreviewCard')
+const PreviewCard = late(() => import('./preview-card.tsx'), 'PreviewCard')
 
 /** The text of an item names others, whose cards would open over the one that is being read. */
 const InsideCardContext = createContext(false)
@@ -47,13 +47,7 @@ export function PreviewHoverCard(props: PreviewHoverCardProps) {
         aria-label={link.title || (link.identifier ? shortReference(link.identifier) : link.url)}
         {...(side && { side })}
       >
-        <InsideCardContext value>
-          {content ?? (
-            <ResidencyFallback fallback={null}>
-              <PreviewCard link={link} />
-            </ResidencyFallback>
-          )}
-        </InsideCardContext>
+        <InsideCardContext value>{content ?? <PreviewCard link={link} />}</InsideCardContext>
       </HoverCardContent>
     </HoverCard>
   )

@@ -5,7 +5,7 @@ import { use, useImperativeHandle, useMemo, useRef, useState, type ReactNode, ty
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useEffectiveCombo } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { late, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+import { late } from '#ui/foundation/start/lazy-module.tsx'
 import { ComposerCardFooter, ComposerCardFrame } from '#ui/tasks/composer/composer-card.tsx'
 import { DraftAttachments } from './attachments/draft-attachments.tsx'
 import type { FileAccess } from './attachments/file-access.ts'
@@ -27,7 +27,7 @@ import { SuggestionList } from './suggestions/suggestion-list.tsx'
 import type { SuggestionSource } from './suggestions/suggestion-source.ts'
 import { suggestionId, useSuggestions } from './suggestions/use-suggestions.ts'
 
-const DictationButton = late(trackLazyResidency(() => import('./dictation/dictation-button.tsx'), 'DictationButton'))
+const DictationButton = late(() => import('./dictation/dictation-button.tsx'), 'DictationButton')
 
 export interface PromptComposerHandle {
   focus(): void

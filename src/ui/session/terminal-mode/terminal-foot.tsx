@@ -33,7 +33,7 @@ import { useTakesPrompts } from '#ui/session/view/cards/use-takes-prompts.ts'
 import { RestingSession } from '#ui/session/view/chat/resting-session.tsx'
 import { StopReasonLine } from '#ui/session/view/chat/stop-reason-line.tsx'
 import { SessionLimitBar } from '#ui/session/view/limit/session-limit-bar.tsx'
-import { late, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+import { late } from '#ui/foundation/start/lazy-module.tsx'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { setComposerOpened, useComposerShown } from './delivery/composer-visibility.ts'
 import { TerminalDeliveryStrip } from './delivery/terminal-delivery-strip.tsx'
@@ -44,7 +44,7 @@ import { VoiceLearningContext } from '#ui/session/composer/dictation/use-dictati
 import { TerminalReadAloud } from './terminal-read-aloud.tsx'
 import { TerminalPermission } from './terminal-permission.tsx'
 
-const TerminalDictation = late(trackLazyResidency(() => import('./input/terminal-dictation.tsx'), 'TerminalDictation'))
+const TerminalDictation = late(() => import('./input/terminal-dictation.tsx'), 'TerminalDictation')
 
 interface TerminalFootProps {
   prompting: TerminalPrompting

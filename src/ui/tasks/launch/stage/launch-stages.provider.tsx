@@ -1,14 +1,12 @@
 import type { ComponentProps, ReactNode } from 'react'
 import type { ProviderSlot } from '#ui/foundation/slots/slots.ts'
 import { LaunchStagesContext } from '#ui/session/terminal-mode/start/launch-stages.ts'
-import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+import { late } from '#ui/foundation/start/lazy-module.tsx'
 
-const OpeningStagePanel = trackLazyResidency(() => import('./opening-stage-panel.tsx'), 'OpeningStagePanel')
+const OpeningStagePanel = late(() => import('./opening-stage-panel.tsx'), 'OpeningStagePanel')
 
 const drawLaunchStages: ComponentProps<typeof LaunchStagesContext>['value'] = ({ session }) => (
-  <ResidencyFallback fallback={null}>
-    <OpeningStagePanel session={session} />
-  </ResidencyFallback>
+  <OpeningStagePanel session={session} />
 )
 
 /** Shows sessions in terminals how their launch goes. */
