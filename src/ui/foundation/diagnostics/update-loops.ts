@@ -16,24 +16,28 @@ type Dispatcher = Record<string, unknown>
 /** React gives up after 50 updates within updates. */
 const sampleFrom = 30
 const maxSamples = 20
+/** Of one task; what a page does at its start is no loop, and may be a few hundred. */
+const maxCalls = 500
 
 let updates = 0
-const stacks = new Map<string, number>()
+/** Where the calls came from. Nothing is written out before a loop has ended: the engine needs its time for that. */
+let calls: Error[] = []
 
 function noteUpdate() {
   if (updates++ === 0) {
     setTimeout(() => {
       updates = 0
-      stacks.clear()
+      calls = []
     })
   }
-  if (updates <= sampleFrom) return
-  const stack = new Error().stack?.replace(/^.*\n.*\n.*\n/, '') ?? ''
-  if (stacks.has(stack) || stacks.size < maxSamples) stacks.set(stack, (stacks.get(stack) ?? 0) + 1)
+  if (updates > sampleFrom && calls.length < maxCalls) calls.push(new Error('state was set'))
 }
 
 /** The samples of the present task. */
-export const readUpdateLoopSamples = (): UpdateLoopSample[] => [...stacks].map(([stack, count]) => ({ count, stack }))
+export function readUpdateLoopSamples(): UpdateLoopSample[] {
+  const stacks = Map.groupBy(calls, ({ stack = '' }) => stack.replace(/^.*\n.*\n.*\n/, ''))
+  return [...stacks].slice(0, maxSamples).map(([stack, { length: count }]) => ({ count, stack }))
+}
 
 export const isUpdateLoopError = ({ message }: Error): boolean =>
   /Maximum update depth exceeded|Minified React error #185\b/.test(message)
