@@ -4,7 +4,7 @@ import type { SessionTaskResult } from '#common/tasks/launch.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { tasksQuery } from '#ui/foundation/cache/tasks-query.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { openLauncher, readLauncherState } from '#ui/foundation/launcher/launcher-state.ts'
 import { deepLinkNotice, deepLinkTaskId, type DeepLinkNotice } from '#ui/foundation/links/link-notice.ts'
@@ -97,7 +97,7 @@ async function importSession(
   if (resolved.target !== 'session-agent') return 'none'
   const { router, t } = context
   const { client, queryClient } = contextOf(router)
-  const tasks = { queryKey: queryKeys.tasks(), queryFn: () => client.app.listTasks() }
+  const tasks = tasksQuery(client)
   const tasksLoaded = (await queryClient.ensureQueryData(tasks).catch(() => undefined)) !== undefined
 
   async function run(importing: Promise<SessionTaskResult>) {

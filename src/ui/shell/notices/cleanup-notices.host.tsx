@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import { showToast, toast } from '#ui/components/toasts/toast.tsx'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { tasksQuery } from '#ui/foundation/cache/tasks-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { cachedRepos, cachedTasks } from '#ui/foundation/helpers/place-context.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
@@ -22,7 +22,7 @@ function CleanupNotices() {
       }),
       events.onWorktreeDeleteFailed(async (failure) => {
         if (failure.lockReason && !cachedTasks(queryClient)) {
-          await queryClient.prefetchQuery({ queryKey: queryKeys.tasks(), queryFn: () => app.listTasks() })
+          await queryClient.prefetchQuery(tasksQuery({ app }))
         }
         const { message, task } = describeWorktreeDeleteFailure(failure, cachedTasks(queryClient) ?? [], translate)
         const label = translate('taskDetail.wtDelete.openTask')

@@ -1,21 +1,12 @@
-import { queryOptions, useQuery, type QueryClient } from '@tanstack/react-query'
+import { useQuery, type QueryClient } from '@tanstack/react-query'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { tasksQuery } from '#ui/foundation/cache/tasks-query.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { compareTasks } from '#ui/foundation/events/tasks/task-correlations.ts'
 import { cachedTasks } from '#ui/foundation/helpers/place-context.ts'
 import { taskAction, type TaskActionContext } from './task-action.ts'
-
-type AppClient = Pick<BackendClient, 'app'>
-
-/** All tasks, archived ones too. Pushed rows keep the list current. */
-export const tasksQuery = ({ app }: AppClient) =>
-  queryOptions({
-    queryKey: queryKeys.tasks(),
-    queryFn: ({ signal }) => withAbortSignal(app, { signal }).listTasks(),
-    staleTime: Infinity,
-  })
 
 export const useTasks = ({ enabled = true }: { enabled?: boolean } = {}) =>
   useQuery({ ...tasksQuery(useBackendClient()), enabled })

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import { isRecord } from '#common/json/read.ts'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { tasksQuery } from '#ui/foundation/cache/tasks-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useNoteTitles } from '#ui/session/cards/use-note-titles.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
@@ -14,7 +14,6 @@ const noTitles: ReadonlyMap<string, string> = new Map()
 
 /** The titles of what a draft links to, by `appObjectKey`. */
 export function useAppLinkTitles(draft: PromptDraft): ReadonlyMap<string, string> {
-  const { app } = useBackendClient()
   // Another text with the same links asks for nothing anew.
   const linked = useDraft(draft, ({ text }) =>
     text.includes('orvane:')
@@ -27,11 +26,7 @@ export function useAppLinkTitles(draft: PromptDraft): ReadonlyMap<string, string
   const hasKind = (kind: AppLinkKind) => linked.includes(`${kind}:`)
 
   const { data: sessions } = useAgentSessions(undefined, { enabled: hasKind('session') })
-  const { data: tasks } = useQuery({
-    queryKey: queryKeys.tasks(),
-    queryFn: () => app.listTasks(),
-    enabled: hasKind('task'),
-  })
+  const { data: tasks } = useQuery({ ...tasksQuery(useBackendClient()), enabled: hasKind('task') })
   const notes = useNoteTitles(useMemo(() => [...keys].flatMap((key) => key.split('note:')[1] ?? []), [keys]))
   return useMemo(() => {
     const titles = [
