@@ -95,7 +95,8 @@ export function createSessionProjection(lookups: SessionProjectionLookups): Sess
         ...(starter && { startedBySessionId: starter.sessionId, ...(starter.role && { startedAs: starter.role }) }),
         ...inboxFacts(base, context),
         ...(awaitingApproval && { awaitingApproval }),
-        resumeSource: row?.resumeSource,
+        // A field without a value would cost each reader of the long list more than all others together.
+        ...(row?.resumeSource !== undefined && { resumeSource: row.resumeSource }),
         ...(row?.preset !== undefined && { preset: row.preset }),
         resumeSourceSelectionAvailable: resumeCopy.selectable,
         otherResumeCopyAvailable: resumeCopy.switchable,
