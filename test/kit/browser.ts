@@ -29,7 +29,8 @@ export async function startBrowser({ args = [] }: { args?: string[] } = {}): Pro
   const browser = await chromium.launch({ executablePath, args })
   return {
     async signIn(server) {
-      const context = await browser.newContext()
+      // Without a graphics processor, an agent's orbit alone keeps a fifth of a core busy. The tests of the pages do move.
+      const context = await browser.newContext({ reducedMotion: 'reduce' })
       attendPages(context)
       const page = await context.newPage()
       const response = await page.goto(server.signInAddress)
