@@ -244,18 +244,20 @@ export function PausedOperationNotice({ status, onContinue, onAbort }: PausedOpe
     <div role="status" className={styles.paused}>
       <TriangleAlert aria-hidden className={iconClass()} />
       <p>{pausedOperationTitle(t, { type, conflicts })}</p>
-      <Button size="xs" variant="ghost" onClick={onAbort}>
-        {t('worktreePill.operationAbort', { operation })}
-      </Button>
-      <Button
-        size="xs"
-        aria-disabled={Boolean(blocked)}
-        title={blocked}
-        aria-description={blocked}
-        onClick={onContinue}
-      >
-        {t('worktreePill.operationContinue', { operation })}
-      </Button>
+      <span className={styles.actions}>
+        <Button size="xs" variant="ghost" onClick={onAbort}>
+          {t('worktreePill.operationAbort', { operation })}
+        </Button>
+        <Button
+          size="xs"
+          aria-disabled={Boolean(blocked)}
+          title={blocked}
+          aria-description={blocked}
+          onClick={onContinue}
+        >
+          {t('worktreePill.operationContinue', { operation })}
+        </Button>
+      </span>
     </div>
   )
 }

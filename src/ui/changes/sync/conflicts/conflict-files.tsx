@@ -3,7 +3,7 @@ import type { ConflictPreviewFile, ConflictRegion } from '#common/git/branch-syn
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
-import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
+import { PathLabel } from '#ui/components/primitives/text/path-label.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { markedLinesOf } from './marked-lines.ts'
 import styles from './conflicts.module.css'
@@ -33,9 +33,7 @@ export function ConflictFileList({ files, pending, selected, onSelect }: Conflic
             onClick={() => onSelect(file)}
           >
             <TriangleAlert aria-hidden className={iconClass(undefined, styles.danger)} />
-            <TruncationTooltip content={file}>
-              <span className={styles.path}>{file}</span>
-            </TruncationTooltip>
+            <PathLabel path={file} className={styles.path} />
             {regions.length > 0 && (
               <span className={styles.count}>{t('sync.conflictRegions', { count: regions.length })}</span>
             )}

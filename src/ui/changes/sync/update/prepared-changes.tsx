@@ -5,8 +5,8 @@ import type { DiffSummaryFile } from '#common/git/diffs.ts'
 import type { FileContent } from '#common/git/file-contents.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LineDelta } from '#ui/components/primitives/text/line-delta.tsx'
+import { PathLabel } from '#ui/components/primitives/text/path-label.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
-import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useRangeDiffSummary } from '#ui/changes/data/diff-reads.ts'
 import { useFileContents } from '#ui/changes/data/file-reads.ts'
@@ -63,9 +63,7 @@ function PreparedFile({ repoPath, range, file }: PreparedFileProps) {
     <li data-open={isOpen || undefined}>
       <button type="button" aria-expanded={isOpen} className={styles.file} onClick={() => setOpen(!isOpen)}>
         <Chevron aria-hidden className={iconClass('sm')} />
-        <TruncationTooltip content={path}>
-          <span>{path}</span>
-        </TruncationTooltip>
+        <PathLabel path={path} className={styles.path} />
         <LineDelta additions={additions} deletions={deletions} />
       </button>
       {isOpen && <PreparedDiff repoPath={repoPath} range={range} file={file} />}

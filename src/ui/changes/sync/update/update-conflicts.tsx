@@ -8,6 +8,10 @@ import { useGitUpdate } from './git-update.ts'
 import type { BranchUpdate } from './use-branch-update.tsx'
 import styles from './update.module.css'
 
+/** Trying again would stop at the same conflicts, so git is the way on. */
+export const needsGit = ({ view, hasModel, ai, lastRun }: BranchUpdate): boolean =>
+  view === 'failed' && !(hasModel && ai) && (lastRun?.unresolvedFiles?.length ?? 0) > 0
+
 interface UpdateConflictsProps {
   path: string
   base: string
@@ -72,7 +76,12 @@ export function UpdateConflicts({ path, base, update, answer }: UpdateConflictsP
         <ConflictRegionView key={region.startLine} region={region} base={base} />
       ))}
       <p className={styles.hint}>{t('sync.update.git.hint')}</p>
-      <Button size="sm" loading={git.isPending} onClick={() => void git.start({ operation, base })}>
+      <Button
+        size="sm"
+        variant={needsGit(update) ? 'primary' : 'secondary'}
+        loading={git.isPending}
+        onClick={() => void git.start({ operation, base })}
+      >
         {t(`sync.update.git.${operation}`)}
       </Button>
     </div>

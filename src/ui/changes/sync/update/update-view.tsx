@@ -21,7 +21,7 @@ import { useWorktreePush } from '../push/use-worktree-push.tsx'
 import { reportPushFailure } from '../push/report-push-failure.ts'
 import { ResolutionTimeline, ResolvedConflicts } from '../resolutions/resolved-conflicts.tsx'
 import type { UpdateAction } from './action-plan.ts'
-import { UpdateConflicts } from './update-conflicts.tsx'
+import { needsGit, UpdateConflicts } from './update-conflicts.tsx'
 import { PreparedChanges } from './prepared-changes.tsx'
 import { missedSinceUpdate } from './update-state.ts'
 import { useBranchUpdate, type BranchUpdate } from './use-branch-update.tsx'
@@ -319,7 +319,13 @@ function UpdateFooter({ update, dialog, onClose }: UpdateFooterProps) {
       {shownPlan?.secondary?.map((action) => button(action, false))}
       {shownPlan && button(shownPlan.primary, isPlanMain)}
       {mayRun && (
-        <Button key="run" size="sm" variant="primary" disabled={isOff || shownBase === null} onClick={run}>
+        <Button
+          key="run"
+          size="sm"
+          variant={needsGit(update) ? 'secondary' : 'primary'}
+          disabled={isOff || shownBase === null}
+          onClick={run}
+        >
           {t(isStale || view === 'failed' ? 'sync.update.runAgain' : 'sync.update.run')}
         </Button>
       )}

@@ -50,6 +50,17 @@ const Pill = ({ icon: Icon, tone = 'neutral', card, label, children }: PillProps
   </ChipTip>
 )
 
+/** Above a worktree's changes a number has its noun, where there is room. */
+const PillCount = ({ place, count, text }: { place: WorktreePillsProps['place']; count: string; text: string }) =>
+  place === 'row' ? (
+    count
+  ) : (
+    <>
+      <span className={styles.long}>{text}</span>
+      <span className={styles.short}>{count}</span>
+    </>
+  )
+
 interface WorktreePillsProps {
   taskId: string | null
   worktree: { worktreeId: string; repoId: string; path: string }
@@ -109,10 +120,10 @@ function LoadedPills({ taskId, worktree, place, status, detection, detectFailed 
           label={changesText}
           card={<ChangesTip status={status} count={uncommitted} uncounted={uncountedFolders} branch={branch} />}
         >
-          {isRow ? `${uncommitted}${uncountedFolders ? '+' : ''}` : changesText}
+          <PillCount place={place} count={`${uncommitted}${uncountedFolders ? '+' : ''}`} text={changesText} />
         </Pill>
       )}
-      <CommitPills isRow={isRow} counts={counts} detection={detection} branch={branch} upstream={upstream} />
+      <CommitPills place={place} counts={counts} detection={detection} branch={branch} upstream={upstream} />
       {isRow && counts.changesRequested && (
         <span className={mergeClassNames(styles.pill, styles['pill-warning'])}>
           {t('dashboard.preview.review.changesRequested')}
@@ -132,30 +143,30 @@ function LoadedPills({ taskId, worktree, place, status, detection, detectFailed 
   )
 }
 
-interface CommitPillsProps {
-  isRow: boolean
+interface CommitPillsProps extends Pick<WorktreePillsProps, 'place'> {
   counts: PillCounts
   detection: BranchComparison | undefined
   branch: string | null
   upstream: string | null
 }
 
-function CommitPills({ isRow, counts, detection, branch, upstream }: CommitPillsProps) {
+function CommitPills({ place, counts, detection, branch, upstream }: CommitPillsProps) {
   const t = useTranslation()
   const { commits, unpushed, target } = counts
+  const commitsText = t('dashboard.preview.worktree.commitsChip', { count: commits })
   const { files = 0, additions = 0, deletions = 0 } = detection?.diff ?? {}
   return (
     <>
       {commits > 0 && target !== null && (
         <Pill
           icon={GitCommitHorizontal}
-          label={t('dashboard.preview.worktree.commitsChip', { count: commits })}
+          label={commitsText}
           card={<CommitsTip {...{ branch, target, files, additions, deletions, unpushed, upstream }} count={commits} />}
         >
-          {isRow ? commits : t('dashboard.preview.worktree.commitsChip', { count: commits })}
+          <PillCount place={place} count={String(commits)} text={commitsText} />
         </Pill>
       )}
-      {isRow && unpushed > 0 && (
+      {place === 'row' && unpushed > 0 && (
         <Pill
           icon={CloudUpload}
           label={t('dashboard.preview.worktree.switcherNotPushed', { count: unpushed })}
