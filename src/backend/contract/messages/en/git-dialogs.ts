@@ -63,6 +63,10 @@ export const gitDialogs = {
   'githubPullRequests.discard': 'Discard',
   'githubPullRequests.saveFirst': 'Save your changes before you close or merge it.',
   'githubPullRequests.created': 'Pull request created',
+  'githubPullRequests.notAccepted':
+    'GitHub takes no pull request from {head} into {base}. There may be one already, no new commits, or no such branch on GitHub.',
+  'githubPullRequests.maybeCreated':
+    'GitHub did not confirm that the pull request was created. Look for it there before you try again.',
   'githubPullRequests.updated': 'Pull request updated',
   'githubPullRequests.closed': 'Pull request closed',
   'githubPullRequests.reopened': 'Pull request reopened',

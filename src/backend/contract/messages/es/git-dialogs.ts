@@ -63,6 +63,10 @@ export const gitDialogs: TranslationOf<typeof english> = {
   'githubPullRequests.discard': 'Descartar',
   'githubPullRequests.saveFirst': 'Guarda los cambios antes de cerrarla o fusionarla.',
   'githubPullRequests.created': 'Pull request creada',
+  'githubPullRequests.notAccepted':
+    'GitHub no acepta una pull request de {head} a {base}. Quizá ya hay una, no hay commits nuevos o la rama no está en GitHub.',
+  'githubPullRequests.maybeCreated':
+    'GitHub no confirmó que la pull request se creara. Búscala allí antes de intentarlo de nuevo.',
   'githubPullRequests.updated': 'Pull request actualizada',
   'githubPullRequests.closed': 'Pull request cerrada',
   'githubPullRequests.reopened': 'Pull request reabierta',

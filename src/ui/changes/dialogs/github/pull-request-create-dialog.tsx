@@ -1,5 +1,6 @@
 import { useMutation, useQuery } from '@tanstack/react-query'
 import { useId, useState } from 'react'
+import type { PullRequestWriteFailure } from '#common/providers/pull-request-writes.ts'
 import { isNonBlankText, isValidBranchName } from '#common/providers/write-checks.ts'
 import type { PullRequestWriteAnswer } from '#common/providers/write-requests.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
@@ -89,6 +90,10 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
       onClose()
     },
   })
+  const describeRefusal = (reason: PullRequestWriteFailure) => {
+    if (reason === 'invalid-input') return t('githubPullRequests.notAccepted', { head: headRef, base: baseRef })
+    return t(reason === 'outcome-unknown' ? 'githubPullRequests.maybeCreated' : pullRequestFailures[reason])
+  }
   const chooseRepo = (key: string) => {
     setChosenRepo(key)
     setHeadRef(undefined)
@@ -103,7 +108,7 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
     ? capability?.ok === false && { text: t(pullRequestFailures[capability.reason]), read: checked }
     : listFailed && { text: t('githubPullRequests.repositoriesFailed'), read: listed }
   const failure = readFailure && !readFailure.read.isFetching ? readFailure : undefined
-  const refusal = data && !data.ok && !isPending ? t(pullRequestFailures[data.reason]) : undefined
+  const refusal = data && !data.ok && !isPending ? describeRefusal(data.reason) : undefined
   const isEmpty = listed.isSuccess && !listFailed && repos.size === 0
 
   return (
