@@ -9,6 +9,8 @@ import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useIssueList } from '#ui/providers/data/issues/issue-lists.ts'
+import { useAllPullRequests } from '#ui/providers/data/lists/pull-request-lists.ts'
 import { PreviewPanel } from '#ui/providers/previews/preview-panel.tsx'
 import { usePreviewedItem } from '#ui/providers/previews/use-previewed-item.ts'
 import { PromptTooltip } from '#ui/tasks/actions/prompt-tooltip.tsx'
@@ -19,7 +21,12 @@ import { PreviewActionsMenu } from '#ui/tasks/panes/preview-actions.tsx'
 import { PreviewHeaderControls } from '#ui/tasks/panes/preview-header-controls.tsx'
 import { ProviderReadNotice } from '#ui/tasks/resources/preview/provider-read-notice.tsx'
 import type { OpenItemLink } from '../items/open-item-links.ts'
-import { linkedTaskOf, linkedTasksByAddress } from '../items/provider-items.ts'
+import {
+  dashboardItemsFromProviders,
+  linkedTaskOf,
+  linkedTasksByAddress,
+  type LinkedTasks,
+} from '../items/provider-items.ts'
 import { addressOfItem } from '../items/todo-item.ts'
 import type { DashboardItem } from '../model/items.ts'
 import type { OpenPanels } from '../page/use-open-panels.ts'
@@ -43,10 +50,20 @@ interface ItemColumnProps {
 export function ItemColumn({ id, link, panels, compact }: ItemColumnProps) {
   const t = useTranslation()
   const isHidden = useIsHidden()
-  const { item, error, isReading, readAgain } = usePreviewedItem(link)
+  const { item: told, isReading, readAgain } = usePreviewedItem(link)
+  const listed = useListedItem(id)
+  const item = told === undefined ? listed : told
   const { providerId, title, url } = link
   const close = () => panels.toggle(id)
   const isAlone = panels.soloId === id
+  const silence = (
+    <ProviderReadNotice
+      providerId={providerId}
+      known={listed ? 'earlier' : 'link'}
+      retrying={false}
+      onRetry={readAgain}
+    />
+  )
   return (
     <>
       <PaneToolbar aria-label={title} className={previewStyles.header}>
@@ -56,7 +73,7 @@ export function ItemColumn({ id, link, panels, compact }: ItemColumnProps) {
           <ListToggle itemId={id} panels={panels} />
         )}
         <TruncationTooltip content={title}>
-          <span className={styles.columnTitle}>{title}</span>
+          <h2 className={styles.columnTitle}>{title}</h2>
         </TruncationTooltip>
         <PreviewHeaderControls
           pin={{ pinned: panels.pinned.includes(id), onToggle: () => panels.togglePin(id) }}
@@ -81,18 +98,37 @@ export function ItemColumn({ id, link, panels, compact }: ItemColumnProps) {
           <>
             <ItemStarts item={item} />
             <EarlierTasks panelId={id} item={item} />
-            <PreviewPanel item={item} />
+            <PreviewPanel
+              item={item}
+              showsTitle={false}
+              notice={told === undefined && (isReading ? <LoadingStatus label={t('common.loading')} /> : silence)}
+            />
           </>
         ) : item === null ? (
           <p className={styles.hint}>{t('providers.preview.missing', { provider: providerNames[providerId] })}</p>
-        ) : error || !isReading ? (
-          <ProviderReadNotice providerId={providerId} retrying={isReading} onRetry={readAgain} />
-        ) : (
+        ) : isReading ? (
           <LoadingStatus label={t('common.loading')} />
+        ) : (
+          silence
         )}
       </div>
     </>
   )
+}
+
+const noLinkedTasks: LinkedTasks = new Map()
+
+/** An item as the person's lists have it: there at once, and also while its host is silent. */
+function useListedItem(id: string): DashboardItem | undefined {
+  const { data: issues } = useIssueList({ enabled: false })
+  const { data: pullRequests } = useAllPullRequests(undefined, { enabled: false })
+  return useMemo(() => {
+    const lists = {
+      issues: issues?.pages.flatMap((page) => page.issues) ?? [],
+      pullRequests: pullRequests?.pages.flatMap((page) => page.pullRequests) ?? [],
+    }
+    return dashboardItemsFromProviders(lists, noLinkedTasks).find((item) => item.id === id)
+  }, [id, issues, pullRequests])
 }
 
 /** Those that worked on the item and were put away. */

@@ -1,5 +1,5 @@
 import { RefreshCw } from 'lucide-react'
-import { useEffect, useLayoutEffect, useReducer, useRef, type ReactNode } from 'react'
+import { useEffect, useLayoutEffect, useReducer, useRef, useState, type ReactNode } from 'react'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
 import { spinning } from '#ui/components/primitives/status/spinner.tsx'
@@ -75,8 +75,9 @@ const swallow = (event: { preventDefault: () => void; stopPropagation: () => voi
 }
 
 function BlockedRefreshControl({ label, unblocksAt, children }: BlockedRefreshControlProps) {
+  const [isOpen, setOpen] = useState(false)
   return (
-    <Tooltip>
+    <Tooltip open={isOpen} onOpenChange={setOpen}>
       <TooltipTrigger asChild>
         <span
           role="button"
@@ -85,7 +86,11 @@ function BlockedRefreshControl({ label, unblocksAt, children }: BlockedRefreshCo
           tabIndex={0}
           className={styles.blocked}
           onPointerDownCapture={swallow}
-          onClickCapture={swallow}
+          onClickCapture={(event) => {
+            swallow(event)
+            // A finger can't hover.
+            setOpen(true)
+          }}
           onKeyDownCapture={(event) => event.key !== 'Tab' && event.key !== 'Escape' && swallow(event)}
         >
           <span inert aria-hidden>

@@ -4,6 +4,7 @@ import type { MessageCatalog } from '../catalog.ts'
 export const resourcePanes = {
   'dashboard.people.assignee': 'assigned',
   'dashboard.preview.author': 'author',
+  'dashboard.preview.comments.failed': 'Unable to load comments from the provider.',
   'dashboard.preview.comments.loading': 'Reading the comments…',
   'dashboard.preview.comments.retry': 'Try again',
   'dashboard.preview.comments.title': 'Comments',
@@ -13,6 +14,7 @@ export const resourcePanes = {
   'dashboard.preview.openTitle': 'Open {title} on {provider}',
   'dashboard.preview.reader.notConnected': 'Connect {provider} to see more than the link tells.',
   'dashboard.preview.reader.readFailed': '{provider} did not answer, so this shows only what the link tells.',
+  'dashboard.preview.reader.outdated': '{provider} did not answer, so this may be out of date.',
   'dashboard.preview.reader.unknownHost': 'No connected host knows this address.',
   'dashboard.preview.relationship.any-assignee': 'Assigned',
   'dashboard.preview.relationship.assigned': 'Assigned to you',

@@ -4,6 +4,7 @@ import type { resourcePanes as english } from '../en/resource-panes.ts'
 export const resourcePanes: TranslationOf<typeof english> = {
   'dashboard.people.assignee': 'responsable',
   'dashboard.preview.author': 'autor',
+  'dashboard.preview.comments.failed': 'No se pudieron leer los comentarios.',
   'dashboard.preview.comments.loading': 'Leyendo los comentarios…',
   'dashboard.preview.comments.retry': 'Reintentar',
   'dashboard.preview.comments.title': 'Comentarios',
@@ -13,6 +14,7 @@ export const resourcePanes: TranslationOf<typeof english> = {
   'dashboard.preview.openTitle': 'Abrir {title} en {provider}',
   'dashboard.preview.reader.notConnected': 'Conecta {provider} para ver más de lo que dice el enlace.',
   'dashboard.preview.reader.readFailed': '{provider} no respondió, así que solo se muestra lo que dice el enlace.',
+  'dashboard.preview.reader.outdated': '{provider} no respondió, así que esto puede estar desactualizado.',
   'dashboard.preview.reader.unknownHost': 'Ningún servicio conectado conoce esta dirección.',
   'dashboard.preview.relationship.any-assignee': 'Asignada',
   'dashboard.preview.relationship.assigned': 'Asignada a ti',

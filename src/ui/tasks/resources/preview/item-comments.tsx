@@ -15,7 +15,7 @@ export function ItemComments({ item, refreshSignal }: { item: ItemOfKind<'issue'
   const now = useNow()
   const { providerId, issue } = item.issue
   const { data, error, isPending, isFetching, refetch } = useIssueComments(item.issue, refreshSignal)
-  if (error) return <CommentsError message={error.message} retrying={isFetching} onRetry={() => void refetch()} />
+  if (error) return <CommentsError retrying={isFetching} onRetry={() => void refetch()} />
   if (isPending) return <CommentsLoading />
   if (data.status !== 'ok' || data.comments.length === 0) return null
   return (
@@ -46,16 +46,15 @@ function CommentsLoading() {
 }
 
 interface CommentsErrorProps {
-  message: string
   retrying: boolean
   onRetry: () => void
 }
 
-function CommentsError({ message, retrying, onRetry }: CommentsErrorProps) {
+function CommentsError({ retrying, onRetry }: CommentsErrorProps) {
   const t = useTranslation()
   return (
     <p role="alert" className={styles.commentsError}>
-      {message}
+      {t('dashboard.preview.comments.failed')}
       <Button variant="quiet" size="xs" loading={retrying} onClick={onRetry}>
         {t('dashboard.preview.comments.retry')}
       </Button>

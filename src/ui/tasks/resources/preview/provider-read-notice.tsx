@@ -10,12 +10,14 @@ import styles from './preview.module.css'
 
 interface ProviderReadNoticeProps {
   providerId: ProviderId
+  /** Where what is shown comes from. */
+  known?: 'link' | 'earlier'
   retrying: boolean
   onRetry: () => void
 }
 
-/** Says why an item shows only what its link tells. */
-export function ProviderReadNotice({ providerId, retrying, onRetry }: ProviderReadNoticeProps) {
+/** Says why an item shows only what is known without its host. */
+export function ProviderReadNotice({ providerId, known = 'link', retrying, onRetry }: ProviderReadNoticeProps) {
   const t = useTranslation()
   const isConnectable = useConnectableByToken()
   const { data: providers } = useProvidersQuery()
@@ -40,7 +42,7 @@ export function ProviderReadNotice({ providerId, retrying, onRetry }: ProviderRe
   return (
     <p role="alert" className={styles.readFailed}>
       <TriangleAlert aria-hidden className={iconClass('sm')} />
-      {t('dashboard.preview.reader.readFailed', { provider })}
+      {t(known === 'link' ? 'dashboard.preview.reader.readFailed' : 'dashboard.preview.reader.outdated', { provider })}
       <Button variant="quiet" size="xs" loading={retrying} onClick={onRetry}>
         {t('dashboard.preview.comments.retry')}
       </Button>
