@@ -117,7 +117,9 @@ function ImportChoice({ sources, counts, first }: ImportChoiceProps) {
   return (
     <>
       <ImportDialogHeader title={t('importApps.appsTitle')} description={t('importApps.appsDescription')} />
-      {sources.length > 1 && (
+      {sources.length === 1 ? (
+        <strong>{source.label}</strong>
+      ) : (
         <SegmentedControl
           aria-label={t('importApps.chooseApp')}
           className={styles.sources}

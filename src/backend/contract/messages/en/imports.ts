@@ -40,7 +40,10 @@ export const imports = {
   'importRun.announce.failures': { one: '{count} failed: {titles}', other: '{count} failed: {titles}' },
   'importRun.summary.tasks': { one: '{count} task made', other: '{count} tasks made' },
   'importRun.summary.chats': { one: '{count} chat taken over', other: '{count} chats taken over' },
-  'importRun.summary.skipped': { one: '{count} skipped', other: '{count} skipped' },
+  'importRun.summary.skipped': {
+    one: '{count} skipped, as it is gone or imported already',
+    other: '{count} skipped, as they are gone or imported already',
+  },
   'importRun.title.running': 'Importing…',
   'importRun.title.stopping': 'Stopping after this one…',
   'importRun.title.stopped': 'Import stopped',

@@ -44,7 +44,10 @@ export const imports: TranslationOf<typeof english> = {
   'importRun.announce.failures': { one: '{count} con error: {titles}', other: '{count} con error: {titles}' },
   'importRun.summary.tasks': { one: '{count} tarea creada', other: '{count} tareas creadas' },
   'importRun.summary.chats': { one: '{count} conversación retomada', other: '{count} conversaciones retomadas' },
-  'importRun.summary.skipped': { one: '{count} omitido', other: '{count} omitidos' },
+  'importRun.summary.skipped': {
+    one: '{count} omitido, porque ya no está o ya se importó',
+    other: '{count} omitidos, porque ya no están o ya se importaron',
+  },
   'importRun.title.running': 'Importando…',
   'importRun.title.stopping': 'Se detendrá después de este…',
   'importRun.title.stopped': 'Importación detenida',
