@@ -69,6 +69,13 @@ describe.skipIf(noWindows ?? missingSshHost())('the settings of other machines',
     await picture('empty')
 
     await press('Add machine')
+    await type('Host', 'ada@127.0.0.1:1')
+    await press('Continue')
+    await press('Continue')
+    await page.getByRole('heading', { name: 'It didn’t work' }).waitFor()
+    await picture('unreachable')
+    await press('Back')
+    await press('Back')
     await type('Host', `${sshUser}@127.0.0.1:${sshPort}`)
     await picture('identity')
     await press('Continue')

@@ -23,7 +23,7 @@ import styles from '../remote-settings.module.css'
 type Address = Pick<ConnectionConfig, 'sshHost' | 'sshPort' | 'sshAlias'>
 
 /** Asks the host for its keys anew, whenever somebody is to confirm them. */
-export const useHostKeys = ({ sshHost = '', sshPort, sshAlias }: Address) =>
+export const useHostKeys = ({ sshHost = '', sshPort, sshAlias }: Address, { enabled = true } = {}) =>
   useQuery({
     queryKey: remoteQueryKeys.hostKeys(sshHost, sshPort, sshAlias),
     queryFn: async () =>
@@ -32,6 +32,7 @@ export const useHostKeys = ({ sshHost = '', sshPort, sshAlias }: Address) =>
         ...(sshPort && { sshPort }),
         ...(sshAlias && { sshAlias }),
       })) ?? null,
+    enabled,
     staleTime: 0,
     gcTime: 0,
     retry: false,

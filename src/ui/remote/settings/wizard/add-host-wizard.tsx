@@ -53,6 +53,10 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
   const address = `${form.host.trim()}:${form.port.trim()}`
   const knownHostsPath = confirmed?.address === address ? confirmed.knownHostsPath : undefined
   const config = toConnectionConfig({ id, form, auth, knownHostsPath })
+  const { sshHost, sshPort } = config
+  const isConfirming = current.step === 'fingerprint'
+  const hostKeys = useHostKeys({ ...(sshHost && { sshHost }), ...(sshPort && { sshPort }) }, { enabled: isConfirming })
+  const hasNoKeys = isConfirming && !hostKeys.isFetching && !hostKeys.data
   const opening = useOpenHostWindow(config, auth.password)
   const facts = { wizardId: id, form, auth, knownHostsPath }
 
@@ -100,7 +104,8 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
     fingerprint: () => (
       <FingerprintStep
         id={id}
-        form={form}
+        host={sshHost ?? ''}
+        query={hostKeys}
         onBack={() => goto({ step: 'auth', form, auth })}
         onConfirmed={(path) => {
           setConfirmed({ address, knownHostsPath: path })
@@ -191,7 +196,7 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
     >
       <SettingsSection
         id="add-host"
-        title={t(`remote.wizard.header.${current.step}`)}
+        title={t(`remote.wizard.header.${hasNoKeys ? 'error' : current.step}`)}
         description={current.step === 'identity' ? undefined : describeAddress(config)}
       >
         <div key={current.step} ref={focusStep} tabIndex={-1} className={styles.step}>
@@ -285,16 +290,15 @@ function IdentityStep({ form, toolchain, onChange, onCancel, onContinue }: Ident
 
 interface FingerprintStepProps {
   id: string
-  form: HostForm
+  host: string
+  query: ReturnType<typeof useHostKeys>
   onBack: () => void
   /** Answers where the confirmed keys are written. */
   onConfirmed: (knownHostsPath: string) => void
 }
 
-function FingerprintStep({ id, form, onBack, onConfirmed }: FingerprintStepProps) {
+function FingerprintStep({ id, host, query, onBack, onConfirmed }: FingerprintStepProps) {
   const t = useTranslation()
-  const { sshHost = '', sshPort } = toConnectionConfig({ id, form, auth: firstAuth })
-  const query = useHostKeys({ sshHost, ...(sshPort && { sshPort }) })
   const [problem, setProblem] = useState<string>()
   const keys = query.isFetching ? undefined : query.data
   const confirm = async () => {
@@ -311,7 +315,7 @@ function FingerprintStep({ id, form, onBack, onConfirmed }: FingerprintStepProps
       onBack={onBack}
       onContinue={() => (keys ? void confirm() : void query.refetch())}
     >
-      <Fingerprint query={query} host={sshHost} />
+      <Fingerprint query={query} host={host} />
       {problem && <p role="alert">{problem}</p>}
     </StepForm>
   )
