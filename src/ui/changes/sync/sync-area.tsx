@@ -77,6 +77,11 @@ function LoadedSyncArea(props: LoadedProps) {
   const operations = useOperationActions()
   const update = useUpdateRequests(worktree.worktreeId)
   const [isRenaming, setRenaming] = useState(false)
+  const [showsLast, setShowsLast] = useState(false)
+  const openUpdate = (last: boolean) => {
+    setShowsLast(last)
+    update.open('rebase')
+  }
   const area = useRef<HTMLElement>(null)
   const summary = summarizeBranch(status, detection, { detectFailed: detectError !== null })
   const layout = chooseSyncLayout({
@@ -91,7 +96,12 @@ function LoadedSyncArea(props: LoadedProps) {
   // Without a remote there is only the target to tell of.
   const isLocal = actions.hasNoRemote && summary.mergeTarget !== undefined
   const menu = (
-    <SyncMenu path={path} actions={actions} onUpdate={() => update.open('rebase')} onRename={() => setRenaming(true)} />
+    <SyncMenu
+      path={path}
+      actions={actions}
+      onUpdate={() => openUpdate(actions.canUndoUpdate)}
+      onRename={() => setRenaming(true)}
+    />
   )
   return (
     <section ref={area} className={styles.area} aria-label={t('sync.areaLabel')}>
@@ -134,7 +144,7 @@ function LoadedSyncArea(props: LoadedProps) {
               path={path}
               target={summary.mergeTarget}
               onSeeIncoming={onSeeIncoming}
-              onUpdate={() => (update.operation === null ? update.open('rebase') : update.close())}
+              onUpdate={() => (update.operation === null ? openUpdate(false) : update.close())}
               isOpen={update.operation !== null}
               menu={isLocal && menu}
             />
@@ -144,7 +154,8 @@ function LoadedSyncArea(props: LoadedProps) {
       )}
       {update.operation !== null && !status.detached && (
         <UpdateView
-          key={status.branch}
+          key={`${status.branch} ${showsLast}`}
+          showsLast={showsLast}
           worktreePath={path}
           branch={status.branch}
           detection={detection}

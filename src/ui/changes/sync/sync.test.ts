@@ -109,6 +109,14 @@ test('an older answer never takes the place of a result that was just prepared',
   expect(viewAfter(idle, ended, adopt(status('backup', sha('c'))))).toMatchObject({ view: 'prepared', lastRun: null })
   expect(viewAfter(adopt(status('resolved', sha('d'))))).toMatchObject({ view: 'applied', base: 'origin/next' })
   expect(viewAfter({ type: 'base', base: 'main' }, adopt(status('backup', sha('d')))).base).toBe('main')
+  // Another branch is chosen after an update, and the same answer comes again.
+  const another = [adopt(status('resolved', sha('d'))), { type: 'base', base: 'main' }] as const
+  expect(viewAfter(...another, adopt(status('resolved', sha('d'))))).toMatchObject({ view: 'idle', base: 'main' })
+  expect(viewAfter(...another, adopt(status('resolved', sha('e')))).view).toBe('applied')
+  const forTarget = initialUpdateState('rebase', { passesOthers: true })
+  const afterOther = updateReducer(forTarget, adopt(status('resolved', sha('d'))))
+  expect(afterOther).toMatchObject({ view: 'idle', base: null })
+  expect(updateReducer(afterOther, adopt(status('resolved', sha('d')))).view).toBe('idle')
   const busy = { type: 'busy', busy: { action: 'apply', phase: 'applying' } } as const
   expect(viewAfter(busy, adopt(status('resolved', sha('d')))).view).toBe('idle')
 })

@@ -82,6 +82,7 @@ export const branchSync = {
   'sync.update.announce.stopped': 'The update from {base} was stopped',
   'sync.update.announce.up-to-date': 'Already up to date with {base}',
   'sync.update.applied': '{branch} has everything from {base}.',
+  'sync.update.basePicker.another': 'Update from another branch',
   'sync.update.basePicker.detectedBase': 'Default branch',
   'sync.update.basePicker.label': 'Update from',
   'sync.update.basePicker.localGroup': 'On this computer',

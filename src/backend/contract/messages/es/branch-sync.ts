@@ -82,6 +82,7 @@ export const branchSync: TranslationOf<typeof english> = {
   'sync.update.announce.stopped': 'Se detuvo la actualización desde {base}',
   'sync.update.announce.up-to-date': 'Ya está al día con {base}',
   'sync.update.applied': '{branch} tiene todo lo de {base}.',
+  'sync.update.basePicker.another': 'Actualizar desde otra rama',
   'sync.update.basePicker.detectedBase': 'Rama predeterminada',
   'sync.update.basePicker.label': 'Actualizar desde',
   'sync.update.basePicker.localGroup': 'En este equipo',

@@ -16,6 +16,8 @@ export interface UpdateState {
   base: string | null
   /** The view keeps it, whatever an earlier update went by. */
   baseFixed: boolean
+  /** An applied update from another branch than the target isn't what the person came for. */
+  passesOthers: boolean
   pushAfterUpdate: boolean
   /** A model decides conflicts, where one is set up. */
   ai: boolean
@@ -36,12 +38,13 @@ export type UpdateEvent =
   | { type: 'ai'; ai: boolean }
   | { type: 'undo-push'; undoPush: UndoPush | null }
 
-export const initialUpdateState = (operation: SyncOperation): UpdateState => ({
+export const initialUpdateState = (operation: SyncOperation, { passesOthers = false } = {}): UpdateState => ({
   view: 'idle',
   busy: null,
   operation,
   base: null,
   baseFixed: false,
+  passesOthers,
   pushAfterUpdate: false,
   ai: true,
   lastRun: null,
@@ -78,6 +81,8 @@ const viewOfRun = (answer: SyncRunAnswer | null): UpdateView => {
   }
 }
 
+const noOutcome = { view: 'idle', lastRun: null } as const
+
 export function updateReducer(state: UpdateState, event: UpdateEvent): UpdateState {
   switch (event.type) {
     case 'status':
@@ -89,7 +94,13 @@ export function updateReducer(state: UpdateState, event: UpdateEvent): UpdateSta
     case 'view':
       return { ...state, view: event.view }
     case 'base':
-      return { ...state, base: event.base, baseFixed: true, ...resetOutcome(state) }
+      // An applied update says nothing of another branch.
+      return {
+        ...state,
+        base: event.base,
+        baseFixed: true,
+        ...(state.view === 'applied' ? noOutcome : resetOutcome(state)),
+      }
     case 'operation':
       return { ...state, operation: event.operation, ...resetOutcome(state) }
     case 'push-after-update':
@@ -103,7 +114,7 @@ export function updateReducer(state: UpdateState, event: UpdateEvent): UpdateSta
 
 /** What the last try said holds only for what it tried. */
 const resetOutcome = ({ view }: UpdateState): Partial<UpdateState> =>
-  view === 'failed' || view === 'empty' ? { view: 'idle', lastRun: null } : {}
+  view === 'failed' || view === 'empty' ? noOutcome : {}
 
 /** An older answer never takes the place of a result that the view has just prepared. */
 function adopt(state: UpdateState, status: SyncStatus, defaultBase: string | null): UpdateState {
@@ -114,6 +125,8 @@ function adopt(state: UpdateState, status: SyncStatus, defaultBase: string | nul
   if (lastRun?.status === 'prepared' && status.resultSha !== lastRun.resultSha && !isNews) return state
   // Why the last try came to nothing stays in sight.
   if ((view === 'failed' || view === 'empty') && (!isNews || next === 'idle')) return { ...state, adopted: status }
+  const isPassed = isNews ? !adopted && state.passesOthers && status.target !== defaultBase : state.baseFixed
+  if (view === 'idle' && next === 'applied' && isPassed) return { ...state, adopted: status, baseFixed: true }
   const taken = { ...state, view: next, adopted: status, lastRun: null }
   if (next === 'idle' || next === 'running') return taken
 

@@ -32,6 +32,8 @@ export interface UpdateViewProps {
   branch: string
   detection: BranchComparison | undefined
   preferredOperation: SyncOperation
+  /** The last update, whichever branch it came from, in place of what the target has. */
+  showsLast?: boolean
   /** In a dialog, which has a title of its own. */
   dialog?: boolean
   onRunningChange: (running: boolean) => void
@@ -40,10 +42,11 @@ export interface UpdateViewProps {
 
 /** Brings a branch up to date: first the result is prepared beside the worktree, and then the person applies it. */
 export function UpdateView(props: UpdateViewProps) {
-  const { worktreePath: path, branch, detection, preferredOperation, dialog = false, onRunningChange, onClose } = props
+  const { worktreePath: path, branch, detection, preferredOperation, showsLast = false } = props
+  const { dialog = false, onRunningChange, onClose } = props
   const t = useTranslation()
   const push = useWorktreePush(path, { onError: reportPushFailure(path) })
-  const update = useBranchUpdate({ path, branch, detection, preferredOperation, plainPush: push })
+  const update = useBranchUpdate({ path, branch, detection, preferredOperation, showsLast, plainPush: push })
   const isRunning = update.busy !== null
   const reportRunning = useEffectEvent(onRunningChange)
   useEffect(() => reportRunning(isRunning), [isRunning])
@@ -90,7 +93,12 @@ function UpdateChoices({ path, update }: { path: string; update: BranchUpdate })
   const { shownBase, operation, view, busy, isLocked } = update
   const base = shownBase ?? t('sync.update.basePicker.none')
   if (view === 'prepared' || view === 'applied') {
-    return <p className={styles.about}>{t(`sync.update.about.${operation}`, { base: resultBaseOf(update) })}</p>
+    return (
+      <div className={styles.choices}>
+        <p className={styles.about}>{t(`sync.update.about.${operation}`, { base: resultBaseOf(update) })}</p>
+        {view === 'applied' && <BasePicker path={path} update={update} another />}
+      </div>
+    )
   }
   return (
     <div className={styles.choices}>
@@ -114,8 +122,17 @@ function UpdateChoices({ path, update }: { path: string; update: BranchUpdate })
   )
 }
 
-function BasePicker({ path, update: { shownBase, busy, isLocked, pickBase } }: { path: string; update: BranchUpdate }) {
+interface BasePickerProps {
+  path: string
+  update: BranchUpdate
+  /** Offers to go on with another branch, in place of naming the chosen one. */
+  another?: boolean
+}
+
+function BasePicker({ path, update: { shownBase, busy, isLocked, pickBase }, another = false }: BasePickerProps) {
   const t = useTranslation()
+  const label = t('sync.update.basePicker.label')
+  const name = another ? t('sync.update.basePicker.another') : (shownBase ?? t('sync.update.basePicker.none'))
   const [isOpen, setOpen] = useState(false)
   const candidates = useBaseCandidates(path, { enabled: isOpen })
   return (
@@ -128,7 +145,7 @@ function BasePicker({ path, update: { shownBase, busy, isLocked, pickBase } }: {
       selectedRef={shownBase}
       loading={candidates.isPending}
       error={candidates.error?.message}
-      ariaLabel={t('sync.update.basePicker.label')}
+      ariaLabel={label}
       emptyLabel={t('taskDetail.addDialog.provider.noMatches')}
       searchAccessory={<RefreshBranchesButton repoPath={path} />}
       onPick={pickBase}
@@ -137,11 +154,11 @@ function BasePicker({ path, update: { shownBase, busy, isLocked, pickBase } }: {
           size="sm"
           variant="outline"
           disabled={busy !== null || isLocked}
-          aria-label={`${t('sync.update.basePicker.label')}: ${shownBase ?? t('sync.update.basePicker.none')}`}
+          aria-label={another ? undefined : `${label}: ${name}`}
           className={styles.base}
         >
           <GitBranch aria-hidden />
-          <span>{shownBase ?? t('sync.update.basePicker.none')}</span>
+          <span>{name}</span>
           <ChevronDown aria-hidden />
         </Button>
       }

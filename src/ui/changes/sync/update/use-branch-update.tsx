@@ -51,6 +51,8 @@ interface BranchUpdateOptions {
   branch: string
   detection: BranchComparison | undefined
   preferredOperation: SyncOperation
+  /** In place of what the branch's target has. */
+  showsLast: boolean
   /** Where there is no lease to push by. */
   plainPush: WorktreePush
 }
@@ -83,7 +85,7 @@ export interface BranchUpdate extends UpdateState {
 
 /** Brings a branch up to date, and takes that back: everything that a person does with it, one thing at a time. */
 export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
-  const { path, branch, detection, preferredOperation, plainPush } = options
+  const { path, branch, detection, preferredOperation, showsLast, plainPush } = options
   const t = useTranslation()
   const client = useBackendClient()
   const queryClient = useQueryClient()
@@ -96,7 +98,9 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
   const [failedPush, setFailedPush] = useKeyedPageValue<FailedPush>(path, 'failed-push')
   /** Null since this page began another, or let go of it. */
   const [ownRun, keepRun] = useKeyedPageValue<FailedSyncRun | null>(`${path}\0${branch}`, 'sync-run')
-  const [state, dispatch] = useReducer(updateReducer, preferredOperation, initialUpdateState)
+  const [state, dispatch] = useReducer(updateReducer, null, () =>
+    initialUpdateState(preferredOperation, { passesOthers: !showsLast }),
+  )
   const [progress, setProgress] = useState<readonly SyncProgressEvent[]>([])
   const isBusy = useRef(false)
 
