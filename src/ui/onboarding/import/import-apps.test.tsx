@@ -78,7 +78,7 @@ test('what failed is named with its reason, and tried again by itself', async ()
     pages: { dashboard: () => <ImportRunPanel run={run} /> },
     client: { app: { retryImportItem } },
   })
-  await expect.element(page.getByText('2 tasks made and 1 skipped, as it is gone or imported already')).toBeVisible()
+  await expect.element(page.getByText('2 tasks made and 1 skipped, as it is gone or a task already')).toBeVisible()
   await expect.element(page.getByText('The disk is full')).toBeVisible()
   await page.getByRole('button', { name: 'Try Cart again' }).click()
   expect(retryImportItem).toHaveBeenCalledWith('run', 'orca', 'workspace', 'k')

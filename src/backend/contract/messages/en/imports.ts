@@ -41,8 +41,8 @@ export const imports = {
   'importRun.summary.tasks': { one: '{count} task made', other: '{count} tasks made' },
   'importRun.summary.chats': { one: '{count} chat taken over', other: '{count} chats taken over' },
   'importRun.summary.skipped': {
-    one: '{count} skipped, as it is gone or imported already',
-    other: '{count} skipped, as they are gone or imported already',
+    one: '{count} skipped, as it is gone or a task already',
+    other: '{count} skipped, as they are gone or tasks already',
   },
   'importRun.title.running': 'Importing…',
   'importRun.title.stopping': 'Stopping after this one…',

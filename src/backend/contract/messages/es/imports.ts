@@ -45,8 +45,8 @@ export const imports: TranslationOf<typeof english> = {
   'importRun.summary.tasks': { one: '{count} tarea creada', other: '{count} tareas creadas' },
   'importRun.summary.chats': { one: '{count} conversación retomada', other: '{count} conversaciones retomadas' },
   'importRun.summary.skipped': {
-    one: '{count} omitido, porque ya no está o ya se importó',
-    other: '{count} omitidos, porque ya no están o ya se importaron',
+    one: '{count} omitido, porque ya no está o ya es una tarea',
+    other: '{count} omitidos, porque ya no están o ya son tareas',
   },
   'importRun.title.running': 'Importando…',
   'importRun.title.stopping': 'Se detendrá después de este…',
