@@ -129,6 +129,11 @@ test('an applied update is undone from the menu, and another one follows it', as
   await press('Apply')
   await page.getByText('topic has everything from origin/main').waitFor()
   expect(readFileSync(join(repository.path, 'base'), 'utf8')).toBe('3\n')
+
+  await press('Update from another branch')
+  await page.getByRole('option', { name: /^main/ }).click()
+  await page.getByText('topic is up to date with main').waitFor()
+  await picture('another')
 }, 900_000)
 
 test('conflicts are named before and after a try, and git leads on from there', async () => {
