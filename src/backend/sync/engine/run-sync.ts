@@ -235,9 +235,10 @@ async function recordPrepared(
   const { branch, port, stateFolder } = place
   const { previousSha = '', newSha = '', publishedTo = '' } = result
   const earlier = await readSyncState(stateFolder, branch)
-  const [push, counts] = await Promise.all([
+  const [push, counts, rebasedTips] = await Promise.all([
     pushAfterUpdate ? captureLease(parts, place, operation, previousSha, newSha) : undefined,
     operation === 'rebase' ? countLost(place, targetSha, previousSha, newSha) : { droppedCommits: 0, mergeCommits: 0 },
+    earlier && findRebasedTips(place, earlier, previousSha),
     updateRefGuarded(port, backupRefOf(branch), previousSha, {}),
   ])
   const supersededUndoManifestId = earlier?.undoManifestId ?? earlier?.supersededUndoManifestId
@@ -245,6 +246,7 @@ async function recordPrepared(
     version: 1,
     applied: false,
     originalTip: previousSha,
+    ...(rebasedTips && { rebasedTips }),
     target,
     targetSha,
     operation,
@@ -262,6 +264,16 @@ async function recordPrepared(
   if (earlier?.undoManifestId && earlier.supersededUndoManifestId)
     await new UndoManifestStore(port).delete(earlier.supersededUndoManifestId).catch(() => {})
   return state
+}
+
+const mostRebasedTips = 20
+
+/** Only while the branch goes on from there: whoever took a rebase back may have dropped commits on purpose. */
+async function findRebasedTips({ port }: BranchPlace, earlier: SyncState, tip: string): Promise<string[] | undefined> {
+  const { applied, operation, originalTip, rebasedTips = [], result } = earlier
+  const tips = applied && operation === 'rebase' ? [...rebasedTips, originalTip] : rebasedTips
+  const goesOn = tips.length > 0 && (await port.mergeBaseIsAncestor(applied ? result.newSha : originalTip, tip))
+  return goesOn ? tips.slice(-mostRebasedTips) : undefined
 }
 
 /** Taken before the branch moves, so that a later push replaces only what was there now. */

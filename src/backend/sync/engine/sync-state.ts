@@ -16,6 +16,8 @@ const syncStateSchema = z.object({
   applied: z.boolean(),
   /** The branch's tip before the sync. */
   originalTip: sha,
+  /** From before rebases that the tip above still holds. The remote may have one of them, if they were never pushed. */
+  rebasedTips: z.array(sha).optional(),
   target: z.string().optional(),
   /** Where the target was when the result was prepared. */
   targetSha: sha.optional(),

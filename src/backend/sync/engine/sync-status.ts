@@ -45,7 +45,7 @@ export async function readSyncStatus(parts: BranchSyncParts, place: BranchPlace)
     target: state.target ?? null,
     review: await checkUndoAlreadyDone(place, state, true),
     operation: state.operation,
-    upstreamInPreSyncHistory: await isUpstreamIn(parts, place, previousSha),
+    upstreamInPreSyncHistory: await isUpstreamIn(parts, place, [previousSha, ...(state.rebasedTips ?? [])]),
     pushAfterUpdate: state.pushAfterUpdate,
     pushOutcome: state.pushOutcome,
     pushError: state.pushError,
@@ -73,9 +73,14 @@ async function compareTarget({ port }: BranchPlace, { target, targetSha, result 
 }
 
 /** Then replacing the upstream by the result takes nobody's commits away. */
-async function isUpstreamIn({ lib }: BranchSyncParts, { repoPath, branch }: BranchPlace, previousSha: string) {
+async function isUpstreamIn({ lib }: BranchSyncParts, { repoPath, branch }: BranchPlace, tips: readonly string[]) {
   const repository = lib.forRepo(repoPath)
   const upstream = (await repository.branches.getBranch(branch, { force: true }))?.upstream
   if (!upstream || upstream.missing) return undefined
-  return repository.commits.isAncestorOf(upstream.name, previousSha)
+  let answer: boolean | undefined
+  for (const tip of tips) {
+    answer = await repository.commits.isAncestorOf(upstream.name, tip)
+    if (answer) break
+  }
+  return answer
 }

@@ -146,6 +146,27 @@ test('nothing is applied over what changed after the preparation', async () => {
   })
 })
 
+test('the remote may be replaced after several rebases, but not once the person went back', async () => {
+  const { repository, path, sync } = await openTopic()
+  const update = async () => {
+    await sync.run(path, { type: 'rebase', target: 'main' })
+    await sync.apply(path)
+    return (await sync.status(path)).upstreamInPreSyncHistory
+  }
+  const moveMain = async (name: string) => {
+    await repository.git('switch', '--quiet', 'main')
+    await repository.commit({ [name]: '' })
+    await repository.git('switch', '--quiet', 'topic')
+  }
+  expect(await update()).toBe(true)
+  await repository.commit({ own: '' })
+  await moveMain('second')
+  expect(await update()).toBe(true)
+  await repository.git('reset', '--quiet', '--hard', 'main~2')
+  await repository.commit({ other: '' })
+  expect(await update()).toBe(false)
+})
+
 test("an undo that local changes block leaves the branch with its result, and works once they're gone", async () => {
   const { repository, path, sync, head } = await openTopic({ 'topic.txt': '' }, { base: 'main\n' })
   const before = await head()

@@ -30,7 +30,7 @@ export function readRemoteState({ status, target, syncStatus, hasRemote }: Remot
   const { ahead, behind } = upstream === null ? { ahead: 0, behind: 0 } : status
   const rebased =
     syncStatus?.operation === 'rebase' &&
-    syncStatus.state === 'resolved' &&
+    syncStatus.state !== 'modified' &&
     syncStatus.upstreamInPreSyncHistory === true &&
     ahead > 0 &&
     behind > 0
