@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
@@ -21,11 +24,18 @@ const transformed = [
   'src/backend/server/handlers/git/without-git.test.ts',
 ]
 
+const home = mkdtempSync(join(tmpdir(), 'orvane-home-'))
+process.once('exit', () => rmSync(home, { recursive: true, force: true }))
+
 const onNode = {
   environment: 'node',
   env: {
     // No test meets the agent programs and logins of this machine.
     ORVANE_AGENTS: 'none',
+    // Each back end asks the person's shell for its environment, and theirs may load much at its start.
+    HOME: home,
+    USERPROFILE: home,
+    npm_config_userconfig: process.env.npm_config_userconfig ?? join(homedir(), '.npmrc'),
     // What Node compiled for one test file or program of ours serves the next.
     NODE_COMPILE_CACHE: fileURLToPath(new URL('.cache/compiled', import.meta.url)),
   },

@@ -22,7 +22,7 @@ const outputCapBytes = 4 * 1024 * 1024
 /** For what a program left in the background and still holds its output. */
 const closeGraceMs = 250
 /** For a group that was asked to end, before it is forced. */
-const hangUpGraceMs = 1000
+const hangUpGraceMs = 5000
 
 /** Runs a short program that may hang or flood its output. Never fails. */
 export function runProbe(
