@@ -29,6 +29,8 @@ process.once('exit', () => rmSync(home, { recursive: true, force: true }))
 
 const onNode = {
   environment: 'node',
+  // Files share a process, and so what it has loaded; each stands for itself all the same.
+  isolate: false,
   env: {
     // No test meets the agent programs and logins of this machine.
     ORVANE_AGENTS: 'none',

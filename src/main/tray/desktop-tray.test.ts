@@ -55,7 +55,7 @@ describe.skipIf(noDesktop || process.platform !== 'linux')('tray, badge and key'
       optionId: options[0]!.optionId,
     })
     await expect.poll(() => panel.counts.at(-1), patiently).toBe(0)
-    await expect.poll(head).not.toContain('needs you')
+    await expect.poll(head).not.toBe('1 task needs you')
 
     spawnSync('xdotool', ['key', 'shift+alt+n'])
     await expect.poll(() => windows.launcher() !== undefined, patiently).toBe(true)

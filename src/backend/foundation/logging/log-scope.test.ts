@@ -23,10 +23,11 @@ test('scopes nest across waits, and each writes one closing line', async () => {
     { message: 'starting' },
   )
   expect(getLogScope()).toBeUndefined()
+  const outer = Number(/\d+/.exec(lines[0]!.message)?.[0])
   expect(lines.map(({ level, message }) => `${level} ${message.replace(/\d+ms/, 'Nms')}`)).toEqual([
-    'debug [1] outer starting',
-    'error [1→2] inner failed: down [Nms]',
-    'debug [1] outer completed • 2 items, cached [Nms]',
+    `debug [${outer}] outer starting`,
+    `error [${outer}→${outer + 1}] inner failed: down [Nms]`,
+    `debug [${outer}] outer completed • 2 items, cached [Nms]`,
   ])
 })
 

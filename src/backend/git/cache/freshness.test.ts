@@ -136,7 +136,12 @@ test('the list of worktrees goes when a worktree of the person changes, and stay
   expect(await reads('worktree', 'move', scratch, `${linked}-moved`)).toBe(1)
   expect(await reads('worktree', 'lock', linked)).toBe(1)
   expect(await reads('-C', linked, 'switch', '--detach')).toBe(1)
-  expect(await countListReads(t, repo, async () => rmSync(linked, { recursive: true }))).toBe(1)
+  const removeFolder = () => {
+    rmSync(linked, { recursive: true })
+    // Looks within one millisecond count as one, and every command of a person takes longer.
+    return repo.git('status')
+  }
+  expect(await countListReads(t, repo, removeFolder)).toBe(1)
 })
 
 test('a worktree of another repository at a known path is not taken for the old one', async () => {

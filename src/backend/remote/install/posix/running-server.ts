@@ -25,7 +25,11 @@ ${flagVariable}=0
 case "$${pidVariable}" in
   '' | 0* | *[!0-9]*) ;;
   *)
-    if kill -0 "$${pidVariable}" 2>/dev/null; then
+    server_looks=0
+    # While a process becomes another program, its command is empty or cut off.
+    while [ "$${flagVariable}" = 0 ] && [ "$server_looks" -lt 4 ] && kill -0 "$${pidVariable}" 2>/dev/null; do
+      [ "$server_looks" = 0 ] || sleep 0.1
+      server_looks=$((server_looks + 1))
       # The shell drops the NUL characters between the words.
       server_command=
       if [ -f "/proc/$${pidVariable}/cmdline" ]; then
@@ -34,7 +38,7 @@ case "$${pidVariable}" in
       [ -n "$server_command" ] || server_command=$(ps -ww -p "$${pidVariable}" -o command= 2>/dev/null) ||
         server_command=$(ps -ww -p "$${pidVariable}" -o args= 2>/dev/null) || server_command=
       case "$server_command" in *${serverEntry}*) ${flagVariable}=1 ;; esac
-    fi
+    done
     ;;
 esac
 `
