@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import type { BrowserResult } from '#common/browser/operations.ts'
+import type { PageFrame } from '#common/browser/pages.ts'
 import { createChromiumGuests } from '#platform/chromium/chromium-guests.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import type { GuestBrowser } from '#platform/guest-browser.ts'
@@ -100,6 +101,18 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
     expect((await snapshot()).tree).toContain('"Buy"')
     await act({ type: 'scroll', deltaY: 300 })
     await expect.poll(() => evaluate('scrollY'), { timeout: timeoutMs }).toBeGreaterThan(0)
+  })
+
+  test('a person sees a page that stands still, also when they come while it changes to another site', async () => {
+    const page = await guests.openPage('about:blank')
+    for (const host of ['127.0.0.1', 'localhost', '127.0.0.1']) {
+      await page.go({ url: `http://${host}:${port()}/next` })
+      const frames: PageFrame[] = []
+      const view = await page.openView({ width: 500, height: 400 }, (frame) => frames.push(frame))
+      await expect.poll(() => frames.length, { timeout: timeoutMs }).toBeGreaterThan(0)
+      view.close()
+    }
+    await page.close()
   })
 
   test('a page that hangs is freed, keeps its viewport, and takes the next operation', async () => {

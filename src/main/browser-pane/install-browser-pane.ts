@@ -91,9 +91,10 @@ export function installBrowserPane({ shell, offer }: Pick<DesktopContext, 'shell
       if (size === null) return closeView(tab)
       const wanted = parsePageSize(size)
       if (tab.view) return (await tab.view).resize(wanted)
-      tab.view = page.openView(wanted, (frame) => owner.send(windowEvents.agentPageFrame, { id, frame }))
-      await tab.view.catch((err: unknown) => {
-        tab.view = undefined
+      const view = (tab.view = page.openView(wanted, (frame) => owner.send(windowEvents.agentPageFrame, { id, frame })))
+      await view.catch((err: unknown) => {
+        // The person may have left the page meanwhile, and come back to it.
+        if (tab.view === view) tab.view = undefined
         throw err
       })
     },

@@ -34,11 +34,15 @@ interface Message {
   error?: { message: string }
 }
 
+/** How the browser refuses much of what it is asked while a document of another process takes the page over. */
+const changingDocuments = 'Not attached to an active page'
+
 /** Speaks the browser's DevTools protocol over the two pipes of `--remote-debugging-pipe`. */
 export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Devtools {
   interface Waiting {
     sessionId: string
     method: string
+    params: object
     resolve(result: never): void
     reject(error: Error): void
   }
@@ -48,13 +52,23 @@ export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Dev
   let lastId = 0
   let isOpen = true
 
+  const post = (one: Waiting) => {
+    const { sessionId, method, params } = one
+    if (!isOpen) return one.reject(new DevtoolsGoneError(`${method}: the browser has ended`))
+    waiting.set(++lastId, one)
+    toBrowser.write(`${JSON.stringify({ id: lastId, method, params, ...(sessionId && { sessionId }) })}\0`)
+  }
+
+  /**
+   * What goes to the document's own process waits in the browser until the change is over. This command is answered even
+   * while a script of the new document hangs.
+   */
+  const postAfterChange = (one: Waiting) =>
+    post({ ...one, method: 'Performance.getMetrics', params: {}, resolve: () => post(one) })
+
   const createSession = (sessionId: string): DevtoolsSession => ({
     send: (method, params = {}) =>
-      new Promise((resolve, reject) => {
-        if (!isOpen) return reject(new DevtoolsGoneError(`${method}: the browser has ended`))
-        waiting.set(++lastId, { sessionId, method, resolve, reject })
-        toBrowser.write(`${JSON.stringify({ id: lastId, method, params, ...(sessionId && { sessionId }) })}\0`)
-      }),
+      new Promise((resolve, reject) => post({ sessionId, method, params, resolve, reject })),
     on(method, listener) {
       const key = `${sessionId} ${method}`
       const known = listeners.get(key) ?? new Set()
@@ -75,7 +89,8 @@ export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Dev
     if (id !== undefined) {
       const one = waiting.get(id)
       waiting.delete(id)
-      if (error) one?.reject(new DevtoolsError(`${one.method}: ${error.message}`))
+      if (one && error?.message === changingDocuments) postAfterChange(one)
+      else if (error) one?.reject(new DevtoolsError(`${one.method}: ${error.message}`))
       else one?.resolve(result as never)
       return
     }

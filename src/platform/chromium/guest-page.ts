@@ -171,12 +171,13 @@ export async function holdGuestPage(browser: Browser, targetId: string, userAgen
     async capture(signal) {
       const frame = Promise.withResolvers<string>()
       const stopListening = session.on<{ data: string }>('Page.screencastFrame', ({ data }) => frame.resolve(data))
-      session.send('Page.startScreencast', { format: 'png' }).catch(frame.reject)
+      const started = session.send('Page.startScreencast', { format: 'png' })
+      started.catch(frame.reject)
       try {
         return await rejectOnAbort(frame.promise, signal)
       } finally {
         stopListening()
-        session.send('Page.stopScreencast').catch(ignore)
+        started.then(() => session.send('Page.stopScreencast')).catch(ignore)
       }
     },
     async attachDebugger(client) {

@@ -102,6 +102,8 @@ export async function openGuestView(
     session.send(...inputCommand(input, pageScale)).catch(ignore)
   }
 
+  const close = () => void browser.session.send('Target.detachFromTarget', { sessionId }).catch(ignore)
+
   size.fit(wanted)
   await Promise.all([
     session.send('Page.enable'),
@@ -109,7 +111,11 @@ export async function openGuestView(
     session.send('Page.bringToFront'),
     session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
     session.send('Page.startScreencast', { format: 'jpeg', quality: 85 }),
-  ])
+  ]).catch((err: unknown) => {
+    // Else the frames of a page that crashed meanwhile would come as soon as it is reloaded, and nobody would take them.
+    close()
+    throw err
+  })
 
   return {
     resize: size.fit,
@@ -139,7 +145,7 @@ export async function openGuestView(
       })
       return typeof result.value === 'string' ? result.value : ''
     },
-    close: () => void browser.session.send('Target.detachFromTarget', { sessionId }).catch(ignore),
+    close,
   }
 }
 

@@ -40,20 +40,25 @@ export function PageView({ host, tabId, label, dialog, choice, children }: PageV
   const pending = useRef<{ move?: PageInput; wheel?: Extract<PageInput, { type: 'mouseWheel' }> }>({})
 
   const send = (input: PageInput) => void host.input(tabId, input).catch(ignore)
+  /** An agent may have a larger viewport than there is room. */
+  const fit = useEffectEvent(() => {
+    const [surface, room, shown] = [canvas.current, box.current, frame.current]
+    if (!surface || !room || !shown) return
+    const scale = Math.min(1, room.clientWidth / shown.width, room.clientHeight / shown.height)
+    surface.style.width = `${shown.width * scale}px`
+    surface.style.height = `${shown.height * scale}px`
+    room.style.setProperty('--page-scale', String(scale))
+  })
   const draw = useEffectEvent(async (next: PageFrame) => {
     const image = new Image()
     image.src = `data:image/jpeg;base64,${next.data}`
     await image.decode().catch(ignore)
-    const [surface, room] = [canvas.current, box.current]
-    if (surface && room && image.naturalWidth > 0) {
+    const surface = canvas.current
+    if (surface && image.naturalWidth > 0) {
       frame.current = next
-      // An agent may have a larger viewport than there is room.
-      const scale = Math.min(1, room.clientWidth / next.width, room.clientHeight / next.height)
       surface.width = image.naturalWidth
       surface.height = image.naturalHeight
-      surface.style.width = `${next.width * scale}px`
-      surface.style.height = `${next.height * scale}px`
-      room.style.setProperty('--page-scale', String(scale))
+      fit()
       surface.getContext('2d')?.drawImage(image, 0, 0)
     }
     await host.takeFrame(tabId)
@@ -67,6 +72,8 @@ export function PageView({ host, tabId, label, dialog, choice, children }: PageV
     })
     const sizes = new ResizeObserver(([entry]) => {
       const { width, height } = entry!.contentRect
+      // A page that stands still in the viewport of an agent paints no new frame for it.
+      fit()
       // A pane that is hidden shows nothing.
       host.show(tabId, width > 0 && height > 0 ? { width, height } : null).catch(ignore)
     })
