@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
-import { startBrowser } from './kit/browser.ts'
+import { loadAnew, startBrowser } from './kit/browser.ts'
 import { pageClient } from './kit/requests.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
@@ -19,8 +19,7 @@ test('the assistant is asked beside any page, and its chats outlive the window',
   const { app, agent } = pageClient(server.origin, token!)
   const agents = ['Ada', 'Bea'].map((name) => ({ id: name[0]!.toLowerCase(), name, ...scripted, env: {}, kind: 'acp' }))
   await app.setSetting(customAgentsKey, JSON.stringify(agents))
-  await page.goto(`${server.origin}/#/dashboard`)
-  await page.reload()
+  await loadAnew(page, `${server.origin}/#/dashboard`)
 
   await page.getByRole('button', { name: 'Start task' }).waitFor()
   await page.keyboard.press('Control+k')

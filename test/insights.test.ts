@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { insightsFileName, openInsightsDatabase } from '#backend/storage/insights/database/insights-database.ts'
 import { insertion } from '#backend/storage/insights/store/rows.ts'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
-import { startBrowser } from './kit/browser.ts'
+import { loadAnew, startBrowser } from './kit/browser.ts'
 import { createRepository } from './kit/repositories.ts'
 import { pageClient } from './kit/requests.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
@@ -132,8 +132,7 @@ test('the insights show what agents did, follow it, and are narrowed by period a
   expect(page.url()).toContain('period=24h')
   await page.goto(`${server.origin}/#/dashboard`)
   await page.waitForURL(/seg=tasks/)
-  await page.goto(`${server.origin}/#/dashboard?seg=insights`)
-  await page.reload()
+  await loadAnew(page, `${server.origin}/#/dashboard?seg=insights`)
   await page.getByRole('button', { name: /Remove the filter Cart/ }).waitFor()
   await row.getByText('$0.25').waitFor()
   await page.setViewportSize({ width: 420, height: 900 })

@@ -2,7 +2,7 @@ import { chmodSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startAccountService } from './kit/account-service.ts'
-import { startBrowser } from './kit/browser.ts'
+import { loadAnew, startBrowser } from './kit/browser.ts'
 import { temporaryFolder } from './kit/folders.ts'
 import { createRepository } from './kit/repositories.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
@@ -22,8 +22,7 @@ test('a task goes from the launcher to its page, and nothing typed is lost on th
   await addAgent(page, { name: 'Closed', ...closed })
 
   // A page that has not shown the composer yet.
-  await page.goto(`${server.origin}/#/task-detail/gone`)
-  await page.reload()
+  await loadAnew(page, `${server.origin}/#/task-detail/gone`)
   const arrival = Promise.withResolvers<void>()
   await page.route('**/new-task-composer*', (route) => arrival.promise.then(() => route.continue()))
   const launcher = page.getByRole('dialog', { name: 'New task' })

@@ -40,7 +40,7 @@ test('one key leads to tasks, files, chats and commands, and answers what waits'
   const highlighted = palette.locator('[role=listbox][aria-busy=false]').getByRole('option', { selected: true })
 
   // The permission is granted from here, by keys alone.
-  await page.getByText('Cart: Needs your permission').waitFor()
+  await page.getByText('1 needs you').waitFor()
   await page.keyboard.press('F1')
   await palette.getByRole('group', { name: 'Needs you' }).getByText('npm publish').waitFor()
   await expect.poll(() => highlighted.textContent()).toContain('Cart')

@@ -2,7 +2,7 @@ import { chmodSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { agentSettingKey } from '#contract/settings/agent-keys.ts'
-import { startBrowser } from './kit/browser.ts'
+import { loadAnew, startBrowser } from './kit/browser.ts'
 import { temporaryFolder } from './kit/folders.ts'
 import { pageClient } from './kit/requests.ts'
 import { startServer } from './kit/server.ts'
@@ -27,8 +27,7 @@ test('an agent’s program goes on in its terminal while the back end is killed,
 
   // Without a graphics card the widget draws with elements, whose text can be read.
   await page.addInitScript('HTMLCanvasElement.prototype.getContext = () => null')
-  await page.goto(`${server.origin}/#/session/${sessionId}`)
-  await page.reload()
+  await loadAnew(page, `${server.origin}/#/session/${sessionId}`)
   const screen = () => page.locator('.xterm-rows > div').allTextContents()
   const shows = (line: string) =>
     expect.poll(async () => (await screen()).map((row) => row.trim()), { timeout: 60_000 }).toContain(line)

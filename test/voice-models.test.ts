@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startBrowser } from './kit/browser.ts'
+import { loadAnew, startBrowser } from './kit/browser.ts'
 import { createRepository } from './kit/repositories.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
@@ -151,8 +151,7 @@ test('Parakeet and Qwen are installed in the settings and hear speech, in the fo
     }
     Object.assign(window, { running })
   })
-  await page.goto(`${server.origin}/#/settings/voice`)
-  await page.reload()
+  await loadAnew(page, `${server.origin}/#/settings/voice`)
 
   const engines = page.getByRole('radiogroup', { name: 'Speech recognition' })
   const check = page.getByRole('group', { name: 'Try it' })

@@ -47,3 +47,12 @@ export async function startBrowser({ args = [] }: { args?: string[] } = {}): Pro
     },
   }
 }
+
+/**
+ * Loads the whole page at an address that differs only behind its `#`. A browser that is told to go there and then to
+ * reload may load the address before.
+ */
+export async function loadAnew(page: Page, address: string): Promise<void> {
+  await page.goto('about:blank')
+  await page.goto(address)
+}

@@ -103,6 +103,8 @@ test('a followed screen is kept when the terminal exits, although its output is 
     await view.write(restorePrefix + data)
     return view.text()
   }
+  // On a busy machine the mirror may be behind.
+  await store.readText({ lines: 1 })
   expect(await shown()).toEqual(['99', '', '    centre', '', ''])
   await store.freezeMirror()
   expect(await shown()).toEqual(['99', '', '    centre', '', ''])
