@@ -1,7 +1,8 @@
 import { errorMessage } from '#common/text/error-message.ts'
 import { hasGitErrorCode } from '#backend/repos/errors/git-command-error.ts'
-import { readRef, refreshCheckout, resolveTarget } from './git-port.ts'
-import { applyPublishedSync, recordAppliedSync } from './publish.ts'
+import { resolveTarget } from './git-port.ts'
+import { finishInterrupted } from './interrupted-sync.ts'
+import { applyPublishedSync } from './publish.ts'
 import { shortSha, SyncError, syncRefusal, toActionableSyncError } from './sync-error.ts'
 import { openCheckout, type BranchPlace, type BranchSyncParts } from './sync-parts.ts'
 import { readSyncState, type SyncPushOutcome, type SyncState } from './sync-state.ts'
@@ -14,7 +15,7 @@ export async function applyPrepared(
   expectedPushAfterUpdate?: boolean,
 ): Promise<SyncState> {
   const { branch, port } = place
-  const state = await finishInterruptedApply(parts, place)
+  const state = await finishInterrupted(parts, place)
   const isOther =
     (expectedResultSha !== undefined && expectedResultSha !== state?.result.newSha) ||
     (expectedPushAfterUpdate !== undefined && expectedPushAfterUpdate !== (state?.pushAfterUpdate ?? false))
@@ -43,27 +44,6 @@ export async function applyPrepared(
   } finally {
     checkout.announceChanged()
   }
-}
-
-/**
- * Under the branch's lock. Orvane may have died between moving the branch and moving its worktree, which then looks as if
- * somebody had taken the update back. Answers the branch's state as it is afterwards.
- */
-export async function finishInterruptedApply(
-  parts: BranchSyncParts,
-  place: BranchPlace,
-): Promise<SyncState | undefined> {
-  const state = await readSyncState(place.stateFolder, place.branch)
-  if (!state || state.applied || (await place.readTip()) !== state.result.newSha) return state
-  const { previousSha, newSha } = state.result
-  const checkout = await openCheckout(parts, place)
-  // It changes nothing in a worktree that has the result already.
-  if ((await readRef(checkout.port, 'HEAD')) === newSha) await refreshCheckout(checkout.port, previousSha, newSha)
-  const undoManifestId = await recordAppliedSync(checkout.port, place.branch, previousSha, newSha)
-  const applied = { ...state, applied: true, undoManifestId }
-  await place.writeState(applied)
-  checkout.announceChanged()
-  return applied
 }
 
 /** After the lock is released, and never a failure of the apply: the outcome is stored for the pages. */

@@ -31,6 +31,8 @@ const syncStateSchema = z.object({
   /** A model was to resolve conflicts. */
   ai: z.boolean().optional(),
   undoManifestId: z.string().optional(),
+  /** An undo has begun, and nobody has noted its end yet. */
+  undoing: z.boolean().optional(),
   /** Of an applied update that a later run replaced. */
   supersededUndoManifestId: z.string().optional(),
   conflictedFiles: count.optional(),

@@ -1,10 +1,10 @@
 import type { SyncStatus } from '#common/git/branch-sync.ts'
 import { isSyncLocked } from '#backend/repos/network/sync-lock.ts'
-import { finishInterruptedApply } from './apply-sync.ts'
 import { countCommits, readRef, resolveTarget } from './git-port.ts'
+import { finishInterrupted, isInterrupted } from './interrupted-sync.ts'
 import { whileLocked, type BranchPlace, type BranchSyncParts } from './sync-parts.ts'
 import { backupRefOf, readSyncState, reviewRefOf, type SyncState } from './sync-state.ts'
-import { checkUndoAlreadyDone } from './undo-applied.ts'
+import { checkUndoAlreadyDone } from './take-back.ts'
 
 /** Also what the person is warned of before they apply the result; that doesn't reach the pages. */
 export type BranchSyncStatus = Omit<SyncStatus, 'failedRun'> &
@@ -30,8 +30,7 @@ export async function readSyncStatus(parts: BranchSyncParts, place: BranchPlace)
       target: null,
     }
 
-  const wasInterrupted = !locked && !stored.applied && tip === stored.result.newSha
-  const state = wasInterrupted ? await recover(parts, place, stored) : stored
+  const state = !locked && isInterrupted(stored, tip) ? await recover(parts, place, stored) : stored
   const { previousSha, newSha } = state.result
   return {
     ...common,
@@ -57,10 +56,10 @@ export async function readSyncStatus(parts: BranchSyncParts, place: BranchPlace)
 
 /** What could not be finished now is tried again before the next apply or undo. */
 const recover = (parts: BranchSyncParts, place: BranchPlace, stored: SyncState): Promise<SyncState> =>
-  whileLocked(place, () => finishInterruptedApply(parts, place)).then(
+  whileLocked(place, () => finishInterrupted(parts, place)).then(
     (finished) => finished ?? stored,
     (err: unknown) => {
-      parts.logger.warn('finishing an interrupted apply failed', { branch: place.branch, err })
+      parts.logger.warn('finishing an interrupted apply or undo failed', { branch: place.branch, err })
       return stored
     },
   )

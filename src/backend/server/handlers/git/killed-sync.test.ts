@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -11,7 +11,7 @@ import { signInAt } from '#test/kit/requests.ts'
 
 const program = fileURLToPath(new URL('../../../../server/server.ts', import.meta.url))
 
-test('a kill in the middle of an update changes nothing of the person, and the next update works', async () => {
+test('a kill in the middle of an update changes nothing of the person, the next update works, and a killed undo is finished', async () => {
   using folder = temporaryFolder({ 'home/.gitconfig': '' })
   onTestFinished(() => endProcessesNaming(folder.path))
   using repository = await createRepository({ base: '' })
@@ -56,4 +56,20 @@ test('a kill in the middle of an update changes nothing of the person, and the n
   await request('/sync/apply', { repoPath, expectedResultSha: resultSha })
   expect([await repository.git('rev-parse', 'topic'), (await facts())[1]]).toEqual([resultSha, before[1]])
   rmSync(at('hangs'))
+
+  // The branch has moved back, and its worktree hasn't yet.
+  const hook = join(repository.path, '.git/hooks/reference-transaction')
+  const hang = `[ "$1" != committed ] || ! grep -q refs/heads/topic || { touch '${at('hangs')}'; exec sleep 600; }`
+  writeFiles(repository.path, { '.git/hooks/reference-transaction': `#!/bin/sh\n${hang}\n` })
+  chmodSync(hook, 0o755)
+  const undone = request('/sync/undo-apply', { repoPath }).catch(() => {})
+  await vi.waitFor(() => expect(existsSync(at('hangs'))).toBe(true), 20_000)
+  await second.kill()
+  await undone
+  rmSync(hook)
+  expect(await facts()).toEqual([before[0], expect.stringContaining('A  a.slow')])
+  await using third = await start(new URL(address).port)
+  await third.waitForOutput(/http:\S+/, 60_000)
+  expect(await status()).toMatchObject({ applied: false, state: 'backup' })
+  expect(await facts()).toEqual(before)
 }, 180_000)
