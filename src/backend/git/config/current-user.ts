@@ -1,7 +1,9 @@
 import { hostname, userInfo } from 'node:os'
 import { isCancellation } from '#common/async/cancellation.ts'
 import { HoldOffMap } from '#common/collections/hold-off-map.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
+import { isMissingRepository } from '../process/error-patterns.ts'
 import type { SubProviderContext } from '../providers/context.ts'
 import type { GitConfig, GitUser } from './types.ts'
 
@@ -39,7 +41,8 @@ export function createCurrentUserReader({ git, cache }: SubProviderContext, conf
     } catch (err) {
       if (isCancellation(err)) return undefined
       if (!isDroppedSince(stamp)) failedUserReads.hold(path, stamp)
-      Logger.error(err)
+      if (isMissingRepository(err)) Logger.info(errorMessage(err))
+      else Logger.error(err)
       return undefined
     }
   }

@@ -34,7 +34,10 @@ export function createGitConfig({ git, cache, hooks }: SubProviderContext): GitC
     refuseOptionLike(regex)
     const result = await git.run({ cwd: path, errors: 'ignore' }, 'config', '--null', ...scope, '--get-regexp', regex)
     if (result.completion.status === 'cancelled') throw new CancellationError(result.completion.error)
-    if (!isConfigAnswer(result)) throw new Error(`Unable to read the config keys matching '${regex}'`)
+    if (!isConfigAnswer(result)) {
+      const cause = result.completion.status === 'failed' ? result.completion.error : undefined
+      throw new Error(`Unable to read the config keys matching '${regex}'`, { cause })
+    }
     return result.stdout
   }
 

@@ -2,7 +2,7 @@ import { redactSecrets } from '#backend/foundation/crash-privacy/redact-secrets.
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { QueueName } from './command-queue.ts'
-import { flattenGitMessage } from './error-patterns.ts'
+import { flattenGitMessage, isMissingRepository } from './error-patterns.ts'
 import { CancelledRunError } from './errors.ts'
 
 export type SlownessCategory = 'read' | 'write' | 'network'
@@ -85,7 +85,9 @@ export function logGitCommandComplete(completed: CompletedCommand, channel: Comm
   const time = `${slow ? '*' : ''}${totalMs}ms`
 
   if (failure) {
-    Logger.error(failure, `[${tag}] ${command} \u00b7 ${describe(failure)} [${totalMs}ms]${annotations}`)
+    const text = `[${tag}] ${command} \u00b7 ${describe(failure)} [${totalMs}ms]${annotations}`
+    if (isMissingRepository(failure)) Logger.info(text)
+    else Logger.error(failure, text)
   } else {
     Logger.log(slow ? 'warn' : 'info', undefined, `[${tag} ${time}] ${command} [${time}]${annotations}`)
   }

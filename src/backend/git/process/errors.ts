@@ -3,7 +3,7 @@ import { redactSecrets } from '#backend/foundation/crash-privacy/redact-secrets.
 import type { GitResult } from './run-options.ts'
 
 /** Git's exit for a fatal error, which many readers take for an absent answer. */
-const fatalExitCode = 128
+export const fatalExitCode = 128
 
 /** A program that failed or did not start. Its texts may hold an address with a token, so they are redacted. */
 export class RunError extends Error {
@@ -20,6 +20,23 @@ export class RunError extends Error {
     this.code = failure.code
     this.stdout = redactSecrets(stdout)
     this.stderr = redactSecrets(stderr)
+  }
+}
+
+/** Git had no folder to run in. The system reports that as a missing program. */
+export class MissingFolderError extends RunError {
+  declare readonly code: 'ENOENT'
+
+  constructor(folder: string, cmd: string) {
+    super({ message: `The folder '${folder}' does not exist`, cmd, code: 'ENOENT' }, '', '')
+  }
+}
+
+export class NoRepositoryError extends Error {
+  override readonly name = 'NoRepositoryError'
+
+  constructor(path: string) {
+    super(`No repository found for '${path}'`)
   }
 }
 

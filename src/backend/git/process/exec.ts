@@ -1,6 +1,6 @@
 import { redactSecrets } from '#backend/foundation/crash-privacy/redact-secrets.ts'
 import { getLogScope, Logger, withLogScope } from '#backend/foundation/logging/log-scope.ts'
-import { CancelledRunError, RunError } from './errors.ts'
+import { CancelledRunError, MissingFolderError, RunError } from './errors.ts'
 import { defaultMaxBuffer, startProcess, type ProcessOptions, type ProcessOutcome } from './start-process.ts'
 
 export interface ExecOptions extends Omit<ProcessOptions, 'streams' | 'mayLeaveChildren'> {
@@ -20,6 +20,7 @@ export function failureWithoutExit(
   maxBuffer = defaultMaxBuffer,
 ): CancelledRunError | RunError {
   const { endedBy, signal, startError } = outcome
+  if (startError instanceof MissingFolderError) return startError
   if (endedBy !== 'output-limit' && (endedBy || signal === 'SIGTERM')) {
     return new CancelledRunError(cmd, outcome.exitCode, signal ?? 'SIGTERM', endedBy ?? 'unknown')
   }

@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process'
 import { homedir } from 'node:os'
 import { CancellationError, isCancellation, rejectOnAbort } from '#common/async/cancellation.ts'
 import { compareVersions } from '#common/text/version-order.ts'
+import { isGone } from '#backend/foundation/files/is-gone.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
 import { normalizePath, resolvePath } from '../paths.ts'
 import { parseGitCommandLine, usesNetwork, words, type GitCommandLine } from './command-line.ts'
@@ -9,7 +10,7 @@ import { logGitCommandComplete, slowCommandMs, type CommandChannel, type GitRunn
 import { CommandQueue, queueLimits, type QueueName } from './command-queue.ts'
 import { buildGitEnvironment } from './environment.ts'
 import { gitErrorPatterns } from './error-patterns.ts'
-import { CancelledRunError, GitError, UntrustedPathError } from './errors.ts'
+import { CancelledRunError, fatalExitCode, GitError, MissingFolderError, UntrustedPathError } from './errors.ts'
 import { EventLoopMonitor } from './event-loop-monitor.ts'
 import { failureByExit, failureWithoutExit } from './exec.ts'
 import { gitFeatures, type GitFeature } from './features.ts'
@@ -27,7 +28,7 @@ export interface GitOptions {
   /** Further variables for commands that may start the person's own programs: writes and network commands. */
   getEnvironment: () => Promise<NodeJS.ProcessEnv>
   hooks: GitRunnerHooks
-  /** Git could not start in a folder, which may be gone. */
+  /** Git was to run in a folder that is gone. */
   onMissingFolder: (path: string) => void
   /** For every git process. */
   env?: NodeJS.ProcessEnv
@@ -243,11 +244,11 @@ export class Git {
       const startedAt = performance.now()
       const env = buildGitEnvironment([process.env, provided, this.#options.env], options.env, line.readOnly)
       const stream = streaming && ((child: ChildProcess) => release && streaming.onStarted({ child, release }))
-      const ended = await this.#runProcess(path, command, { env, cancellation, timeout }, stream)
+      const run = () => this.#runProcess(path, command, { env, cancellation, timeout }, stream)
+      const ended = cancellation.aborted ? abortedOutcome : await runInFolder(command, run)
       const result = toResult(command, ended)
       const times = { queuedAt, startedAt, waiting: !release, timeout }
-      if (ended.startError?.code === 'ENOENT' && options.cwd)
-        harmless(() => this.#options.onMissingFolder(options.cwd!))
+      if (ended.startError instanceof MissingFolderError) harmless(() => this.#options.onMissingFolder(options.cwd!))
       harmless(() => this.#report(command, streaming?.left.aborted ? undefined : result, times))
       return result
     } finally {
@@ -348,7 +349,8 @@ interface RunTimes {
   timeout: number
 }
 
-const abortedOutcome: ProcessOutcome = { stdout: Buffer.alloc(0), stderr: Buffer.alloc(0), endedBy: 'aborted' }
+const noOutput = { stdout: Buffer.alloc(0), stderr: Buffer.alloc(0) }
+const abortedOutcome: ProcessOutcome = { ...noOutput, endedBy: 'aborted' }
 
 function unlessAborted<T>(promise: Promise<T>, signal: AbortSignal): Promise<T | undefined> {
   return rejectOnAbort(promise, signal).catch((err: unknown) => {
@@ -363,6 +365,20 @@ function harmless(report: () => void) {
   } catch {
     // A failing hook or log must not change what the command did, and there is no log left to tell.
   }
+}
+
+/** Nothing starts in a folder that is gone, and a read breaks off when it goes. The system would call git missing. */
+async function runInFolder(
+  { text, options: { cwd }, line }: Command,
+  run: () => Promise<ProcessOutcome>,
+): Promise<ProcessOutcome> {
+  const findMissing = () =>
+    cwd && isGone(cwd) ? { ...noOutput, startError: new MissingFolderError(cwd, text) } : undefined
+  const missing = findMissing()
+  if (missing) return missing
+  const ended = await run()
+  const mayBeGone = ended.startError?.code === 'ENOENT' || (line.readOnly && ended.exitCode === fatalExitCode)
+  return (mayBeGone && findMissing()) || ended
 }
 
 function toResult({ text, options: { encoding = 'utf8' } }: Command, outcome: ProcessOutcome): AnyResult {

@@ -5,7 +5,13 @@ import { FetchError, PullError, PushError } from '#backend/git/errors/network-er
 import { PausedOperationAbortError, PausedOperationContinueError } from '#backend/git/errors/paused-operation-errors.ts'
 import { BranchError, ReferenceUpdateError } from '#backend/git/errors/ref-errors.ts'
 import { CheckoutError, WorktreeCreateError, WorktreeDeleteError } from '#backend/git/errors/working-tree-errors.ts'
-import { GitError, RunError, UnableToFindGitError, UntrustedPathError } from '#backend/git/process/errors.ts'
+import {
+  GitError,
+  MissingFolderError,
+  RunError,
+  UnableToFindGitError,
+  UntrustedPathError,
+} from '#backend/git/process/errors.ts'
 import { describeWorktreeLock } from './git-command-error.ts'
 import { describeUnsupportedSigning } from './signing-errors.ts'
 import { toGitCommandError } from './to-git-command-error.ts'
@@ -76,6 +82,7 @@ test.each([
   [new PausedOperationContinueError({ operation }), 'COMMAND_FAILED', 'No paused operation to continue'],
   [new UntrustedPathError('/elsewhere'), 'REPO_UNTRUSTED', '/elsewhere is not trusted'],
   [new UnableToFindGitError(), 'GIT_NOT_FOUND', 'Install it'],
+  [new GitError(new MissingFolderError('/gone', 'git log')), 'PATH_NOT_FOUND', "'/gone' does not exist"],
 ])('%s is %s', (error, code, message) => {
   const mapped = toGitCommandError(error, tmpdir())
   expect(mapped.code).toBe(code)

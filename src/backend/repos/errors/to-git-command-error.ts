@@ -1,12 +1,12 @@
-import { statSync } from 'node:fs'
 import { CancellationError, isCancellation } from '#common/async/cancellation.ts'
 import type { GitErrorCode, UntrustedLocation } from '#common/git/error-codes.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import { isGone } from '#backend/foundation/files/is-gone.ts'
 import { failureOutput } from '#backend/git/errors/failure-output.ts'
 import { GitOperationError } from '#backend/git/errors/git-operation-error.ts'
 import { flattenGitMessage, gitErrorPatterns } from '#backend/git/process/error-patterns.ts'
-import { UnableToFindGitError, UntrustedPathError } from '#backend/git/process/errors.ts'
+import { GitError, MissingFolderError, UnableToFindGitError, UntrustedPathError } from '#backend/git/process/errors.ts'
 import { commandFailed, GitCommandError, repoUntrusted } from './git-command-error.ts'
 import { mapOperationError, withHint } from './reason-mappings.ts'
 import { recognizeAuthFailure } from './sign-in-failures.ts'
@@ -48,19 +48,12 @@ function recognize(error: unknown, repoPath: string): GitCommandError | undefine
     )
   }
   if (isGone(repoPath)) return coded('PATH_NOT_FOUND', "The repository's folder no longer exists")
+  if (error instanceof GitError && error.original instanceof MissingFolderError)
+    return coded('PATH_NOT_FOUND', error.message)
   if (gitErrorPatterns.indexLocked.test(stderr))
     return coded(
       'INDEX_LOCKED',
       'Another git process is using this repository. Wait for it to end, then try again. If none is running, remove its index.lock file.',
     )
   return /^fatal: not a git repository/i.test(stderr) ? coded('NOT_A_REPO', 'Not a git repository') : undefined
-}
-
-function isGone(folder: string): boolean {
-  try {
-    return statSync(folder, { throwIfNoEntry: false }) === undefined
-  } catch {
-    // It may be there, behind a folder that we cannot enter.
-    return false
-  }
 }

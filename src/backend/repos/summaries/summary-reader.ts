@@ -4,6 +4,7 @@ import type { AheadOfBaseResult } from '#common/git/bases.ts'
 import type { SummaryUpstream, WorktreeSummary } from '#common/git/worktree-summary.ts'
 import { readFileStamp } from '#backend/git/providers/bases/question.ts'
 import type { CliGitProvider } from '#backend/git/providers/cli-git-provider.ts'
+import { NoRepositoryError } from '#backend/git/process/errors.ts'
 import { getRef, summarizeRefList, type RefList } from '#backend/git/providers/refs/ref-list.ts'
 import { splitByRemoteNames, type GitBranchUpstream } from '#backend/git/records/branch.ts'
 
@@ -50,7 +51,7 @@ export async function readSummary(
     provider.branches.getBranch(repoPath, undefined, {}, signal),
     provider.config.getGitDir(repoPath).then(({ uri }) => readFileStamp(`${uri}/index`)),
   ])
-  if (!record) throw new Error(`No repository found for '${repoPath}'`)
+  if (!record) throw new NoRepositoryError(repoPath)
   const { sha } = record
   const detached = record.detached || record.rebasing
   const branch = detached ? undefined : record.name

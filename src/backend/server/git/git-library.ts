@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { joinPath, pathEntries } from '#backend/agents/launch/discovery/program-lookup.ts'
@@ -32,7 +31,6 @@ export function openGitLibrary(
   const logger = context.logger.child('git')
 
   function reportMissingCheckout(path: string) {
-    if (existsSync(path)) return
     const key = locationKey(path)
     const known = db
       .listWorktrees()
