@@ -4,6 +4,7 @@ import { AxeBuilder } from '@axe-core/playwright'
 import type { Page } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
 import { noWindows } from '#platform/chromium/testing/test-screen.ts'
+import { temporaryFolder, writeFiles } from './kit/folders.ts'
 import { openNewMachine } from './kit/new-machine.ts'
 import { pagePatienceMs } from './kit/browser.ts'
 import { passSetUp } from './kit/set-up.ts'
@@ -25,6 +26,7 @@ async function findBarriers(page: Page): Promise<string[]> {
 
 describe.skipIf(noWindows)(`a day's work${noWindows ? ` (skipped: ${noWindows})` : ''}`, () => {
   test('a first day: from an empty data folder over three tasks and a merged pull request to the next morning', async () => {
+    using signs = temporaryFolder()
     await using machine = await openNewMachine({
       files: { 'cart.js': total(sum) },
       script: {
@@ -38,7 +40,11 @@ describe.skipIf(noWindows)(`a day's work${noWindows ? ` (skipped: ${noWindows})`
             { do: 'tool', call: { title: 'npm install gift-cards', kind: 'execute' }, permission: {} },
             { do: 'say', text: 'Gift cards are taken.' },
           ],
-          'Why is it slow': [{ do: 'say', text: 'The checkout reads every picture twice.' }],
+          'Why is it slow': [
+            // A reply is new only to somebody who has left the conversation.
+            { do: 'wait-for-file', path: join(signs.path, 'left') },
+            { do: 'say', text: 'The checkout reads every picture twice.' },
+          ],
           'implement this task': [
             { do: 'edit', path: 'footer.js', text: 'export const footer = 1\n' },
             { do: 'run', command: 'git add . && git commit --quiet -m "Hold the footer"' },
@@ -81,6 +87,8 @@ describe.skipIf(noWindows)(`a day's work${noWindows ? ` (skipped: ${noWindows})`
     await page.getByRole('tab', { name: /^Tasks/ }).click()
     const tasks = page.getByRole('region', { name: 'Tasks' })
     await tasks.getByRole('button', { name: 'Allow' }).waitFor()
+    writeFiles(signs.path, { left: '' })
+    await tasks.getByText('New reply').waitFor()
     await look('tasks')
     await press('Allow', tasks)
     await expect.poll(() => tasks.getByText('New reply').count()).toBe(2)
