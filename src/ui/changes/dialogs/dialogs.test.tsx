@@ -128,6 +128,7 @@ test('a pull request is created between two branches of a chosen repository, fir
   })
   const branches = [branch('older', 1), branch('wheels', 2), branch('main', 3), branch('gone', 4, true)] as never
   const remotes = [{ name: 'fork', url: 'https://github.com/O/r.git', host: 'github.com', owner: 'O', repoName: 'r' }]
+  const arrival = Promise.withResolvers<void>()
   await openTestWindow({
     hosts: [githubDialogs],
     pages: {
@@ -139,7 +140,7 @@ test('a pull request is created between two branches of a chosen repository, fir
       app: { getAuthState: async () => withoutAccounts, getRepos: async () => [{ id: '1', path: '/r' }] as never },
       git: {
         listCatalogRemotes: async () => [{ repoId: '1', repoPath: '/r', remotes, failed: false }],
-        branchList: async () => branches,
+        branchList: async () => (await arrival.promise, branches),
       },
       provider: {
         listProviders,
@@ -156,6 +157,11 @@ test('a pull request is created between two branches of a chosen repository, fir
   await button('Retry').click()
   await page.getByRole('combobox', { name: 'Repository' }).click()
   await page.getByRole('option', { name: 'o/r' }).click()
+  // What is suggested waits until nobody types there.
+  await page.getByLabelText('From branch').click()
+  arrival.resolve()
+  await expect.poll(() => document.querySelectorAll('datalist option').length).toBeGreaterThan(0)
+  await expect.element(page.getByLabelText('From branch')).toHaveValue('')
   await page.getByLabelText('Title').fill('Wheels')
   await expect.element(page.getByLabelText('From branch')).toHaveValue('wheels')
   await page.getByLabelText('From branch').fill('main')

@@ -153,6 +153,7 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
             autoComplete="off"
             value={headRef}
             onChange={(event) => setHeadRef(event.target.value)}
+            {...keepWhileInside(headRef, setHeadRef)}
           />
           <datalist id={`${id}-published`}>
             {published.map((branch) => (
@@ -165,7 +166,12 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
           htmlFor={`${id}-base`}
           message={branchProblem(baseRef) ?? sameBranch}
         >
-          <Input id={`${id}-base`} value={baseRef} onChange={(event) => setBaseRef(event.target.value)} />
+          <Input
+            id={`${id}-base`}
+            value={baseRef}
+            onChange={(event) => setBaseRef(event.target.value)}
+            {...keepWhileInside(baseRef, setBaseRef)}
+          />
         </Field>
       </div>
       <Field label={t('githubPullRequests.titleLabel')} htmlFor={`${id}-title`}>
@@ -187,3 +193,9 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
     </GitHubDialog>
   )
 }
+
+/** A suggestion that comes once somebody is in the field would mix with what they type. */
+const keepWhileInside = (shown: string, enter: (value: string | undefined) => void) => ({
+  onFocus: () => enter(shown),
+  onBlur: () => shown === '' && enter(undefined),
+})
