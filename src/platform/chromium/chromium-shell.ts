@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { createApp } from '../app.ts'
 import { createClipboard } from '../desktop/clipboard.ts'
@@ -46,6 +47,8 @@ interface Running {
 
 /** Where nobody opens a window soon after the last one, a browser is started for the next. */
 const restMs = 1_000
+/** So long, quitting waits for pages. */
+const lastWordsMs = 2_000
 
 /** A shell whose windows are application windows of the machine's browser. */
 export function createChromiumShell(options: ChromiumShellOptions): Shell {
@@ -73,10 +76,18 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   let joining: Promise<void> | null = null
   let services: DesktopServices | null = null
 
+  /** Pages hear of their own end, and store what was written last, but nothing of the browser's. So they end first. */
+  const endWindows = async () => {
+    const closing = allWindows().map((window) => new Promise<void>((resolve) => void window.on('closed', resolve)))
+    for (const window of allWindows()) window.destroy()
+    await Promise.race([Promise.all(closing), wait(lastWordsMs, undefined, { ref: false })])
+  }
+
   const stop = async () => {
     isStopping = true
     const started = await running?.catch(() => null)
     await Promise.all([retiring, joining])
+    if (started) await endWindows()
     await Promise.all([started?.browser.close(), guests?.close(), services?.close()])
     server.close()
   }

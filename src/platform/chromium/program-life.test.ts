@@ -84,6 +84,21 @@ describe.skipIf(noWindows)(`a desktop program${noWindows ? ` (skipped: ${noWindo
     await vi.waitFor(() => expect(readFileSync(proof, 'utf8')).toBe('yes'), 5_000)
   })
 
+  test('what a page stores at its end is there after quitting', async () => {
+    const folder = createFolder()
+    const first = startProgram(folder)
+    await first.next()
+    first.child.stdin.write('quit\n')
+    await first.ended
+
+    const { child, next, ended } = startProgram(folder)
+    await next()
+    child.stdin.write('read\n')
+    expect(await next()).toEqual({ event: 'read', detail: 'Good night' })
+    child.stdin.write('quit\n')
+    await ended
+  })
+
   test('a program that is killed leaves no browser, and its folder is free for the next', async () => {
     const folder = createFolder()
     const killed = startProgram(folder)
