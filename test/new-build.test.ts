@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { Route, WebSocketRoute } from 'playwright-core'
 import { serverPaths } from '#common/server/http.ts'
 import { startBrowser } from './kit/browser.ts'
+import { openDraftStorage } from './kit/draft-storage.ts'
 import { createRepository } from './kit/repositories.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
@@ -62,11 +63,17 @@ test('no prompt is lost that is sent while the page loads itself for a new build
   // The old page can still be used until the new one has arrived.
   await (await nextVersion()).continue()
   const reload = await nextPage()
-  await page.keyboard.type('late')
+  await page.keyboard.type('la')
+  const storage = await openDraftStorage(page.context(), server.origin)
+  await expect.poll(storage.readTexts).toContain('la')
+  // Nothing more is stored before the page ends.
+  await storage.hold()
+  await page.keyboard.type('te')
   await page.keyboard.press('Enter')
   await nextSend()
   await reload.continue()
   await page.waitForEvent('load')
+  await storage.release()
   await expect.poll(() => composer.textContent()).toBe('late')
   // The conversation may still be loading, and takes no prompts until it is there.
   await expect.poll(() => page.getByRole('button', { name: 'Send', exact: true }).isEnabled()).toBe(true)

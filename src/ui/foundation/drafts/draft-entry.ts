@@ -12,6 +12,8 @@ export interface TaskDraftEntry {
   rev: number | null
   /** What the back end holds at `rev`. The local changes are changes of this. */
   serverContent: string | undefined
+  /** What was sent and not answered: the back end may hold it instead. */
+  sentContent: string | undefined
   /** The back end lacks local changes. While this is set, nothing that it sends replaces the local draft. */
   pendingUpload: boolean
   wanted: 'put' | 'delete' | null
@@ -34,6 +36,7 @@ export const createEntry = (ref: DraftRef): TaskDraftEntry => ({
   known: false,
   rev: null,
   serverContent: undefined,
+  sentContent: undefined,
   pendingUpload: false,
   wanted: null,
   inFlight: false,

@@ -1,3 +1,6 @@
+import { logFailure, pageLog } from '../diagnostics/page-log.ts'
+import { finishOrLeave, listLeftWrites, onWritesLeft, type LeftWrite } from './left-writes.ts'
+
 /** Whoever keeps another kind of draft adds a store, and raises the version. */
 const storeNames = [
   'texts',
@@ -36,20 +39,58 @@ export interface DraftsTable<Value> {
   getAll(): Promise<Value[]>
   /** Nothing takes the entry away. */
   put(key: string, value: Value | undefined): Promise<void>
+  /** Puts what `next` makes of the entry, which nobody else changes meanwhile. A page that ends may leave it undone. */
+  change(key: string, next: (stored: Value | undefined) => Value | undefined): Promise<void>
 }
 
 let opened: Promise<IDBDatabase> | undefined
 
 function getDatabase(): Promise<IDBDatabase> {
-  opened ??= openDraftsDatabase().then((database) => {
+  opened ??= openDraftsDatabase().then(async (database) => {
     const forget = () => (opened = undefined)
     database.addEventListener('versionchange', forget)
     database.addEventListener('close', forget)
+    // Before anybody reads an older draft.
+    await storeLeftWrites(database)
     return database
   })
   opened.catch(() => (opened = undefined))
   return opened
 }
+
+async function storeLeftWrites(database: IDBDatabase): Promise<void> {
+  const storeOne = async ({ store, key, readValue, forget }: LeftWrite) => {
+    try {
+      if (database.objectStoreNames.contains(store)) await changeEntry(database, store, key, readValue)
+      forget()
+    } catch (err) {
+      pageLog('drafts', 'storing what another page has left failed', { key, err }, 'warn')
+    }
+  }
+  // The database is asked for all of them now, and does them in this order.
+  await Promise.all(listLeftWrites().map(storeOne))
+}
+
+function changeEntry(database: IDBDatabase, name: string, key: string, next: (stored: unknown) => unknown) {
+  const transaction = database.transaction(name, 'readwrite')
+  const store = transaction.objectStore(name)
+  const stored = store.get(key)
+  stored.onsuccess = () => {
+    const value = next(stored.result)
+    if (value === undefined) store.delete(key)
+    else if (value !== stored.result) store.put(value, key)
+  }
+  return completionOf(transaction)
+}
+
+// At once, or it would later take the place of what this page writes from now on.
+onWritesLeft(() => logFailure('opening the drafts', getDatabase().then(storeLeftWrites)))
+
+const completionOf = (transaction: IDBTransaction) =>
+  new Promise<void>((resolve, reject) => {
+    transaction.oncomplete = () => resolve()
+    transaction.onabort = () => reject(transaction.error ?? new Error('The browser did not store the draft'))
+  })
 
 export function createDraftsTable<Value>(name: DraftsStoreName): DraftsTable<Value> {
   async function run<Answer>(mode: IDBTransactionMode, ask: (store: IDBObjectStore) => IDBRequest): Promise<Answer> {
@@ -57,14 +98,15 @@ export function createDraftsTable<Value>(name: DraftsStoreName): DraftsTable<Val
     const request = ask(transaction.objectStore(name))
     // Not left to the page's next turn, which a page that is being closed doesn't have.
     transaction.commit()
-    return new Promise((resolve, reject) => {
-      transaction.oncomplete = () => resolve(request.result as Answer)
-      transaction.onabort = () => reject(transaction.error ?? new Error('The browser did not store the draft'))
-    })
+    await completionOf(transaction)
+    return request.result as Answer
   }
+  const write = (key: string, value: Value | undefined) =>
+    run<void>('readwrite', (store) => (value === undefined ? store.delete(key) : store.put(value, key)))
   return {
     get: (key) => run('readonly', (store) => store.get(key)),
     getAll: () => run('readonly', (store) => store.getAll()),
-    put: (key, value) => run('readwrite', (store) => (value === undefined ? store.delete(key) : store.put(value, key))),
+    put: (key, value) => finishOrLeave({ store: name, key, value }, () => write(key, value)),
+    change: async (key, next) => changeEntry(await getDatabase(), name, key, next as (stored: unknown) => unknown),
   }
 }

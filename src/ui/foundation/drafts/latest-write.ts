@@ -1,19 +1,26 @@
+/** Those that wait for an earlier run of theirs. */
+const waiting = new Set<() => Promise<void>>()
+
+// A page that ends has no time to wait.
+globalThis.addEventListener?.('pagehide', () => {
+  for (const write of waiting) void write()
+})
+
 /**
  * Writes one thing that changes often: at once, and then never more than one write at a time, so that each one carries
  * all that was changed meanwhile. A request completes when nothing is left to write.
  */
 export function createLatestWrite(write: () => Promise<void>): () => Promise<void> {
   let writing: Promise<void> | undefined
-  let isStale = false
   async function writeAll() {
-    while (isStale) {
-      isStale = false
+    do {
+      waiting.delete(write)
       await write()
-    }
+    } while (waiting.has(write))
     writing = undefined
   }
   return function request() {
-    isStale = true
+    if (writing) waiting.add(write)
     writing ??= writeAll()
     return writing
   }

@@ -12,18 +12,25 @@ export interface DraftRef {
   draftId: string
 }
 
-/** How a stored draft stood with the back end. `content` is what the back end held at `rev`. */
+/** How a stored draft stood with the back end. `content` is what the back end held at `rev`, unless it got `sent` since. */
 export interface SyncMarker {
   rev: number | null
   pending: boolean
   content: string | undefined
+  sent?: string | undefined
 }
 
 interface PersistedDraft {
   key: string
   draft: ComposerDraft
   marker: SyncMarker | undefined
+  /** Another one with each write, which tells a window whether the entry is still as it knows it. */
+  stamp?: number
 }
+
+/** Words that only this browser has. */
+const isUnsent = ({ draft, marker }: Partial<Pick<PersistedDraft, 'draft' | 'marker'>>): boolean =>
+  marker ? marker.pending : draft !== undefined
 
 interface DraftIndex {
   taskId: string
@@ -53,6 +60,7 @@ export class LocalDrafts {
   readonly #tables: DraftTables
   readonly #drafts = new Map<string, ComposerDraft>()
   readonly #markers = new Map<string, SyncMarker | undefined>()
+  readonly #stamps = new Map<string, number | undefined>()
   readonly #indexes = new Map<string, DraftIndex>()
   readonly #saves = new Map<string, () => Promise<void>>()
   readonly #listeners = new ListenerSet<void>()
@@ -95,12 +103,13 @@ export class LocalDrafts {
       for (const index of indexes) {
         this.#indexes.set(index.taskId, { ...index, ids: [...new Set([...index.ids, ...this.indexIds(index.taskId)])] })
       }
-      for (const { key, draft, marker } of drafts) {
+      for (const { key, draft, marker, stamp } of drafts) {
         const ref = refOf(key)
         if (!ref) continue
         const early = this.#drafts.get(key)
         this.#drafts.set(key, early ? rebaseDraft(emptyDraft, draft, early) : draft)
         this.#markers.set(key, marker)
+        this.#stamps.set(key, stamp)
         seed(ref, marker)
       }
       this.#listeners.call()
@@ -115,14 +124,18 @@ export class LocalDrafts {
   }
 
   #saveDraft(key: string): void {
-    this.#save(key, () => {
+    this.#save(key, async () => {
       const [draft, marker] = [this.#drafts.get(key), this.#markers.get(key)]
-      // A removal that the back end has not heard of is kept as an empty draft.
-      if (!draft && !marker?.pending) return this.#tables.drafts.put(key, undefined)
-      const { attachments, ...rest } = draft ?? emptyDraft
-      // No upload outlives its page.
-      const settled = attachments.map(({ status: _status, ...attachment }) => attachment)
-      return this.#tables.drafts.put(key, { key, draft: { ...rest, attachments: settled }, marker })
+      const stamp = Math.random()
+      const next = toPersisted({ key, draft, marker, stamp })
+      if (isUnsent({ draft, marker })) await this.#tables.drafts.put(key, next)
+      else {
+        const known = this.#stamps.get(key)
+        // The back end has ours. What another window has stored since may be nowhere else, and its page may be gone.
+        const isTheirs = (stored: PersistedDraft) => isUnsent(stored) && stored.stamp !== known
+        await this.#tables.drafts.change(key, (stored) => (stored && isTheirs(stored) ? stored : next))
+      }
+      this.#stamps.set(key, stamp)
     })
   }
 
@@ -145,6 +158,14 @@ export class LocalDrafts {
     this.#saves.set(name, save)
     void save()
   }
+}
+
+function toPersisted({ draft, ...entry }: Omit<PersistedDraft, 'draft'> & { draft: ComposerDraft | undefined }) {
+  // A removal that the back end has not heard of is kept as an empty draft.
+  if (!draft && !entry.marker?.pending) return undefined
+  const { attachments, ...rest } = draft ?? emptyDraft
+  // No upload outlives its page.
+  return { ...entry, draft: { ...rest, attachments: attachments.map(({ status: _status, ...file }) => file) } }
 }
 
 const noIds: readonly string[] = []

@@ -36,6 +36,7 @@ export class TaskDraftSync {
         entry.known = marker !== undefined
         entry.rev = marker?.rev ?? null
         entry.serverContent = marker?.content
+        entry.sentContent = marker?.sent
         entry.pendingUpload ||= marker?.pending ?? true
         if (entry.version > 0) this.#mark(entry)
         if (entry.pendingUpload) this.#follow(ref.taskId)
@@ -121,8 +122,8 @@ export class TaskDraftSync {
     if (entry.failures === 0) this.#pumpAfter(entry, operation === 'put' ? pauseMs : 0)
   }
 
-  #mark({ ref, known, rev, pendingUpload: pending, serverContent: content }: TaskDraftEntry): void {
-    this.local.mark(keyOf(ref), known ? { rev, pending, content } : undefined)
+  #mark({ ref, known, rev, pendingUpload: pending, serverContent: content, sentContent: sent }: TaskDraftEntry): void {
+    this.local.mark(keyOf(ref), known || sent !== undefined ? { rev, pending, content, sent } : undefined)
   }
 
   #acknowledge(entry: TaskDraftEntry, version: number): void {
@@ -136,6 +137,7 @@ export class TaskDraftSync {
     entry.known = true
     entry.rev = record?.rev ?? null
     entry.serverContent = record ? serialise(record) : undefined
+    entry.sentContent = undefined
   }
 
   /** The back end's draft takes the place of the local one, but for files that are still on their way. */
@@ -191,8 +193,13 @@ export class TaskDraftSync {
     const { taskId, draftId } = entry.ref
     const payload = toStored(this.local.read(keyOf(entry.ref)) ?? emptyDraft)
     const content = payload && serialise(payload)
-    if (payload ? content === entry.serverContent : entry.rev === null) return this.#acknowledge(entry, version)
+    const isThere = payload ? content === entry.serverContent : entry.rev === null
+    if (isThere && entry.sentContent === undefined) return this.#acknowledge(entry, version)
 
+    if (payload) {
+      entry.sentContent = content
+      this.#mark(entry)
+    }
     const answer = await (payload
       ? app.putTaskDraft(taskId, draftId, payload, entry.rev)
       : app.deleteTaskDraft(taskId, draftId, entry.rev))
@@ -202,11 +209,19 @@ export class TaskDraftSync {
     entry.known = true
     entry.rev = answer.status === 'saved' ? answer.rev : null
     entry.serverContent = content
+    entry.sentContent = undefined
     this.#acknowledge(entry, version)
   }
 
   #resolveRefusal(entry: TaskDraftEntry, current: TaskDraftRecord | null): void {
     if (!current && entry.ref.draftId && entry.rev !== null) return this.#drop(entry)
+    if (current && serialise(current) === entry.sentContent) {
+      // Nobody else wrote: only the answer was lost, perhaps with an earlier page.
+      this.#learn(entry, current)
+      this.#mark(entry)
+      entry.wanted = 'put'
+      return
+    }
     const key = keyOf(entry.ref)
     const draft = this.local.read(key) ?? emptyDraft
     if (current && !toStored(draft)) return this.#adopt(entry, current)

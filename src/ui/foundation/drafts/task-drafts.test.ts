@@ -12,6 +12,7 @@ const emptyTable = <Value>(): DraftsTable<Value> => ({
   get: async () => undefined,
   getAll: async () => [],
   put: async () => {},
+  change: async () => {},
 })
 
 async function openPage(put: DraftRequests['putTaskDraft'], list: DraftRequests['listTaskDrafts'] = async () => []) {

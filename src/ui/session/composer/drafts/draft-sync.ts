@@ -49,15 +49,16 @@ export function useDraftSync(
   const client = useBackendClient()
   const sync = useMemo(() => createDraftSync(client, { scope, id, field }), [client, scope, id, field])
 
-  const receive = useEffectEvent((text: unknown) => {
-    if (revision() >= 0) onStored(typeof text === 'string' ? text : '')
-  })
+  const revisionNow = useEffectEvent(() => revision())
+  const receive = useEffectEvent((text: unknown) => onStored(typeof text === 'string' ? text : ''))
   useEffect(() => {
     let isCurrent = true
     const read = async () => {
+      const asked = revisionNow()
       try {
         const [text] = await Promise.all([client.app.getEditorDraft(scope, id, field), loaded])
-        if (isCurrent) receive(text)
+        // What was written or received meanwhile is newer, also when the back end has it by now.
+        if (isCurrent && asked >= 0 && revisionNow() === asked) receive(text)
       } catch (err) {
         pageLog('drafts', 'reading a draft failed', { id, err }, 'warn')
       }

@@ -175,3 +175,17 @@ test.each([
   await renderChat({ sessionId, app: { getEditorDraft: async () => 'From the phone' } })
   await vi.waitFor(() => expect(sessionDrafts.draftOf(sessionId).read().text).toBe(shown))
 })
+
+test('an answer of the back end that is older than what was sent since brings nothing back', async () => {
+  const answer = Promise.withResolvers<string>()
+  const getEditorDraft = vi.fn<() => Promise<string>>().mockReturnValueOnce(answer.promise).mockResolvedValue('')
+  const chat = await renderChat({ app: { getEditorDraft } })
+  const draft = sessionDrafts.draftOf(chat.sessionId)
+  await draft.loaded
+  draft.setText('Sent')
+  draft.clear()
+  await vi.waitFor(() => expect(draft.revision()).toBeGreaterThan(0))
+  answer.resolve('Se')
+  await pageAtRest()
+  expect(draft.read().text).toBe('')
+})

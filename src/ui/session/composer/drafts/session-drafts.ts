@@ -107,8 +107,9 @@ class StoredDraft implements PromptDraft {
     this.#saveText = createLatestWrite(async () => {
       if (!this.#isTextOurs) return
       const stored = { text: this.#storableText, isPending: this.#revision < 0 }
-      await this.#save(storage.texts, stored.text === '' && !stored.isPending ? undefined : stored)
+      // First, since the page may end before the text is stored.
       this.#tellOthers({ text: stored.text })
+      await this.#save(storage.texts, stored.text === '' && !stored.isPending ? undefined : stored)
     })
     this.#saveAttachments = createLatestWrite(async () => {
       const attachments = this.#content.attachments.map(withoutProgress)

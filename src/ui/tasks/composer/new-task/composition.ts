@@ -93,11 +93,14 @@ class StoredTaskComposition implements TaskComposition {
       const next = content && toStored(content)
       // Windows that tell each other of nothing new would go on with that for ever.
       if (next === null || sameDraftValue(next, this.#stored)) return
+      const before = this.#stored
+      // At once: a page that ends compares its last write with one that is still on its way.
+      this.#stored = next
       try {
         await this.#table.put(surface, next)
-        this.#stored = next
         channel.postMessage(surface)
       } catch (err) {
+        this.#stored = before
         this.#warn('storing')(err)
       }
     })

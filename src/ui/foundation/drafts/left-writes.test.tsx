@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { finishOrLeave, listLeftWrites } from './left-writes.ts'
+
+test('a page leaves what is unfinished, and takes it back when the browser had only set it aside', async () => {
+  const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const write = { store: 'test', key: 'k' }
+  const left = () => listLeftWrites().map(({ key, readValue }) => [key, readValue(undefined)])
+  const writing = finishOrLeave({ ...write, value: 'a' }, () => first.promise)
+  void finishOrLeave({ ...write, value: 'ab' }, () => second.promise)
+  first.resolve()
+  await writing
+  expect(left()).toEqual([])
+  dispatchEvent(new PageTransitionEvent('pagehide'))
+  expect(left()).toEqual([['k', 'ab']])
+  dispatchEvent(new PageTransitionEvent('pageshow', { persisted: true }))
+  expect(left()).toEqual([])
+})
