@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -106,12 +106,30 @@ async function killOnce(world: World, opened: readonly OpenedWork[]): Promise<vo
 /** All tasks are gone by now, and with them whatever outlived the server that started it. */
 async function waitForEnd({ scripted, server }: World): Promise<void> {
   const agents = scripted.log().flatMap(({ kind, pid }) => (kind === 'start' ? pid : []))
+  let left: number[] = []
   const isOver = async () => {
-    if ((await Promise.all(agents.map(isProcessAlive))).some(Boolean)) return false
-    const left = new Set(findProcessesNaming(server.dataDir, server.home))
-    left.delete(server.program.pid)
-    if (left.size > 0) for (const { pid } of await listDescendants(server.program.pid)) left.delete(pid)
-    return left.size === 0
+    const alive = await Promise.all(agents.map(isProcessAlive))
+    const others = new Set(findProcessesNaming(server.dataDir, server.home))
+    others.delete(server.program.pid)
+    if (others.size > 0) for (const { pid } of await listDescendants(server.program.pid)) others.delete(pid)
+    left = [...new Set([...agents.filter((_pid, index) => alive[index]), ...others])]
+    return left.length === 0
   }
-  await waitPatiently(isOver, 'the agents of deleted tasks, and what held them, to end')
+  const what = () =>
+    `the agents of deleted tasks, and what held them, to end: ${describeProcesses(left, server.dataDir)}`
+  await waitPatiently(isOver, what)
+}
+
+/** With what the server's log says of them. */
+function describeProcesses(pids: number[], dataDir: string): string {
+  const log = readFileSync(join(dataDir, 'logs/server.log'), 'utf8').split('\n')
+  return pids
+    .map((pid) => {
+      const command = existsSync(`/proc/${pid}`)
+        ? readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')
+        : ''
+      const lines = log.filter((line) => new RegExp(`\\b${pid}\\b`).test(line))
+      return [`\n${pid} ${command}`, ...lines].join('\n  ')
+    })
+    .join('')
 }

@@ -55,7 +55,7 @@ export async function openWorld(): Promise<World> {
 const pollMs = 200
 
 /** Nothing here is about speed, the machine may be busy with many such servers, and each question keeps one busier. */
-export const waitPatiently = (check: () => Promise<boolean>, what: string) =>
+export const waitPatiently = (check: () => Promise<boolean>, what: string | (() => string)) =>
   waitUntil(async () => (await check()) || sleep(pollMs, false), { what, timeoutMs: 240_000 })
 
 /** How often the agents were sent a prompt with this word. */
