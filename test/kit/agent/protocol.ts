@@ -16,6 +16,7 @@ import {
   type SessionConfigOption,
   type SessionModeState,
 } from '@agentclientprotocol/sdk/unstable'
+import { recordsOf } from '#common/json/read.ts'
 import { stripInjectedContext } from '#common/prompts/injected-context.ts'
 import { openConversations, type Conversation } from './conversations.ts'
 import type { Log } from './log.ts'
@@ -262,6 +263,9 @@ function describeSession({ choices }: Conversation, script: AgentScript): Sessio
   const described: SessionDescription = structuredClone({ modes, configOptions, ...script.session })
   if (described.modes && choices.mode) described.modes.currentModeId = String(choices.mode)
   if (described.models && choices.model) described.models.currentModelId = String(choices.model)
-  for (const option of described.configOptions ?? []) option.currentValue = choices[option.id] ?? option.currentValue
+  // A script may lay anything over them.
+  for (const option of recordsOf(described.configOptions)) {
+    option.currentValue = choices[String(option.id)] ?? option.currentValue
+  }
   return described
 }

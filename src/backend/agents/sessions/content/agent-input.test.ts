@@ -5,6 +5,7 @@ import { AskUserQuestionTracer } from './ask-user-question.ts'
 import { ElicitationGate } from './elicitation-gate.ts'
 import { elicitationAnswerContent, elicitationQuestions, type ElicitationSchema } from './elicitation.ts'
 import { readLegacyModelState } from './legacy-models.ts'
+import { readConfigOptions, readModeState } from './offered-options.ts'
 import { sanitizeSessionUpdate } from './sanitize-update.ts'
 import { toolIdentityOf } from '#common/agents/tool-identity.ts'
 import { readPermissionOptions } from '#common/session/content-forms.ts'
@@ -221,6 +222,26 @@ test.each([
   [[], undefined],
 ])('the models in %o', (value, expected) => {
   expect(readLegacyModelState(value)).toEqual(expected)
+})
+
+test('of modes and options stays what can be chosen, and a name is never missing', () => {
+  expect(readModeState({ availableModes: [{ id: 'ask', _meta: {} }, { name: 'No id' }], currentModeId: 3 })).toEqual({
+    availableModes: [{ id: 'ask', name: 'ask', _meta: {} }],
+    currentModeId: undefined,
+  })
+  const group = { group: 'new', name: 'New', options: [{ value: 'quick' }, 7] }
+  const model = { type: 'select', id: 'model', category: 'model', currentValue: null, options: [group, { value: 3 }] }
+  const dial = { type: 'dial', id: 'depth', name: 'Depth', currentValue: 4 }
+  expect(readConfigOptions([model, { type: 'boolean' }, dial])).toEqual([
+    {
+      ...model,
+      name: 'model',
+      currentValue: '',
+      options: [{ ...group, options: [{ value: 'quick', name: 'quick' }] }],
+    },
+    dial,
+  ])
+  expect([readModeState([]), readConfigOptions({})]).toEqual([undefined, undefined])
 })
 
 const marked = { is_mcp_tool_call: true }

@@ -46,6 +46,20 @@ test('updates without a form, sent now or stored long ago, leave the session who
   expect(transcript(second, id).slice(-2)).toEqual(['agent: Again.', 'ended: end_turn'])
 })
 
+test.each([
+  { initialize: { agentCapabilities: null, authMethods: null } },
+  { session: { modes: {} } },
+  { session: { modes: { availableModes: null, currentModeId: 3 } } },
+  { session: { modes: { availableModes: [null], currentModeId: 'ask' } } },
+  { session: { configOptions: {} } },
+  { session: { configOptions: [null, {}, { type: 'select', id: 'model', options: [null] }] } },
+])('an agent that starts with %o is usable, and hides no session from the list', async (script) => {
+  const { manager, id, send, settled } = await openSession({ script })
+  await send(done)
+  await settled(id, 'unread')
+  expect(manager.listSessions()).toMatchObject([{ id, state: 'unread' }])
+})
+
 test('a forced stop ends a session whose agent waits for a permission', async () => {
   const opened = await openSession()
   const { manager, id, send, settled } = opened

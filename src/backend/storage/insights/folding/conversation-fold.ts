@@ -204,7 +204,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
         break
       }
       case 'current_mode_update':
-        modeId = update.currentModeId
+        modeId = textOf(update.currentModeId) ?? modeId
         break
     }
   }

@@ -3,13 +3,11 @@ import {
   PROTOCOL_VERSION,
   type InitializeRequest,
   type InitializeResponse,
-  type SessionModeState,
 } from '@agentclientprotocol/sdk/unstable'
 import { LaunchConversationMissingError } from '#backend/agents/launch/launch-errors.ts'
 import { readLegacyModelState } from '#backend/agents/sessions/content/legacy-models.ts'
 import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
-import { recordOf } from '#common/json/read.ts'
-import type { SessionConfigOption } from '#common/session/acp.ts'
+import { recordOf, recordsOf } from '#common/json/read.ts'
 import { rpcCodes } from '#common/json/rpc-codes.ts'
 import { getMcpServers, getSessionMeta } from '../options/mcp-servers.ts'
 import { applyOverrides } from '../options/overrides.ts'
@@ -48,8 +46,8 @@ export async function openConversation(session: ChatSession, options: ChatLaunch
   if (!opened?.sessionId) throw new Error(`${session.adapterName} opened no conversation`)
   session.acpSessionId = opened.sessionId
   const { modes, configOptions, models } = opened.answer
-  applyModes(session, modes as SessionModeState | undefined)
-  applyConfigState(session, configOptions as SessionConfigOption[] | undefined, readLegacyModelState(models))
+  applyModes(session, modes)
+  applyConfigState(session, configOptions, readLegacyModelState(models))
   rememberAgentDefaults(session)
   const isFresh = opening.label === 'newSession'
   reportOpenedConversation(session, isFresh)
@@ -91,9 +89,11 @@ function startupRequest(session: ChatSession, method: string, params: object, la
 }
 
 function takeAgentFacts(session: ChatSession, answer: Partial<InitializeResponse>): void {
-  const { agentCapabilities: offers = {}, authMethods = [], agentInfo, _meta } = answer
+  const { agentCapabilities, authMethods, agentInfo, _meta } = answer
+  // Some agents send null for what they leave out.
+  const offers = agentCapabilities ?? {}
   const { promptCapabilities, mcpCapabilities, sessionCapabilities, loadSession } = offers
-  session.authMethods = authMethods as AdvertisedAuthMethod[]
+  session.authMethods = recordsOf(authMethods) as unknown as AdvertisedAuthMethod[]
   session.agentPromptSupport = { ...promptCapabilities }
   session.agentMcpCapabilities = { http: mcpCapabilities?.http === true }
   session.agentSupportsLoad = loadSession === true

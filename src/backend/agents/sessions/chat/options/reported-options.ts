@@ -1,5 +1,6 @@
-import type { SessionModeState } from '@agentclientprotocol/sdk/unstable'
 import type { LegacyModelState } from '#backend/agents/sessions/content/legacy-models.ts'
+import { readConfigOptions, readModeState } from '#backend/agents/sessions/content/offered-options.ts'
+import { textOf } from '#common/json/read.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { ChatSession } from '../state.ts'
 import {
@@ -24,24 +25,26 @@ export interface PendingPick {
   reported: OptionValue | undefined
 }
 
-export function applyModes(session: ChatSession, modes: SessionModeState | null | undefined): void {
+/** `reported`: as the agent sent it. */
+export function applyModes(session: ChatSession, reported: unknown): void {
+  const modes = readModeState(reported)
   if (!modes) return
   session.availableModes = modes.availableModes
   applyCurrentMode(session, modes.currentModeId)
 }
 
-export function applyCurrentMode(session: ChatSession, modeId: string): void {
+export function applyCurrentMode(session: ChatSession, reported: unknown): void {
+  const modeId = textOf(reported)
+  if (modeId === undefined) return
   const { pendingPicks, configOptions } = session
   const pick = pendingPicks.get(modeKey) ?? pendingPicks.get(findModeOption(configOptions)?.id ?? modeKey)
   if (pick) pick.reported = modeId
   else showValue(session, modeKey, modeId)
 }
 
-export function applyConfigState(
-  session: ChatSession,
-  options?: SessionConfigOption[] | null,
-  legacyModel?: LegacyModelState,
-): void {
+/** `reported`: the options as the agent sent them. */
+export function applyConfigState(session: ChatSession, reported: unknown, legacyModel?: LegacyModelState): void {
+  const options = readConfigOptions(reported)
   if (!options && !legacyModel) return
   session.agentReportedCapabilities = true
   if (legacyModel) session.legacyModelState = legacyModel
