@@ -79,16 +79,19 @@ const serveIn = (dataDir: string, home: string) =>
     env: { ...process.env, HOME: home, USERPROFILE: home },
   }).catch((failure: { code: number; stderr: string }) => failure)
 
-test('a damaged database is named with its remedy, and left as it is', async () => {
+test.each([
+  { file: 'app.db', says: /^\S+app\.db is damaged.*backup[^\n]*\n$/ },
+  { file: 'app.db.backend-lock', says: /^\S+app\.db\.backend-lock is damaged.*delete it[^\n]*\n$/ },
+])('a damaged $file is named with its remedy, and left as it is', async ({ file, says }) => {
   using folder = temporaryFolder()
   const dataDir = join(folder.path, 'data')
   const content = 'This was a database once. '.repeat(500)
   mkdirSync(dataDir)
-  writeFileSync(join(dataDir, 'app.db'), content)
+  writeFileSync(join(dataDir, file), content)
 
   const outcome = await serveIn(dataDir, folder.path)
-  expect(outcome).toMatchObject({ code: 1, stderr: expect.stringMatching(/^\S+app\.db is damaged.*backup[^\n]*\n$/) })
-  expect(readFileSync(join(dataDir, 'app.db'), 'utf8')).toBe(content)
+  expect(outcome).toMatchObject({ code: 1, stderr: expect.stringMatching(says) })
+  expect(readFileSync(join(dataDir, file), 'utf8')).toBe(content)
   expect(readdirSync(dataDir).filter((name) => name.startsWith('app.db-'))).toEqual([])
 })
 

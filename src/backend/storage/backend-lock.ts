@@ -2,6 +2,7 @@ import { existsSync, readlinkSync, realpathSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { protectOwnFiles } from '#backend/foundation/files/own-files.ts'
 import { isInMemory, openSqliteConnection, sqliteResultCode } from './sqlite.ts'
+import { DataFolderError } from './storage-failures.ts'
 
 /**
  * One back end per database. The lock is an exclusive transaction that stays open on a file beside the database, so
@@ -27,6 +28,7 @@ const heldConnections = new Set<object>()
 
 const sqliteBusy = 5
 const sqliteLocked = 6
+const sqliteNotADatabase = 26
 
 export function acquireBackendDatabaseLock(
   databasePath: string,
@@ -42,7 +44,12 @@ export function acquireBackendDatabaseLock(
   } catch (err) {
     connection.close()
     const code = sqliteResultCode(err)
-    throw code === sqliteBusy || code === sqliteLocked ? new BackendDatabaseOwnedError(resolvedPath) : err
+    if (code === sqliteBusy || code === sqliteLocked) throw new BackendDatabaseOwnedError(resolvedPath)
+    // Whoever takes this for damage to the database itself would throw good data away.
+    if (code === sqliteNotADatabase) {
+      throw new DataFolderError(`${lockPath} is damaged. It holds no data: delete it, and start again.`, { cause: err })
+    }
+    throw err
   }
   heldConnections.add(connection)
   const unprotect = protectOwnFiles([lockPath])
