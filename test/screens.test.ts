@@ -42,6 +42,29 @@ async function findBarriers(page: Page, colorsOnly: boolean): Promise<string[]> 
     .map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html.slice(0, 200)).join('\n  ')}`)
 }
 
+async function goTo(page: Page, place: string): Promise<void> {
+  await page.evaluate((hash) => void (location.hash = hash), `/${place}`)
+  await page.locator('main').getByRole('heading').first().waitFor()
+  await page.getByRole('progressbar').first().waitFor({ state: 'detached' })
+}
+
+/** Controls that end beyond the window, or beyond what scrolls or cuts them off. */
+const findCutControls = (page: Page): Promise<string[]> =>
+  page.evaluate(() => {
+    const isCut = (control: Element) => {
+      const { right, width } = control.getBoundingClientRect()
+      if (width === 0 || !control.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return false
+      for (let around = control.parentElement; around; around = around.parentElement) {
+        if (getComputedStyle(around).overflowX === 'visible') continue
+        if (right > around.getBoundingClientRect().right + 1) return true
+      }
+      return right > innerWidth + 1
+    }
+    return [...document.querySelectorAll('main :is(button, a, input, select, textarea)')]
+      .filter(isCut)
+      .map((control) => control.getAttribute('aria-label') ?? control.textContent)
+  })
+
 test('every screen of a lived-in profile can be used by everybody, in both schemes and on a phone, and complains of nothing', async () => {
   await prepareDist()
   await using served = await serveProfile((root) => furnishProfile(root))
@@ -56,20 +79,15 @@ test('every screen of a lived-in profile can be used by everybody, in both schem
     const found = await findBarriers(page, colorScheme === 'dark')
     if (found.length > 0) barriers[`${name}, ${colorScheme}`] = found
   }
-  const goTo = async (place: string) => {
-    await page.evaluate((hash) => void (location.hash = hash), `/${place}`)
-    await page.locator('main').getByRole('heading').first().waitFor()
-    await page.getByRole('progressbar').first().waitFor({ state: 'detached' })
-  }
 
   const { taskId } = served.furnishing.tasks[0]!
   for (const colorScheme of ['light', 'dark'] as const) {
     await page.emulateMedia({ colorScheme })
     for (const place of places) {
-      await goTo(place)
+      await goTo(page, place)
       await look(place, colorScheme)
     }
-    await goTo(`task-detail/${taskId}`)
+    await goTo(page, `task-detail/${taskId}`)
     await look('a task', colorScheme)
     await page.keyboard.press('F1')
     await page.getByRole('dialog', { name: 'Go to' }).getByRole('option').first().waitFor()
@@ -80,7 +98,7 @@ test('every screen of a lived-in profile can be used by everybody, in both schem
   await page.setViewportSize({ width: 390, height: 844 })
   await page.emulateMedia({ colorScheme: 'light' })
   for (const place of [...places, `task-detail/${taskId}`]) {
-    await goTo(place)
+    await goTo(page, place)
     await look(place, 'phone')
     const width = await page.evaluate(() => document.documentElement.scrollWidth)
     if (width > 390) barriers[`${place}, phone`] = [`scrolls sideways: ${width}`]
@@ -88,3 +106,29 @@ test('every screen of a lived-in profile can be used by everybody, in both schem
   expect(barriers).toEqual({})
   expect(complaints).toEqual([])
 }, 900_000)
+
+test('every control stays within reach in the language with the longer words, on a phone and in a small window', async () => {
+  await prepareDist()
+  await using served = await serveProfile((root) => furnishProfile(root))
+  served.root.settingsWriter.set('locale', JSON.stringify('es'))
+  await using browser = await startBrowser()
+  const page = await browser.signIn(served)
+  const { tasks } = served.furnishing
+  const archived = tasks.find(({ taskId }) => served.root.db.getTask(taskId)?.status === 'archived')!
+  const cut: Record<string, string[]> = {}
+  for (const width of [390, 1024]) {
+    await page.setViewportSize({ width, height: 844 })
+    for (const place of [
+      // The graph is moved, not scrolled.
+      ...places.filter((name) => name !== 'agent-graph'),
+      'settings/repositories?view=clean-up',
+      ...[tasks[0]!, archived].map(({ taskId }) => `task-detail/${taskId}`),
+    ]) {
+      await goTo(page, place)
+      await page.getByText('Cargando...').first().waitFor({ state: 'detached' })
+      const found = await findCutControls(page)
+      if (found.length > 0) cut[`${place}, ${width}`] = found
+    }
+  }
+  expect(cut).toEqual({})
+}, 300_000)

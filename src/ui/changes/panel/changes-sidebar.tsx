@@ -189,6 +189,7 @@ function PanelHeader({ taskId, mode, changedCount, onModeChange, isSearching, on
   const layout = usePageValue(listLayout)
   const isFlat = layout === 'flat'
   const icon = (Icon: typeof Files): ReactNode => <Icon aria-hidden className={iconClass()} />
+  const name = (text: string): ReactNode => <span className={styles.modeName}>{text}</span>
   const { open, unread } = useCommentCounts(taskId)
   const options: Segment<ChangesPanelMode>[] = [
     {
@@ -199,13 +200,14 @@ function PanelHeader({ taskId, mode, changedCount, onModeChange, isSearching, on
           : t('changesOverlay.modeChangesCount', { count: changedCount }),
       title: t('changesOverlay.modeChanges'),
       icon: icon(FileDiff),
-      short: changedCount ? changedCount.toLocaleString(t.locale) : t('changesOverlay.modeChanges'),
+      short: changedCount ? changedCount.toLocaleString(t.locale) : name(t('changesOverlay.modeChanges')),
     },
     {
       value: 'files',
       label: t('changesOverlay.modeFiles'),
       title: t('changesOverlay.modeFiles'),
       icon: icon(Folder),
+      short: name(t('changesOverlay.modeFiles')),
     },
   ]
   if (taskId !== null) {
@@ -226,7 +228,7 @@ function PanelHeader({ taskId, mode, changedCount, onModeChange, isSearching, on
             {unread > 0 && <StatusDot aria-hidden size="sm" tone="unread" />}
           </>
         ) : (
-          t('changesOverlay.modeComments')
+          name(t('changesOverlay.modeComments'))
         ),
     })
   }

@@ -6,6 +6,7 @@ import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
+import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -34,10 +35,12 @@ export const BranchRow = memo(function BranchRow({ repoId, row, base, picked, on
         onCheckedChange={() => onPick(repoId, name)}
       />
       <div className={styles.words}>
-        <span className={styles.title}>
-          <GitBranch aria-hidden className={iconClass('sm')} />
-          {name}
-        </span>
+        <TruncationTooltip content={name}>
+          <span className={styles.title}>
+            <GitBranch aria-hidden className={iconClass('sm')} />
+            {name}
+          </span>
+        </TruncationTooltip>
         <div className={styles.badges}>
           {branchEvidence(row, base).map((evidence) => (
             <Badge key={evidence.kind} size="compact">

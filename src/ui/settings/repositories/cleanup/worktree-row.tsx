@@ -204,7 +204,7 @@ function TaskChip({ task, sessions }: { task: TaskSummary; sessions: readonly Se
     <HoverCard>
       <HoverCardTrigger>
         <button type="button" className={styles.chip} onClick={() => open()}>
-          {task.name}
+          <span className={styles.chipName}>{task.name}</span>
           {states && <small>{states}</small>}
         </button>
       </HoverCardTrigger>

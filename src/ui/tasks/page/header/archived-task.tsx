@@ -18,7 +18,11 @@ export function ArchivedSinceText({ task }: { task: TaskSummary }) {
   const when = task.archivedAt && messageAgeText(t, task.archivedAt, now)
   return (
     <span className={styles.archived}>
-      {when && <span>{t('taskDetail.archivedTask.since', { when })}</span>}
+      {when && (
+        <HideFromStage at={2}>
+          <span>{t('taskDetail.archivedTask.since', { when })}</span>
+        </HideFromStage>
+      )}
       <HideFromStage at={1}>
         <span>{t('taskDetail.archivedTask.readOnly')}</span>
       </HideFromStage>
