@@ -1,6 +1,6 @@
 import { mergeLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
 import { readLegacyModelState } from '#backend/agents/sessions/content/legacy-models.ts'
-import { recordOf } from '#common/json/read.ts'
+import { recordOf, type JsonRecord } from '#common/json/read.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import { conversationParams } from '../agent/open-conversation.ts'
 import { runOnPromptChain } from '../queue/prompt-dispatch.ts'
@@ -54,18 +54,18 @@ async function reapply(session: ChatSession, fallback: () => void): Promise<void
   const chosen = currentPicks(session)
   session.mcpReapplyPicks = null
   let pickedMeanwhile: LaunchOverrides | null | undefined
-  let answer: Awaited<ReturnType<typeof connection.resumeSession>>
+  let answer: JsonRecord | undefined
   try {
     const request = connection.resumeSession({ sessionId, ...conversationParams(session) })
-    answer = await within(limits.startupRequestMs, 'resumeSession', request)
+    answer = recordOf(await within(limits.startupRequestMs, 'resumeSession', request))
   } finally {
     pickedMeanwhile = session.mcpReapplyPicks
     session.mcpReapplyPicks = undefined
   }
   session.hostTurn.stopFollowing()
   session.publishedArtifacts.clear()
-  applyModes(session, answer.modes)
-  applyConfigState(session, answer.configOptions, readLegacyModelState(recordOf(answer)?.models))
+  applyModes(session, answer?.modes)
+  applyConfigState(session, answer?.configOptions, readLegacyModelState(answer?.models))
   const picks = mergeLaunchOverrides(chosen, pickedMeanwhile ?? undefined) ?? {}
   await applyOverrides(session, picks, { phase: 'mcp_reapply', launchPicks: {} })
   session.transport.runSettlement(() => {

@@ -114,6 +114,14 @@ describe.each<Road>(['child', 'Orbiter'])('picks of an agent in its %s', (road) 
   })
 })
 
+test('a pick that the agent takes without a word stays', async () => {
+  const answers = { 'session/set_config_option': { result: null } }
+  const { start } = openBackEnd({ script: { ...session([models]), answers } })
+  const chat = await start()
+  await chat.setConfigOption('model', 'quick')
+  expect(chat.currentModelId).toBe('quick')
+})
+
 test('a refused model gives the turn its model back, unless another one was picked meanwhile', async () => {
   const refusal = { 'session/set_config_option': { error: { message: 'No' } } }
   const { start } = openBackEnd({ script: { ...session([models]), answers: refusal } })

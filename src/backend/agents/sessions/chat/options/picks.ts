@@ -57,9 +57,9 @@ async function sendConfigOption(session: ChatSession, optionId: string, value: O
   const pick = beginPick(session, optionId, value)
   const typed = typeof value === 'boolean' ? { type: 'boolean' as const, value } : { value }
   try {
-    const answer = await connection.setSessionConfigOption({ sessionId, configId: optionId, ...typed })
+    const answer = recordOf(await connection.setSessionConfigOption({ sessionId, configId: optionId, ...typed }))
     settlePick(session, optionId, pick, true)
-    applyConfigState(session, answer.configOptions, readLegacyModelState(recordOf(answer)?.models))
+    applyConfigState(session, answer?.configOptions, readLegacyModelState(answer?.models))
   } catch (err) {
     const isOlderAgent = isModel && typeof value === 'string' && session.legacyModelState !== null
     if (!isOlderAgent || !(await trySetLegacyModel(session, value))) {
