@@ -37,6 +37,18 @@ test('an agent runs in an Orbiter of its own until it is stopped', async () => {
   expect(existsSync(record.logDirectory!.replace(/\/log$/, ''))).toBe(false)
 })
 
+test('whoever lets go of an agent while it is being stopped doesn’t keep its end from being noted', async () => {
+  await using rig = createTestInstallation()
+  const binding = await rig.installation.open({ ...session, launch: rig.launchOf('cat') })
+  const stopped = binding.stop()
+  await binding.detach()
+  await stopped
+  expect(rig.db.getOrbiterSession('session')).toMatchObject({
+    owner: null,
+    recovery: { state: { lifecycle: 'stopped' } },
+  })
+})
+
 test('of two back ends that want the same agent one gets it, and the next when that one is killed', async () => {
   await using rig = createTestInstallation()
   const binding = await rig.installation.open({ ...session, launch: rig.launchOf('cat') })

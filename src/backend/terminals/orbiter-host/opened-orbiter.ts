@@ -21,6 +21,7 @@ export class OpenedOrbiter implements OrbiterBinding {
   #record: OrbiterSessionRecord
   #connection: OrbiterConnection
   #ending: Promise<void> | undefined
+  #isDetached = false
   #isReleased = false
 
   constructor(context: HostContext, { record, owner }: OwnedRecord, connection: OrbiterConnection) {
@@ -56,7 +57,9 @@ export class OpenedOrbiter implements OrbiterBinding {
 
   detach(): Promise<void> {
     this.#connection.close()
-    this.#release()
+    this.#isDetached = true
+    // Only the owner may note the end that is under way.
+    if (!this.#ending) this.#release()
     return Promise.resolve()
   }
 
@@ -64,6 +67,7 @@ export class OpenedOrbiter implements OrbiterBinding {
   stop(): Promise<void> {
     this.#ending ??= this.#end().catch((err: unknown) => {
       this.#ending = undefined
+      if (this.#isDetached) this.#release()
       throw err
     })
     return this.#ending

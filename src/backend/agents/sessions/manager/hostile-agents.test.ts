@@ -70,6 +70,21 @@ test('a forced stop ends a session whose agent waits for a permission', async ()
   expect(transcript(opened, id)).toContain('permission: abandoned')
 })
 
+test('a forced stop ends a session whose agent is found again and never gets ready', async () => {
+  const opened = openTestManager({ road: 'Orbiter', script: { answers: { 'session/new': 'never' } } })
+  const start = opened.manager.startSession({ adapterId: scripted, worktreePath: opened.folder })
+  start.catch(() => {})
+  await waitUntil(() => opened.agent.received('session/new').length === 1, { what: 'the start' })
+  const { id } = opened.manager.listSessions()[0]!
+  const second = await opened.restart('kill')
+  const search = second.manager.recoverOrbiterSessions()
+  await waitUntil(() => second.context.live.acp.get(id)?.orbiterBinding !== undefined, { what: 'the agent' })
+  await second.manager.stopSession(id, { force: true })
+  await search
+  expect(second.manager.findSessionRecord(id)).toMatchObject({ state: 'terminated' })
+  expect(second.db.getSessionMetadata(id)).toMatchObject({ lastState: 'terminated' })
+})
+
 test.runIf(isUnix)('an agent can neither read nor write a pipe, a device or the database', async () => {
   const { agent, db, folder, id, send } = await openSession({})
   const pipe = join(folder, 'pipe')

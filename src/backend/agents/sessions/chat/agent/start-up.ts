@@ -158,6 +158,8 @@ async function giveUpStart(session: ChatSession, err: unknown, isReattach: boole
   } else {
     await binding?.detach()
   }
+  // The start may have failed because the session is being stopped, which is no error.
+  await session.orbiterStopTask?.catch(() => {})
   if (isOver(session.state)) return
   session.lastError = toLaunchErrorWire(err)
   setState(session, 'errored')
