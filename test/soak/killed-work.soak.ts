@@ -3,7 +3,7 @@ import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { listDescendants } from '#backend/foundation/processes/process-table.ts'
-import { findProcessesNaming, isProcessAlive } from '#test/kit/processes.ts'
+import { findProcessesNaming } from '#test/kit/processes.ts'
 import { automation } from './killed-work/automation.ts'
 import { cleanUp } from './killed-work/clean-up.ts'
 import { commit } from './killed-work/commit.ts'
@@ -105,14 +105,16 @@ async function killOnce(world: World, opened: readonly OpenedWork[]): Promise<vo
 
 /** All tasks are gone by now, and with them whatever outlived the server that started it. */
 async function waitForEnd({ scripted, server }: World): Promise<void> {
-  const agents = scripted.log().flatMap(({ kind, pid }) => (kind === 'start' ? pid : []))
   let left: number[] = []
   const isOver = async () => {
-    const alive = await Promise.all(agents.map(isProcessAlive))
-    const others = new Set(findProcessesNaming(server.dataDir, server.home))
+    // Numbers that the agents' log tells may belong to other processes by now.
+    const others = new Set(findProcessesNaming(server.dataDir, server.home, scripted.folder))
     others.delete(server.program.pid)
-    if (others.size > 0) for (const { pid } of await listDescendants(server.program.pid)) others.delete(pid)
-    left = [...new Set([...agents.filter((_pid, index) => alive[index]), ...others])]
+    if (others.size > 0) {
+      const isAgent = (args: string) => args.includes(scripted.folder)
+      for (const { pid, args } of await listDescendants(server.program.pid)) if (!isAgent(args)) others.delete(pid)
+    }
+    left = [...others]
     return left.length === 0
   }
   const what = () =>
