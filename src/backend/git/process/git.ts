@@ -244,8 +244,9 @@ export class Git {
       const startedAt = performance.now()
       const env = buildGitEnvironment([process.env, provided, this.#options.env], options.env, line.readOnly)
       const stream = streaming && ((child: ChildProcess) => release && streaming.onStarted({ child, release }))
-      const run = () => this.#runProcess(path, command, { env, cancellation, timeout }, stream)
-      const ended = cancellation.aborted ? abortedOutcome : await runInFolder(command, run)
+      const ended = cancellation.aborted
+        ? abortedOutcome
+        : toldInFolder(command, await this.#runProcess(path, command, { env, cancellation, timeout }, stream))
       const result = toResult(command, ended)
       const times = { queuedAt, startedAt, waiting: !release, timeout }
       if (ended.startError instanceof MissingFolderError) harmless(() => this.#options.onMissingFolder(options.cwd!))
@@ -368,17 +369,10 @@ function harmless(report: () => void) {
 }
 
 /** Nothing starts in a folder that is gone, and a read breaks off when it goes. The system would call git missing. */
-async function runInFolder(
-  { text, options: { cwd }, line }: Command,
-  run: () => Promise<ProcessOutcome>,
-): Promise<ProcessOutcome> {
-  const findMissing = () =>
-    cwd && isGone(cwd) ? { ...noOutput, startError: new MissingFolderError(cwd, text) } : undefined
-  const missing = findMissing()
-  if (missing) return missing
-  const ended = await run()
+function toldInFolder({ text, options: { cwd }, line }: Command, ended: ProcessOutcome): ProcessOutcome {
   const mayBeGone = ended.startError?.code === 'ENOENT' || (line.readOnly && ended.exitCode === fatalExitCode)
-  return (mayBeGone && findMissing()) || ended
+  if (!mayBeGone || !cwd || !isGone(cwd)) return ended
+  return { ...noOutput, startError: new MissingFolderError(cwd, text) }
 }
 
 function toResult({ text, options: { encoding = 'utf8' } }: Command, outcome: ProcessOutcome): AnyResult {
