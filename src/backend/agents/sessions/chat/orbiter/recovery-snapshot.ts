@@ -9,8 +9,8 @@ import { newTurn } from '../turn/turns.ts'
 import { syncShellClaims } from '../work/deferred-work.ts'
 
 /**
- * What a back end needs to go on with a session whose agent never stopped. Questions, the queue and the transcript are
- * stored elsewhere; secrets are not stored at all.
+ * What a back end needs to go on with a session whose agent never stopped. Questions, the queue, the transcript and the
+ * session's name are stored elsewhere; secrets are not stored at all.
  */
 const keptFields = [
   'originRunId',
@@ -26,7 +26,6 @@ const keptFields = [
   'agentSupportsSteering',
   'conversationScopeAtSpawn',
   'nativeHookRun',
-  'label',
   'hasResolvedTitle',
   'state',
   'lastStateChangeAt',

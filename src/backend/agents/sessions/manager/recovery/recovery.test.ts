@@ -69,6 +69,21 @@ test.each(['child', 'Orbiter'] as const)(
   },
 )
 
+test('a found session has the name that was stored last, also when its back end was killed right after that', async () => {
+  const { manager, folder, restart } = openTestManager({ road: 'Orbiter' })
+  const { sessionId } = await manager.startSession({
+    adapterId: scripted,
+    worktreePath: folder,
+    initialPrompt: 'hang',
+  })
+  const next = await restart('kill')
+  // With the first prompt, the name is stored after what the next back end goes on from.
+  next.db.updateSessionMetadata(sessionId, { label: 'Mend the cart' })
+  await next.manager.recoverOrbiterSessions()
+  expect(next.context.live.has(sessionId)).toBe(true)
+  expect(next.manager.findSessionRecord(sessionId)).toMatchObject({ label: 'Mend the cart' })
+})
+
 test('an Orbiter that can not be identified is looked at once more, and then left to the user', async () => {
   const setup = openTestManager({ road: 'Orbiter', options: { times: { identityRecheckMs: 3_600_000 } } })
   const { manager, context, db } = setup
