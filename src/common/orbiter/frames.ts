@@ -359,6 +359,8 @@ export interface PtyOutputReport extends OutputChunk {
 export interface PtyExit {
   code: number | null
   signal: string | null
+  /** Milliseconds. Older Orbiters don't say. */
+  at?: number
   /** What the terminal showed at the end, as far as the back end asked for it. */
   screen?: ScreenModel
   text?: ScreenText

@@ -61,7 +61,7 @@ export class HostedTerminal implements HostedProgram {
       onOutput: (bytes) => this.#gather(bytes),
       onExit: (exit) => {
         this.#numberOutput()
-        this.#exit = exit
+        this.#exit = { ...exit, at: Date.now() }
         this.#watch()
         this.#link?.wake()
       },

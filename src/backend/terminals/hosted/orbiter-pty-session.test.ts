@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { TerminalActionReceipt } from '#common/terminal/actions.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import { createTestInstallation } from '../orbiter-host/testing/test-installation.ts'
@@ -28,6 +28,24 @@ test('a shell goes on while nobody is connected, is taken up where it is, and le
   expect(next.terminal.exitScreen?.lines?.lines).toContain('[42]')
   expect(next.terminal.toRecord()).toMatchObject({ exited: true, exitCode: 3, reconnecting: false, closing: false })
   expect(rig.db.getOrbiterSession(id)?.recovery.state).toMatchObject({ lifecycle: 'stopped' })
+})
+
+test('a shell that ended while nobody was connected shows the time of its end', async () => {
+  await using rig = createTestInstallation()
+  const { terminal } = createTestTerminal(rig, { shell: 'sh' })
+  await terminal.start()
+  const pid = rig.db.getOrbiterSession(terminal.id)!.agent!.pid
+  await terminal.requestClose('detach')
+  process.kill(pid, 'SIGKILL')
+  await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'the end of the shell' })
+
+  const anHourLater = Date.now() + 3_600_000
+  vi.useFakeTimers({ toFake: ['Date'], now: anHourLater, shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+  const next = createTestTerminal(rig, { shell: 'sh', id: terminal.id, attachExisting: true })
+  await next.terminal.start()
+  await next.tells('exit null "SIGKILL"')
+  expect(Date.parse(next.terminal.toRecord().exitedAt!)).toBeLessThan(anHourLater)
 })
 
 test('what is typed arrives once and in order, though the connection to the Orbiter breaks three times', async () => {

@@ -401,6 +401,8 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
 
   #noteAgentExit(exit: PtyExit, fallback?: ScreenModel): void {
     this.exitScreen = this.#reads.exitScreenOf(exit, fallback)
+    // It may have ended long ago, while no back end ran.
+    this.exitedAt = new Date(exit.at ?? Date.now()).toISOString()
     this.#link.pendingExit = exit
   }
 
@@ -410,7 +412,7 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
     this.closing = false
     this.exitCode = code
     this.exitSignal = signal
-    this.exitedAt = new Date().toISOString()
+    this.exitedAt ??= new Date().toISOString()
     this.lastActiveAt = this.exitedAt
     this.#actions.loseOrderedActionProof()
     this.#waits.endAll()
