@@ -8,7 +8,7 @@ import {
   type UntrackedFolder,
   type WorkingTreeStatus,
 } from '#common/git/status.ts'
-import type { _GitBranch } from '#backend/git/records/branch.ts'
+import { splitByRemoteNames, type _GitBranch } from '#backend/git/records/branch.ts'
 import type { GitConflictStatus } from '#backend/git/records/file-change.ts'
 import type { GitStatus } from '#backend/git/records/status.ts'
 
@@ -68,13 +68,13 @@ export function toStatusRecord(
   }
 }
 
-export function toBranchRecord(branch: _GitBranch): BranchRecord {
+export function toBranchRecord(branch: _GitBranch, remotes: readonly string[]): BranchRecord {
   const { name, current, remote, upstream, sha, date } = branch
   return {
     name,
     current,
     remote,
-    ...(remote && { nameWithoutRemote: branch.nameWithoutRemote }),
+    ...(remote && { nameWithoutRemote: splitByRemoteNames(name, remotes)?.name ?? branch.nameWithoutRemote }),
     upstream: upstream?.name ?? null,
     ...(upstream?.remote && { upstreamRemote: upstream.remote, upstreamBranch: upstream.remoteBranch }),
     upstreamMissing: upstream?.missing ?? false,

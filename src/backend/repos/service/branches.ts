@@ -28,8 +28,11 @@ export const createBranchOperations = ({ lib }: Pick<GitServiceParts, 'lib'>) =>
   ),
 
   branchList: repositoryOperation(lib, async (repo): Promise<BranchRecord[]> => {
-    const { values } = await repo.branches.getBranches({ filter: ({ detached }) => !detached, sort: true })
-    return values.map(toBranchRecord)
+    const [{ values }, remotes] = await Promise.all([
+      repo.branches.getBranches({ filter: ({ detached }) => !detached, sort: true }),
+      repo.remotes.getRemoteNames(),
+    ])
+    return values.map((branch) => toBranchRecord(branch, remotes))
   }),
 
   listLocalBranchNames: repositoryOperation(lib, async (repo) =>

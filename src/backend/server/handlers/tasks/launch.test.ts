@@ -188,6 +188,15 @@ test('places start from what the remote has now, and from what is here when it c
   })
 })
 
+test('a new branch starts from what its remote has now, also when the name of the remote has a slash', async () => {
+  const { repository, newBranch, prepare } = await openTaskPage()
+  using colleague = await cloneRepository(await repository.addRemote('ada/shop'))
+  const newest = await colleague.commit({ 'new.txt': '' })
+  await colleague.git('push', '--quiet', 'origin', 'HEAD:main')
+  const { place } = await prepare('Work', { repos: [newBranch({ baseBranch: 'ada/shop/main' })] })
+  expect(place).toMatchObject({ head: newest, base: 'ada/shop/main' })
+})
+
 test("a fork's pull request gets a branch of its own, and its worktree is replaced only as it was seen", async () => {
   const { root, at, repository, prepare } = await openTaskPage()
   const remote = await repository.addRemote()
