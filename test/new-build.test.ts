@@ -83,3 +83,17 @@ test('no prompt is lost that is sent while the page loads itself for a new build
   await page.getByText('Better than never.').waitFor()
   await expect.poll(() => page.getByText('late', { exact: true }).count()).toBe(1)
 }, 300_000)
+
+test('a page that is opened while the server is away appears once it is back', async () => {
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  await page.getByText('What is to be done?').waitFor()
+  await server.kill()
+  const missed = page.waitForEvent('requestfailed', (request) => request.url().includes('/assets/insights'))
+  await page.evaluate("location.hash = '/dashboard?seg=insights'")
+  await missed
+  expect(await page.getByRole('button', { name: 'Reload' }).count()).toBe(0)
+  await server.restart()
+  await page.getByText('No figures yet').waitFor()
+}, 300_000)

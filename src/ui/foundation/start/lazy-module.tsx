@@ -52,7 +52,10 @@ export function trackLazyResidency<Name extends string, Props extends object>(
     wasWaitedFor ||= waiting
     const startedAt = performance.now()
     try {
-      const loaded = (await importModule())[exportName]
+      const module = (await importModule()) as Awaited<ReturnType<typeof importModule>> | undefined
+      // The page is about to be loaded anew, see `installStalePageReload`.
+      if (!module) return await new Promise<never>(() => {})
+      const loaded = module[exportName]
       if (!component) {
         const durMs = Math.round((performance.now() - startedAt) * 10) / 10
         pageLog('startup', 'lazy chunk loaded', { name, preloaded: !wasWaitedFor, waited: wasWaitedFor, durMs })

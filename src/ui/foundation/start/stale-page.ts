@@ -5,7 +5,10 @@ const storageKey = 'orvane.reloadedStalePage'
 /** A page that finds modules missing again so soon is broken, not stale. */
 const loopWindowMs = 60_000
 
+const askAgainMs = 2_000
+
 let isInstalled = false
+let reload: Promise<void> | undefined
 
 /** A page that stayed open while its server was updated finds the rest of its modules gone, and is loaded anew. */
 export function installStalePageReload(): void {
@@ -15,14 +18,18 @@ export function installStalePageReload(): void {
     const sinceReloadMs = Date.now() - Number(sessionStorage.getItem(storageKey))
     if (!isServedPage() || !navigator.onLine || sinceReloadMs < loopWindowMs) return
     event.preventDefault()
-    logFailure('loading the page anew', reloadIfServed())
+    logFailure('loading the page anew', (reload ??= reloadOnceServed()))
   })
 }
 
 /** Without a server the person would be left with the browser's own error page. */
-async function reloadIfServed(): Promise<void> {
-  const { ok } = await fetch(location.origin + location.pathname, { cache: 'no-store' })
-  if (!ok) return
+async function reloadOnceServed(): Promise<void> {
+  const isServed = () =>
+    fetch(location.origin + location.pathname, { cache: 'no-store' }).then(
+      ({ ok }) => ok,
+      () => false,
+    )
+  while (!(await isServed())) await new Promise((resolve) => setTimeout(resolve, askAgainMs))
   sessionStorage.setItem(storageKey, String(Date.now()))
   location.reload()
 }

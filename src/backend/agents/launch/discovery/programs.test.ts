@@ -114,10 +114,10 @@ test.each([
   { name: 'does not listen', onHangUp: '', isLeft: true },
 ])('a probe that hangs and $name is ended', async ({ onHangUp, isLeft }) => {
   const { at } = programsIn({})
-  const script = `trap '${onHangUp}' HUP; echo $$ >"$0"; while :; do sleep 0.1; done`
+  const script = `trap '${onHangUp}' HUP; echo $$ | tee "$0" >"$0.pid"; while :; do sleep 0.1; done`
   // Enough for a shell to begin on a busy machine.
   await runProbe('/bin/sh', ['-c', script, at('lock')], { timeout: 3_000, detached: true })
-  const pid = Number(readFileSync(at('lock'), 'utf8'))
+  const pid = Number(readFileSync(at('lock.pid'), 'utf8'))
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), 10_000)
   expect(existsSync(at('lock'))).toBe(isLeft)
 })
