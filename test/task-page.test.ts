@@ -74,12 +74,14 @@ async function openTask(script: AgentScript = {}) {
   })
   const rail = page.getByRole('navigation', { name: 'What the task holds' })
   const owned = stack.move()
+  const path = `/task-detail/${task.id}`
   return {
     page,
+    path,
     rail,
     requests,
     secondId,
-    show: () => page.goto(`${server.origin}/#/task-detail/${task.id}`),
+    show: () => page.goto(`${server.origin}/#${path}`),
     screenshot: (name: string) => page.screenshot({ path: join('.cache/screenshots', `task-page-${name}.png`) }),
     [Symbol.asyncDispose]: () => owned.disposeAsync(),
   }
@@ -200,11 +202,10 @@ test('a started draft becomes its session wherever the person is, and a discarde
   const newSession = () => rowOf(rail, 'New session').click()
   const labels = async () => (await agent.listSessions()).map(({ label }) => label).toSorted()
   const goTo = (path: string) => page.evaluate((hash) => void (location.hash = hash), path)
-  const taskPath = new URL(page.url()).hash
   const leave = async () => {
     await goTo('/dashboard')
     // Until its address names the tab, the dashboard still changes it.
-    await page.waitForURL(/dashboard\?.*tab=/)
+    await expect.poll(() => page.evaluate('location.hash')).toMatch(/dashboard\?.*tab=/)
     await page.getByRole('button', { name: 'Start task' }).waitFor()
   }
 
@@ -217,7 +218,7 @@ test('a started draft becomes its session wherever the person is, and a discarde
   open()
   await expect.poll(labels).toContain('Say Hello from afar')
   await expect.poll(async () => (await agent.listSessions()).every(({ state }) => state !== 'spawning')).toBe(true)
-  await goTo(taskPath)
+  await goTo(opened.path)
   await page.getByText('Hello from afar', { exact: true }).waitFor()
   await screenshot('landed')
   expect(await message.count()).toBe(0)
@@ -286,7 +287,7 @@ test('a started draft becomes its session wherever the person is, and a discarde
   const { id } = (await agent.listSessions()).find(({ label }) => label === 'Say Hello from afar')!
   await agent.closeSession(id)
   await rail.getByText('archived session').waitFor()
-  await goTo(`${taskPath}?session=${id}`)
+  await goTo(`${opened.path}?session=${id}`)
   await page.getByRole('button', { name: 'Resume' }).click()
   await page.getByRole('textbox', { name: 'Prompt' }).waitFor()
   await page.getByText('Hello from afar', { exact: true }).waitFor()

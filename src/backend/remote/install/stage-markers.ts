@@ -42,5 +42,6 @@ echo '${stageMarker(stage)}' || :
 ${variable}=$!
 `
 
-export const buildHeartbeatStopFragment = (variable: string): string => `kill "$${variable}" 2>/dev/null || :
+/** A shell that has only just been forked would miss any milder signal, and beat on. */
+export const buildHeartbeatStopFragment = (variable: string): string => `kill -KILL "$${variable}" 2>/dev/null || :
 `

@@ -50,7 +50,7 @@ if command -v sha256sum >/dev/null 2>&1; then sha256=sha256sum
 elif command -v shasum >/dev/null 2>&1; then sha256='shasum -a 256'
 else echo 'ERROR: The host cannot check what it downloads.' >&2; exit 1; fi
 ${buildHeartbeatFragment('downloading', 'heartbeat', { everySeconds: 1, countBytes })}
-trap 'kill "$heartbeat" 2>/dev/null || :' EXIT
+trap '${buildHeartbeatStopFragment('heartbeat')}' EXIT
 ${layers.map(pullLayer).join('')}
 ${buildHeartbeatStopFragment('heartbeat')}
 `

@@ -1,4 +1,4 @@
-import { stageMarker } from '../stage-markers.ts'
+import { buildHeartbeatStopFragment, stageMarker } from '../stage-markers.ts'
 
 /** A lock whose holder has shown no life for so long belongs to nobody. */
 export const updateLockStaleSeconds = 120
@@ -52,7 +52,7 @@ install_lock=${lockFile}
 heartbeat=
 end_script() {
   # It would keep the connection open.
-  [ -z "$heartbeat" ] || kill "$heartbeat" 2>/dev/null || :
+  if [ -n "$heartbeat" ]; then ${buildHeartbeatStopFragment('heartbeat')}  fi
   ${cleanUp}
   rm -f "$install_lock.$$" "$@"
 }
