@@ -252,7 +252,7 @@ test('comments follow a prompt into another session when they belong to it', () 
 })
 
 test('a prompt that is being prepared is not sent twice when the terminal answers an earlier one', async () => {
-  const table = { get: async () => undefined, getAll: async () => [], put: async () => {} }
+  const table = { get: async () => undefined, getAll: async () => [], put: async () => {}, change: async () => {} }
   const channel = { postMessage() {}, addEventListener() {} }
   const draft = createSessionDraftStore({ texts: table, attachments: table, channel }).draftOf('slow')
   const [answer, upload] = [Promise.withResolvers<void>(), Promise.withResolvers<PromptAttachment>()]
