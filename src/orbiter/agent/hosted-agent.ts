@@ -66,7 +66,7 @@ export class HostedAgent implements HostedProgram {
       this.#stderr.push(chunk)
       this.#link?.wake()
     })
-    watchUnreadInput(child.stdin, () => (this.#lostTx ??= this.#journal.last.tx))
+    void watchUnreadInput(child.stdin, () => (this.#lostTx ??= this.#journal.last.tx))
     child.on('error', (err) => log('the agent could not be started or signalled', err))
     child.once('exit', (code, signal) => void this.#awaitLastWords({ t: 'exit', code, signal, at: Date.now() }))
   }

@@ -107,10 +107,11 @@ test('eight processes lose no update that was confirmed, though one dies with th
   await doomed.kill()
   expect(await Promise.all(writers.map(({ exited }) => exited))).toEqual(writers.map(() => ({ code: 0, signal: null })))
 
-  const confirmed = [...writers, doomed].flatMap(({ output }) => output.match(/^[a-h]\d{9}$/gm) ?? [])
-  expect(confirmed).toHaveLength(7 * 50 + 25)
+  const confirmed = () => [...writers, doomed].flatMap(({ output }) => output.match(/^[a-h]\d{9}$/gm) ?? [])
+  // The last lines of a program may be read after its exit.
+  await expect.poll(confirmed).toHaveLength(7 * 50 + 25)
   const { profiles } = readProfilesState(folder.path)
-  expect(profiles.map(({ id }) => id).toSorted()).toEqual(confirmed.toSorted())
+  expect(profiles.map(({ id }) => id).toSorted()).toEqual(confirmed().toSorted())
   expect(readdirSync(folder.path)).toEqual(['profiles.json'])
 })
 

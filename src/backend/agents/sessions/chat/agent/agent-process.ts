@@ -39,9 +39,12 @@ export async function startAgentProcess({ command, args, env, cwd }: AgentProces
     windowsHide: true,
   })
   let leftInput = false
-  watchUnreadInput(child.stdin, () => (leftInput = true))
+  const inputClosed = watchUnreadInput(child.stdin, () => (leftInput = true))
   const exited = new Promise<AgentExit>((resolve) =>
-    child.once('exit', (code) => resolve({ code, endedAt: Date.now(), leftInput })),
+    child.once('exit', (code) => {
+      const endedAt = Date.now()
+      void inputClosed.then(() => resolve({ code, endedAt, leftInput }))
+    }),
   )
   await new Promise<void>((resolve, reject) => child.once('spawn', resolve).once('error', reject))
   child.on('error', () => {})
