@@ -12,7 +12,9 @@ export const imports: KilledWork = async ({ addRepository, server, requests: { a
   const store = join(server.home, '.conductor/store.db')
   return async (round) => {
     const keys = ['one', 'two', 'three'].map((name) => `import-${round}-${name}`)
-    const folders = await Promise.all(keys.map((key) => repository.addWorktree(key)))
+    const folders: string[] = []
+    // Git itself may fail when worktrees of one repository are added at once.
+    for (const key of keys) folders.push(await repository.addWorktree(key))
     rmSync(store, { force: true })
     writeStore(store, {
       repos: [{ id: 'r', root_path: repository.path, name: 'shop' }],
