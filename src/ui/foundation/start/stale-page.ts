@@ -1,3 +1,4 @@
+import { wait } from '#common/async/wait.ts'
 import { isServedPage } from '../client/session-token.ts'
 import { logFailure } from '../diagnostics/page-log.ts'
 
@@ -29,7 +30,7 @@ async function reloadOnceServed(): Promise<void> {
       ({ ok }) => ok,
       () => false,
     )
-  while (!(await isServed())) await new Promise((resolve) => setTimeout(resolve, askAgainMs))
+  while (!(await isServed())) await wait(askAgainMs)
   sessionStorage.setItem(storageKey, String(Date.now()))
   location.reload()
 }

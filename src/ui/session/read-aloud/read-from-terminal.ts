@@ -1,3 +1,4 @@
+import { wait } from '#common/async/wait.ts'
 import type { Terminal } from '@xterm/xterm'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { messageText } from '#ui/session/transcript/rows/messages/message-text.ts'
@@ -62,7 +63,7 @@ export async function readAloudFromTerminal(
     if (!history) return onFailed()
     ;({ replies } = history)
     if (replies.length > 0 || !history.isGrowing || attempt === maxAttempts) break
-    await new Promise((resolve) => setTimeout(resolve, retryMs))
+    await wait(retryMs)
     if (!isCurrent()) return
   }
   if (replies.length === 0) return onNoReply()

@@ -1,3 +1,4 @@
+import { wait } from '#common/async/wait.ts'
 import type { QueryClient } from '@tanstack/react-query'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
@@ -24,8 +25,6 @@ type AppClient = BackendClient['app']
 export type SentLaunch = LaunchTaskInput & { taskId: string }
 
 const retryDelaysMs = [500, 1_000, 2_000, 4_000, 8_000, 15_000]
-
-const wait = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))
 
 /**
  * Launches a task, once. When the answer is lost, nobody knows whether the back end has the launch: a second one would get a

@@ -1,3 +1,4 @@
+import { wait } from '#common/async/wait.ts'
 import type { TerminalViewBinding } from '#common/terminal/views.ts'
 import { isRecord } from '#common/json/read.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -67,7 +68,7 @@ export class ViewLease {
       if (binding.capabilities.orderedActions) return 'supported'
       if (!binding.capabilities.orderedActionsUnknown) return 'session'
       if (waitedMs >= capabilityWaitMs.total) return 'undetermined'
-      await new Promise((resolve) => setTimeout(resolve, delayMs))
+      await wait(delayMs)
       waitedMs += delayMs
       const answer: unknown = await this.#terminal.renewView(binding)
       if (answer == null) {
