@@ -1,9 +1,7 @@
 import { hostname, userInfo } from 'node:os'
 import { isCancellation } from '#common/async/cancellation.ts'
 import { HoldOffMap } from '#common/collections/hold-off-map.ts'
-import { errorMessage } from '#common/text/error-message.ts'
-import { Logger } from '#backend/foundation/logging/log-scope.ts'
-import { isMissingRepository } from '../process/error-patterns.ts'
+import { logFailure } from '../process/failure-level.ts'
 import type { SubProviderContext } from '../providers/context.ts'
 import type { GitConfig, GitUser } from './types.ts'
 
@@ -41,8 +39,7 @@ export function createCurrentUserReader({ git, cache }: SubProviderContext, conf
     } catch (err) {
       if (isCancellation(err)) return undefined
       if (!isDroppedSince(stamp)) failedUserReads.hold(path, stamp)
-      if (isMissingRepository(err)) Logger.info(errorMessage(err))
-      else Logger.error(err)
+      logFailure(err)
       return undefined
     }
   }

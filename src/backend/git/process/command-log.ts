@@ -2,8 +2,9 @@ import { redactSecrets } from '#backend/foundation/crash-privacy/redact-secrets.
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { QueueName } from './command-queue.ts'
-import { flattenGitMessage, isMissingRepository } from './error-patterns.ts'
+import { flattenGitMessage } from './error-patterns.ts'
 import { CancelledRunError } from './errors.ts'
+import { logFailure } from './failure-level.ts'
 
 export type SlownessCategory = 'read' | 'write' | 'network'
 
@@ -84,13 +85,8 @@ export function logGitCommandComplete(completed: CompletedCommand, channel: Comm
   const tag = caller ? `GIT:${caller}` : 'GIT'
   const time = `${slow ? '*' : ''}${totalMs}ms`
 
-  if (failure) {
-    const text = `[${tag}] ${command} \u00b7 ${describe(failure)} [${totalMs}ms]${annotations}`
-    if (isMissingRepository(failure)) Logger.info(text)
-    else Logger.error(failure, text)
-  } else {
-    Logger.log(slow ? 'warn' : 'info', undefined, `[${tag} ${time}] ${command} [${time}]${annotations}`)
-  }
+  if (failure) logFailure(failure, `[${tag}] ${command} \u00b7 ${describe(failure)} [${totalMs}ms]${annotations}`)
+  else Logger.log(slow ? 'warn' : 'info', undefined, `[${tag} ${time}] ${command} [${time}]${annotations}`)
   const line = `[${caller && `${caller} `}${time}] ${command}${annotations}`
   if (failure) channel?.error(`${line} \u2022 FAILED\n${String(failure)}`)
   else channel?.info(`${line} \u2022 completed`)

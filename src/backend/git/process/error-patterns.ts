@@ -1,4 +1,4 @@
-import { GitError, MissingFolderError, NoRepositoryError } from './errors.ts'
+import { GitError } from './errors.ts'
 
 /** What git writes when it fails. The runner makes it speak English. */
 export const gitErrorPatterns = {
@@ -17,14 +17,6 @@ export const gitErrorPatterns = {
   pathspecRefused: /is beyond a symbolic link|is in submodule|is outside repository|not a valid pathspec/i,
   indexLocked: /unable to create '[^\n]*index\.lock': file exists/i,
 } as const
-
-/** No repository lies there, or none any more: worktrees are removed while others still read them, which is no fault. */
-export function isMissingRepository(err: unknown): boolean {
-  if (err instanceof MissingFolderError || err instanceof NoRepositoryError) return true
-  if (err instanceof GitError)
-    return isMissingRepository(err.original) || gitErrorPatterns.notARepository.test(err.stderr ?? '')
-  return err instanceof Error && isMissingRepository(err.cause)
-}
 
 export interface SearchErrorClassification {
   reason: 'invalidPattern' | 'invalidRef'

@@ -93,6 +93,14 @@ export class UntrustedPathError extends Error {
   }
 }
 
+/** A worktree that is being deleted loses what made it one first, and its folder last. */
+export class RemovedWorktreeError extends UntrustedPathError {
+  constructor(path: string) {
+    super(path)
+    this.message = `The worktree of '${path}' no longer exists`
+  }
+}
+
 export class UnableToFindGitError extends Error {
   override readonly name = 'UnableToFindGitError'
   readonly original: unknown

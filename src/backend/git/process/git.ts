@@ -10,7 +10,14 @@ import { logGitCommandComplete, slowCommandMs, type CommandChannel, type GitRunn
 import { CommandQueue, queueLimits, type QueueName } from './command-queue.ts'
 import { buildGitEnvironment } from './environment.ts'
 import { gitErrorPatterns } from './error-patterns.ts'
-import { CancelledRunError, fatalExitCode, GitError, MissingFolderError, UntrustedPathError } from './errors.ts'
+import {
+  CancelledRunError,
+  fatalExitCode,
+  GitError,
+  MissingFolderError,
+  RemovedWorktreeError,
+  UntrustedPathError,
+} from './errors.ts'
 import { EventLoopMonitor } from './event-loop-monitor.ts'
 import { failureByExit, failureWithoutExit } from './exec.ts'
 import { gitFeatures, type GitFeature } from './features.ts'
@@ -25,6 +32,8 @@ import { prepareNotify, type WriteListener } from './write-notifier.ts'
 
 export interface GitOptions {
   isTrusted: (path: string) => boolean
+  /** Asked for paths that are not trusted. */
+  isInRemovedWorktree: (path: string) => boolean
   /** Further variables for commands that may start the person's own programs: writes and network commands. */
   getEnvironment: () => Promise<NodeJS.ProcessEnv>
   hooks: GitRunnerHooks
@@ -120,7 +129,10 @@ export class Git {
   }
 
   assertPathTrusted(path: string): void {
-    if (!this.isPathTrusted(path)) throw new UntrustedPathError(path)
+    if (this.isPathTrusted(path)) return
+    throw this.#options.isInRemovedWorktree(resolvePath(path))
+      ? new RemovedWorktreeError(path)
+      : new UntrustedPathError(path)
   }
 
   /** Until a provider is bound, no write is announced. */

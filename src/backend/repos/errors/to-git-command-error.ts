@@ -6,7 +6,13 @@ import { isGone } from '#backend/foundation/files/is-gone.ts'
 import { failureOutput } from '#backend/git/errors/failure-output.ts'
 import { GitOperationError } from '#backend/git/errors/git-operation-error.ts'
 import { flattenGitMessage, gitErrorPatterns } from '#backend/git/process/error-patterns.ts'
-import { GitError, MissingFolderError, UnableToFindGitError, UntrustedPathError } from '#backend/git/process/errors.ts'
+import {
+  GitError,
+  MissingFolderError,
+  RemovedWorktreeError,
+  UnableToFindGitError,
+  UntrustedPathError,
+} from '#backend/git/process/errors.ts'
 import { commandFailed, GitCommandError, repoUntrusted } from './git-command-error.ts'
 import { mapOperationError, withHint } from './reason-mappings.ts'
 import { recognizeAuthFailure } from './sign-in-failures.ts'
@@ -18,6 +24,8 @@ export function toGitCommandError(
   untrustedLocations: (path: string) => readonly UntrustedLocation[] = () => [],
 ): CodedError {
   if (error instanceof CodedError) return error
+  if (error instanceof RemovedWorktreeError)
+    return new GitCommandError('PATH_NOT_FOUND', error.message, { cause: error })
   if (error instanceof UntrustedPathError) {
     const path = error.path ?? repoPath
     return repoUntrusted({ path, locations: untrustedLocations(path) })

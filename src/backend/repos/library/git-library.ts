@@ -27,6 +27,8 @@ export interface GitLibraryOptions
   isPathTrusted: (path: string) => boolean
   /** What a person would have to trust for git to run at a path. */
   untrustedLocations: (path: string) => UntrustedLocation[]
+  /** For a path that is not trusted: all that is left of a known worktree is at most its folder. */
+  isInRemovedWorktree: (path: string) => boolean
   /** The folders of the catalog's repositories that have this git directory, wherever it lies. */
   findRepositoryFolders: (gitDir: string) => string[]
   gitLocationCacheFile: string
@@ -71,6 +73,7 @@ export function createGitLibrary(events: BackendEventEmitter, options: GitLibrar
       getEnvironment,
       onMissingFolder,
       isTrusted: isPathTrusted,
+      isInRemovedWorktree: options.isInRemovedWorktree,
       hooks: createGitLogHooks(logger),
     },
     ignoredWorktreeFolders: [scratchWorktreesFolder],

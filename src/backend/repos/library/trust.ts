@@ -13,6 +13,8 @@ export interface TrustTest {
   isPathTrusted: (path: string) => boolean
   /** The entry of the catalog that a person would have to trust; none for a path outside the catalog. */
   untrustedLocations: (path: string) => UntrustedLocation[]
+  /** For a path that is not trusted: all that is left of a known worktree is at most its folder. */
+  isInRemovedWorktree: (path: string) => boolean
   /** The folders of the catalog's repositories that have this git directory, wherever it lies. */
   findRepositoryFolders: (gitDir: string) => string[]
 }
@@ -61,7 +63,7 @@ export function createTrustTest(db: Catalog): TrustTest {
 
     // A worktree whose folder has vanished is to be told as that. Once something lies there again, the files decide.
     for (const { repoId, path } of existsSync(real) ? [] : db.listWorktrees()) {
-      if (!path || existsSync(path) || !holdsLocation(locationKey(realPathSoFar(resolve(path))), key)) continue
+      if (!path || existsSync(path) || !holdsLocation(keyOfWorktree(path), key)) continue
       yield* places.filter(({ id }) => id === repoId)
     }
   }
@@ -71,17 +73,38 @@ export function createTrustTest(db: Catalog): TrustTest {
     return db.createTrustedFolderFinder()(real) !== null || !placesHolding(real, ({ trusted }) => trusted).next().done
   }
 
+  function untrustedLocations(path: string): UntrustedLocation[] {
+    if (isPathTrusted(path)) return []
+    const [place] = placesHolding(realPathSoFar(resolve(path)), () => true)
+    return place ? [{ kind: place.kind, id: place.id }] : []
+  }
+
   return {
     isPathTrusted,
-    untrustedLocations(path) {
-      if (isPathTrusted(path)) return []
-      const [place] = placesHolding(realPathSoFar(resolve(path)), () => true)
-      return place ? [{ kind: place.kind, id: place.id }] : []
+    untrustedLocations,
+    isInRemovedWorktree(path) {
+      const key = locationKey(realPathSoFar(resolve(path)))
+      const removed = db
+        .listWorktrees()
+        .find((known) => known.path && !hasGitDir(known.path) && holdsLocation(keyOfWorktree(known.path), key))
+      return removed !== undefined && untrustedLocations(path).length === 0
     },
     findRepositoryFolders(gitDir) {
       const key = locationKey(realPathSoFar(resolve(gitDir)))
       return listRepositories().flatMap((place) => (resolvePlace(place).commonDirKey === key ? [place.path] : []))
     },
+  }
+}
+
+const keyOfWorktree = (path: string) => locationKey(realPathSoFar(resolve(path)))
+
+/** Whether git would find anything by the folder's own `.git` entry. */
+function hasGitDir(folder: string): boolean {
+  const dotGit = join(folder, '.git')
+  try {
+    return existsSync(readPath(dotGit, parseGitPointer) ?? dotGit)
+  } catch {
+    return existsSync(dotGit)
   }
 }
 

@@ -2,9 +2,8 @@ import { isCancellation } from '#common/async/cancellation.ts'
 import type { MergeBaseAnswer, MergeTargetErrorCode, MergeTargetState } from '#common/git/merge-targets.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
-import { isMissingRepository } from '#backend/git/process/error-patterns.ts'
-import { UnableToFindGitError, UntrustedPathError } from '#backend/git/process/errors.ts'
-import { hasGitErrorCode } from '../errors/git-command-error.ts'
+import { failureLevel } from '#backend/git/process/failure-level.ts'
+import { UnableToFindGitError } from '#backend/git/process/errors.ts'
 import { readCurrentHead } from '../facade/current-head.ts'
 import { withinBudget } from '../facade/read-budget.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
@@ -97,9 +96,7 @@ export function createMergeTargetOperations({
     (err: unknown): Neutral => {
       // No neutral answer tells a person to install git.
       if (err instanceof UnableToFindGitError) throw err
-      // The path was trusted when the operation began: what made it a worktree is being deleted.
-      const isGoing = err instanceof UntrustedPathError || hasGitErrorCode(err, 'PATH_NOT_FOUND')
-      logger.child(scope)[isGoing || isMissingRepository(err) ? 'info' : 'warn'](message, { ...facts, err })
+      logger.child(scope)[failureLevel(err, 'warn')](message, { ...facts, err })
       return neutral
     }
 

@@ -4,7 +4,7 @@ import { errorMessage } from '#common/text/error-message.ts'
 import { Emitter, type Subscribe } from '#backend/foundation/events/emitter.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
-import { isMissingRepository } from '#backend/git/process/error-patterns.ts'
+import { failureLevel } from '#backend/git/process/failure-level.ts'
 import { commonGitDirOf } from '#backend/git/process/git-dir-files.ts'
 import type { CliGitProvider } from '#backend/git/providers/cli-git-provider.ts'
 import type { RepositoryWatchService, WatchHandle } from '../watch/watch-service.ts'
@@ -246,8 +246,9 @@ export class WatchedSummary {
     if (!this.#value) this.#read = undefined
     if (isCancellation(error) || this.#value?.stale || (!this.#value && !isFirst)) return
     const doing = this.#value ? 'refreshing' : 'reading'
-    const level = isMissingRepository(error) ? 'info' : 'warn'
-    this.#parts.logger[level](`WorktreeSummaryService: ${doing} '${this.key}' failed: ${error.message}`)
+    this.#parts.logger[failureLevel(error, 'warn')](
+      `WorktreeSummaryService: ${doing} '${this.key}' failed: ${error.message}`,
+    )
     if (this.#value) this.#publish({ ...this.#value, stale: true })
   }
 

@@ -57,6 +57,33 @@ test('trust goes by real paths, and no folder can claim to be a worktree', async
 })
 
 test.each([
+  { name: 'its `.git` file', lose: (path: string) => rmSync(`${path}/.git`) },
+  {
+    name: 'its entry in the repository',
+    lose: (path: string, repo: string) => rmSync(`${repo}/.git/worktrees/linked`, { recursive: true }),
+  },
+])('a known worktree that has lost $name is told as gone, not as untrusted', async ({ lose }) => {
+  using repo = await createRepository()
+  using outside = temporaryFolder()
+  const { db, lib, git } = openTestBackend().root
+  const { id: repoId } = db.addRepo({ path: repo.path, name: 'repo', trusted: true })
+  const linked = await repo.addWorktree('linked')
+  const known = { branch: 'linked', head: null, isMain: false, base: null, createdBy: null, sessionId: null }
+  db.upsertWorktree({ id: 'linked', repoId, path: linked, ...known })
+
+  lose(linked, repo.path)
+  mkdirSync(`${linked}/inner`)
+  for (const place of [linked, `${linked}/inner`]) {
+    await expect(git.currentBranch(place)).rejects.toMatchObject({ code: 'PATH_NOT_FOUND' })
+    expect(lib.isPathTrusted(place)).toBe(false)
+  }
+  await expect(git.currentBranch(outside.path)).rejects.toMatchObject({ code: 'REPO_UNTRUSTED' })
+  rmSync(`${linked}/.git`, { force: true })
+  await repo.git('init', '-q', linked)
+  await expect(git.currentBranch(linked)).rejects.toMatchObject({ code: 'REPO_UNTRUSTED' })
+})
+
+test.each([
   { name: 'lies elsewhere, as that of a submodule does', clone: ['--separate-git-dir', '../store'], pointer: false },
   { name: 'is a bare one behind a .git file', clone: ['--bare'], pointer: true },
   { name: 'is the repository itself', clone: ['--bare'], pointer: false },

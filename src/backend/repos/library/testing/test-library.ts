@@ -32,6 +32,7 @@ export function createTestLibrary({
     logger,
     isPathTrusted: () => true,
     untrustedLocations: () => [],
+    isInRemovedWorktree: () => false,
     findRepositoryFolders: () => [],
     gitLocationCacheFile: join(folder.path, 'git-location.json'),
     getEnvironment: async () => ({}),
