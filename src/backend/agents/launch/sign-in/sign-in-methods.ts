@@ -5,7 +5,7 @@ import { CodedError } from '#common/server/coded-error.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { AgentAdapter, Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { AgentLaunching } from '../agent-launching.ts'
-import { prepareAuthMethods } from '../auth-methods.ts'
+import { prepareAuthMethods, readAdvertisedMethods } from '../auth-methods.ts'
 import { scriptStart } from '../discovery/agent-program.ts'
 import { buildAcpLaunchArgs } from '../launch-command.ts'
 import { AgentNotInstalledError } from '../launch-errors.ts'
@@ -45,7 +45,7 @@ export function createSignInMethods({
     const methods = await withAgentConnection(
       await agentProgram(adapter, null),
       AbortSignal.timeout(askTimeoutMs),
-      (_, { authMethods }) => (Array.isArray(authMethods) ? (authMethods as AdvertisedAuthMethod[]) : []),
+      (_, { authMethods }) => readAdvertisedMethods(authMethods),
     )
     signIns.rememberAdvertisedMethods(adapter.id, methods)
     return methods

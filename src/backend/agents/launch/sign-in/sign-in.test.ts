@@ -68,6 +68,27 @@ test('a form stores only what its method asks for, in place of what was stored b
   expect([t.authEnv.get('a'), t.changes.at(-1)]).toMatchObject([{}, { authenticated: false, envVarsConfigured: [] }])
 })
 
+test('ways to sign in that an agent describes wrongly are offered as far as they can be understood', async () => {
+  using agent = scriptedAgent({
+    initialize: {
+      authMethods: [
+        null,
+        { name: 'Without an id' },
+        { id: 'key', type: 'env_var', name: 7, vars: { name: 'KEY' } },
+        { id: 'keys', type: 'env_var', name: 'Keys', vars: [null, {}, { name: 'KEY', secret: 'no', label: [] }] },
+        { id: 'shell', type: 'terminal', name: 'Shell', args: 'login', env: ['A'], _meta: { 'terminal-auth': 1 } },
+      ],
+    },
+  })
+  const t = openSignIn({ command: agent.command, args: agent.args, env: { PATH: process.env.PATH! } })
+  const variable = { name: 'KEY', label: null, description: null, secret: true, optional: false }
+  expect(await t.methods.list(t.getAdapterMap().get('a')!)).toEqual([
+    { id: 'key', name: 'key', description: null, type: 'env_var', link: null, vars: [] },
+    { id: 'keys', name: 'Keys', description: null, type: 'env_var', link: null, vars: [variable] },
+    { id: 'shell', name: 'Shell', description: null, type: 'terminal' },
+  ])
+})
+
 test.each([
   { answer: { result: {} }, outcome: { status: 'authenticated' } },
   { answer: { error: { message: 'No such user' } }, outcome: { status: 'failed', message: 'No such user' } },

@@ -4,10 +4,10 @@ import {
   type InitializeRequest,
   type InitializeResponse,
 } from '@agentclientprotocol/sdk/unstable'
+import { readAdvertisedMethods } from '#backend/agents/launch/auth-methods.ts'
 import { LaunchConversationMissingError } from '#backend/agents/launch/launch-errors.ts'
 import { readLegacyModelState } from '#backend/agents/sessions/content/legacy-models.ts'
-import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
-import { recordOf, recordsOf } from '#common/json/read.ts'
+import { recordOf } from '#common/json/read.ts'
 import { rpcCodes } from '#common/json/rpc-codes.ts'
 import { getMcpServers, getSessionMeta } from '../options/mcp-servers.ts'
 import { applyOverrides } from '../options/overrides.ts'
@@ -93,7 +93,7 @@ function takeAgentFacts(session: ChatSession, answer: Partial<InitializeResponse
   // Some agents send null for what they leave out.
   const offers = agentCapabilities ?? {}
   const { promptCapabilities, mcpCapabilities, sessionCapabilities, loadSession } = offers
-  session.authMethods = recordsOf(authMethods) as unknown as AdvertisedAuthMethod[]
+  session.authMethods = readAdvertisedMethods(authMethods)
   session.agentPromptSupport = { ...promptCapabilities }
   session.agentMcpCapabilities = { http: mcpCapabilities?.http === true }
   session.agentSupportsLoad = loadSession === true
