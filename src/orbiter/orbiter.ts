@@ -83,6 +83,8 @@ export class Orbiter {
       return () => {}
     }
     if (this.#link) await Promise.race([this.#link.closed, sleep(handoverMs)])
+    // The last back end may have been killed over the start, and the next one would find no program.
+    await this.#spawning
     if (this.#link || this.#isStopping) {
       link.send({ t: 'reject', reason: 'busy' })
       return (command) => {

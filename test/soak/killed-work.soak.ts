@@ -18,6 +18,8 @@ const kinds = { automation, cleanUp, commit, imports, launch, prompt, sync }
 /** Nobody knows how long a work takes on this machine before it was once left alone to its end. */
 const firstGuessMs = 3000
 const growth = 1.25
+/** Of the server's log, in the report of a failure. */
+const loggedLines = 60
 
 export default {
   what: 'servers that are killed while they launch, wake an agent, commit, update, undo, clean up, import and run an automation',
@@ -96,7 +98,10 @@ async function killOnce(world: World, opened: readonly OpenedWork[]): Promise<vo
   attempts.forEach(({ work, round, killedAtMs }, index) => {
     const failed = [early[index], results[index]].find((result) => result?.status === 'rejected')
     if (!failed) return
-    const log = readFileSync(join(world.server.dataDir, 'logs/server.log'), 'utf8').slice(-8000)
+    const log = readLog(world.server.dataDir)
+      .filter((line) => !/ \[info\] \[(GIT |perf|insights:perf)/.test(line))
+      .slice(-loggedLines)
+      .join('\n')
     const when = `round ${round}, killed after ${Math.round(killedAtMs)} ms`
     throw new Error(`${work.name}, ${when}. The server's log ends:\n${log}`, { cause: failed.reason })
   })
@@ -122,9 +127,11 @@ async function waitForEnd({ scripted, server }: World): Promise<void> {
   await waitPatiently(isOver, what)
 }
 
+const readLog = (dataDir: string) => readFileSync(join(dataDir, 'logs/server.log'), 'utf8').split('\n')
+
 /** With what the server's log says of them. */
 function describeProcesses(pids: number[], dataDir: string): string {
-  const log = readFileSync(join(dataDir, 'logs/server.log'), 'utf8').split('\n')
+  const log = readLog(dataDir)
   return pids
     .map((pid) => {
       const command = existsSync(`/proc/${pid}`)

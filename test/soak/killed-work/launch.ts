@@ -19,9 +19,13 @@ export const launch: KilledWork = async (world) => {
     ] as const
     const attachments = [{ name: `${word}.txt`, mimeType: 'text/plain', path: join(server.dataDir, upload) }]
     const input = { taskId, taskName: word, prompt: `say ${word}`, adapterId, repos: [...repos], attachments }
-    const sessions = () => agent.listTaskSessions(taskId)
+    let seen: Awaited<ReturnType<typeof agent.listTaskSessions>> = []
+    const sessions = async () => (seen = await agent.listTaskSessions(taskId))
     const hasAnswer = () =>
-      waitPatiently(async () => (await sessions()).some(({ state }) => state === 'unread'), `the answer to ${word}`)
+      waitPatiently(
+        async () => (await sessions()).some(({ state }) => state === 'unread'),
+        () => `the answer to ${word}, with the sessions ${JSON.stringify(seen)}`,
+      )
     return {
       async start() {
         await app.launchTask(input)

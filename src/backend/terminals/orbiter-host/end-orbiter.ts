@@ -1,9 +1,14 @@
 import type { RecordedProcess } from '#backend/foundation/processes/identity.ts'
 import { OrbiterConnection } from '../orbiter-link/connection.ts'
+import { findOrbiterLease } from '../runtimes/lease-files.ts'
+import { OrbiterHostError } from './errors.ts'
 import type { HostContext } from './host-context.ts'
+import { requireHostAgentEnded } from './host-scope.ts'
 import type { OrbiterAddress } from './liveness.ts'
+import { markStopped, type OwnedRecord } from './owner-claim.ts'
+import { parseLogDirectory } from './session-directory.ts'
 import { recordedProcess } from './survival-policy.ts'
-import { awaitTermination } from './termination.ts'
+import { assertEnded, awaitTermination, isExistingEnded } from './termination.ts'
 
 /**
  * Has an Orbiter end its program and itself, also while another back end is connected to it, and completes when it is
@@ -50,4 +55,26 @@ async function askToStop(
   } finally {
     visitor.close()
   }
+}
+
+/** Ends an incarnation, proves that nothing of it is left, and notes that. */
+export async function endOwnedOrbiter(
+  context: HostContext,
+  owned: OwnedRecord,
+  connection?: OrbiterConnection,
+): Promise<void> {
+  const { record } = owned
+  if ((await endOrbiter(context, record, connection)) === 'stopped') {
+    await assertEnded(context, record)
+    await requireHostAgentEnded(context, record)
+  } else if (!(await isExistingEnded(context, record))) {
+    throw new OrbiterHostError('busy', 'Orbiter did not exit after confirmed fencing')
+  }
+  const current = context.db.getOrbiterSession(record.sessionId)
+  if (current?.incarnationId === record.incarnationId) markStopped(context, { ...owned, record: current })
+  if (!record.logDirectory) return
+  const { root } = parseLogDirectory(record.logDirectory)
+  // Whatever keeps the lease file from going, the next collection finds its owner dead.
+  const lease = await findOrbiterLease(root, record.incarnationId).catch(() => undefined)
+  await lease?.release().catch(() => false)
 }

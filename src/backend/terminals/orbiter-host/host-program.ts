@@ -9,9 +9,8 @@ import { OrbiterHostError } from './errors.ts'
 import type { HostContext } from './host-context.ts'
 import { noteLaunchContext } from './launch-context.ts'
 import { OpenedOrbiter } from './opened-orbiter.ts'
-import { claimOwner, releaseOwner, scopeOf, type OwnedRecord } from './owner-claim.ts'
+import { claimOwner, markStopped, releaseOwner, scopeOf, type OwnedRecord } from './owner-claim.ts'
 import { withMarks } from './recovery-marks.ts'
-import { markStopped } from './retirement.ts'
 import { addressOf, type StartedOrbiter } from './start-orbiter.ts'
 
 export interface PreparedLaunch {

@@ -85,7 +85,10 @@ test('a back end that was killed over the end of an agent keeps no other one fro
   expect((await installation.open({ ...session, launch })).record.agent).toBeTruthy()
 })
 
-test('a back end that was killed before its Orbiter had to start an agent keeps no other one from starting', async () => {
+test.each([
+  { when: 'while that still waits', isAwaited: false },
+  { when: 'once that has left', isAwaited: true },
+])('a back end that was killed before its Orbiter had to start an agent holds up no other one $when', async (road) => {
   await using rig = createTestInstallation()
   const script = fileURLToPath(new URL('testing/rival-back-end.ts', import.meta.url))
   const args = [script, rig.runtime.folder.path, session.sessionId, 'cat']
@@ -95,8 +98,9 @@ test('a back end that was killed before its Orbiter had to start an agent keeps 
   expect(await killed.exited).toMatchObject({ signal: 'SIGKILL' })
   const record = rig.db.getOrbiterSession(session.sessionId)!
   expect(record.agent).toBeNull()
-  await waitUntil(() => gone(record.orbiter.pid), { what: 'the Orbiter to end' })
+  if (road.isAwaited) await waitUntil(() => gone(record.orbiter.pid), { what: 'the Orbiter to end' })
 
+  expect(await rig.installation.retireIfDead(session.sessionId)).toBe('retired')
   const binding = await rig.installation.open({ ...session, launch: rig.launchOf('cat') })
   expect(binding.record.agent).toBeTruthy()
   expect(binding.record.recovery.state).not.toHaveProperty('spawnPending')

@@ -2,17 +2,12 @@ import type { OrbiterScope } from '#backend/storage/ledger/ledger-transaction.ts
 import type { OrbiterLedgerStore } from '#backend/storage/ledger/orbiter-ledger.ts'
 import type { OrbiterOwner, OrbiterSessionRecord } from '#backend/storage/ledger/orbiter-sessions.ts'
 import type { OrbiterConnection } from '../orbiter-link/connection.ts'
-import { findOrbiterLease } from '../runtimes/lease-files.ts'
 import { connectOrbiter } from './connect.ts'
-import { endOrbiter } from './end-orbiter.ts'
+import { endOwnedOrbiter } from './end-orbiter.ts'
 import { OrbiterHostError } from './errors.ts'
 import type { HostContext } from './host-context.ts'
-import { requireHostAgentEnded } from './host-scope.ts'
 import type { OrbiterBinding } from './orbiter-lifecycle.ts'
 import { releaseOwner, scopeOf, type OwnedRecord } from './owner-claim.ts'
-import { markStopped } from './retirement.ts'
-import { parseLogDirectory } from './session-directory.ts'
-import { assertEnded, isExistingEnded } from './termination.ts'
 
 /** An Orbiter that this back end drives, until it lets go or ends it. */
 export class OpenedOrbiter implements OrbiterBinding {
@@ -102,26 +97,4 @@ export class OpenedOrbiter implements OrbiterBinding {
     this.#isReleased = true
     releaseOwner(this.#context, this)
   }
-}
-
-/** Ends an incarnation, proves that nothing of it is left, and notes that. */
-export async function endOwnedOrbiter(
-  context: HostContext,
-  owned: OwnedRecord,
-  connection?: OrbiterConnection,
-): Promise<void> {
-  const { record } = owned
-  if ((await endOrbiter(context, record, connection)) === 'stopped') {
-    await assertEnded(context, record)
-    await requireHostAgentEnded(context, record)
-  } else if (!(await isExistingEnded(context, record))) {
-    throw new OrbiterHostError('busy', 'Orbiter did not exit after confirmed fencing')
-  }
-  const current = context.db.getOrbiterSession(record.sessionId)
-  if (current?.incarnationId === record.incarnationId) markStopped(context, { ...owned, record: current })
-  if (!record.logDirectory) return
-  const { root } = parseLogDirectory(record.logDirectory)
-  // Whatever keeps the lease file from going, the next collection finds its owner dead.
-  const lease = await findOrbiterLease(root, record.incarnationId).catch(() => undefined)
-  await lease?.release().catch(() => false)
 }

@@ -5,7 +5,7 @@ import type { OrbiterOwner, OrbiterSessionRecord } from '#backend/storage/ledger
 import { OrbiterHostError } from './errors.ts'
 import type { HostContext } from './host-context.ts'
 import { identityUnknown, livenessProbe } from './liveness.ts'
-import { isEndConfirmed } from './recovery-marks.ts'
+import { isEndConfirmed, withMarks } from './recovery-marks.ts'
 
 /** An incarnation that only this back end may write about. */
 export interface OwnedRecord {
@@ -77,4 +77,18 @@ export function releaseOwner({ db, logger }: HostContext, { record, owner }: Own
     unreleasedTokens.add(owner.token)
     logger.debug('orbiter: could not release an owner lease', { err, sessionId })
   }
+}
+
+/** Notes that the incarnation has ended for good. */
+export function markStopped({ db }: HostContext, owned: OwnedRecord, isEndConfirmedNow = false): void {
+  const { record } = owned
+  db.setOrbiterRecoveryState({
+    ...scopeOf(owned),
+    version: record.recovery.version,
+    state: withMarks(record, {
+      lifecycle: 'stopped',
+      ...(isEndConfirmedNow && { processEndConfirmedByUser: true }),
+    }),
+    updatedAt: new Date().toISOString(),
+  })
 }

@@ -1,9 +1,10 @@
 import type { OrbiterSessionRecord } from '#backend/storage/ledger/orbiter-sessions.ts'
+import { endOwnedOrbiter } from './end-orbiter.ts'
 import { OrbiterHostError } from './errors.ts'
 import type { HostContext } from './host-context.ts'
 import type { RetireOptions, RetireOutcome } from './orbiter-lifecycle.ts'
-import { claimOwner, releaseOwner, scopeOf } from './owner-claim.ts'
-import { isEndConfirmed, isStopped, withMarks } from './recovery-marks.ts'
+import { claimOwner, markStopped, releaseOwner, type OwnedRecord } from './owner-claim.ts'
+import { isEndConfirmed, isSpawnPending, isStopped } from './recovery-marks.ts'
 import { isExistingEnded } from './termination.ts'
 
 type Retirement = 'retired' | 'running' | 'already-stopped'
@@ -75,7 +76,7 @@ async function retire(context: HostContext, record: OrbiterSessionRecord, option
   const isEnded = await isExistingEnded(context, record, options)
   const current = reread(context, record)
   if (isSettled(current, options)) return 'already-stopped'
-  if (!isEnded) return 'running'
+  if (!isEnded) return isSpawnPending(current) ? endUnused(context, current) : 'running'
   const isConfirmed = options.processEndConfirmedByUser === true
   const owned = await claimOwner(context, current, { replaceUnknown: isConfirmed || isEndConfirmed(current) })
   try {
@@ -87,19 +88,19 @@ async function retire(context: HostContext, record: OrbiterSessionRecord, option
   return 'retired'
 }
 
-export function markStopped(
-  { db }: HostContext,
-  owned: Parameters<typeof scopeOf>[0],
-  isEndConfirmedNow = false,
-): void {
-  const { record } = owned
-  db.setOrbiterRecoveryState({
-    ...scopeOf(owned),
-    version: record.recovery.version,
-    state: withMarks(record, {
-      lifecycle: 'stopped',
-      ...(isEndConfirmedNow && { processEndConfirmedByUser: true }),
-    }),
-    updatedAt: new Date().toISOString(),
-  })
+/** Whoever started it was killed before it had to start a program. Nobody else would, and the next one must not wait. */
+async function endUnused(context: HostContext, record: OrbiterSessionRecord): Promise<Retirement> {
+  let owned: OwnedRecord
+  try {
+    owned = await claimOwner(context, record)
+  } catch (err) {
+    if (err instanceof OrbiterHostError && err.code === 'busy') return 'running'
+    throw err
+  }
+  try {
+    await endOwnedOrbiter(context, owned)
+  } finally {
+    releaseOwner(context, owned)
+  }
+  return 'retired'
 }
