@@ -81,6 +81,7 @@ export class DurableOrbiterRpc {
   readonly #pending = new Map<JsonRpcId, PromiseWithResolvers<unknown>>()
   /** Questions of the agent, until their answer is stored. */
   readonly #answering = new Map<JsonRpcId, Promise<unknown>>()
+  #lastAnswer: Promise<void> = Promise.resolve()
   readonly #abort = new AbortController()
   readonly #end = Promise.withResolvers<Error>()
 
@@ -273,7 +274,7 @@ export class DurableOrbiterRpc {
         (result) => resultLine(id, result),
         (failure: unknown) => failureLine(id, failure),
       )
-      .then((line) => this.#finishAnswer(id, response, line))
+      .then((line) => this.#finishInTurn(() => this.#finishAnswer(id, response, line)))
       .catch((err: unknown) => this.#fail(asError(err, 'Orbiter answer failed')))
   }
 
@@ -318,11 +319,12 @@ export class DurableOrbiterRpc {
     if (this.ended) return
     if (frame.t === 'process_list_result') this.#processes.accept(frame.id, this.#connection, frame)
     else {
-      this.#hasUnacknowledged = true
       if (frame.t === 'exit') await this.#takeExit(frame)
       else if (frame.t === 'stderr') this.#intake.takeStderr(frame)
       else if (frame.dir === 'rx') await this.#intake.takeLine(frame)
       else this.#outbox.recordDelivery(frame, this.#outbox.findDelivery(frame))
+      // Not sooner: an acknowledgement that went out meanwhile didn't cover this frame.
+      this.#hasUnacknowledged = true
     }
     // While more is waiting, notifications gather: a burst of them costs one transaction and one acknowledgement.
     if (this.#connection.hasUnread) return
@@ -399,6 +401,13 @@ export class DurableOrbiterRpc {
 
   #isOpen(id: JsonRpcId): boolean {
     return this.#find('rx', toRpcId(id))?.responseJson === null
+  }
+
+  /** An agent may ask more at once than can be on its way to it. */
+  #finishInTurn(finish: () => void): Promise<void> {
+    const turn = this.#lastAnswer.then(() => this.#outbox.whenReadyForAnswer()).then(finish)
+    this.#lastAnswer = turn.catch(() => {})
+    return turn
   }
 
   #finishAnswer(id: JsonRpcId, response: Promise<unknown>, line: string): void {

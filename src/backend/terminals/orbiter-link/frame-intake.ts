@@ -109,6 +109,8 @@ export class FrameIntake {
   }
 
   async #takeRequest(seq: number, line: string, request: AcpRequest): Promise<void> {
+    // Each request is stored by itself, and an agent may send thousands at once.
+    await takeTurn()
     const rpcId = toRpcId(request.id)
     // An agent may use an id again once it has the answer, and then the old request must have left the ledger.
     if (this.#find('rx', rpcId)?.responseJson) {

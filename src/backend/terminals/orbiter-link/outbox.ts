@@ -8,6 +8,8 @@ import { asError, OrbiterAgentUnavailableError } from './errors.ts'
 import { deliveryKey, lacksSecret, storedLine, toRpcId } from './rpc-lines.ts'
 
 const maxQueuedDeliveries = 128
+/** The rest of the queue is left to what the session itself has to say. */
+const maxQueuedAnswers = maxQueuedDeliveries / 4
 
 export interface OutboxOwner {
   /** Nobody is there to deliver to. */
@@ -44,6 +46,14 @@ export class Outbox {
     this.#last = turn.catch(() => {})
     this.#deliveries.set(key, turn)
     return turn
+  }
+
+  /** Completes when the agent has taken so much that it can be sent an answer. */
+  async whenReadyForAnswer(): Promise<void> {
+    while (this.#deliveries.size >= maxQueuedAnswers) {
+      const [oldest] = this.#deliveries.values()
+      await oldest?.catch(() => {})
+    }
   }
 
   /** Completes when nothing of this delivery is under way any more, whatever became of it. */

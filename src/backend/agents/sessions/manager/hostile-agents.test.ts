@@ -120,6 +120,32 @@ test('a flood of lines that are no messages is stored in runs, and logged as a c
   expect(warnings().length).toBeLessThan(100)
 })
 
+test('a thousand unknown requests at once are all refused, and other work gets in between any two', async () => {
+  const { db, agent, lines, send, settled, id } = await openSession()
+  const count = 1000
+  const ask = (at: number) => `${JSON.stringify({ jsonrpc: '2.0', id: `ask ${at}`, method: '_no/such' })}\n`
+  const turns = new Set<number>()
+  let turn = 0
+  let next = setImmediate(function count() {
+    turn += 1
+    next = setImmediate(count)
+  })
+  onTestFinished(() => clearImmediate(next))
+  const ingest = db.ingestOrbiterFrame.bind(db)
+  vi.spyOn(db, 'ingestOrbiterFrame').mockImplementation((frame) => {
+    turns.add(turn)
+    return ingest(frame)
+  })
+
+  await send({ do: 'print', text: Array.from({ length: count }, (_, at) => ask(at)).join('') }, done)
+  await settled(id, 'unread')
+  expect(turns.size).toBeGreaterThanOrEqual(count)
+  const refused = () => agent.log().flatMap(({ text }) => /"id":"(ask \d+)".*-32601/.exec(text)?.[1] ?? [])
+  await waitUntil(() => refused().length >= count, { what: 'the answers' })
+  expect(new Set(refused()).size).toBe(count)
+  expect(lines.filter(({ message }) => message.includes('the link to the Orbiter was lost'))).toEqual([])
+})
+
 test.each([
   { road: 'child', result: null },
   { road: 'Orbiter', result: null },
