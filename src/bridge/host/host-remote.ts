@@ -62,6 +62,10 @@ export function createHostRemote(bridge: BridgeSide, call: MakeCall, hear: MakeH
     ackSshPrompt: call('native:remote:ack-ssh-prompt'),
     onSshPromptDismiss: hear(windowEvents.sshPromptDismiss, 'native:remote:answer-ssh-prompt'),
     answerSshPrompt: call('native:remote:answer-ssh-prompt'),
+    onAccountChoice: hear(windowEvents.accountChoice, 'native:remote:answer-account-choice'),
+    ackAccountChoice: call('native:remote:ack-account-choice'),
+    onAccountChoiceDismiss: hear(windowEvents.accountChoiceDismiss, 'native:remote:answer-account-choice'),
+    answerAccountChoice: call('native:remote:answer-account-choice'),
   }
 }
 

@@ -30,8 +30,10 @@ import { createSavedHosts } from './hosts/saved-hosts.ts'
 import { createConnectionManager } from './manager/connection-manager.ts'
 import { readServerVersion } from './manager/remote-requests.ts'
 import { createServerActions } from './manager/server-actions.ts'
-import { createSshPrompts } from './manager/ssh-prompts.ts'
 import type { OpenedWays, ProgramFacts } from './open-ways.ts'
+import { createAccountQuestions } from './prompts/account-questions.ts'
+import { createSshPrompts } from './prompts/ssh-prompts.ts'
+import type { WindowPromptPorts } from './prompts/window-prompts.ts'
 import { daemonOf } from './windows/connection-record.ts'
 import { askServer } from './sync/call-server.ts'
 import { createServerAccountDecider } from './sync/account-decider.ts'
@@ -39,7 +41,7 @@ import { followPreferences } from './sync/device-preferences.ts'
 import { createServerSignIn } from './sync/server-sign-in.ts'
 import { createWelcomeSync } from './sync/welcome-state.ts'
 import { createConnectSavedGate } from './windows/connect-saved-gate.ts'
-import { createFollowCoordinator } from './windows/follow-coordinator.ts'
+import { createFollowCoordinator, type BeginSignIn } from './windows/follow-coordinator.ts'
 import { createHealthProbe } from './windows/health-probe.ts'
 import { createRemoteChannels } from './windows/remote-channels.ts'
 import { createRemoteWindows } from './windows/remote-windows.ts'
@@ -147,14 +149,18 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
 
   const pages = createWindowPages(desktop)
   const progress = createConnectProgress<StageProgress>(shell.windows)
-  const prompts = createSshPrompts({
+  const promptPorts: WindowPromptPorts = {
     windows,
     // A window without a page yet belongs to this computer.
     shownConnection: (window) =>
       pages.showsLocalPage(window) || window.page.url === ''
         ? undefined
         : (manager.getBinding(window.id)?.config.id ?? ''),
-  })
+  }
+  const prompts = createSshPrompts(promptPorts)
+  const accountQuestions = createAccountQuestions(promptPorts)
+  const beginSignIn: BeginSignIn = (binding, windowId, signal) =>
+    signIn.beginServerSignInSync(binding, accountQuestions.askerFor(binding.config, windowId, signal))
   const manager = createConnectionManager({
     getSaved: () => hosts.saved.getSaved(),
     ways,
@@ -192,7 +198,7 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
     splashes: restored.splashes,
     presenceMayHaveChanged: ports.presenceMayHaveChanged,
     checkServerVersion,
-    beginSignIn: (binding) => signIn.beginServerSignInSync(binding),
+    beginSignIn,
     async releaseSignIn(binding) {
       if (!isExiting) await signIn.releaseServerSignIn(binding)
     },
@@ -204,7 +210,7 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
     pages,
     findWindow: remoteWindows.find,
     bind: remoteWindows.bindRemoteWindow,
-    beginSignIn: (binding) => signIn.beginServerSignInSync(binding),
+    beginSignIn,
     syncHost,
     async judgePage(window, previous, binding) {
       if (daemonOf(previous) !== daemonOf(binding)) return 'server-restarted'
@@ -272,7 +278,10 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
   followPreferences(desktop)
   let isExiting = false
   const stopSyncs = [
-    signIn.fanOutSignIn(manager.getAllRemoteBindings),
+    // In the window that the person used last, which is where they signed in.
+    signIn.fanOutSignIn(manager.getAllRemoteBindings, ({ config }, signal) =>
+      accountQuestions.askerFor(config, undefined, signal),
+    ),
     welcome.syncSettingsToRemotes(events, manager.getAllRemoteBindings),
   ]
   shell.app.onExit(async () => {
@@ -284,6 +293,7 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
 
   offer(createHostChannels(hosts, { home, dataDir, sessionPasswordOf: (id) => manager.getSessionPassword(id) }))
   offer(prompts.channels)
+  offer(accountQuestions.channels)
   offer(createForwardChannels({ forwards, linkOf }))
   const apps = createOutsideApps(shell.open)
   offer(

@@ -119,6 +119,8 @@ const nativeChannels = {
   'native:remote:list-port-forwards': { access: 'open' },
   'native:remote:ack-ssh-prompt': { access: 'open' },
   'native:remote:answer-ssh-prompt': { access: 'open' },
+  'native:remote:ack-account-choice': { access: 'open' },
+  'native:remote:answer-account-choice': { access: 'open' },
 
   // Each acts on the files of the window's own machine.
   'native:shell:capabilities': { access: 'open' },

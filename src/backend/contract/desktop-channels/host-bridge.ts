@@ -373,6 +373,8 @@ export const windowEvents = {
   portForwardsChanged: 'remote:port-forwards-changed',
   sshPrompt: 'remote:ssh-prompt',
   sshPromptDismiss: 'remote:ssh-prompt-dismiss',
+  accountChoice: 'remote:account-choice',
+  accountChoiceDismiss: 'remote:account-choice-dismiss',
   promptRequest: 'prompt:request',
   promptAck: 'prompt:ack',
   promptAnswer: 'prompt:answer',

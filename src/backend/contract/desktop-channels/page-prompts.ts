@@ -67,8 +67,10 @@ export interface HostRemote extends Partial<RemoteBridge> {
   onSshPromptDismiss?: Subscribe<string>
   /** The reply is an `SshPromptReply`. */
   answerSshPrompt?(id: string, reply: unknown): Promise<unknown>
+  /** With the fields of an `AccountChoiceNotice`. */
   onAccountChoice?: Subscribe<ConnectionPrompt>
   ackAccountChoice?(id: string, accepted: boolean): Promise<unknown>
   onAccountChoiceDismiss?: Subscribe<string>
+  /** The answer is an `AccountChoice`. */
   answerAccountChoice?(id: string, answer: unknown): Promise<unknown>
 }

@@ -13,7 +13,7 @@ import { requestServerDrain } from './remote-requests.ts'
 export interface ServerActionPorts {
   manager: () => ConnectionManager
   ways: () => Promise<Ways>
-  attach: (window: ShellWindow, connection: OpenedConnection, entry: WaitEntry) => Promise<void>
+  attach: (window: ShellWindow, connection: OpenedConnection, entry: WaitEntry, signal: AbortSignal) => Promise<void>
   onProgress: (window: ShellWindow, config: ConnectionConfig, progress: StageProgress | null) => void
   log: ScopedLogger
 }
@@ -99,7 +99,7 @@ export function createServerActions({ manager: getManager, ways, attach, onProgr
         // The host's other windows wait for it, and a page may take long to load.
         await lease?.release()
         const previous = manager.getBinding(window.id)
-        if (previous?.config.id === config.id) await attach(window, connection, { surface: 'remote', previous })
+        if (previous?.config.id === config.id) await attach(window, connection, { surface: 'remote', previous }, signal)
         // Asked for from a window of this computer: those of the host follow by themselves.
         else await connection.cleanup()
       } finally {

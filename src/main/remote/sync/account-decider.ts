@@ -1,6 +1,7 @@
 import { recordOf, textOf } from '#common/json/read.ts'
 import { CancellationError } from '#common/async/cancellation.ts'
 import type { Whoami } from '#common/account/account.ts'
+import type { AccountChoice, AccountQuestion } from '#common/remote/account-choice.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { RemoteBinding } from '../../windows/first-load.ts'
@@ -9,13 +10,8 @@ import { callServer } from './call-server.ts'
 /** `keep`: the server goes on with the account that it has. */
 export type AccountDecision = 'push' | 'keep'
 
-export interface AccountQuestion {
-  connectionName: string
-  serverEmail: string
-  localEmail: string
-}
-
-export type AskAccountChoice = (question: AccountQuestion) => Promise<'switch' | 'keep' | 'cancel' | 'unavailable'>
+/** `unavailable`: no window could show the question. */
+export type AskAccountChoice = (question: AccountQuestion) => Promise<AccountChoice | 'unavailable'>
 
 interface RememberedChoice {
   local: string
@@ -47,7 +43,7 @@ export function createServerAccountDecider({ db, readLocalIdentity, remoteDirNam
     return id && email ? { id, email } : undefined
   }
 
-  return async function decide(binding: RemoteBinding, ask: AskAccountChoice | undefined): Promise<AccountDecision> {
+  return async function decide(binding: RemoteBinding, ask: AskAccountChoice): Promise<AccountDecision> {
     const { id: configId, name } = binding.config
     const key = `${remoteDirName}/${configId}`
     const [local, server] = await Promise.all([
@@ -63,10 +59,6 @@ export function createServerAccountDecider({ db, readLocalIdentity, remoteDirNam
     }
     if (local.id === server.id) return 'push'
     if (known?.local === local.id && known.server === server.id) return known.choice === 'switch' ? 'push' : 'keep'
-    if (!ask) {
-      log.info('kept the server account without asking', { configId })
-      return 'keep'
-    }
     const choice = await ask({ connectionName: name || configId, serverEmail: server.email, localEmail: local.email })
     if (choice === 'cancel') throw new CancellationError()
     if (choice === 'unavailable') {

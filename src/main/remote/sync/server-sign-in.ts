@@ -1,7 +1,7 @@
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { AuthChange } from '#common/account/auth-state.ts'
 import { connectionKinds } from '#common/remote/connection-kinds.ts'
-import { toError } from '#common/async/cancellation.ts'
+import { isCancellation, toError, waitWithTimeout } from '#common/async/cancellation.ts'
 import { digestToken, shortDigest } from '#backend/account/credential.ts'
 import type { ExpiringToken } from '#backend/account/stored-token.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
@@ -25,7 +25,7 @@ export interface ServerSignInPorts {
   logger: ScopedLogger
   /** Names this desktop among those that lend the server a token. */
   holderId: string
-  decide: (binding: RemoteBinding, ask: AskAccountChoice | undefined) => Promise<AccountDecision>
+  decide: (binding: RemoteBinding, ask: AskAccountChoice) => Promise<AccountDecision>
 }
 
 type SyncResult = { ok: true } | { ok: false; error: Error }
@@ -42,6 +42,8 @@ export function createServerSignIn({ auth, events, logger, holderId, decide }: S
   const pushedTokenDigests = new Map<string, string>()
   /** Servers that hold nothing of ours: it was taken back, or they have an account of their own. */
   const clearedServers = new Set<string>()
+  /** The last push to each address. What is taken back must have arrived. */
+  const pushes = new Map<string, Promise<void>>()
 
   const needsSignIn = ({ config }: RemoteBinding) =>
     auth.isConfigured && connectionKinds[config.type].hostAccess !== 'none'
@@ -52,7 +54,16 @@ export function createServerSignIn({ auth, events, logger, holderId, decide }: S
     return recordOf(await response?.json().catch(() => undefined))?.serviceConfigured === false
   }
 
-  async function pushSignInToServer(binding: RemoteBinding, snapshot: ExpiringToken | undefined): Promise<void> {
+  function pushSignInToServer(binding: RemoteBinding, snapshot: ExpiringToken | undefined): Promise<void> {
+    const push = sendSignIn(binding, snapshot)
+    pushes.set(
+      binding.baseUrl,
+      push.catch(() => {}),
+    )
+    return push
+  }
+
+  async function sendSignIn(binding: RemoteBinding, snapshot: ExpiringToken | undefined): Promise<void> {
     const { baseUrl, config } = binding
     const tokenDigest = snapshot && shortDigest(snapshot.token)
     try {
@@ -86,7 +97,7 @@ export function createServerSignIn({ auth, events, logger, holderId, decide }: S
   }
 
   /** Goes on until what the server has is what this desktop has now. */
-  async function syncServerSignIn(binding: RemoteBinding, ask: AskAccountChoice | undefined): Promise<SyncResult> {
+  async function syncServerSignIn(binding: RemoteBinding, ask: AskAccountChoice): Promise<SyncResult> {
     const isCurrent = (token: string | undefined) => auth.exportTokenSnapshot()?.token === token
     let hasTried = false
     for (;;) {
@@ -120,7 +131,7 @@ export function createServerSignIn({ auth, events, logger, holderId, decide }: S
     }
   }
 
-  async function sync(binding: RemoteBinding, ask: AskAccountChoice | undefined) {
+  async function sync(binding: RemoteBinding, ask: AskAccountChoice) {
     const result = await syncServerSignIn(binding, ask)
     if (!result.ok) throw result.error
   }
@@ -129,7 +140,7 @@ export function createServerSignIn({ auth, events, logger, holderId, decide }: S
     needsSignIn,
 
     /** The window is bound in `commit`, under the sign-in that the server has just been given. */
-    async beginServerSignInSync(binding: RemoteBinding, ask?: AskAccountChoice): Promise<SignInCommit> {
+    async beginServerSignInSync(binding: RemoteBinding, ask: AskAccountChoice): Promise<SignInCommit> {
       if (!needsSignIn(binding) || (await isWithoutAccounts(binding)))
         return { commit: async (bind) => bind(), dispose() {} }
       let generation = 0
@@ -180,6 +191,7 @@ export function createServerSignIn({ auth, events, logger, holderId, decide }: S
     ): Promise<void> {
       if (!needsSignIn(binding)) return
       const { baseUrl } = binding
+      await waitWithTimeout(Promise.resolve(pushes.get(baseUrl)), limitMs)
       const tokenDigest = pushedTokenDigests.get(baseUrl)
       if (!tokenDigest && clearedServers.has(baseUrl)) return
       if (!tokenDigest) log.debug('clear without digest', { configId: binding.config.id })
@@ -192,8 +204,16 @@ export function createServerSignIn({ auth, events, logger, holderId, decide }: S
     },
 
     /** Brings all servers in line whenever the person signs in or out here. Answers how to end it. */
-    fanOutSignIn(bindings: () => readonly RemoteBinding[]): () => void {
+    fanOutSignIn(
+      bindings: () => readonly RemoteBinding[],
+      askerFor: (binding: RemoteBinding, signal: AbortSignal) => AskAccountChoice,
+    ): () => void {
+      let questions = new AbortController()
       const follow = async ({ authenticated, explicitSignOut }: AuthChange) => {
+        // They were about the account that was here before.
+        questions.abort()
+        questions = new AbortController()
+        const { signal } = questions
         const servers = [...new Map(bindings().map((binding) => [binding.baseUrl, binding])).values()]
         if (!authenticated) {
           const reason = explicitSignOut && ({ reason: 'sign-out' } as const)
@@ -202,20 +222,27 @@ export function createServerSignIn({ auth, events, logger, holderId, decide }: S
         }
         const snapshot = auth.exportTokenSnapshot()
         const isCurrent = () => auth.exportTokenSnapshot()?.token === snapshot?.token
+        // The person may take long to answer, and by then something else may listen there.
+        const isBound = ({ baseUrl, token }: RemoteBinding) =>
+          bindings().some((other) => other.baseUrl === baseUrl && other.token === token)
         await Promise.all(
           servers.filter(needsSignIn).map(async (binding) => {
             try {
-              if ((await decide(binding, undefined)) === 'push' && isCurrent())
+              if ((await decide(binding, askerFor(binding, signal))) === 'push' && isCurrent() && isBound(binding))
                 await pushSignInToServer(binding, snapshot)
             } catch (err) {
-              log.warn('signin fanout entry failed', { configId: binding.config.id, err })
+              // Whoever gives no answer leaves the server as it is.
+              if (!isCancellation(err)) log.warn('signin fanout entry failed', { configId: binding.config.id, err })
             }
           }),
         )
       }
       const listener = (change: AuthChange) => void follow(change)
       events.on('auth-changed', listener)
-      return () => void events.off('auth-changed', listener)
+      return () => {
+        events.off('auth-changed', listener)
+        questions.abort()
+      }
     },
   }
 }

@@ -63,18 +63,27 @@ test('a server works with the sign-in of this desktop, follows it, and gives it 
   ])
 
   holders.setAccessToken(ada, null)
-  const stop = signIn.fanOutSignIn(() => [binding])
+  const stop = signIn.fanOutSignIn(
+    () => [binding],
+    () => ask,
+  )
   change({ authenticated: false, explicitSignOut: true })
   await expect.poll(tokenOfServer).toBeUndefined()
   change({})
   await expect.poll(tokenOfServer).toBe(ada)
+  // Whoever changes the account here says whether the servers follow.
+  const carol = service.addAccount('carol')
+  holders.setAccessToken(carol, null)
+  ask.mockResolvedValue('switch')
+  change({})
+  await expect.poll(tokenOfServer).toBe(carol)
   stop()
   await signIn.releaseServerSignIn(binding, {}, 30_000)
   expect(tokenOfServer()).toBeUndefined()
 
   vi.stubEnv('ORVANE_ACCOUNT_URL', '')
   const { binding: withoutAccounts } = await startHost()
-  await (await signIn.beginServerSignInSync(withoutAccounts)).commit(bind)
+  await (await signIn.beginServerSignInSync(withoutAccounts, ask)).commit(bind)
   expect(bind).toHaveBeenCalledTimes(4)
 })
 

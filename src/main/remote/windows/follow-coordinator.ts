@@ -24,12 +24,19 @@ export interface SignInCommit {
   dispose(): void
 }
 
+/** May ask the person whose account the server is to use, in this window if it can, until `signal` fires. */
+export type BeginSignIn = (
+  binding: RemoteBinding,
+  windowId: number | undefined,
+  signal: AbortSignal,
+) => Promise<SignInCommit>
+
 export interface FollowPorts {
   manager: ConnectionManager
   pages: WindowPages
   findWindow: (windowId: number) => ShellWindow | undefined
   bind: (window: ShellWindow, connection: OpenedConnection) => void
-  beginSignIn(binding: RemoteBinding): Promise<SignInCommit>
+  beginSignIn: BeginSignIn
   /** Brings what a server knows of its person in line. */
   syncHost(binding: RemoteBinding): Promise<void>
   /** Why the page that the window shows is to be loaded anew; null while it can stay. */
@@ -100,18 +107,30 @@ export function createFollowCoordinator(ports: FollowPorts) {
       })
       .finally(() => ports.onProgress(windowId, config, null))
     if (typeof connection === 'string') return connection
-    await attach(window, connection, entry, () => {
-      if (signal.aborted || window.destroyed || records.waitingOn(windowId) !== configId)
-        throw new Error('Window stopped waiting during its follow')
-    })
+    try {
+      await attach(window, connection, entry, signal, () => {
+        if (signal.aborted || window.destroyed || records.waitingOn(windowId) !== configId)
+          throw new Error('Window stopped waiting during its follow')
+      })
+    } catch (err) {
+      // The person didn't say which account the server is to use.
+      if (isCancellation(err) && !signal.aborted) return 'cancelled'
+      throw err
+    }
     return 'attached'
   }
 
   /** Gives the window the connection, under the present sign-in, and the page that belongs to it. */
-  async function attach(window: ShellWindow, connection: OpenedConnection, entry: WaitEntry, check = () => {}) {
+  async function attach(
+    window: ShellWindow,
+    connection: OpenedConnection,
+    entry: WaitEntry,
+    signal: AbortSignal,
+    check = () => {},
+  ) {
     let signIn: SignInCommit | undefined
     try {
-      signIn = await ports.beginSignIn(connection.binding)
+      signIn = await ports.beginSignIn(connection.binding, window.id, signal)
       await signIn.commit(() => {
         check()
         ports.bind(window, connection)
@@ -224,6 +243,8 @@ export function createFollowCoordinator(ports: FollowPorts) {
       records.wait(windowId, configId, entry)
       try {
         const outcome = await followWindow(windowId, configId, entry, signal)
+        // Another try would only ask the same again.
+        if (outcome === 'cancelled') return records.giveUp(configId, [windowId], {})
         if (outcome !== 'attached') {
           records.leave(windowId)
           // The window is connecting on its own account, so its connection may soon be another one.

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import { expect, test } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { RemoteConnectResult } from '#backend/remote/connection-resolver.ts'
+import { CancellationError } from '#common/async/cancellation.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import { createWindowTracker } from '../../windows/window-tracker.ts'
@@ -27,7 +28,12 @@ function openRemoteWindows() {
   const released: string[] = []
   const host = { answers: true, dialled: 0 }
   const { logger } = createRecordingLogger()
-  const lendNothing = async () => ({ commit: async (bind: () => void) => bind(), dispose() {} })
+  const account = { asked: 0, isRefused: false }
+  const lendNothing = async () => {
+    account.asked++
+    if (account.isRefused) throw new CancellationError()
+    return { commit: async (bind: () => void) => bind(), dispose() {} }
+  }
   const pages = {
     showsLocalPage: () => false,
     routeOf: () => '#/',
@@ -90,7 +96,7 @@ function openRemoteWindows() {
     opened.push(window as object as ShellWindow)
     return opened.at(-1)!
   }
-  return { manager, remoteWindows, host, open, released }
+  return { manager, remoteWindows, host, open, released, account }
 }
 
 test('windows that wait for a host dial themselves when the one that dials for them is closed', async () => {
@@ -117,4 +123,16 @@ test('a host that a window leaves for another one gives the sign-in back, unless
   expect(released).toEqual([])
   await remoteWindows.openHere(second, near, {})
   await expect.poll(() => released).toEqual(['far'])
+})
+
+test('a window whose person does not say which account its host is to use leaves it, and asks no more', async () => {
+  const { manager, remoteWindows, open, account } = openRemoteWindows()
+  const window = open()
+  await remoteWindows.openHere(window, far, {})
+  account.isRefused = true
+  manager.records.degrade(far.id)
+  await expect.poll(() => manager.getState(window.id).phase).toBe('disconnected')
+  manager.records.wait(window.id, far.id, { surface: 'recovery', postConnectRoute: '#/' })
+  await expect.poll(() => manager.getState(window.id).phase).toBe('disconnected')
+  expect(account.asked).toBe(3)
 })

@@ -17,7 +17,7 @@ import type { SplashWindows } from '../../windows/remote/splash-windows.ts'
 import { localConnection, rootRoute } from '../../windows/window-record.ts'
 import type { ConnectionManager, OpenedConnection } from '../manager/connection-manager.ts'
 import { daemonOf, type LandingReason, type WaitEntry } from './connection-record.ts'
-import type { SignInCommit } from './follow-coordinator.ts'
+import type { BeginSignIn } from './follow-coordinator.ts'
 import type { WindowPages } from './window-pages.ts'
 
 /** Where a window waits for the person to connect it again. */
@@ -33,7 +33,7 @@ export interface RemoteWindowPorts extends Pick<DesktopContext, 'shell' | 'windo
   progress: ConnectProgress<StageProgress>
   splashes: SplashWindows
   presenceMayHaveChanged: () => void
-  beginSignIn(binding: RemoteBinding): Promise<SignInCommit>
+  beginSignIn: BeginSignIn
   /** Takes back what the server was lent. */
   releaseSignIn(binding: RemoteBinding): Promise<void>
   syncHost(binding: RemoteBinding): Promise<void>
@@ -54,6 +54,8 @@ export interface OpenRemoteWindow {
   /** A failure is shown in a window of its own. */
   recoverInNewWindow?: boolean
 }
+
+type CommitBinding = (bind: () => void) => Promise<void>
 
 /** Binds windows to other machines, and shows what becomes of their connections. */
 export function createRemoteWindows(ports: RemoteWindowPorts) {
@@ -215,7 +217,7 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
       sibling,
       progressReason: reason,
     }: Pick<OpenRemoteWindow, 'password' | 'mayAsk' | 'sibling' | 'progressReason'>,
-    use: (connection: OpenedConnection) => Promise<T>,
+    use: (connection: OpenedConnection, commitBinding: CommitBinding) => Promise<T>,
   ): Promise<T> {
     const manager = ports.manager()
     const info = { configId: config.id, name: config.name, ownWindow: isHere, ...(reason && { reason }) }
@@ -235,7 +237,7 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
       })
       try {
         signal.throwIfAborted()
-        return await use(connection)
+        return await use(connection, (bind) => commitBinding(connection.binding, asking?.id, signal, bind))
       } catch (err) {
         // Whoever was bound has it, and ends it.
         if (!manager.getAllRemoteBindings().includes(connection.binding)) await connection.cleanup().catch(() => {})
@@ -251,8 +253,13 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
   }
 
   /** `bind` runs while the server has the present sign-in. */
-  async function commitBinding(binding: RemoteBinding, bind: () => void) {
-    const signIn = await ports.beginSignIn(binding)
+  async function commitBinding(
+    binding: RemoteBinding,
+    askingId: number | undefined,
+    signal: AbortSignal,
+    bind: () => void,
+  ) {
+    const signIn = await ports.beginSignIn(binding, askingId, signal)
     try {
       await signIn.commit(bind)
     } catch (err) {
@@ -274,10 +281,10 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
   async function openWindow(config: ConnectionConfig, options: OpenRemoteWindow): Promise<ShellWindow> {
     const { progressWindow: asking, initialRoute = rootRoute, recoverInNewWindow = false } = options
     try {
-      return await connect(config, asking, false, options, async (connection) => {
+      return await connect(config, asking, false, options, async (connection, commit) => {
         const { binding } = connection
         let window: ShellWindow | undefined
-        await commitBinding(binding, () => {
+        await commit(() => {
           window = windows.open({
             initialRoute,
             connection: { kind: 'remote', configId: config.id },
@@ -335,9 +342,9 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
       options: Pick<OpenRemoteWindow, 'password' | 'mayAsk' | 'initialRoute'>,
     ): Promise<void> {
       const { initialRoute = landings.get(window.id)?.route ?? rootRoute } = options
-      await connect(config, window, true, options, async (connection) => {
+      await connect(config, window, true, options, async (connection, commit) => {
         const { binding } = connection
-        await commitBinding(binding, () => {
+        await commit(() => {
           if (window.destroyed) throw new Error('The window closed before it was connected')
           bindRemoteWindow(window, connection)
         })

@@ -44,6 +44,13 @@ export const remoteWindows = {
   'remote.sshPrompt.submit': 'Continue',
   'remote.sshPrompt.tooLong': 'That is too long for an answer.',
 
+  'remote.accountChoice.body':
+    'It is signed in with another account than this computer. Orvane remembers what you choose.',
+  'remote.accountChoice.keep': 'Signed in on {name}. Nothing changes there.',
+  'remote.accountChoice.submit': 'Use account',
+  'remote.accountChoice.switch': 'Signed in on this computer. {name} uses it while you are connected.',
+  'remote.accountChoice.title': 'Choose the account for {name}',
+
   'remote.chip.remoteName': 'Another machine',
   'remote.chip.thisComputer': 'This computer',
   'remote.chip.tip.latencyValue': '{rtt} ms',

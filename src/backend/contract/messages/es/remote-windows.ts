@@ -44,6 +44,13 @@ export const remoteWindows: TranslationOf<typeof english> = {
   'remote.sshPrompt.submit': 'Continuar',
   'remote.sshPrompt.tooLong': 'Es demasiado larga para una respuesta.',
 
+  'remote.accountChoice.body':
+    'Su sesión está iniciada con otra cuenta que la de este equipo. Orvane recuerda lo que elijas.',
+  'remote.accountChoice.keep': 'Con la sesión iniciada en {name}. Allí no cambia nada.',
+  'remote.accountChoice.submit': 'Usar cuenta',
+  'remote.accountChoice.switch': 'Con la sesión iniciada en este equipo. {name} la usa mientras estés conectado.',
+  'remote.accountChoice.title': 'Elige la cuenta para {name}',
+
   'remote.chip.remoteName': 'Otro equipo',
   'remote.chip.thisComputer': 'Este equipo',
   'remote.chip.tip.latencyValue': '{rtt} ms',
