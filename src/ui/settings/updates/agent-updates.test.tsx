@@ -13,13 +13,25 @@ const status = (facts: Partial<AdapterUpdateStatus>): AdapterUpdateStatus => ({
   noticePending: false,
   ...facts,
 })
-const absent = status({ adapterId: 'other', installedVersion: null, latestVersion: null, reason: 'not-installed' })
+const unknown = { installedVersion: null, latestVersion: null, upgradeSupported: false }
+const absent = status({ adapterId: 'other', ...unknown, reason: 'not-installed' })
+const own = status({ adapterId: 'own', ...unknown, reason: 'install-method-unsupported' })
 
 test.each([
   { name: 'all versions are known', read: async () => [status({}), absent], text: 'All agents are up to date.' },
   {
     name: 'the newest version is unknown, as without a network',
     read: async () => [status({ latestVersion: null }), absent],
+    text: 'No updates were found, but not every agent could be checked.',
+  },
+  {
+    name: 'an agent of their own has no updates to look for',
+    read: async () => [status({}), own],
+    text: 'All agents are up to date.',
+  },
+  {
+    name: 'an installed version could not be read',
+    read: async () => [status({}), status({ ...unknown, reason: 'installed-version-unknown' })],
     text: 'No updates were found, but not every agent could be checked.',
   },
   { name: 'nothing could be read', read: () => Promise.reject(new Error('Out of reach')), text: 'Out of reach' },

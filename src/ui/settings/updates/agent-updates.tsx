@@ -1,4 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
+import type { AdapterUpdateStatus } from '#common/agents/installs.ts'
 import { agentUpdatesQuery, useAgentUpdateRunner } from '#ui/agents/updates/use-agent-updates.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
@@ -7,6 +8,13 @@ import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './updates.module.css'
+
+/** Nobody looks for a newer version of such an agent, so none that is unknown is a failed check. */
+const uncheckedReasons = new Set<AdapterUpdateStatus['reason']>([
+  'not-installed',
+  'install-method-unsupported',
+  'managed-by-desktop-app',
+])
 
 /** The agents that have a newer version. They are only called up to date where that is known. */
 export function AgentUpdates() {
@@ -18,9 +26,9 @@ export function AgentUpdates() {
   if (!statuses) return error ? <p role="alert">{error.message}</p> : <LoadingStatus label={t('common.loading')} />
   const newer = statuses.filter(({ updateAvailable, upgradeSupported }) => updateAvailable && upgradeSupported)
   if (newer.length === 0) {
-    const installed = statuses.filter(({ reason }) => reason !== 'not-installed')
-    if (installed.length === 0) return null
-    const areKnown = installed.every(
+    const checked = statuses.filter(({ reason }) => !reason || !uncheckedReasons.has(reason))
+    if (checked.length === 0) return null
+    const areKnown = checked.every(
       ({ installedVersion, latestVersion }) => installedVersion !== null && latestVersion !== null,
     )
     return <p>{t(areKnown ? 'settings.updates.agentsUpToDate' : 'settings.updates.agentsNotAllKnown')}</p>
