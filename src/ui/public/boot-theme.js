@@ -13,6 +13,15 @@
 			return;
 		}
 	}
+	var storageKey = "orvane.startingLine";
+	function readStartingLine() {
+		const stored = parseJson(localStorage.getItem(storageKey) ?? "");
+		if (!isRecord(stored) || typeof stored.locale !== "string" || typeof stored.text !== "string") return void 0;
+		return {
+			locale: stored.locale,
+			text: stored.text
+		};
+	}
 	var isThemeId = (text) => /^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(text);
 	var builtInPolarities = {
 		midnight: "dark",
@@ -110,6 +119,18 @@
 		if (blob) paint(root, blob);
 		else root.classList.add(polarity);
 	}
+	function translateStartingLine() {
+		const line = readStartingLine();
+		if (!line) return;
+		const show = () => {
+			const element = document.querySelector(".boot-line");
+			if (element) Object.assign(element, {
+				lang: line.locale,
+				textContent: line.text
+			});
+		};
+		document.addEventListener("readystatechange", show, { once: true });
+	}
 	function readHostData(host) {
 		try {
 			const data = host?.getThemeBoot?.();
@@ -143,5 +164,6 @@
 	}
 	try {
 		paintFirstFrame();
+		translateStartingLine();
 	} catch {}
 })()

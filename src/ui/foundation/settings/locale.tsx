@@ -5,6 +5,7 @@ import { createTranslator, translateToEnglish, type Translator } from '#contract
 import { settings } from '#contract/settings/values.ts'
 import { useBackendClient } from '../client/backend-client.ts'
 import { logFailure } from '../diagnostics/page-log.ts'
+import { rememberStartingLine } from '../start/starting-line.ts'
 import { useSetSetting, useSettingWithLocal } from './app-settings.ts'
 
 interface Locale {
@@ -39,7 +40,7 @@ export const useLocale = (): Omit<Locale, 'translate'> => useContext(LocaleConte
 /** Keeps the page in the person's language. English until another one's texts are there. */
 export function LocaleProvider({ children }: { children: ReactNode }) {
   const { key } = settings['general.language']
-  const { value: stored } = useSettingWithLocal(key)
+  const { value: stored, loaded } = useSettingWithLocal(key)
   const { mutate } = useSetSetting()
   const [{ overrides, translate }, setActive] = useState({ overrides: {} as MessageCatalog, translate: pageTranslator })
 
@@ -57,13 +58,14 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
       pageTranslator = createTranslator(active)
       document.documentElement.lang = active.locale
       setActive({ overrides: active.overrides, translate: pageTranslator })
+      if (loaded) rememberStartingLine(pageTranslator)
     }
     logFailure('loading texts', load())
     return () => {
       isCurrent = false
       stopWaiting?.()
     }
-  }, [stored, attempt, events])
+  }, [stored, loaded, attempt, events])
 
   const value = useMemo<Locale>(
     () => ({

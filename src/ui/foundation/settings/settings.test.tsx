@@ -9,6 +9,7 @@ import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { createPageQueryClient } from '../cache/query-client.ts'
 import { BackendClientProvider } from '../client/backend-client.ts'
 import type { HostBridge } from '../host-bridge.ts'
+import { readStartingLine } from '../start/starting-line.ts'
 import { readKnownSetting, useChoiceSetting, type StoredSetting } from './app-settings.ts'
 import { LocaleProvider, translate, useLocale, useTranslation } from './locale.tsx'
 
@@ -78,6 +79,7 @@ test('a choice and the language show at once, are stored as text, and unknown va
   await screen.getByText('Spanish').click()
   await expect.element(screen.getByText('wide dark Cerrar')).toBeVisible()
   expect([translate('common.close'), document.documentElement.lang]).toEqual(['Cerrar', 'es'])
+  expect(readStartingLine()).toEqual({ locale: 'es', text: 'Iniciando Orvane' })
   expect(setSetting.mock.calls).toEqual([
     ['transcript.width', '"wide"'],
     ['themeMode', 'dark'],

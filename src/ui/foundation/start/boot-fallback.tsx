@@ -1,15 +1,19 @@
 import { useTranslation } from '../settings/locale.tsx'
 import './boot.css'
 import { SkyField } from './sky-field.tsx'
+import { readStartingLine } from './starting-line.ts'
 
 /** Fills the window while a page is loading. The entry document holds the same picture; a test compares them. */
 export function BootFallback() {
   const t = useTranslation()
+  const line = readStartingLine()
   return (
     <div className="boot sky-live" role="status" aria-live="polite" data-slot="boot-fallback">
       <SkyField />
       <BootPlanet />
-      <p className="boot-line">{t('auth.gate.loading')}</p>
+      <p className="boot-line" lang={line?.locale}>
+        {line?.text ?? t('auth.gate.loading')}
+      </p>
     </div>
   )
 }

@@ -1,4 +1,9 @@
 import { afterEach, expect, test } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { loadLocale } from '#contract/messages/locales.ts'
+import { createTranslator, translateToEnglish } from '#contract/messages/translator.ts'
+import { BootFallback } from '#ui/foundation/start/boot-fallback.tsx'
+import { rememberStartingLine } from '#ui/foundation/start/starting-line.ts'
 import bootScript from '#ui/public/boot-theme.js?raw'
 
 const boot = { bg: '.2 .01 264', fg: '.9 0 0', accent: 'var(--brand)', accentHead: '.8 .1 20 / .5' }
@@ -152,4 +157,24 @@ test('a host that fails counts as none, and the launcher has the theme of the ot
   expect(startPage({ stored, host: { getThemeBoot: failing } }).classes).toBe('light')
   const host = { getThemeBoot: () => ({ themeMode: 'dark' }) }
   expect(startPage({ address: '?mode=launcher', stored, host }).classes).toBe('launcher-mode dark')
+})
+
+test('a starting page speaks the language that the last one had, before any other script runs', async () => {
+  const spanish = createTranslator(await loadLocale('es'))
+  const frame = document.createElement('iframe')
+  const readLine = async () => {
+    const loaded = new Promise((resolve) => frame.addEventListener('load', resolve, { once: true }))
+    frame.srcdoc = `<script>${bootScript}</script><p class="boot-line">Starting Orvane</p>`
+    document.body.append(frame)
+    await loaded
+    const { lang, textContent } = frame.contentDocument!.querySelector<HTMLElement>('.boot-line')!
+    return [lang, textContent]
+  }
+  rememberStartingLine(spanish)
+  expect(await readLine()).toEqual(['es', 'Iniciando Orvane'])
+  const { container } = await render(<BootFallback />)
+  expect(container.querySelector('.boot-line')?.textContent).toBe('Iniciando Orvane')
+
+  rememberStartingLine(translateToEnglish)
+  expect(await readLine()).toEqual(['', 'Starting Orvane'])
 })

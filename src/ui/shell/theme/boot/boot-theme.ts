@@ -1,10 +1,11 @@
 import { isRecord, parseJson } from '#common/json/read.ts'
+import { readStartingLine } from '#ui/foundation/start/starting-line.ts'
 import { blobFrom, blobPolarity, bootVariables, themeBlobsKey, type BootThemeBlob } from '../apply/boot-blob.ts'
 import { chooseAddressTheme, chooseTheme, findBuiltInPolarity } from '../apply/theme-choice.ts'
 
 /**
  * Runs in the head of every page, before anything is painted: hides the loading picture where it must not show, and
- * gives the first frame its theme. The page itself applies the theme again, by the same rules, once it has loaded.
+ * gives the first frame its theme and language. The page itself applies the theme again, by the same rules, once it has loaded.
  * After a change run `node print-boot-theme.ts > ../../../public/boot-theme.js`.
  */
 
@@ -53,6 +54,17 @@ function paintFirstFrame(): void {
   else root.classList.add(polarity)
 }
 
+/** Deferred scripts run after this, and the first of them draws the page. */
+function translateStartingLine(): void {
+  const line = readStartingLine()
+  if (!line) return
+  const show = () => {
+    const element = document.querySelector<HTMLElement>('.boot-line')
+    if (element) Object.assign(element, { lang: line.locale, textContent: line.text })
+  }
+  document.addEventListener('readystatechange', show, { once: true })
+}
+
 function readHostData(host: WindowHost | undefined): Record<string, unknown> | undefined {
   try {
     const data = host?.getThemeBoot?.()
@@ -85,6 +97,7 @@ function paint(root: HTMLElement, { baseClass, vars, boot }: BootThemeBlob): voi
 
 try {
   paintFirstFrame()
+  translateStartingLine()
 } catch {
-  // Without storage the page keeps the bare root's colours until its own code runs.
+  // Without storage the page keeps the bare root's colours and the English text until its own code runs.
 }
