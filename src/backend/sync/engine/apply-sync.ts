@@ -15,7 +15,7 @@ export async function applyPrepared(
   expectedPushAfterUpdate?: boolean,
 ): Promise<SyncState> {
   const { branch, port } = place
-  const state = await finishInterrupted(parts, place)
+  const { state } = await finishInterrupted(parts, place)
   const isOther =
     (expectedResultSha !== undefined && expectedResultSha !== state?.result.newSha) ||
     (expectedPushAfterUpdate !== undefined && expectedPushAfterUpdate !== (state?.pushAfterUpdate ?? false))

@@ -11,12 +11,16 @@ export function isInterrupted({ applied, undoing, result }: SyncState, tip: stri
 
 /**
  * Under the branch's lock. The worktree of an interrupted apply looks as if somebody had taken the update back, and that of
- * an interrupted undo as if somebody had made the update anew. Answers the branch's state as it is afterwards.
+ * an interrupted undo as if somebody had made the update anew. Answers the branch's state as it is afterwards, and whether
+ * it was an undo that is finished now.
  */
-export async function finishInterrupted(parts: BranchSyncParts, place: BranchPlace): Promise<SyncState | undefined> {
+export async function finishInterrupted(
+  parts: BranchSyncParts,
+  place: BranchPlace,
+): Promise<{ state: SyncState | undefined; hasUndone: boolean }> {
   const state = await readSyncState(place.stateFolder, place.branch)
-  if (!state || !isInterrupted(state, await place.readTip())) return state
-  if (state.applied) return takeBack(parts, place, state)
+  if (!state || !isInterrupted(state, await place.readTip())) return { state, hasUndone: false }
+  if (state.applied) return { state: await takeBack(parts, place, state), hasUndone: true }
   const { previousSha, newSha } = state.result
   const checkout = await openCheckout(parts, place)
   // It changes nothing in a worktree that has the result already.
@@ -25,5 +29,5 @@ export async function finishInterrupted(parts: BranchSyncParts, place: BranchPla
   const applied = { ...state, applied: true, undoManifestId }
   await place.writeState(applied)
   checkout.announceChanged()
-  return applied
+  return { state: applied, hasUndone: false }
 }

@@ -57,7 +57,7 @@ export async function readSyncStatus(parts: BranchSyncParts, place: BranchPlace)
 /** What could not be finished now is tried again before the next apply or undo. */
 const recover = (parts: BranchSyncParts, place: BranchPlace, stored: SyncState): Promise<SyncState> =>
   whileLocked(place, () => finishInterrupted(parts, place)).then(
-    (finished) => finished ?? stored,
+    ({ state }) => state ?? stored,
     (err: unknown) => {
       parts.logger.warn('finishing an interrupted apply or undo failed', { branch: place.branch, err })
       return stored

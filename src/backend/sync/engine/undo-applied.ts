@@ -15,13 +15,11 @@ export async function undoApplied(
   place: BranchPlace,
   expectedResultSha?: string,
 ): Promise<void> {
-  const { branch, stateFolder } = place
-  const wasUndoing = (await readSyncState(stateFolder, branch))?.undoing === true
-  const state = await finishInterrupted(parts, place)
+  const { state, hasUndone } = await finishInterrupted(parts, place)
   if (expectedResultSha !== undefined && expectedResultSha !== state?.result.newSha)
     throw syncRefusal('The applied sync result changed. Review the latest result before undoing.')
-  if (wasUndoing && state?.applied === false) return
-  if (!state?.applied) throw syncRefusal(`Sync for branch '${branch}' is not applied; nothing to undo`)
+  if (hasUndone) return
+  if (!state?.applied) throw syncRefusal(`Sync for branch '${place.branch}' is not applied; nothing to undo`)
   await takeBack(parts, place, state)
 }
 
