@@ -98,7 +98,7 @@ export async function startRelay() {
     },
     /** Stands for the tunnel's public address. */
     origin: `http://127.0.0.1:${(entrance.address() as AddressInfo).port}`,
-    /** Those that stand now, and all that ever stood. */
+    /** The forwarded connections that stand now; `countDials` has all that ever stood. */
     countForwards: () => forwards.length,
     countDials: () => dials,
     /** What the console puts into a pairing link. It works once. */

@@ -23,7 +23,7 @@ const indexEntry = z.object({
   featured: z.number().optional(),
   sha256,
   versions: z.record(z.string(), sha256).default({}),
-  /** These two as in its file, for the preview. */
+  /** `schemaVersion` and `themes` are as in the family's own file, for the preview. */
   schemaVersion: z.int().optional(),
   themes: z.array(z.unknown()),
 })

@@ -24,7 +24,7 @@ export interface NeedsYouRow extends AttentionTarget {
 export interface NeedsYouReport {
   /** The tasks that wait, with those that are only unread. */
   count: number
-  /** Those of them that are not only unread. */
+  /** The tasks that wait for more than being read. */
   attention: number
   /** The most urgent reason there is. */
   urgent: NeedsYouReason | null

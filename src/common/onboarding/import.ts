@@ -70,7 +70,7 @@ export interface ImportRun {
   state: 'running' | 'stopped' | 'finished'
   stopRequested: boolean
   apps: readonly ImportRunApp[]
-  /** Those that no retry has mended. */
+  /** Failures that no retry has mended. */
   failures: readonly ImportFailure[]
   skipped: number
   tasksCreated: number

@@ -50,7 +50,7 @@ export function createApplicationMenu<Window extends object>(
   }
 }
 
-/** Those at the ends, and those beside others, once the items between them are absent. */
+/** Drops separators at the ends, and beside others, once the items between them are absent. */
 const dropLooseSeparators = (items: readonly AppMenuItem[]) =>
   items.filter(
     ({ type }, index) =>

@@ -5,7 +5,7 @@ export interface QuitCounts {
   sessions: number
   /** Otherwise the agents of these sessions run on. */
   endsSessions?: boolean
-  /** Those with a busy program. */
+  /** Terminals with a busy program. */
   terminals: number
   unsavedWindows?: number
   /** Sessions that the quit will end, where several profiles quit. */

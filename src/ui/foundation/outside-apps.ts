@@ -8,5 +8,5 @@ export interface OutsideApps {
   revealInFileManager?: (path: string) => Promise<void>
 }
 
-/** Those of the back end's computer. Null where nothing opens files. */
+/** The applications of the back end's computer. Null where nothing opens files. */
 export const OutsideAppsContext = createContext<OutsideApps | null>(null)

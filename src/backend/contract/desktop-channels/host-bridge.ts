@@ -67,7 +67,7 @@ export interface ShellCapabilities {
 
 export interface HostLocalShell {
   capabilities(): Promise<ShellCapabilities>
-  /** Those that reach the machine's files. */
+  /** The editors that reach the machine's files. */
   getInstalledEditors(): Promise<readonly InstalledEditor[]>
   openInEditor(editorId: string, path: string, position?: EditorPosition): Promise<void>
   openInTerminal(path: string): Promise<void>

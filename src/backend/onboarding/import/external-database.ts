@@ -88,7 +88,7 @@ function probe(path: string | URL): ExternalDatabase {
 
 const isDatabaseName = (name: string) => /\.(?:db|sqlite3?)$/i.test(name)
 
-/** Those that look like databases by their name. None when the folder can't be read. */
+/** The files that look like databases by their name. None when the folder can't be read. */
 export function listDatabaseFiles(folder: string): string[] {
   try {
     return readdirSync(folder)

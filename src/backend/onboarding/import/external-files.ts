@@ -20,7 +20,7 @@ export function readJsonFile(path: string): Omit<JsonFile, 'name'> | undefined {
   }
 }
 
-/** Those directly in the folder, by name. None when it can't be read. */
+/** The JSON files directly in the folder, by name. None when it can't be read. */
 export const readJsonFiles = (folder: string): JsonFile[] =>
   listEntries(folder, 'files')
     .filter((name) => name.endsWith('.json'))

@@ -144,7 +144,7 @@ export class WatchedSummary {
     this.#onReleased()
   }
 
-  /** These subscriptions only set the pace at which the session delivers to the entry's own listeners. */
+  /** A subscriber's subscriptions only set the pace at which the session delivers to the entry's own listeners. */
   #attach({ pacing, paces }: Subscriber): void {
     const session = this.#watch?.handle.session
     if (!session) return

@@ -16,7 +16,7 @@ export type PushKeyName = 'action' | 'vapid'
 export interface PushSubscriptionStore {
   /** Replaces the session's own, and that of an earlier session of the same browser. */
   savePushSubscription(subscription: PushSubscriptionRecord): void
-  /** Those of sessions that are neither revoked nor expired at that ISO time. */
+  /** The subscriptions of sessions that are neither revoked nor expired at that ISO time. */
   listPushSubscriptions(at: string): (PushSubscriptionRecord & { role: string })[]
   deletePushSubscription(sessionId: string, endpoint: string): boolean
   /** Keys have a table of their own, because settings are read by pages, events and tools. */

@@ -86,7 +86,7 @@ export interface TaskLinkStore {
   listTaskLinks(taskId: string): TaskLinkBinding[]
   /** The pull requests and issues that tasks are tied to, each once. */
   listLinks(): LinkRecord[]
-  /** Those of them that a task holds live which is not archived. */
+  /** The pull requests and issues that a task holds live which is not archived. */
   listLiveLinks(): LinkRecord[]
   /** Bindings of addresses that are neither issues nor pull requests. */
   listUrlAndArtifactTaskLinks(): TaskLinkBinding[]

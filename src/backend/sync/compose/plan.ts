@@ -53,5 +53,5 @@ export type ComposeTarget =
   | { type: 'branch'; preserveOriginal: boolean }
   /** Where the source is. */
   | { type: 'auto' }
-  /** These commits are replaced, and what is built on them follows. */
+  /** The commits of the range are replaced, and what is built on them follows. */
   | { type: 'rewrite-range'; branch: string; rangeFrom: string; rangeTo: string }

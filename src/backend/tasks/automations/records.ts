@@ -33,7 +33,7 @@ export const stoppedByLimitReason = 'the item has fired this automation too ofte
 
 const providerOf = (record: JsonRecord) => automationProviders.find((known) => known === record.provider)
 
-/** Those of the members that hold a text. */
+/** The named members, without any that holds no text. */
 const textsOf = <Name extends string>(record: JsonRecord, ...names: Name[]) =>
   Object.fromEntries(names.filter((name) => textOf(record[name])).map((name) => [name, record[name]])) as {
     [Member in Name]?: string

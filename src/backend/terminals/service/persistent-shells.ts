@@ -35,7 +35,7 @@ export interface PersistentShells {
   recover(): Promise<void>
   /** Each listener also hears of those that were found before. */
   onCommandTerminalRecovered(listener: (terminal: RecoveredCommandTerminal) => void): () => void
-  /** Those of agents in Orbiters, which their sessions look after. */
+  /** The terminals of agents in Orbiters, which their sessions look after. */
   listAgentTerminals(): ReadonlySet<string>
   /** Deletes all that is left of a shell whose Orbiter was stopped. */
   forgetShellOrbiterTerminal(terminalId: string): Promise<void>

@@ -50,7 +50,7 @@ export function createGitHubIssueToolsPort({
     issueWrites.sendIssueWrite(targetOf(account, input), input)
 
   return {
-    /** Those to GitHub's own service, or with `domain` those to that Enterprise Server. */
+    /** The connections to GitHub's own service, or with `domain` to that Enterprise Server. */
     async connections(domain?: string): Promise<GitHubConnectionRow[]> {
       const providerId = domain ? 'githubEnterprise' : 'github'
       const providers = access.isSignedIn() ? await listProviders(access) : []

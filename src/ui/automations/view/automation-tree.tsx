@@ -66,7 +66,7 @@ export function AutomationTree(props: AutomationTreeProps) {
 
   function renderGroup(key: string, name: string, trigger?: AiTrigger) {
     const rows = buckets.byTrigger.get(key) ?? []
-    // Those stand above all groups.
+    // Automations that need the person stand above all groups.
     const elsewhere = trigger ? buckets.needsYou.filter(({ entry }) => entry.triggerId === key).length : 0
     const isOpen = (rows.length > 0 || trigger?.enabled === true) !== flipped.has(key)
     const shown = whole.has(key)

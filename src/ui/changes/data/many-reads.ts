@@ -4,7 +4,7 @@ import { useMemo } from 'react'
 /** Many reads of one kind, each by the key of what it is about. */
 export interface ManyReads<Answer> {
   loaded: ReadonlyMap<string, Answer>
-  /** Those without an answer whose read failed, in the order in which they were asked for. */
+  /** Keys without an answer whose read failed, in the order in which they were asked for. */
   failed: readonly string[]
   pending: readonly string[]
   /** The first failure. */

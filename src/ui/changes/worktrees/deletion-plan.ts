@@ -49,7 +49,7 @@ export interface WorktreeDeletionRow {
 }
 
 export interface WorktreeDeletionPlan {
-  /** Those at risk come first. */
+  /** Worktrees whose work is at risk come first. */
   rows: readonly WorktreeDeletionRow[]
   /** Other tasks work in them, so they stay. */
   kept: readonly WorktreeDeletionGuard[]

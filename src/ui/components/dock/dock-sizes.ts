@@ -91,7 +91,7 @@ export function computeDockSizes(
   return { ...sizes, ...shareRoom(room, sharers) }
 }
 
-/** Those whose limits cost or free the most are held at them, and the others share anew. */
+/** Panels whose limits cost or free the most room are held at them, and the others share the rest anew. */
 function shareRoom(room: number, sharers: readonly (ViewExtent & { id: string; weight: number })[]): DockSizes {
   const totalWeight = sum(sharers.map(({ weight }) => weight))
   const shares = sharers.map((sharer) => {

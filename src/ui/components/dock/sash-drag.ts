@@ -1,6 +1,6 @@
 import { sashSelector, type DockAxis } from './sash-metrics.ts'
 
-/** Those with which the layout ends its own drag. */
+/** The events with which the layout ends its own drag. */
 const dragEndEvents = ['pointerup', 'pointercancel', 'contextmenu']
 
 /** Also tells of a move by key, which is a drag to the layout. At `onEnd` the layout has its new sizes. */

@@ -17,7 +17,7 @@ const coolDownMs = 5000
 
 const tickles = ['boop', 'roll', 'wiggle', 'hop', 'squeeze'] as const
 export type Tickle = (typeof tickles)[number]
-/** Those that hardly move. */
+/** Tickles that hardly move the mascot. */
 const gentleTickles: readonly Tickle[] = ['boop', 'squeeze']
 
 const reactionTo: Record<MascotMood, MascotReaction | 'escalate'> = {

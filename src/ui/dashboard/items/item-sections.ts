@@ -77,7 +77,7 @@ function keyOfItem(item: DashboardItem, groupBy: ItemGroupBy, now: number): stri
   }
 }
 
-/** Those that are due first, and what has no milestone last. */
+/** Milestones by their due date. Items without one come last. */
 function milestoneOrder(items: readonly TodoItem[]): string[] {
   const found = items.filter(isProviderItem).flatMap((item) => milestoneOfItem(item) ?? [])
   const dueOf = ({ dueDate }: { dueDate?: string }) => dueDate ?? '9999'

@@ -67,7 +67,7 @@ const busyBuckets: ReadonlySet<string> = new Set(['needs-attention', 'unread', '
 export interface CleanupPlan {
   /** All that can be picked. */
   candidates: string[]
-  /** Those of them that nobody works on. */
+  /** The candidates that nobody works on. */
   picked: string[]
   /** The folded headings above them: nobody archives what they don't see. */
   unfolds: string[]

@@ -32,7 +32,7 @@ function close(state: OpenItemsState, id: string): OpenItemsState {
   }
 }
 
-/** Those open items that are neither a task nor what `isOther` knows. Until the tasks are read, each may be one. */
+/** Open items that are neither a task nor what `isOther` knows. Until the tasks are read, each may be one. */
 export const listGoneItems = (
   { open }: OpenItemsState,
   tasks: readonly Pick<TaskSummary, 'id'>[] | undefined,

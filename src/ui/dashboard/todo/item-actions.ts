@@ -35,7 +35,7 @@ export function useItemActions(): ItemActions {
 
 const withFeedback: readonly unknown[] = ['changes-requested', 'approved-with-comments', 'comments']
 
-/** Those that fit the item, from the one that it most likely needs. */
+/** The actions that fit the item, beginning with the one that it most likely needs. */
 export function actionsForItem(item: DashboardItem, { all, picksItself, preferred }: ItemActions) {
   const needsAnswer = item.kind === 'pr' && item.role === 'author' && withFeedback.includes(attentionOfItem(item))
   return sortActions(

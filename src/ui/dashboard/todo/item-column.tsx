@@ -131,7 +131,7 @@ function useListedItem(id: string): DashboardItem | undefined {
   }, [id, issues, pullRequests])
 }
 
-/** Those that worked on the item and were put away. */
+/** Archived tasks that worked on the item. */
 function EarlierTasks({ panelId, item }: { panelId: string; item: DashboardItem }) {
   const t = useTranslation()
   const revealTask = useRevealTask()

@@ -1,4 +1,4 @@
-/** Those that wait for an earlier run of theirs. */
+/** Writes that wait for the one before them. */
 const waiting = new Set<() => Promise<void>>()
 
 // A page that ends has no time to wait.

@@ -12,7 +12,7 @@ type SettingsPages = Pick<PageDirectory, 'settings'>
 export type SettingsAgent = NamedAdapter &
   Partial<Pick<AgentListEntry, 'hasMovableHome' | 'supportsMultiAccount' | 'terminal'>>
 
-/** Those of the person's own are edited as a whole, and have no entries. */
+/** Agents that the person has added are edited as a whole, and have no entries. */
 const hasSettings = ({ id }: NamedAdapter) => !id.startsWith('custom:')
 
 export const settingsEntriesForChannel = (agents: readonly SettingsAgent[]): SettingsCatalogEntry[] => {

@@ -11,7 +11,7 @@ import { classifyVersion, dataFolderEnv, dataFolderOf, dialogPattern, stableVers
 
 const listingTimeoutMs = 15_000
 
-/** Those of the older family; `terminalVersionGate` has the others. */
+/** The terminal members for the older family of versions; `terminalVersionGate` has the newer one's. */
 export const terminalMembers = {
   terminalCommand: 'auggie',
   terminalModeArgs: (modeId) => (modeId === 'ask' ? ['--ask'] : []),

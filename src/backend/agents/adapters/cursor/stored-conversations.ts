@@ -44,7 +44,7 @@ export async function findCursorStore(chatId: string, cwd: string | undefined, e
   )
 }
 
-/** Those of chat sessions, and those of terminals in `cwd` or anywhere. */
+/** The folders of chat sessions, and of terminal sessions in `cwd` or anywhere. */
 async function listChatFolders(stores: readonly ConversationStore[], cwd?: string): Promise<ChatFolder[]> {
   const lists = stores.map(async ({ env, accountId }) =>
     collectFrom([acpFolder(env), ...(await workspaceFolders(env, cwd))], async (parent) => {

@@ -15,7 +15,7 @@ export interface DeletionsOptions {
 
 /** Takes deleted sessions out of the index, once they are really gone. */
 export interface Deletions {
-  /** These sessions are about to be deleted, or just were. */
+  /** Takes note of sessions that are about to be deleted, or just were. */
   note: (sessionIds: string[]) => void
   /** Records the deletions noted so far. */
   flush(): Promise<void>

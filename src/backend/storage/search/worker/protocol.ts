@@ -21,7 +21,7 @@ export interface SearchWorkerData {
 /** Several of these are written together or not at all. */
 export type IndexOperation =
   | { kind: 'set-meta'; key: IndexMetaKey; value: string }
-  /** These sessions were deleted at that time, in milliseconds. */
+  /** The named sessions were deleted at that time, in milliseconds. */
   | { kind: 'tombstone'; sessionIds: string[]; at: number }
 
 /** The requests that change the index. They are carried out one by one, in the order sent. */

@@ -16,7 +16,7 @@ export async function findNeighbors(
       .filter((file) => grammarOf(file)?.names)
       .map((file) => {
         const { name, dir } = posix.parse(file)
-        // These stand for their folder.
+        // A file of one of these names stands for its folder.
         return name === 'index' || name === '__init__' ? posix.basename(dir) : name
       })
       .filter(Boolean),

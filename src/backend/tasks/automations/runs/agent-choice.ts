@@ -11,7 +11,7 @@ import {
 } from '#common/agents/selection/resolve-selection.ts'
 
 export interface AgentGround extends Omit<SelectionGround, 'available'> {
-  /** Those that are installed and offered. */
+  /** The agents that are installed and offered. */
   agents: readonly AgentAdapter[]
   accounts: AccountChoice['accounts']
   orgPolicy: ActiveOrgPolicy | null

@@ -17,7 +17,7 @@ export interface LinksRead {
   /** The tasks whose links look different now. */
   touchedTaskIds: string[]
   changedLinks: number
-  /** Those for which the host answered, if only that there is no such item. */
+  /** Links for which the host answered, if only that there is no such item. */
   readLinkIds: string[]
   failedLinkIds: string[]
   rateLimitedProviderIds: ProviderId[]

@@ -138,7 +138,7 @@ export function createTaskCreationPort(parts: CreationParts) {
       return { id: typedId('task', taskId), name, status }
     },
 
-    /** Those that are not archived. */
+    /** Without archived tasks. */
     tasksHoldingWorktree: (worktreeId: string): string[] =>
       db.getTasksForWorktree(worktreeId).map(({ taskId }) => taskId),
 

@@ -11,7 +11,7 @@ import type { AgentLinkRefresher, LinkRefreshAnswer } from '../links/agent-link-
 
 export interface PrWatchPort {
   callerTaskId(sessionId: string): string | null
-  /** Those that are open, or drafts. */
+  /** The task's pull requests that are open, or drafts. */
   openPullRequests(taskId: string): WatchablePullRequest[]
   /** Never fails. */
   refreshTaskLinks(taskId: string): Promise<LinkRefreshAnswer['status']>

@@ -25,7 +25,7 @@ export interface GraphInput {
   sessions: readonly SessionRecord[]
   /** Of the sessions whose transcript is read. */
   turns: ReadonlyMap<string, readonly AgentGraphTurn[]>
-  /** Those that wait for the person. */
+  /** Permissions that wait for the person's answer. */
   approvals: readonly PendingApproval[]
   observations: ToolCallObservations
   costs: ReadonlyMap<string, TurnCostEntry>

@@ -23,7 +23,7 @@ import { followSidewaysWheel, followWheel } from './wheel.ts'
 type ViewProps = ControlledCodeViewProps<ViewerAnnotation, undefined>
 
 export interface RenderedItemsReport {
-  /** Those in the page; when the view is about to be elsewhere, those that it will show. */
+  /** The items in the page; when the view is about to be elsewhere, the items that it will show. */
   itemIds: readonly string[]
   /** `landed`: the view jumped. `aimed`: a turn of the wheel will lead there. */
   reason: 'moved' | 'rested' | 'landed' | 'aimed'

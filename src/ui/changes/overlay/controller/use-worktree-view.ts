@@ -132,7 +132,7 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
     dispatch,
     scope,
     files,
-    /** Those of the branch, also while the target's are shown. */
+    /** The files that the branch changes, also while the target's changes are shown. */
     ownFiles,
     /** Untracked ones that git lists as wholes. */
     folders,

@@ -179,7 +179,7 @@ const allTexts = {
   overlap: 'changesOverlay.incoming.allOverlap',
 } as const
 
-/** Those that may be wanted, in the order of their urgency. */
+/** The filters that may be wanted, in the order of their urgency. */
 export function filterOptions(
   t: Translator,
   counts: Record<IncomingFilter, number>,

@@ -71,7 +71,7 @@ export function createItemAnnotator() {
     if (before?.source === source && before.key === key) return before.item
     const version = Math.max(source.version ?? 0, before?.item.version ?? 0) + 1
     const annotations = list.map(({ side, line: lineNumber, thread }) => ({ side, lineNumber, metadata: thread }))
-    // Those of a whole file have no use for a side.
+    // The annotations of a whole file have no use for a side.
     const item = { ...source, ...(fileDiff && { fileDiff }), annotations, version } as ViewerItem
     known.set(source.id, { source, key, item })
     return item

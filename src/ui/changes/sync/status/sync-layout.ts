@@ -12,7 +12,7 @@ interface LayoutFacts {
   detection: BranchComparison | undefined
   detectFailed: boolean
   operationStopped: boolean
-  /** Those whose head is the branch. */
+  /** Pull requests whose head is the branch. */
   ownPullRequests: readonly Pick<OwnPullRequest, 'merged' | 'headSha'>[]
   /** The repository's own folder, on the branch that all others land on. */
   mainOnDefaultBranch: boolean

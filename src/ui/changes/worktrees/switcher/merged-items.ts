@@ -49,7 +49,7 @@ function toMergedItem(item: ActiveItem, facts: MergeFacts): MergedItem | undefin
   }
 }
 
-/** Those of which something is known stand first, in the order that is asked for. */
+/** Worktrees whose facts are known stand first, in the order that is asked for. */
 export function splitMergedItems<Worktree extends ActiveItem>(
   worktrees: readonly Worktree[],
   factsOf: (worktree: Worktree) => MergeFacts | undefined,

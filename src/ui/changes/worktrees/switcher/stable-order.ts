@@ -1,6 +1,6 @@
 import { useState } from 'react'
 
-/** Those that were there keep their places; one that comes, or comes back, stands at the end. */
+/** Entries that were there keep their places; one that comes, or comes back, stands at the end. */
 export function keepOrder(remembered: readonly string[], ids: readonly string[]): readonly string[] {
   const kept = remembered.filter((id) => ids.includes(id))
   const next = [...kept, ...ids.filter((id) => !kept.includes(id))]

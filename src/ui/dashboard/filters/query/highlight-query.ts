@@ -18,7 +18,7 @@ export function highlightFilterQuery(
   context: TaskQueryContext,
   problems: readonly TaskQueryProblem[] = taskQueryProblems(text, context),
 ): HighlightPart[] {
-  // Those of the whole structure have their own marks.
+  // Problems of the query's structure have their own marks.
   const flawed = new Set(problems.flatMap((problem) => ('value' in problem ? problem.from : [])))
   const { operators } = parseGroupedTaskQuery(text, context, false)
   return [...tokenizeTaskQuery(text, context, true, false)].flatMap((token): HighlightPart[] => {

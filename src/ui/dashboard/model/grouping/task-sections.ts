@@ -118,7 +118,7 @@ function activityOf({ id, sessions }: Row, blocked?: ReadonlySet<string>): strin
 
 interface GroupsShown {
   taskGroups: readonly TaskGroup[]
-  /** These stand there also without tasks, and of the others only those that have some. */
+  /** Groups that are shown also without tasks. Any other group is shown only while it has some. */
   taskGroupSelection?: ReadonlySet<string>
 }
 

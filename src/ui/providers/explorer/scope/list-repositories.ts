@@ -11,7 +11,7 @@ export interface HostedRepository extends NamedRepository {
 export const hostedRepositoryKey = (repository: HostedRepository): string =>
   `${repository.providerId} ${repositoryKey(repository)}`.toLowerCase()
 
-/** Those in which the items lie. */
+/** The repositories in which the items lie. */
 export const repositoriesOfItems = (items: readonly ExplorerCandidate[], listed: readonly NamedRepository[] = []) =>
   itemRepositories(
     items.map(({ preview, repoName: repo, repoOwner: owner, url }) => ({
@@ -23,7 +23,7 @@ export const repositoriesOfItems = (items: readonly ExplorerCandidate[], listed:
     listed,
   )
 
-/** Those that lie in one of the repositories; all of them while none is chosen. */
+/** The items that lie in one of the repositories; all items while no repository is chosen. */
 export function itemsInRepositories(
   items: readonly ExplorerCandidate[],
   repositories: readonly HostedRepository[],

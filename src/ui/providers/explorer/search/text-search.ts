@@ -30,7 +30,7 @@ interface TextSearch<Capabilities> {
   capabilities: Capabilities
   /** `mine` finds what concerns the person, `repository` all that lies in `repos`. */
   visibility: PullRequestVisibility
-  /** Those of the provider; none to search everywhere. */
+  /** The provider's repositories to search in; none to search everywhere. */
   repos: readonly NamedRepository[]
   /** The person has chosen repositories, if perhaps none of this provider. */
   requireRepoScope: boolean

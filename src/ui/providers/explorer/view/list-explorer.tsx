@@ -20,7 +20,7 @@ import { useExplorerPanel } from './panel-context.ts'
 import { JiraProjectFilter, LinearFilter } from './tracker-filters.tsx'
 
 interface ListExplorerProps {
-  /** Those that are listed. */
+  /** The providers whose items are listed. */
   providers: readonly ProviderSummary[]
   /** The person has chosen it, and it has no search of its own. */
   tracker?: {

@@ -6,7 +6,7 @@ import type { ResolvedFile } from './link-handler.ts'
 import { rangeHolds } from './logical-line.ts'
 
 export interface LinksOfRow {
-  /** Those that the program has set itself. */
+  /** Links that the program in the terminal has marked as such. */
   hyperlinks: readonly WidgetHyperlink[]
   addresses: readonly { range: IBufferRange; text: string }[]
   files: readonly FileLink[]

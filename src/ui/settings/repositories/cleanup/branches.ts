@@ -79,7 +79,7 @@ export function evidenceText(t: Translator, evidence: BranchEvidence): string {
 /** Merged ones first. */
 export const branchRank = ({ merged, landed }: BranchRow): number => (merged || landed ? 0 : 1)
 
-/** Those that the clean-up offers: they look finished, and no worktree has them. */
+/** The clean-up offers branches that look finished and are checked out in no worktree. */
 export const isStaleBranch = (row: BranchRow, baseName: string | null): boolean =>
   !row.isBase && row.worktreePath === null && branchEvidence(row, baseName).length > 0
 

@@ -15,7 +15,7 @@ export interface CleanupGroup {
   repoId: string
   repoName: string
   entries: readonly WorktreeInventoryEntry[]
-  /** Those that look finished and have no worktree. */
+  /** Branches that look finished and have no worktree. */
   branches: readonly BranchRow[]
 }
 

@@ -72,7 +72,7 @@ export async function runReclaim(
 
 interface SkipToast extends ToastOptions {
   variant: 'error' | 'warning'
-  /** Those that only the person's word keeps. */
+  /** Skipped worktrees that go as soon as the person confirms it. */
   forceable: readonly ReclaimEntry[]
 }
 

@@ -63,7 +63,7 @@ export interface WorktreeRowProps {
   entry: WorktreeInventoryEntry
   picked: boolean
   tasks: readonly TaskSummary[]
-  /** Those at work in it. */
+  /** Sessions at work in the worktree. */
   sessions: readonly SessionRecord[]
   onPick: (worktreeId: string) => void
 }

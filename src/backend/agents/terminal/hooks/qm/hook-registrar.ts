@@ -115,7 +115,7 @@ export class HookRegistrar {
     return allInstalled
   }
 
-  /** Those of the clients, then those in data folders. With `force`, only these clients' are forced there. */
+  /** The clients' own hooks, then the hooks in data folders. With `force`, only hooks of `clients` are forced there. */
   async installHooks(clients = this.#options.defaultClients(), options: InstallOptions = {}): Promise<boolean> {
     if (!this.#options.qm) return false
     const batch = clients.length > 1 ? await this.installForClients(clients, options) : 'unreadable'

@@ -28,7 +28,7 @@ export interface ConversationDiscovery {
     folder: string,
     options?: { includeSpawnScanners?: boolean },
   ): Promise<DiscoveredConversation[]>
-  /** Those that no session holds, newest first. With `forSessionId`, the stored copies of that session's conversation. */
+  /** Conversations that no session holds, newest first. With `forSessionId`, the copies of that session's own. */
   listDiscoveredSessions(
     folder: string | null,
     includeSpawnScanners?: boolean,

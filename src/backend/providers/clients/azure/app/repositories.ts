@@ -10,7 +10,7 @@ import type { AzureCommit, AzureRepository } from '../model/wire.ts'
 import { getRepoApiUrl } from '../rest/repository-address.ts'
 import type { AzureCall, RestOfCall } from './call.ts'
 
-/** These reads only decorate what is shown, so only a refused token is worth a failure. */
+/** Lookups of repositories only decorate what is shown, so only a refused token is worth a failure. */
 function nothingUnlessRefused(err: unknown): undefined {
   if (AuthenticationError.is(err)) throw err
   if (!isCancellation(err) && !ProviderNotFoundError.is(err)) Logger.warn(`AzureDevOps request failed: ${String(err)}`)
