@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { readProcessTable } from '#backend/foundation/processes/process-table.ts'
 import { OrbiterConnection } from '#backend/terminals/orbiter-link/connection.ts'
-import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
+import { isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
+import { endFamily, listFamily } from './process-family.ts'
 import { launchOf, replay, startOrbiter } from './testing/running-orbiter.ts'
 
 test('one back end drives an Orbiter, others may ask who it is or stop it', async () => {
@@ -44,6 +45,20 @@ test('a stop ends all that the program started, also what left its process group
   await orbiter.ended()
   const alive = await Promise.all(processes.map(({ pid }) => isProcessAlive(pid)))
   expect(alive).toEqual([false, false, false, false])
+})
+
+test('of a program that has ended, a stop ends what it has left, and nobody who got its number', async () => {
+  await using stranger = await startProgram({ command: 'sleep', args: ['305'] })
+  const reused = { pid: stranger.pid, hasExited: true }
+  expect(await listFamily(reused)).toEqual([])
+  await endFamily(reused, 'SIGTERM')
+  expect(await isProcessAlive(stranger.pid)).toBe(true)
+
+  await using leader = await startProgram({ command: 'sh', args: ['-c', 'sleep 306 & echo $!.'] })
+  const [, left] = await leader.waitForOutput(/(\d+)\./)
+  await leader.exited
+  await endFamily({ pid: leader.pid, hasExited: true }, 'SIGTERM')
+  expect(await isProcessAlive(Number(left))).toBe(false)
 })
 
 test('a stop also ends a program that was only being started', async () => {

@@ -172,7 +172,7 @@ export class Orbiter {
 
   async #listProcesses(id: number): Promise<OrbiterReport> {
     try {
-      const family = this.#program ? await listFamily(this.#program.pid) : []
+      const family = this.#program ? await listFamily(this.#program) : []
       const processes = family.map(({ pid, ppid, args }) => ({ pid, parentPid: ppid, command: args }))
       return { t: 'process_list_result', id, processes }
     } catch (err) {

@@ -11,18 +11,27 @@ import {
 const forceAfterMs = 2000
 const pollMs = 50
 
+/** A process that leads its own group. */
+export interface GroupLeader {
+  readonly pid: number
+  readonly hasExited: boolean
+}
+
 /** A process, what it started, and what is left in its group of those whose parents have ended. */
-export async function listFamily(pid: number): Promise<ProcessRow[]> {
+export async function listFamily({ pid, hasExited }: GroupLeader): Promise<ProcessRow[]> {
   const rows = (await readProcessTable()).filter(({ stat }) => !stat.startsWith('Z'))
+  // The system gives a number to another process only once nothing is left of the group.
+  if (hasExited && rows.some((row) => row.pid === pid)) return []
   const members = rows.filter((row) => row.pid === pid || row.pgid === pid)
   const below = members.flatMap((member) => descendantsOf(member.pid, rows))
   return [...new Set([...members, ...below])].toSorted((a, b) => Number(b.pid === pid) - Number(a.pid === pid))
 }
 
 /** Asks a process that leads its own group to end, with all that it started, and forces those that don't. */
-export async function endFamily(pid: number, signal: NodeJS.Signals): Promise<void> {
-  if (!canListProcesses(process.platform)) return killProcessTreeByPid(pid, 'SIGKILL')
-  let left = await listFamily(pid)
+export async function endFamily(leader: GroupLeader, signal: NodeJS.Signals): Promise<void> {
+  const { pid, hasExited } = leader
+  if (!canListProcesses(process.platform)) return hasExited ? undefined : killProcessTreeByPid(pid, 'SIGKILL')
+  let left = await listFamily(leader)
   kill(left, signal)
   for (let waitedMs = 0; left.length > 0 && waitedMs < forceAfterMs; waitedMs += pollMs) {
     await sleep(pollMs)

@@ -4,6 +4,8 @@ import type { BackEndLink } from './link.ts'
 /** What an Orbiter holds: an agent that speaks in lines, or whatever runs in a terminal. */
 export interface HostedProgram {
   readonly pid: number
+  /** Then the number may belong to any other process. */
+  readonly hasExited: boolean
   /** Missing when the program ended before anybody could look. */
   readonly identity: HostedProcess | undefined
   /** The last numbers given out. */

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { spawn, type ChildProcess } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import { createServer, type AddressInfo } from 'node:net'
 import type { Readable, Writable } from 'node:stream'
@@ -45,7 +45,7 @@ export interface Program extends AsyncDisposable {
   restart(): Promise<Program>
 }
 
-const running = new Set<{ pid?: number; kill(signal: NodeJS.Signals): unknown }>()
+const running = new Set<ChildProcess>()
 process.on('exit', () => running.forEach((child) => killProcessTree(child, 'SIGKILL')))
 
 export async function startProgram(launch: Launch): Promise<Program> {
@@ -108,10 +108,12 @@ export async function startProgram(launch: Launch): Promise<Program> {
   return program
 }
 
-/** The dead who wait for their parent to notice don't count: init takes its time. */
+/** For the group of a program that has ended. The dead who wait for their parent to notice don't count: init takes its time. */
 async function hasLivingMember(group: number): Promise<boolean> {
   if (!canListProcesses(process.platform)) return false
   const rows = await readProcessTable()
+  // The group is gone once its number is that of another process.
+  if (rows.some(({ pid }) => pid === group)) return false
   return rows.some(({ pgid, stat }) => pgid === group && !stat.startsWith('Z'))
 }
 

@@ -1,6 +1,7 @@
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
 import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { hasExited } from '#backend/foundation/processes/kill.ts'
 import { watchUnreadInput } from '#backend/foundation/processes/unread-input.ts'
 import { LineBuffer, MessageTooLargeError } from '#backend/foundation/files/line-buffer.ts'
 import {
@@ -75,6 +76,10 @@ export class HostedAgent implements HostedProgram {
     return this.#child.pid!
   }
 
+  get hasExited(): boolean {
+    return hasExited(this.#child)
+  }
+
   get last() {
     return { ...this.#journal.last, stderr: this.#stderr.last }
   }
@@ -100,7 +105,7 @@ export class HostedAgent implements HostedProgram {
   }
 
   end(): Promise<void> {
-    return endFamily(this.pid, 'SIGTERM')
+    return endFamily(this, 'SIGTERM')
   }
 
   /** An agent may be gone for a moment before anybody notices. Its exit tells what was sent to it then. */

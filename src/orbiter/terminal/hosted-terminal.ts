@@ -73,6 +73,10 @@ export class HostedTerminal implements HostedProgram {
     return this.#pty.pid
   }
 
+  get hasExited(): boolean {
+    return this.#exit !== null
+  }
+
   take(command: OrbiterCommand, link: BackEndLink): boolean {
     switch (command.t) {
       case 'pty_attach':
@@ -119,7 +123,7 @@ export class HostedTerminal implements HostedProgram {
   }
 
   end(): Promise<void> {
-    return endFamily(this.pid, 'SIGHUP')
+    return endFamily(this, 'SIGHUP')
   }
 
   #apply(action: HostedAction) {

@@ -58,7 +58,7 @@ test('our own identity needs no second probe', async () => {
   expect(await checkProcessLiveness(own!, unreadable)).toEqual({ liveness: 'alive' })
 })
 
-test('a process tree ends as a whole, by child or by pid; no tree of ours or of everyone does', async () => {
+test('a process tree ends as a whole, by child or by pid; no tree of ours, of everyone or of a stranger does', async () => {
   const tree = () => spawn('sh', ['-c', 'sleep 30 & sleep 30 & echo; wait'], { detached: true })
   for (const kill of [
     killProcessTree,
@@ -73,6 +73,13 @@ test('a process tree ends as a whole, by child or by pid; no tree of ours or of 
     // The pipes close when the last process that holds them has ended.
     expect(await once(child, 'close')).toEqual([null, 'SIGTERM'])
   }
+  const stranger = tree()
+  const ended = { pid: stranger.pid!, exitCode: 0, signalCode: null, kill: () => false }
+  killProcessTree(ended, 'SIGKILL')
+  expect(await identify(stranger.pid!)).toBeDefined()
+  killProcessTree(stranger, 'SIGTERM')
+  expect(await once(stranger, 'exit')).toEqual([null, 'SIGTERM'])
+
   const kill = vi.spyOn(process, 'kill').mockReturnValue(true)
   for (const pid of [0, 1, -5, 2.5, NaN, process.pid]) killProcessTreeByPid(pid, 'SIGTERM')
   expect(kill).not.toHaveBeenCalled()

@@ -1,11 +1,13 @@
 import { spawn } from 'node:child_process'
 import type { ChildProcess } from 'node:child_process'
+import { isPidTaken } from './is-pid-taken.ts'
 import { windowsSystemProgram } from './windows-system-program.ts'
 
 /** How long a program may take to end after it was asked to, before it is forced. */
 const forceAfterMs = 2000
 
-export const hasExited = (child: ChildProcess) => child.exitCode !== null || child.signalCode !== null
+export const hasExited = (child: Pick<ChildProcess, 'exitCode' | 'signalCode'>) =>
+  child.exitCode !== null || child.signalCode !== null
 
 /** Asks a child to end and forces it when it has not closed 2000 ms later. */
 export function endChild(child: ChildProcess): void {
@@ -24,10 +26,12 @@ function letGoOfOutput(child: ChildProcess): void {
 
 /** Ends a child that leads its own process group (on Windows: any child) together with its descendants. */
 export function killProcessTree(
-  child: { pid?: number | undefined; kill(signal: NodeJS.Signals): unknown },
+  child: Pick<ChildProcess, 'pid' | 'exitCode' | 'signalCode' | 'kill'>,
   signal: NodeJS.Signals,
 ): void {
-  if (child.pid !== undefined) killTree(child.pid, signal, () => child.kill(signal))
+  // The system gives its number to another process only once nothing is left of its group.
+  if (child.pid === undefined || (hasExited(child) && isPidTaken(child.pid))) return
+  killTree(child.pid, signal, () => child.kill(signal))
 }
 
 export function killProcessTreeByPid(pid: number, signal: NodeJS.Signals): void {
