@@ -79,7 +79,7 @@ function sshTarget({ host, user, port }: Partial<SshTarget>): SshTarget | null {
 
 const isSshName = (name: string) => isSafeArgument(name) && !/\s/.test(name)
 
-/** The names of hosts, users and systems end up on a command line, where one that begins with a hyphen would be read as an option. */
+/** Names end up on a command line, where one that begins with a hyphen would be read as an option. */
 function isSafeArgument(name: string): boolean {
   return name !== '' && !name.startsWith('-') && !/\p{Cc}/u.test(name)
 }
