@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { startBrowser } from './browser.ts'
 import { startServer } from './server.ts'
 
@@ -20,3 +20,13 @@ test('a page signs in to a started server, and again after the server was killed
   await page.goto(server.signInAddress)
   await page.locator('[data-app-shell]').waitFor()
 }, 180_000)
+
+test('a server that somebody else ends is told of', async () => {
+  const complain = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => complain.mockRestore())
+  await using server = await startServer()
+  await server.restart()
+  expect(complain).not.toHaveBeenCalled()
+  process.kill(server.program.pid, 'SIGKILL')
+  await vi.waitFor(() => expect(complain).toHaveBeenCalledWith(expect.stringContaining('with SIGKILL')))
+})

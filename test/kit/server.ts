@@ -1,3 +1,4 @@
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { temporaryFolder, writeFiles, type Files } from './folders.ts'
@@ -7,6 +8,7 @@ import { welcomeProfile } from './welcomed-profile.ts'
 const root = fileURLToPath(new URL('../../', import.meta.url))
 /** The first start after a change of the sources builds them. */
 const startTimeoutMs = 120_000
+const shownLog = 4000
 
 /** `npm run serve` with a data folder and a home folder of its own; what it started goes with the scope that holds it. */
 export interface TestServer extends AsyncDisposable {
@@ -57,7 +59,27 @@ export async function startServer({
     }
   }
 
-  let current = await start('0')
+  let isAskedToEnd = false
+  /** A test whose server is gone would else tell only of pages that wait for it. */
+  const reportEnd = async ({ exited }: Program) => {
+    const { code, signal } = await exited
+    if (isAskedToEnd) return
+    const logFile = join(dataDir, 'logs/server.log')
+    const log = existsSync(logFile) ? readFileSync(logFile, 'utf8').slice(-shownLog) : ''
+    console.error(`The server ended unasked, with ${signal ?? `code ${code}`}. Its log ends with:\n${log}`)
+  }
+  const end = async () => {
+    isAskedToEnd = true
+    await current.program.kill()
+  }
+  const begin = async (port: string) => {
+    const started = await start(port)
+    isAskedToEnd = false
+    void reportEnd(started.program)
+    return started
+  }
+
+  let current = await begin('0')
   const server: TestServer = {
     dataDir,
     home,
@@ -70,13 +92,13 @@ export async function startServer({
     get program() {
       return current.program
     },
-    kill: () => current.program.kill(),
+    kill: end,
     async restart() {
-      await current.program.kill()
-      current = await start(current.address.port)
+      await end()
+      current = await begin(current.address.port)
     },
     async [Symbol.asyncDispose]() {
-      await current.program.kill()
+      await end()
       endProcessesNaming(folder.path, home)
       folder.remove()
     },
