@@ -18,7 +18,7 @@ import type { StoppingRoom } from './stopping-room.ts'
 /** False when another object took the session over meanwhile. */
 export async function stopChat(room: StoppingRoom, session: AcpAgentSession, stop: StopContext): Promise<boolean> {
   const { grace, hurried, deliberate, fence } = stop
-  const { live, logger, operations, stream, times } = room
+  const { db, live, logger, operations, stream, times } = room
   const { id } = session
   if (grace && isBusy(session.state)) {
     // The queue must not give the agent another prompt once this turn is over.
@@ -40,7 +40,10 @@ export async function stopChat(room: StoppingRoom, session: AcpAgentSession, sto
   // Whoever only sleeps or moves finds the queue where it was.
   await session.terminate({ immediate: stop.forceRequested(), retainQueue: !deliberate })
   noteStopTime(room, id, deliberate)
-  if (operations.owns(id, session)) live.acp.delete(id)
+  if (!operations.owns(id, session)) return true
+  // Whatever it showed while it ended has stored its state of then.
+  if (deliberate) db.updateSessionMetadata(id, { lastState: 'terminated' })
+  live.acp.delete(id)
   return true
 }
 
