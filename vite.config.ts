@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
 import { asciiOutput } from './scripts/build/ascii-output.ts'
-import { createPageChunks } from './scripts/build/page-chunks.ts'
+import { createPageChunks, openPagesEarly } from './scripts/build/page-chunks.ts'
 import { voiceRuntime } from './scripts/build/voice-runtime.ts'
 
 /** The diff renderer highlights with its own engine, so its imports of Shiki get a module that refuses. */
@@ -37,7 +37,7 @@ function keptBootTheme(): Plugin {
 /** The pages. The programs beside them are bundled by `vite.programs.config.ts`. */
 export default defineConfig({
   root: 'src/ui',
-  plugins: [react(), diffsWithoutShiki(), keptBootTheme(), voiceRuntime(), asciiOutput()],
+  plugins: [react(), diffsWithoutShiki(), keptBootTheme(), voiceRuntime(), asciiOutput(), openPagesEarly()],
   worker: { format: 'es', plugins: () => [diffsWithoutShiki()] },
   build: {
     target: 'esnext',

@@ -1,16 +1,54 @@
-import type { Rolldown } from 'vite'
+import type { Plugin, Rolldown } from 'vite'
 
 type Graph = Parameters<Rolldown.CodeSplittingNameFunction>[1]
 
 /**
  * Every window shows its first page soon after its start, and hundreds of small files take longer than their code does. So
- * the start, what surrounds every page, and what the same pages share are one file each. Nobody loads another page's code,
- * and what is opened later keeps its own files.
+ * the start, what surrounds every page, and what the same pages share are one file each. Nobody loads much of another page's
+ * code, and what is opened later keeps its own files.
  */
 export function createPageChunks(entry: string): Rolldown.CodeSplittingNameFunction {
   let names: ReadonlyMap<string, string> | undefined
   return (moduleId, graph) => (names ??= nameFirstChunks(entry, graph)).get(moduleId) ?? null
 }
+
+/** Windows open with these, and call most of their code before they show anything. */
+const openingPages = ['start', 'frame', 'dashboard', 'task-detail', 'launcher']
+
+/**
+ * Lets the browser load what surrounds every page while the start runs, and compile the code of the first pages as a whole
+ * while it loads, in place of function by function while they are drawn. It keeps the outcome for the next start.
+ */
+export const openPagesEarly = (): Plugin => ({
+  name: 'orvane:open-pages-early',
+  apply: 'build',
+  transformIndexHtml: {
+    order: 'post',
+    handler(html, { bundle = {} }) {
+      const frame = Object.values(bundle).find((file) => file.type === 'chunk' && file.name === 'frame')
+      if (frame?.type !== 'chunk') throw new Error('The pages have no frame.')
+      const scripts = [frame.fileName, ...frame.imports].map((file) => ({ rel: 'modulepreload', href: `/${file}` }))
+      const styles = [...(frame.viteMetadata?.importedCss ?? [])].map((file) => ({
+        rel: 'preload',
+        as: 'style',
+        href: `/${file}`,
+      }))
+      return [...scripts, ...styles]
+        .filter(({ href }) => !html.includes(`"${href}"`))
+        .map((link) => ({ tag: 'link', attrs: { ...link, crossorigin: true }, injectTo: 'head' }))
+    },
+  },
+  // The hint counts only at the top of a file, where other plugins write as well.
+  generateBundle: {
+    order: 'post',
+    handler(_options, bundle) {
+      for (const file of Object.values(bundle)) {
+        const isOpening = file.type === 'chunk' && file.name.split('.').some((page) => openingPages.includes(page))
+        if (isOpening) file.code = `//# allFunctionsCalledOnLoad\n${file.code}`
+      }
+    },
+  },
+})
 
 function nameFirstChunks(entry: string, graph: Graph): ReadonlyMap<string, string> {
   const start = listStaticImports([entry], graph)
@@ -25,6 +63,31 @@ function nameFirstChunks(entry: string, graph: Graph): ReadonlyMap<string, strin
   const names = new Map([...users].map(([id, of]) => [id, nameShared(of)]))
   for (const id of frame) names.set(id, 'frame')
   for (const id of start) names.set(id, 'start')
+  return joinSmallFiles(names, graph)
+}
+
+/** In characters of the sources. */
+const smallFile = 60_000
+
+/** Fetching a small file takes longer than its code does. If it needs nothing but what every window has, it goes there too. */
+function joinSmallFiles(names: Map<string, string>, graph: Graph): ReadonlyMap<string, string> {
+  const files = Map.groupBy(names.keys(), (id) => names.get(id)!)
+  const sizeOf = (ids: readonly string[]) =>
+    ids.reduce((sum, id) => sum + (graph.getModuleInfo(id)?.code?.length ?? 0), 0)
+  const small = new Set(
+    [...files].filter(([name, ids]) => name.includes('.') && sizeOf(ids) < smallFile).map(([, ids]) => ids),
+  )
+  const isInEveryWindow = (id: string) => names.get(id) === 'start' || names.get(id) === 'frame'
+  const findNext = () =>
+    small.values().find((ids) => {
+      const needed = ids.flatMap((id) => graph.getModuleInfo(id)?.importedIds ?? [])
+      return needed.every((id) => ids.includes(id) || isInEveryWindow(id))
+    })
+  // Each one that joins may be all that another one needs.
+  for (let ids = findNext(); ids; ids = findNext()) {
+    for (const id of ids) names.set(id, 'frame')
+    small.delete(ids)
+  }
   return names
 }
 

@@ -11,12 +11,11 @@ import { selectBackendTransport, stampStartCalls } from './foundation/client/sel
 import { exchangeUrlAuthParams } from './foundation/client/session-token.ts'
 import { captureComponentError } from './foundation/diagnostics/component-errors.ts'
 import { installWindowErrorLogging, sendErrorRecordsTo } from './foundation/diagnostics/error-records.ts'
-import { logFailure, pageLog } from './foundation/diagnostics/page-log.ts'
+import { pageLog } from './foundation/diagnostics/page-log.ts'
 import { installQueryLog } from './foundation/diagnostics/query-log.ts'
 import { logStartupResourceSummary, navigationTimingSummary } from './foundation/diagnostics/timings.ts'
 import { installUpdateLoopSampling } from './foundation/diagnostics/update-loops.ts'
 import type { PageContext } from './foundation/routes/page-context.ts'
-import { preloadCurrentRouteModule } from './foundation/routes/preload.ts'
 import { frameKindOf } from './foundation/routes/window-kind.ts'
 import { loadAuthenticatedModule } from './foundation/start/authenticated-module.ts'
 import { followServerBuild } from './foundation/start/build-mismatch.tsx'
@@ -44,10 +43,6 @@ export async function startPage({ element, appVersion }: StartPageOptions): Prom
   const routes = loadAuthenticatedModule('page', 'route', { label: 'routes', load })
   // It is awaited below, after steps that may take longer than it does to fail.
   routes.catch(() => {})
-  logFailure(
-    'preloading the first page',
-    preloadCurrentRouteModule(pages, location.hash.length > 2 ? location.hash : '#/dashboard'),
-  )
   await exchangeUrlAuthParams()
   if (await redirectToConnectSite()) return
 

@@ -1,5 +1,6 @@
 // Some modules need it as soon as they are read.
 import './foundation/start/random-uuid.ts'
+import './first-page.ts'
 // oxlint-disable-next-line no-restricted-imports -- the version's one home
 import { version } from '../../package.json'
 import { startPage } from './start-page.tsx'

@@ -147,6 +147,8 @@ const unwantedFeatures = [
   // A page that a click asks for by HTTP would be announced twice, first by HTTPS.
   'HttpsUpgrades',
   'HttpsFirstBalancedModeAutoEnable',
+  // With it, modules are compiled anew at every start, though the browser keeps their compiled code.
+  'BackgroundResourceFetch',
   // An application window has no use for these, and its first page would wait while they start.
   'AutofillServerCommunication',
   'MediaRouter',
