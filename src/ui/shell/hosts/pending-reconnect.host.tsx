@@ -6,12 +6,22 @@ import { isReconnectPending } from '#ui/shell/commands/app-command.ts'
 import { useFlows } from '#ui/shell/frame/flows.ts'
 import { WindowDragBackdrop } from './window-overlays.tsx'
 
+type Pending = PendingReconnect | 'unknown' | 'none'
+
+/** A bridge that answers at once spares the window from being drawn behind the backdrop first, and then again. */
+function peekPending(): Pending {
+  try {
+    const answer: unknown = getHostWindow().peekPendingReconnect?.()
+    return answer === undefined ? 'none' : 'unknown'
+  } catch {
+    return 'none'
+  }
+}
+
 /** Covers a window that waits for its connection to another machine. */
 export function PendingReconnectHost({ plateWhilePeeking }: { plateWhilePeeking: boolean }) {
   const { 'pending-reconnect': Screen } = useFlows()
-  const [state, setState] = useState<PendingReconnect | 'unknown' | 'none'>(() =>
-    getHostWindow().peekPendingReconnect ? 'unknown' : 'none',
-  )
+  const [state, setState] = useState<Pending>(peekPending)
   useEffect(() => {
     const host = getHostWindow()
     let isMounted = true

@@ -14,6 +14,8 @@ import {
 import { repoWorktreesQuery } from '#ui/tasks/data/places.ts'
 import { liveEntries, type StageRepository } from './stage-inputs.ts'
 
+const drawingMs = 20
+
 interface StageReads {
   tasks: readonly TaskSummary[]
   repositories: readonly StageRepository[]
@@ -64,7 +66,12 @@ export function useStageReads(reads: Omit<StageReads, 'asksHosts'>): void {
   const { tasks, repositories, worktreePaths } = reads
   useEffect(() => {
     const current = tasks.filter(({ status }) => status !== 'archived')
-    keeper.keep(stageQueriesOf(client, { tasks: current, repositories, worktreePaths, asksHosts }))
+    // The rows that they are for are just being drawn.
+    const timer = setTimeout(
+      () => keeper.keep(stageQueriesOf(client, { tasks: current, repositories, worktreePaths, asksHosts })),
+      drawingMs,
+    )
+    return () => clearTimeout(timer)
   }, [keeper, client, tasks, repositories, worktreePaths, asksHosts])
   useEffect(() => () => keeper.keep([]), [keeper])
 }
