@@ -242,7 +242,8 @@ describe.skipIf(noWindows ?? missingSshHost())('windows on another machine', () 
         expect(new URL(each.url()).origin).toBe(origin)
       }
       expect(findServer()?.pid).not.toBe(pid)
-      expect(await draft.textContent()).toBe('Another thought')
+      // The new server brought a new page, which reads its drafts and the conversation apart from each other.
+      await expect.poll(() => draft.textContent(), patiently).toBe('Another thought')
       await picture(other, 'new-server')
 
       // The agent runs on while its server is replaced, and the windows follow once more.
