@@ -26,7 +26,8 @@ export const openPagesEarly = (): Plugin => ({
     order: 'post',
     handler(html, { bundle = {} }) {
       const frame = Object.values(bundle).find((file) => file.type === 'chunk' && file.name === 'frame')
-      if (frame?.type !== 'chunk') throw new Error('The pages have no frame.')
+      // A page that shows a single component has no frame.
+      if (frame?.type !== 'chunk') return []
       const scripts = [frame.fileName, ...frame.imports].map((file) => ({ rel: 'modulepreload', href: `/${file}` }))
       const styles = [...(frame.viteMetadata?.importedCss ?? [])].map((file) => ({
         rel: 'preload',
