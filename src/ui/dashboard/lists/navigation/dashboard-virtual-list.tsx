@@ -1,4 +1,4 @@
-import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
+import { defaultRangeExtractor, useVirtualizer, type Range } from '@tanstack/react-virtual'
 import {
   memo,
   useCallback,
@@ -64,6 +64,9 @@ export interface DashboardVirtualListProps<Item extends { id: string }> {
   onLanded: () => void
 }
 
+/** With the frames between, the browser only moves what it has painted. */
+const rowsAtOnce = 8
+
 interface FocusRecord {
   key: string
   index: number
@@ -94,10 +97,10 @@ export function DashboardVirtualList<Item extends { id: string }>(props: Dashboa
     // oxlint-disable-next-line react/exhaustive-deps -- so other heights need one too
     getItemKey: useCallback((index: number) => listRowKey(rows[index]!), [rows, heightOf]),
     scrollMargin: offset,
-    overscan: 10,
+    overscan: 6,
     rangeExtractor: (range) => {
       const kept = [heldIndex, pinnedHeaderIndex(rows, range.startIndex)].filter((index) => index >= 0)
-      return [...new Set([...kept, ...defaultRangeExtractor(range)])].toSorted((one, other) => one - other)
+      return [...new Set([...kept, ...defaultRangeExtractor(inBatches(range))])].toSorted((one, other) => one - other)
     },
   })
   const shown = virtualizer.getVirtualItems()
@@ -368,6 +371,13 @@ const DrawnRow = memo(function DrawnRow<Item extends { id: string }>(props: Draw
     </li>
   )
 }) as <Item extends { id: string }>(props: DrawnRowProps<Item>) => ReactNode
+
+/** Rows come and go `rowsAtOnce` at a time, in place of one or two with each frame. */
+const inBatches = (range: Range): Range => ({
+  ...range,
+  startIndex: range.startIndex - (range.startIndex % rowsAtOnce),
+  endIndex: Math.ceil(range.endIndex / rowsAtOnce) * rowsAtOnce,
+})
 
 /** Where each row begins, and behind them where the last one ends. */
 function measureRows<Item extends { id: string }>(
