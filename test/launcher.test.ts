@@ -64,7 +64,15 @@ test('a task goes from the launcher to its page, and nothing typed is lost on th
   await window.addInitScript(
     'globalThis.launcher = { openTaskAndClose: async (handOff) => (localStorage.handOff = JSON.stringify(handOff)) }',
   )
-  await window.goto(`${server.origin}/?mode=launcher`)
+  // Its first frame takes the prompt while the page's code still loads.
+  const code = Promise.withResolvers<void>()
+  await window.route('**/assets/start-*.js', (route) => code.promise.then(() => route.continue()))
+  await window.goto(`${server.origin}/?mode=launcher`, { waitUntil: 'commit' })
+  const hasText = () => performance.getEntriesByName('first-contentful-paint').length > 0
+  await expect.poll(() => window.evaluate(hasText)).toBe(true)
+  await window.keyboard.type('Early')
+  code.resolve()
+  await expect.poll(() => window.getByRole('textbox', toBeDone).textContent()).toBe('Early')
   await window.getByRole('button', { name: 'Agent: Open' }).waitFor()
   await window.getByRole('button', { name: 'Remove repository' }).click()
   await window.getByRole('textbox', toBeDone).fill('Tidy the docs')

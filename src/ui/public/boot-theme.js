@@ -16,10 +16,13 @@
 	var storageKey = "orvane.startingLine";
 	function readStartingLine() {
 		const stored = parseJson(localStorage.getItem(storageKey) ?? "");
-		if (!isRecord(stored) || typeof stored.locale !== "string" || typeof stored.text !== "string") return void 0;
+		if (!isRecord(stored)) return void 0;
+		const { locale, text, newTask } = stored;
+		if (typeof locale !== "string" || typeof text !== "string" || typeof newTask !== "string") return void 0;
 		return {
-			locale: stored.locale,
-			text: stored.text
+			locale,
+			text,
+			newTask
 		};
 	}
 	var isThemeId = (text) => /^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(text);
@@ -122,6 +125,7 @@
 	function translateStartingLine() {
 		const line = readStartingLine();
 		if (!line) return;
+		document.documentElement.style.setProperty("--new-task", JSON.stringify(line.newTask));
 		const show = () => {
 			const element = document.querySelector(".boot-line");
 			if (element) Object.assign(element, {

@@ -79,7 +79,7 @@ test('a choice and the language show at once, are stored as text, and unknown va
   await screen.getByText('Spanish').click()
   await expect.element(screen.getByText('wide dark Cerrar')).toBeVisible()
   expect([translate('common.close'), document.documentElement.lang]).toEqual(['Cerrar', 'es'])
-  expect(readStartingLine()).toEqual({ locale: 'es', text: 'Iniciando Orvane' })
+  expect(readStartingLine()).toEqual({ locale: 'es', text: 'Iniciando Orvane', newTask: 'Nueva tarea' })
   expect(setSetting.mock.calls).toEqual([
     ['transcript.width', '"wide"'],
     ['themeMode', 'dark'],

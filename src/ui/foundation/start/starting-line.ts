@@ -5,6 +5,8 @@ import type { Translator } from '#contract/messages/translator.ts'
 export interface StartingLine {
   locale: string
   text: string
+  /** Heads the launcher's first frame. */
+  newTask: string
 }
 
 const storageKey = 'orvane.startingLine'
@@ -13,11 +15,20 @@ export function rememberStartingLine(translate: Translator): void {
   const { locale } = translate
   // The entry document has the English text.
   if (locale === 'en') localStorage.removeItem(storageKey)
-  else localStorage.setItem(storageKey, JSON.stringify({ locale, text: translate('auth.gate.loading') }))
+  else {
+    const line: StartingLine = {
+      locale,
+      text: translate('auth.gate.loading'),
+      newTask: translate('sessions.action.newTask'),
+    }
+    localStorage.setItem(storageKey, JSON.stringify(line))
+  }
 }
 
 export function readStartingLine(): StartingLine | undefined {
   const stored = parseJson(localStorage.getItem(storageKey) ?? '')
-  if (!isRecord(stored) || typeof stored.locale !== 'string' || typeof stored.text !== 'string') return undefined
-  return { locale: stored.locale, text: stored.text }
+  if (!isRecord(stored)) return undefined
+  const { locale, text, newTask } = stored
+  if (typeof locale !== 'string' || typeof text !== 'string' || typeof newTask !== 'string') return undefined
+  return { locale, text, newTask }
 }

@@ -168,13 +168,13 @@ test('a starting page speaks the language that the last one had, before any othe
     document.body.append(frame)
     await loaded
     const { lang, textContent } = frame.contentDocument!.querySelector<HTMLElement>('.boot-line')!
-    return [lang, textContent]
+    return [lang, textContent, frame.contentDocument!.documentElement.style.getPropertyValue('--new-task')]
   }
   rememberStartingLine(spanish)
-  expect(await readLine()).toEqual(['es', 'Iniciando Orvane'])
+  expect(await readLine()).toEqual(['es', 'Iniciando Orvane', '"Nueva tarea"'])
   const { container } = await render(<BootFallback />)
   expect(container.querySelector('.boot-line')?.textContent).toBe('Iniciando Orvane')
 
   rememberStartingLine(translateToEnglish)
-  expect(await readLine()).toEqual(['', 'Starting Orvane'])
+  expect(await readLine()).toEqual(['', 'Starting Orvane', ''])
 })

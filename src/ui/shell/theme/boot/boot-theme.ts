@@ -58,6 +58,7 @@ function paintFirstFrame(): void {
 function translateStartingLine(): void {
   const line = readStartingLine()
   if (!line) return
+  document.documentElement.style.setProperty('--new-task', JSON.stringify(line.newTask))
   const show = () => {
     const element = document.querySelector<HTMLElement>('.boot-line')
     if (element) Object.assign(element, { lang: line.locale, textContent: line.text })
