@@ -229,7 +229,10 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
       const { point } = gesture
       markCarried()
       feed({ kind: 'move', isDown: true, hitKey: look(point).key, ...point })
-      if (gesture && autoScrollStep(gesture)) scheduleFrame()
+      if (!gesture) return
+      if (autoScrollStep(gesture)) scheduleFrame()
+      // After all that reads the layout.
+      gesture.ghost?.moveTo(point)
     })
   }
 
@@ -407,11 +410,11 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
     if (state.phase !== 'lifted' || !isDown) feed({ kind: 'move', isDown, hitKey: look(point).key, ...point })
     if (!gesture || state.phase !== 'lifted') return
     store.movePointer(point)
-    gesture.ghost?.moveTo(point)
     scheduleFrame()
   }
   function release(point: Point): void {
     if (gesture) gesture.point = point
+    gesture?.ghost?.moveTo(point)
     const hitKey = state.phase === 'lifted' ? look(point).key : null
     if (state.phase === 'lifted') feed({ kind: 'move', isDown: true, hitKey, ...point })
     feed({ kind: 'release', hitKey, accepts: hitKey !== null && (gesture?.plan?.targets.has(hitKey) ?? false) })
