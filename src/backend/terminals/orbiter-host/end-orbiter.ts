@@ -5,7 +5,7 @@ import { OrbiterHostError } from './errors.ts'
 import type { HostContext } from './host-context.ts'
 import { requireHostAgentEnded } from './host-scope.ts'
 import type { OrbiterAddress } from './liveness.ts'
-import { markStopped, type OwnedRecord } from './owner-claim.ts'
+import { markStopped, releaseOwner, type OwnedRecord } from './owner-claim.ts'
 import { parseLogDirectory } from './session-directory.ts'
 import { recordedProcess } from './survival-policy.ts'
 import { assertEnded, awaitTermination, isExistingEnded } from './termination.ts'
@@ -77,4 +77,13 @@ export async function endOwnedOrbiter(
   // Whatever keeps the lease file from going, the next collection finds its owner dead.
   const lease = await findOrbiterLease(root, record.incarnationId).catch(() => undefined)
   await lease?.release().catch(() => false)
+}
+
+/** The same for one that was claimed only for this. */
+export async function endAndRelease(context: HostContext, owned: OwnedRecord): Promise<void> {
+  try {
+    await endOwnedOrbiter(context, owned)
+  } finally {
+    releaseOwner(context, owned)
+  }
 }

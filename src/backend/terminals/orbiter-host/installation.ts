@@ -15,7 +15,7 @@ import type { SocketFolderSettings } from '../runtimes/socket-folders.ts'
 import { createStepTimer } from '../runtimes/timed-step.ts'
 import { bindAgent, readRuntimeTrees } from './agent-binding.ts'
 import { connectOrbiter } from './connect.ts'
-import { endOwnedOrbiter } from './end-orbiter.ts'
+import { endAndRelease } from './end-orbiter.ts'
 import { OrbiterHostError } from './errors.ts'
 import { orbiterTiming, type HostContext, type OrbiterTiming } from './host-context.ts'
 import { createHostScopeService, requireHostAgentEnded } from './host-scope.ts'
@@ -98,12 +98,7 @@ export function createOrbiterInstallation(options: OrbiterInstallationOptions): 
   async function stopExisting(id: string): Promise<void> {
     const record = db.getOrbiterSession(id)
     if (!record || isStopped(record)) return
-    const owned = await claimOwner(context, record)
-    try {
-      await endOwnedOrbiter(context, owned)
-    } finally {
-      releaseOwner(context, owned)
-    }
+    await endAndRelease(context, await claimOwner(context, record))
   }
 
   /** Nothing of the last incarnation may run when the next one starts. */

@@ -1,5 +1,5 @@
 import type { OrbiterSessionRecord } from '#backend/storage/ledger/orbiter-sessions.ts'
-import { endOwnedOrbiter } from './end-orbiter.ts'
+import { endAndRelease } from './end-orbiter.ts'
 import { OrbiterHostError } from './errors.ts'
 import type { HostContext } from './host-context.ts'
 import type { RetireOptions, RetireOutcome } from './orbiter-lifecycle.ts'
@@ -97,10 +97,6 @@ async function endUnused(context: HostContext, record: OrbiterSessionRecord): Pr
     if (err instanceof OrbiterHostError && err.code === 'busy') return 'running'
     throw err
   }
-  try {
-    await endOwnedOrbiter(context, owned)
-  } finally {
-    releaseOwner(context, owned)
-  }
+  await endAndRelease(context, owned)
   return 'retired'
 }
