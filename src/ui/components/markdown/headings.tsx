@@ -26,7 +26,7 @@ export function MarkdownHeading({ as: Heading, slug, className, children, ...pro
   const extra = slug && line !== undefined && renderExtra ? renderExtra(slug, line) : null
   const hasCompany = slug !== undefined && (buildLink !== null || Boolean(extra))
   return (
-    <Heading {...props} data-heading-slug={slug} className={mergeClassNames(hasCompany && styles.heading, className)}>
+    <Heading {...props} data-heading-slug={slug} className={mergeClassNames(styles.heading, className)}>
       {children}
       {hasCompany && buildLink && <HeadingCopyLinkButton link={buildLink(slug)} />}
       {hasCompany && extra}

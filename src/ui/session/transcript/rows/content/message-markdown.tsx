@@ -21,7 +21,7 @@ export const MessageMarkdown = memo(function MessageMarkdown({ source, className
   return (
     <div className={mergeClassNames(styles.text, className)}>
       {blocks.map((block, index) => (
-        <Markdown key={index} source={block} components={components} keepsLocal />
+        <Markdown key={index} className={styles.block} source={block} components={components} keepsLocal />
       ))}
     </div>
   )
