@@ -252,13 +252,7 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
     if (!plan || !card) return false
     current.plan = plan
     const { signal } = current.cleanups
-    document.body.dataset.cardDragging = ''
     getSelection()?.removeAllRanges()
-    try {
-      root.setPointerCapture(current.pointerId)
-    } catch {
-      // The pointer is gone by now, and its release comes in another way.
-    }
     if (via === 'touch') {
       navigator.vibrate?.(10)
       window.addEventListener(
@@ -286,6 +280,7 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
     )
     current.ghost = createDragGhost({
       card,
+      pointerId: current.pointerId,
       others: plan.taskIds.length - 1,
       grab: current.grab,
       beside: options.ghostBeside(),
@@ -326,11 +321,9 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
     if (!current) return
     current.cleanups.abort()
     current.line?.remove()
-    delete document.body.dataset.cardDragging
     markTarget(null)
     for (const card of carried) delete card.dataset.stageCarried
     carried.clear()
-    if (root.hasPointerCapture(current.pointerId)) root.releasePointerCapture(current.pointerId)
     if (current.plan) store.endDrag()
   }
 
@@ -510,6 +503,8 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
 
   const { signal } = listeners
   root.addEventListener('pointerdown', press, { signal })
+  // A press on a card drags it, and selects no text on its way.
+  document.addEventListener('selectstart', (event) => state.phase !== 'idle' && event.preventDefault(), { signal })
   // Without one that may say no, the browser scrolls on its own as soon as a finger is down.
   root.addEventListener('touchmove', () => {}, { passive: false, signal })
   return () => {

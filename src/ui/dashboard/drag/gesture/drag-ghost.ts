@@ -10,6 +10,8 @@ interface Point {
 
 interface DragGhostOptions {
   card: HTMLElement
+  /** The pointer that the ghost follows and, while it does, holds. */
+  pointerId: number
   /** How many other cards come along. */
   others: number
   /** Where in the card it was grabbed. */
@@ -31,11 +33,14 @@ const besidePx = 14
 const longestWaitMs = 500
 
 /** The copy of a card that follows the pointer. It is moved without React: it has to keep up with every frame. */
-export function createDragGhost({ card, others, grab, beside, reducedMotion }: DragGhostOptions): DragGhost {
+export function createDragGhost(options: DragGhostOptions): DragGhost {
+  const { card, pointerId, others, grab, beside, reducedMotion } = options
   const ghost = document.createElement('div')
   ghost.className = styles.ghost!
   ghost.setAttribute('aria-hidden', 'true')
   ghost.inert = true
+  // What moves has hardly a look of its own: the browser works that out anew for each move.
+  const face = ghost.appendChild(document.createElement('div'))
   const copy = card.cloneNode(true) as HTMLElement
   for (const element of [copy, ...copy.querySelectorAll('*')]) {
     for (const name of ['id', 'data-stage-card', 'data-stage-carried', 'data-row-focus', 'data-index']) {
@@ -45,23 +50,29 @@ export function createDragGhost({ card, others, grab, beside, reducedMotion }: D
   const { width, height } = card.getBoundingClientRect()
   copy.style.width = `${width}px`
   copy.style.height = `${height}px`
-  ghost.append(copy)
+  face.append(copy)
   if (others > 0) {
     const badge = document.createElement('span')
     badge.className = styles.others!
     badge.textContent = `+${others}`
-    ghost.append(badge)
+    face.append(badge)
   }
   document.body.append(ghost)
+  try {
+    // Its cursor is then shown wherever the pointer is. One that the whole page takes on would have all of it styled anew.
+    ghost.setPointerCapture(pointerId)
+  } catch {
+    // The pointer is gone by now, and its release comes in another way.
+  }
 
   const ghostWidth = ghost.offsetWidth
   const isClipped = width - ghostWidth > 1
-  if (isClipped) ghost.dataset.clipped = ''
+  if (isClipped) face.dataset.clipped = ''
   const grabX = beside ? -besidePx : Math.min(grab.x, ghostWidth)
   const durationMs = readStyleDurationMs('--duration-slow', 260)
   let timer: ReturnType<typeof setTimeout> | undefined
   if (beside && !reducedMotion) {
-    ghost.animate([{ marginInlineStart: `${-grab.x - besidePx}px` }, { marginInlineStart: 0 }], {
+    face.animate([{ translate: `${-grab.x - besidePx}px` }, { translate: 0 }], {
       duration: durationMs,
       easing: 'ease-out',
     })
@@ -81,6 +92,7 @@ export function createDragGhost({ card, others, grab, beside, reducedMotion }: D
       ghost.style.transform = `translate3d(${x - grabX}px, ${y - grab.y}px, 0)`
     },
     settle(findCard) {
+      if (ghost.hasPointerCapture(pointerId)) ghost.releasePointerCapture(pointerId)
       if (reducedMotion || isClipped) return finish({ opacity: 0 })
       const giveUpAt = performance.now() + longestWaitMs
       const fly = () => {

@@ -26,7 +26,8 @@ export function createFloatingDropLine(root: HTMLElement): FloatingDropLine {
       const isAfter = anchor !== undefined && 'after' in anchor
       const cardId = anchor && ('after' in anchor ? anchor.after : anchor.before)
       const card = target && cardsIn(root, target.key).find(({ dataset }) => dataset.stageCard === cardId)
-      line.hidden = !card
+      // Setting what is set has the browser style it anew, with each frame.
+      if (line.hidden !== !card) line.hidden = !card
       if (!card) return
       const { bottom, left, top, width } = card.getBoundingClientRect()
       const pinned = card.closest('ul')?.querySelector(':scope > [data-pinned-header]')

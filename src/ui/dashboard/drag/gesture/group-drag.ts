@@ -29,7 +29,7 @@ export function createGroupDragController(root: HTMLElement, { groupIds, onMove 
     })
 
   function press(event: PointerEvent): void {
-    const { button, clientX, clientY, pointerType, target } = event
+    const { button, clientX, clientY, pointerId, pointerType, target } = event
     if (pointerType === 'touch' || button !== 0 || !(target instanceof Element)) return
     const own = headings().find(({ heading }) => heading.contains(target))
     // What else stands in a heading has presses of its own.
@@ -45,14 +45,13 @@ export function createGroupDragController(root: HTMLElement, { groupIds, onMove 
       ghost?.remove()
       line?.remove()
       own.heading.style.opacity = ''
-      delete document.body.dataset.cardDragging
     })
 
     function lift(): void {
-      document.body.dataset.cardDragging = ''
       getSelection()?.removeAllRanges()
       ghost = createDragGhost({
         card: own!.heading,
+        pointerId,
         others: 0,
         grab: { x: clientX - left, y: clientY - top },
         beside: false,
@@ -84,6 +83,7 @@ export function createGroupDragController(root: HTMLElement, { groupIds, onMove 
         Object.assign(line!.style, { left: `${left}px`, width: '16rem', top: `${edge}px` })
       }
     }
+    document.addEventListener('selectstart', (selecting) => selecting.preventDefault(), { signal })
     window.addEventListener('pointermove', follow, { capture: true, signal })
     window.addEventListener(
       'pointerup',
