@@ -15,6 +15,7 @@ import { pageClient } from '../kit/requests.ts'
 import { openServedPage } from '../kit/served-page.ts'
 import type { Bench } from './bench.ts'
 import { inTurns, openProfile } from './many-tasks.ts'
+import { untilQuiet } from './quiet-page.ts'
 
 const rounds = 40
 const framesPerRound = 60
@@ -50,6 +51,7 @@ const bench: Bench = async () => {
     using served = await openServedPage(plainPage, lists[0], 'plain-list')
     await served.open({})
     await plainPage.waitForSelector('[data-scroller]')
+    await untilQuiet(lists[0].page)
     return [
       {
         what: 'filtering, grouping and sorting 2,000 tasks, against sorting them by name',

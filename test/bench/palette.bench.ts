@@ -8,9 +8,9 @@ import { createRepository } from '../kit/repositories.ts'
 import { openServedPage } from '../kit/served-page.ts'
 import type { Bench } from './bench.ts'
 import { inTurns, openProfile } from './many-tasks.ts'
+import { untilQuiet } from './quiet-page.ts'
 
 const rounds = 40
-const quietMs = 2000
 
 /** Whoever types in the palette sees what fits at once, however much there is. */
 const bench: Bench = async () => {
@@ -60,13 +60,6 @@ const bench: Bench = async () => {
 }
 
 export default bench
-
-/** For a minute after the start, the page reads the state of all tasks. What that costs has its own benchmark. */
-async function untilQuiet(page: Page): Promise<void> {
-  let last = performance.now()
-  page.on('request', () => void (last = performance.now()))
-  while (performance.now() - last < quietMs) await new Promise((resolve) => setTimeout(resolve, quietMs / 10))
-}
 
 const issueRow = (at: number) => ({
   providerId: 'github',
