@@ -1,4 +1,5 @@
 import { needleOf, scoreExact, scoreFast, type FuzzyScore } from './fuzzy-score.ts'
+import { createTypedFilter } from './typed-filter.ts'
 
 export interface RankedItem<Item> extends FuzzyScore {
   item: Item
@@ -37,13 +38,9 @@ function bestOf<Item, Match extends { item: Item; score: number }>(
     .map(({ match }) => match)
 }
 
-/** By list, what its last query left of it. */
-const narrowed = new WeakMap<readonly unknown[], { needle: string; items: readonly unknown[] }>()
+const filterTyped = createTypedFilter()
 
-/**
- * `fuzzyRank` for a list that stays the same while somebody types, and is always looked through by the same texts: what
- * didn't match the beginning of a query can't match the whole.
- */
+/** `fuzzyRank` for a list that stays the same while somebody types, and is always looked through by the same texts. */
 export function fuzzyRankTyped<Item extends object>(
   query: string,
   items: readonly Item[],
@@ -51,16 +48,16 @@ export function fuzzyRankTyped<Item extends object>(
   options?: FuzzyRankOptions<Item>,
 ): RankedItem<Item>[] {
   const needle = needleOf(query)
-  const last = narrowed.get(items)
   // Nothing matches a blank query, though everything begins with it.
-  const left = last?.needle && needle.startsWith(last.needle) ? (last.items as readonly Item[]) : items
+  if (needle === '') return []
   const matches: { item: Item; score: number }[] = []
-  for (const item of left) {
+  filterTyped(items, needle, (item) => {
     const text = textOf(item)
     const score = scoreFast(query, needle, text, text.toLowerCase())
-    if (typeof score === 'number') matches.push({ item, score })
-  }
-  narrowed.set(items, { needle, items: matches.map(({ item }) => item) })
+    if (typeof score !== 'number') return false
+    matches.push({ item, score })
+    return true
+  })
   return bestOf(matches, options).map(({ item, score }) => ({
     item,
     score,

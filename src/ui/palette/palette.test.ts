@@ -97,6 +97,21 @@ test.each([
   expect(rankPaletteTodos(query, entries).map((match) => match.item.title)).toEqual(found)
 })
 
+test('letter by letter, a text finds the same tasks and to-dos as at once', () => {
+  const items = [
+    item('Plan 12'),
+    item('ref', { references: ['12', 'ab-120'] }),
+    item('painted', { searchTexts: ['paint the hull 1', 'hull-12'] }),
+  ]
+  const entries = ['#12', 'AB-12', '#120', '!1'].map((ref): TodoEntry => {
+    return { title: `Hull ${ref}`, ref, item: { kind: 'issue' } as DashboardItem }
+  })
+  const queries = ['1', '12', '120', '#12', '12', 'h', 'hull', 'hull 12', 'hull 1', 'ab-1', 'ab-12', '#1']
+  expect(queries.map((query) => [rankPaletteTasks(query, items), rankPaletteTodos(query, entries)])).toEqual(
+    queries.map((query) => [rankPaletteTasks(query, [...items]), rankPaletteTodos(query, [...entries])]),
+  )
+})
+
 test('before anything is typed, what waits takes the place of recent tasks', () => {
   const items = [item('b'), item('a'), item('old', { status: 'archived' }), item('here'), item('used')]
   const recent = recentTasksSection(items, 'here', new Map([['task:used', 1]]))

@@ -2,6 +2,7 @@ import { findAppLinks } from '#common/prompts/app-links.ts'
 import { readIdQuery } from '#common/task-query/id-query.ts'
 import { fuzzyRankTyped } from '#common/text/fuzzy-rank.ts'
 import { needleOf } from '#common/text/fuzzy-score.ts'
+import { createTypedFilter } from '#common/text/typed-filter.ts'
 import type { UseCounts } from './rank-commands.ts'
 
 /** A task with all that it is found by. */
@@ -27,6 +28,9 @@ const mostTasks = 50
 const referenceForm = /^(#?)(\d+|[a-z][a-z\d]*-\d+)$/i
 
 export const taskUseKey = (taskId: string): string => `task:${taskId}`
+
+const filterByReference = createTypedFilter()
+const filterByWords = createTypedFilter()
 
 const withoutIndices = (items: readonly PaletteTaskItem[]): TaskMatch[] => items.map((item) => ({ item, indices: [] }))
 
@@ -57,13 +61,13 @@ export function rankPaletteTasks(
 
   const [, mark, reference = ''] = referenceForm.exec(text) ?? []
   const typed = reference.toLowerCase()
-  const exact: PaletteTaskItem[] = []
-  const begun: PaletteTaskItem[] = []
-  for (const item of typed ? items : []) {
-    if (item.references.includes(typed)) exact.push(item)
-    else if (item.references.some((known) => known.startsWith(typed))) begun.push(item)
-  }
-  const found = withoutIndices([...exact, ...begun].slice(0, mostTasks))
+  const begun = typed
+    ? filterByReference(items, typed, ({ references }) => references.some((known) => known.startsWith(typed)))
+    : []
+  const { exact = [], others = [] } = Object.groupBy(begun, ({ references }) =>
+    references.includes(typed) ? 'exact' : 'others',
+  )
+  const found = withoutIndices([...exact, ...others].slice(0, mostTasks))
   if (mark) return found.slice(0, mostTasks)
 
   const add = (more: readonly TaskMatch[]) =>
@@ -74,11 +78,14 @@ export function rankPaletteTasks(
       tieBreak: ({ task }) => -(uses.get(taskUseKey(task.id)) ?? 0),
     }),
   )
-  const words = text.toLowerCase().split(/\s+/)
+  const lowered = text.toLowerCase()
+  const words = lowered.split(/\s+/)
   if (needleOf(text) !== '' && found.length < mostTasks) {
     add(
       withoutIndices(
-        items.filter(({ searchTexts }) => words.every((word) => searchTexts.some((each) => each.includes(word)))),
+        filterByWords(items, lowered, ({ searchTexts }) =>
+          words.every((word) => searchTexts.some((each) => each.includes(word))),
+        ),
       ),
     )
   }

@@ -1,4 +1,5 @@
 import { fuzzyRankTyped } from '#common/text/fuzzy-rank.ts'
+import { createTypedFilter } from '#common/text/typed-filter.ts'
 import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
 import type { DashboardItem } from '#ui/dashboard/model/items.ts'
 
@@ -20,15 +21,15 @@ const mostTodos = 20
 
 const bareReference = (ref: string): string => ref.replace(/^[#!]/, '').toLowerCase()
 
+const filterByReference = createTypedFilter()
+
 function matchReference(reference: string, entries: readonly TodoEntry[]): TodoMatch[] {
   const wanted = bareReference(reference)
-  const exact: TodoEntry[] = []
-  const begun: TodoEntry[] = []
-  for (const entry of entries) {
-    const known = bareReference(entry.ref)
-    if (known.startsWith(wanted)) (known === wanted ? exact : begun).push(entry)
-  }
-  return [...exact, ...begun].map((item) => ({ item, score: 1, indices: [] }))
+  const begun = filterByReference(entries, wanted, ({ ref }) => bareReference(ref).startsWith(wanted))
+  const { exact = [], others = [] } = Object.groupBy(begun, ({ ref }) =>
+    bareReference(ref) === wanted ? 'exact' : 'others',
+  )
+  return [...exact, ...others].slice(0, mostTodos).map((item) => ({ item, score: 1, indices: [] }))
 }
 
 /** `#12`, `12` or `ABC-12`. */
@@ -42,10 +43,10 @@ export function rankPaletteTodos(query: string, entries: readonly TodoEntry[]): 
       .filter(({ url, item }) => url !== undefined && linkUrlKey(url, item.kind) === linkUrlKey(text, item.kind))
       .map((item) => ({ item, score: 1, indices: [] }))
   }
-  if (/^#./.test(text)) return matchReference(text.slice(1), entries).slice(0, mostTodos)
+  if (/^#./.test(text)) return matchReference(text.slice(1), entries)
   const byTitle = fuzzyRankTyped(text, entries, ({ title }) => title, { limit: mostTodos })
   if (!isReference(text)) return byTitle
-  const byReference = matchReference(text, entries).slice(0, mostTodos)
+  const byReference = matchReference(text, entries)
   const others = byTitle.filter(({ item }) => !byReference.some((match) => match.item === item))
   return [...byReference, ...others].slice(0, mostTodos)
 }
