@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { PendingApproval } from '#common/approvals/approval.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { TranscriptSearchPage } from '#common/transcript-search/records.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import type { FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
@@ -84,6 +85,29 @@ test('the machines are listed before anything is typed, and the window goes to t
 test('a page of the settings is found by what stands on it', async () => {
   await openPalette('microphone')
   await expect.element(page.getByRole('option', { name: 'Voice' })).toBeVisible()
+})
+
+test('a row that is being pressed becomes no other one when the tasks change', async () => {
+  const listed = (...names: string[]) =>
+    names.map((name) => ({
+      id: name,
+      name,
+      status: 'active',
+      prompt: '',
+      updatedAt: '2026-01-01',
+      issueLinks: [],
+      prLinks: [],
+      worktreeEntries: [],
+    })) as unknown as TaskSummary[]
+  let tasks = listed('Boat 1', 'Boat 2', 'Boat 3')
+  const { close, queryClient } = await openPalette('boa', { app: { listTasks: async () => tasks } })
+  await page.getByRole('combobox', { name: 'Go to' }).fill('boat')
+  const pressed = page.getByRole('option', { name: 'Boat 2' }).element() as HTMLElement
+  tasks = listed('Boat 1', 'Boat 4', 'Boat 3')
+  await queryClient.invalidateQueries()
+  await expect.element(page.getByRole('option', { name: 'Boat 4' })).toBeVisible()
+  pressed.click()
+  expect(close).not.toHaveBeenCalled()
 })
 
 test('a repository that is added is named so that it is told from its namesake', async () => {

@@ -11,23 +11,26 @@ export interface MachineRow {
   current: boolean
 }
 
-interface PlainTaskRow {
+export interface PlainTaskRow {
   taskId: string
   title: string
   detail: string
   item: PaletteTaskItem
 }
 
-export type PaletteSectionRow =
-  | (PlainTaskRow & { kind: 'task'; indices: readonly number[]; sessionId?: string })
+/** Before anything is typed. */
+export type FirstRow =
   | (PlainTaskRow & { kind: 'recent' })
   | { kind: 'waiting'; row: NeedsYouRow; item?: PaletteTaskItem }
-  | { kind: 'todo'; entry: TodoEntry; indices: readonly number[] }
   | MachineRow
 
-export interface PaletteSection {
+export type FoundRow =
+  | (PlainTaskRow & { kind: 'task'; indices: readonly number[]; sessionId?: string })
+  | { kind: 'todo'; entry: TodoEntry; indices: readonly number[] }
+
+export interface PaletteSection<Row extends FirstRow | FoundRow> {
   id: 'needs-you' | 'unread' | 'machines' | 'recent' | 'tasks' | 'todos'
-  rows: PaletteSectionRow[]
+  rows: Row[]
   /** Matches that aren't shown. */
   more: number
 }
@@ -49,7 +52,7 @@ export function recentTasksSection(
   items: readonly PaletteTaskItem[],
   currentTaskId: string | undefined,
   uses: UseCounts,
-): PaletteSection | undefined {
+): PaletteSection<FirstRow> | undefined {
   const usesOf = ({ task }: PaletteTaskItem) => uses.get(taskUseKey(task.id)) ?? 0
   const recent = items
     .filter(({ task }) => task.status !== 'archived' && task.id !== currentTaskId)
@@ -69,8 +72,8 @@ export function paletteDefaultSections(
   machines: readonly MachineRow[],
   currentTaskId: string | undefined,
   uses: UseCounts,
-): PaletteSection[] {
-  const waitingSection = (id: 'needs-you' | 'unread', count: number): PaletteSection[] => {
+): PaletteSection<FirstRow>[] {
+  const waitingSection = (id: 'needs-you' | 'unread', count: number): PaletteSection<FirstRow>[] => {
     const rows = (report?.rows ?? [])
       .filter(({ reason }) => (reason === 'unread') === (id === 'unread'))
       .map((row) => {
@@ -82,7 +85,8 @@ export function paletteDefaultSections(
   const waiting = report
     ? [...waitingSection('needs-you', report.attention), ...waitingSection('unread', report.count - report.attention)]
     : []
-  const machineSection: PaletteSection[] = machines.length > 0 ? [{ id: 'machines', rows: [...machines], more: 0 }] : []
+  const machineSection: PaletteSection<FirstRow>[] =
+    machines.length > 0 ? [{ id: 'machines', rows: [...machines], more: 0 }] : []
   if (waiting.length > 0) return [...waiting, ...machineSection]
   const recent = recentTasksSection(items, currentTaskId, uses)
   return [...machineSection, ...(recent ? [recent] : [])]
@@ -101,7 +105,7 @@ interface QueryContext {
 export function paletteQuerySections(
   query: string,
   { live, archived, uses, linkedUrl, linkedSessionId, todos }: QueryContext,
-): PaletteSection[] {
+): PaletteSection<FoundRow>[] {
   if (query.trim() === '') return []
   const all = [...live, ...archived]
   const linked = linkedUrl ? all.filter(({ searchTexts }) => searchTexts.includes(linkedUrl.toLowerCase())) : []
@@ -111,7 +115,7 @@ export function paletteQuerySections(
       ({ item }) => !linked.includes(item),
     ),
   ]
-  const sections: PaletteSection[] = []
+  const sections: PaletteSection<FoundRow>[] = []
   if (matches.length > 0) {
     const rows = matches.slice(0, shownTasks).map(({ item, indices }) => ({
       ...plainRow(item),

@@ -9,11 +9,12 @@ import { jumpRequests } from '#ui/session/transcript/stream/jump-requests.ts'
 import { useTranscriptSearchOpened, useTranscriptSearchStatus } from '#ui/tasks/search/session-matches.ts'
 import { useTranscriptSearchPages } from '#ui/tasks/search/transcript-pages.ts'
 import { scopeTaskId } from '../palette-view.ts'
-import { useResultsKey, type PaletteFrame } from './frame.ts'
+import { usePaletteQuery, useResultsKey, type PaletteFrame } from './frame.ts'
 import styles from './palette.module.css'
 
 export function ChatRows({ frame }: { frame: PaletteFrame }) {
-  const { view, query, close } = frame
+  const { view, close } = frame
+  const query = usePaletteQuery()
   const t = useTranslation()
   const router = useRouter()
   useTranscriptSearchOpened()

@@ -9,13 +9,14 @@ import { usePaletteCommands, useRunCommand } from '../commands/use-palette-comma
 import type { PaletteCommand } from '../ranking/palette-command.ts'
 import { rankPaletteCommands } from '../ranking/rank-commands.ts'
 import { useUseCounts } from '../use-counts.ts'
-import type { PaletteFrame } from './frame.ts'
+import { usePaletteQuery, type PaletteFrame } from './frame.ts'
 import styles from './palette.module.css'
 import { HighlightContext } from './row-menu.tsx'
 import { PaletteGroup, PaletteRow, rowId } from './row.tsx'
 
-export function CommandRows({ frame: { query, close, changeShortcut } }: { frame: PaletteFrame }) {
+export function CommandRows({ frame: { hasQuery, close, changeShortcut } }: { frame: PaletteFrame }) {
   const t = useTranslation()
+  const query = usePaletteQuery()
   const commands = usePaletteCommands()
   const uses = useUseCounts()
   const run = useRunCommand(close)
@@ -31,14 +32,13 @@ export function CommandRows({ frame: { query, close, changeShortcut } }: { frame
   if (groups.every((group) => group.commands.length === 0)) {
     return <p className={styles.note}>{t('goToCommand.empty')}</p>
   }
-  const queried = query.trim() !== ''
   return groups.map(({ heading, commands: own, usedKeys }, index) => (
     <PaletteGroup key={heading ?? index} heading={heading}>
       {own.map((command) => (
         <CommandRow
           key={command.key}
           command={command}
-          onRun={() => run(command, { recent: usedKeys !== undefined, queried })}
+          onRun={() => run(command, { recent: usedKeys !== undefined, queried: hasQuery })}
           onChangeShortcut={changeShortcut}
         />
       ))}

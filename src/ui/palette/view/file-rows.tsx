@@ -9,19 +9,19 @@ import { useFileSearch, useFileSearchSources, useFileSearchWarmup } from '../fil
 import { useWorktreeStatusFiles } from '../files/worktree-status-files.ts'
 import { scopeTaskId } from '../palette-view.ts'
 import { highlightPathSegments } from '../ranking/highlight.ts'
-import { useResultsKey, type PaletteFrame } from './frame.ts'
+import { usePaletteQuery, useResultsKey, type PaletteFrame } from './frame.ts'
 import styles from './palette.module.css'
 import { PathRowMenu } from './row-menu.tsx'
 import { PaletteGroup, rowId } from './row.tsx'
 
 export function FileRows({ frame }: { frame: PaletteFrame }) {
-  const { view, query, close } = frame
+  const { view, hasQuery, close } = frame
+  const query = usePaletteQuery()
   const t = useTranslation()
   const { sources, openId, pending } = useFileSearchSources(scopeTaskId(view))
   const { truncated } = useFileSearchWarmup(openId, sources, true)
   const search = useFileSearch(openId, sources, query, true)
   const { groups, stale } = search
-  const hasQuery = query.trim() !== ''
   // Of all tasks there may be thousands, and git would have to look at each.
   const changed = useWorktreeStatusFiles(sources, !hasQuery && scopeTaskId(view) !== null)
   useResultsKey(frame, stale ? 'stale' : String(groups.length > 0))

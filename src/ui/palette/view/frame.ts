@@ -1,4 +1,4 @@
-import { useLayoutEffect } from 'react'
+import { createContext, use, useLayoutEffect } from 'react'
 import type { AnswerSheet } from '../answers/answer-sheet.ts'
 import type { usePaletteAnswers } from '../answers/use-palette-answers.ts'
 import type { PaletteTab, PaletteView } from '../palette-view.ts'
@@ -14,8 +14,8 @@ export interface PaletteFrame {
   /** The task on screen. */
   taskId: string | undefined
   view: PaletteView
-  /** The text that the rows are for. */
-  query: string
+  /** Whether the rows are for a text. */
+  hasQuery: boolean
   close: () => void
   /** With another text, or the one that stands there. */
   showTab: (tab: PaletteTab, text?: string) => void
@@ -26,6 +26,11 @@ export interface PaletteFrame {
   /** Changes when other results have come for the same text; `stale` while the shown ones are those of an earlier text. */
   setResultsKey: (key: string) => void
 }
+
+/** The text that the rows are for. Not of the frame, so that a key draws only what follows the text. */
+export const PaletteQueryContext = createContext('')
+
+export const usePaletteQuery = (): string => use(PaletteQueryContext)
 
 /** Tells which results the rows show, before any further key: Enter must not open what an earlier text has found. */
 export function useResultsKey({ setResultsKey }: PaletteFrame, key: string): void {

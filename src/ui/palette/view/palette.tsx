@@ -19,7 +19,7 @@ import { HighlightContext, rowMenuSelector } from './row-menu.tsx'
 import { rowId } from './row.tsx'
 import { ScopeMenu } from './scope-menu.tsx'
 import { ShortcutEditor } from './shortcut-editor.tsx'
-import type { AnswerableRow, PaletteFrame } from './frame.ts'
+import { PaletteQueryContext, type AnswerableRow, type PaletteFrame } from './frame.ts'
 
 const rowsOf = { all: AllRows, files: FileRows, transcripts: ChatRows, commands: CommandRows }
 
@@ -37,10 +37,10 @@ export function Palette({ firstTab, firstText, onClose }: PaletteProps) {
   const [taskId] = useState(() => textOf(/^\/task-detail\/([^/]+)/.exec(router.latestLocation.pathname)?.[1]))
   const [view, setView] = useState<PaletteView>(() => viewOfTab(firstTab, taskId))
   const [text, setText] = useState(firstText)
-  const laterText = useDeferredValue(text)
-  // The few rows of the first tab come with the key itself; longer lists let the field go first.
-  const query = view.kind === 'all' ? text : laterText
   const shownView = useDeferredValue(view)
+  // The few rows of the first tab come with the key itself; longer lists let the field go first.
+  const laterText = useDeferredValue(view.kind === 'all' ? '' : text)
+  const query = shownView.kind === 'all' ? text : laterText
   const [shownKey, setShownKey] = useState('')
   const [highlight, setHighlight] = useState<{ id: string | undefined; cause: HighlightCause }>()
   const onHighlight = useCallback(
@@ -59,11 +59,12 @@ export function Palette({ firstTab, firstText, onClose }: PaletteProps) {
     setView(viewOfTab(tab, taskId))
     if (next !== undefined) setText(next)
   }
+  const hasQuery = query.trim() !== ''
   const frame: PaletteFrame = useMemo(
     () => ({
       taskId,
       view: shownView,
-      query,
+      hasQuery,
       close: onClose,
       showTab,
       answers,
@@ -72,10 +73,10 @@ export function Palette({ firstTab, firstText, onClose }: PaletteProps) {
       setResultsKey: setShownKey,
     }),
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- `showTab` only reads what stays the same
-    [taskId, shownView, query, onClose, answers],
+    [taskId, shownView, hasQuery, onClose, answers],
   )
 
-  // A move changes only the highlight.
+  // A key changes only what follows the text, and a move the highlight.
   const rows = useMemo(() => {
     const Rows = rowsOf[shownView.kind]
     return <Rows frame={frame} />
@@ -167,7 +168,7 @@ export function Palette({ firstTab, firstText, onClose }: PaletteProps) {
       </div>
       <HighlightContext value={highlight?.id}>
         <CommandItems aria-label={t('goToAll.results')} aria-busy={showsOldRows} className={styles.items}>
-          {rows}
+          <PaletteQueryContext value={query}>{rows}</PaletteQueryContext>
         </CommandItems>
       </HighlightContext>
       <footer className={styles.footer}>

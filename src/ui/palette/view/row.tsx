@@ -42,9 +42,7 @@ export const PaletteRow = ({
 )
 
 export const MatchedText = ({ text, indices }: { text: string; indices: readonly number[] }) =>
-  highlightSegments(text, indices).map((run, index) =>
-    run.matched ? <mark key={index}>{run.text}</mark> : <span key={index}>{run.text}</span>,
-  )
+  highlightSegments(text, indices).map((run, index) => (run.matched ? <mark key={index}>{run.text}</mark> : run.text))
 
 interface PaletteGroupProps {
   heading?: string | undefined

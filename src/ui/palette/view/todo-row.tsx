@@ -12,14 +12,18 @@ interface TodoRowProps {
   onClose: () => void
 }
 
+const icons = {
+  pr: <GitPullRequest aria-hidden className={iconClass()} />,
+  issue: <CircleDot aria-hidden className={iconClass()} />,
+}
+
 /** An issue or a pull request. */
 export function TodoRow({ value, entry: { title, ref, item }, indices = [], onClose }: TodoRowProps) {
   const router = useRouter()
-  const Icon = item.kind === 'pr' ? GitPullRequest : CircleDot
   return (
     <PaletteRow
       value={value}
-      icon={<Icon aria-hidden className={iconClass()} />}
+      icon={icons[item.kind]}
       title={title}
       indices={indices}
       detail={[item.repo, ref].filter(Boolean).join(' ')}

@@ -3,7 +3,7 @@ import { page } from 'vitest/browser'
 import type { HostProfilesBridge, ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
 import { CommandList } from '#ui/components/surfaces/command-list.tsx'
 import { CommandRows } from '#ui/palette/view/command-rows.tsx'
-import type { PaletteFrame } from '#ui/palette/view/frame.ts'
+import { PaletteQueryContext, type PaletteFrame } from '#ui/palette/view/frame.ts'
 import openHostProfileHost from '#ui/remote/profiles/open-host-profile.host.tsx'
 import { openTestWindow, withoutAccounts } from '#ui/shell/testing/test-window.tsx'
 import { HostProfileGroups } from './host-profile-groups.tsx'
@@ -107,7 +107,9 @@ test('the menu of profiles and the palette lead to those on hosts', async () => 
     pages: {
       dashboard: () => (
         <CommandList>
-          <CommandRows frame={{ ...paletteFrame, query: 'attic' }} />
+          <PaletteQueryContext value="attic">
+            <CommandRows frame={paletteFrame} />
+          </PaletteQueryContext>
         </CommandList>
       ),
     },
