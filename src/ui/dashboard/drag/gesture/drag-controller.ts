@@ -39,6 +39,8 @@ const ownPresses = 'button, input, textarea, select, [contenteditable], [role=ch
 const pillRestMs = 250
 /** Without scrolling for so long, a list rests. */
 const scrollRestMs = 100
+/** While it doesn't rest, what lies under the pointer is looked up this often: it costs as much as new rows do. */
+const scrollLookMs = 50
 
 interface DragGesture {
   pointerId: number
@@ -55,6 +57,9 @@ interface DragGesture {
   /** Drawn right after the lift. */
   bar: Element | null
   board: HTMLElement | null
+  /** When it was last looked up what lies under the pointer, and what scrolls there. */
+  lookedAt: number
+  scroller: HTMLElement | null
   /** They end what the gesture has begun. */
   cleanups: AbortController
 }
@@ -200,13 +205,12 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
   }
 
   function autoScrollStep(current: DragGesture): boolean {
-    const { board, point } = current
+    const { board, point, scroller } = current
     let hasScrolled = false
     if (board) {
       const { left, right } = board.getBoundingClientRect()
       hasScrolled = scrollElement(board, { left: edgeSpeed(point.x, Math.max(left, 0), Math.min(right, innerWidth)) })
     }
-    const scroller = scrollerAtPoint()
     if (!scroller) return hasScrolled
     const { bottom, top } = scroller.getBoundingClientRect()
     current.bar ??= document.querySelector('[data-drop-bar]')
@@ -220,16 +224,20 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
     const speed = edgeSpeed(point.y, Math.max(start, 0), Math.min(bottom, innerHeight))
     return scrollElement(scroller, { top: speed }) || hasScrolled
   }
-  /** Looks once for each frame at what lies under the pointer, which may rest while the list scrolls. */
+  /** The pointer may rest while the list scrolls below it. */
   function scheduleFrame(): void {
     if (frame !== 0) return
-    frame = requestAnimationFrame(() => {
+    frame = requestAnimationFrame((now) => {
       frame = 0
       if (!gesture || state.phase !== 'lifted') return
       const { point } = gesture
       markCarried()
-      feed({ kind: 'move', isDown: true, hitKey: look(point).key, ...point })
-      if (!gesture) return
+      if (scrollTimer === undefined || now - gesture.lookedAt >= scrollLookMs) {
+        gesture.lookedAt = now
+        feed({ kind: 'move', isDown: true, hitKey: look(point).key, ...point })
+        if (!gesture) return
+        gesture.scroller = scrollerAtPoint()
+      }
       if (autoScrollStep(gesture)) scheduleFrame()
       // After all that reads the layout.
       gesture.ghost?.moveTo(point)
@@ -477,6 +485,8 @@ export function createDashboardDragController(root: HTMLElement, options: DragCo
       pill: null,
       bar: null,
       board: root.querySelector<HTMLElement>('[data-board]'),
+      lookedAt: 0,
+      scroller: null,
       cleanups: new AbortController(),
     }
     const current = gesture
