@@ -2,8 +2,8 @@ import { chromium, type BrowserContext } from 'playwright-core'
 import { build, type Rolldown } from 'vite'
 import { expect, onTestFinished, test } from 'vitest'
 import { startTestServer } from '#backend/server/testing/test-backend.ts'
-import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { openDraftStorage } from './kit/draft-storage.ts'
+import { browserOptions } from './kit/browser.ts'
 
 async function bundlePage(): Promise<string> {
   const [{ output }] = (await build({
@@ -22,10 +22,7 @@ async function bundlePage(): Promise<string> {
 const script = bundlePage()
 
 async function startDrafts() {
-  const [{ root, server, signIn }, browser] = await Promise.all([
-    startTestServer(),
-    chromium.launch({ executablePath: findBrowser() ?? undefined }),
-  ])
+  const [{ root, server, signIn }, browser] = await Promise.all([startTestServer(), chromium.launch(browserOptions())])
   onTestFinished(() => browser.close())
   const { id: taskId } = root.db.createTask({ name: 'Drafts', prompt: '' })
   const own = { taskId, draftId: '' }

@@ -1,6 +1,5 @@
 import { chromium, type Page } from 'playwright-core'
 import { whisperModels } from '#contract/voice-models/whisper.ts'
-import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { prepareDist } from '../../scripts/build/prepare.ts'
 import { fakeMicrophone } from '../kit/voice/microphone.ts'
 import { startModelHub } from '../kit/voice/model-hub.ts'
@@ -8,6 +7,7 @@ import { recordSound, type Sound } from '../kit/voice/speech.ts'
 import { openVoicePage } from '../kit/voice/voice-page.ts'
 import type { Bench } from './bench.ts'
 import { openWindow } from './served-window.ts'
+import { browserOptions } from '../kit/browser.ts'
 
 const rounds = 3
 const speechMs = 20_000
@@ -27,7 +27,7 @@ const bench: Bench = async () => {
   await bare.ask('whisper', { type: 'ensure-model', requestId: 'load', ...model })
 
   using microphone = fakeMicrophone(...speech, { silence: 60 })
-  const browser = await chromium.launch({ executablePath: findBrowser()!, args: microphone.args })
+  const browser = await chromium.launch(browserOptions(microphone.args))
   try {
     await using window = await openWindow(browser)
     const { page } = window

@@ -2,16 +2,14 @@ import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
 import { chromium, type Page } from 'playwright-core'
 import { build, preview, type InlineConfig } from 'vite'
-import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
+import { browserOptions } from '../kit/browser.ts'
 
 const rounds = 12
 const framesPerRound = 25
 
 /** Builds a page out of the folder `name` beside this file and serves it, with a browser that draws frames as fast as it can. */
 export async function openBuiltPage(name: string) {
-  const executablePath = findBrowser()
-  if (!executablePath) throw new Error('This benchmark needs a browser.')
   const root = fileURLToPath(new URL(name, import.meta.url))
   const folder = temporaryFolder()
   const options: InlineConfig = { root, configFile: false, logLevel: 'error', plugins: [react()] }
@@ -20,12 +18,8 @@ export async function openBuiltPage(name: string) {
     build: { outDir: folder.path, target: 'esnext', chunkSizeWarningLimit: 10_000 },
   })
   const server = await preview({ ...options, build: { outDir: folder.path }, preview: { port: 0 } })
-  const browser = await chromium.launch({
-    executablePath,
-    args: ['--disable-frame-rate-limit', '--disable-gpu-vsync'],
-  })
+  const browser = await chromium.launch(browserOptions(['--disable-frame-rate-limit', '--disable-gpu-vsync']))
   return {
-    executablePath,
     address: server.resolvedUrls!.local[0]!,
     browser,
     async [Symbol.asyncDispose]() {

@@ -1,20 +1,18 @@
 import { chromium } from 'playwright-core'
-import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { prepareDist } from '../../scripts/build/prepare.ts'
 import type { Bench } from './bench.ts'
 import { openWindow } from './served-window.ts'
 import { median } from './watched-browser.ts'
+import { browserOptions } from '../kit/browser.ts'
 
 const files = 5_000
 const rounds = 5
 
 /** The pages may add little to the time that a launch itself takes. */
 const bench: Bench = async () => {
-  const executablePath = findBrowser()
-  if (!executablePath) throw new Error('This benchmark needs a browser.')
   await prepareDist()
   const names = Array.from({ length: files }, (_, file) => `area-${file % 50}/file-${file}.ts`)
-  const browser = await chromium.launch({ executablePath })
+  const browser = await chromium.launch(browserOptions())
   try {
     await using window = await openWindow(browser, Object.fromEntries(names.map((name) => [name, `export {}\n`])))
     const { events, page, repoId, repoPath, requests } = window

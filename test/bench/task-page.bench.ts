@@ -1,10 +1,10 @@
 import { chromium, type Browser } from 'playwright-core'
-import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { prepareDist } from '../../scripts/build/prepare.ts'
 import { waitUntil } from '../kit/processes.ts'
 import type { Bench } from './bench.ts'
 import { inTurns } from './many-tasks.ts'
 import { openWindow } from './served-window.ts'
+import { browserOptions } from '../kit/browser.ts'
 
 const openings = 20
 const typingRounds = 12
@@ -13,13 +13,11 @@ const others = 20
 
 /** What a task holds, and what happens in it beside the conversation on screen, must not slow its page. */
 const bench: Bench = async () => {
-  const executablePath = findBrowser()
-  if (!executablePath) throw new Error('This benchmark needs a browser.')
   await prepareDist()
-  const browser = await chromium.launch({ executablePath })
+  const browser = await chromium.launch(browserOptions())
   // Frames come as fast as they are drawn, not as the screen shows them.
   const args = ['--disable-frame-rate-limit', '--disable-gpu-vsync']
-  const fastBrowser = await chromium.launch({ executablePath, args })
+  const fastBrowser = await chromium.launch(browserOptions(args))
   try {
     const opening = await timeOpening(browser)
     const typing = await timeTyping(fastBrowser)

@@ -2,25 +2,23 @@ import { chromium, type Browser } from 'playwright-core'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
 import { startBackendServer } from '#backend/server/http/http-server.ts'
-import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { pagesFolder } from '#server/built-files.ts'
 import { prepareDist } from '../../scripts/build/prepare.ts'
 import { createRepository } from '../kit/repositories.ts'
 import type { Bench } from './bench.ts'
 import { inTurns, openProfile } from './many-tasks.ts'
+import { browserOptions } from '../kit/browser.ts'
 
 const rounds = 60
 const sessionOf = (at: number) => `session-${at}`
 
 /** However many tasks there are, the top bar tells at once that one of them waits. */
 const bench: Bench = async () => {
-  const executablePath = findBrowser()
-  if (!executablePath) throw new Error('This benchmark needs a browser.')
   await prepareDist()
   using repository = await createRepository()
   await using many = openProfile(2000, repository.path)
   await using few = openProfile(20, repository.path)
-  const browser = await chromium.launch({ executablePath })
+  const browser = await chromium.launch(browserOptions())
   const pages = [await openTopBar(browser, many.root, 2000), await openTopBar(browser, few.root, 20)] as const
   try {
     const change = await inTurns(rounds, {

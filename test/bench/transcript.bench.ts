@@ -2,15 +2,16 @@ import { chromium, type Browser, type Page } from 'playwright-core'
 import type { Bench } from './bench.ts'
 import { compare as compareMeasures, openBuiltPage } from './page-measures.ts'
 import type { bench as pageBench } from './transcript-page/page.tsx'
+import { browserOptions } from '../kit/browser.ts'
 
 const compare = compareMeasures<keyof typeof pageBench>
 
 /** What people wait for while an agent writes must not depend on how much it has written before. */
 const transcript: Bench = async () => {
   await using built = await openBuiltPage('transcript-page')
-  const { address, browser, executablePath } = built
+  const { address, browser } = built
   // What a person waits for after a key is counted in frames of a screen.
-  const withScreenFrames = await chromium.launch({ executablePath })
+  const withScreenFrames = await chromium.launch(browserOptions())
   try {
     const open = (rows: number) => openPage(browser, `${address}?rows=${rows}`)
     const [empty, short, long] = [await open(0), await open(100), await open(5000)]

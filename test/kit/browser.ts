@@ -21,12 +21,16 @@ export function attendPages(context: BrowserContext): void {
   watchPages(context)
 }
 
-/** `args` are further switches of the browser. */
-export async function startBrowser({ args = [] }: { args?: string[] } = {}): Promise<TestBrowser> {
+/** How Playwright starts the browser; `args` are further switches of it. */
+export function browserOptions(args: readonly string[] = []): { executablePath: string; args: string[] } {
   const executablePath = findBrowser()
   if (!executablePath)
     throw new Error('The tests need Chromium or a browser of its family. ORVANE_BROWSER can name one.')
-  const browser = await chromium.launch({ executablePath, args })
+  return { executablePath, args: [...args] }
+}
+
+export async function startBrowser({ args }: { args?: string[] } = {}): Promise<TestBrowser> {
+  const browser = await chromium.launch(browserOptions(args))
   return {
     async signIn(server) {
       // Without a graphics processor, an agent's orbit alone keeps a fifth of a core busy. The tests of the pages do move.

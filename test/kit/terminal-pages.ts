@@ -6,10 +6,9 @@ import { createRecordingLogger } from '#backend/foundation/logging/testing/recor
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import { startBackendServer } from '#backend/server/http/http-server.ts'
 import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
-import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { runTool } from '../../scripts/commands/tool.ts'
 import { openScratchBackend } from './backend.ts'
-import { pagePatienceMs } from './browser.ts'
+import { browserOptions, pagePatienceMs } from './browser.ts'
 import { temporaryFolder } from './folders.ts'
 import { picturePages, watchPages } from './page-report.ts'
 import { endProcessesNaming } from './processes.ts'
@@ -46,8 +45,6 @@ export async function openTerminalPages(
   /** Of the browser. */
   args: string[] = [],
 ): Promise<TerminalPages> {
-  const executablePath = findBrowser()
-  if (!executablePath) throw new Error('This needs a browser.')
   const folder = temporaryFolder({ 'pages/index.html': '' })
   const outDir = `${folder.path}/pages`
   await buildPage(fileURLToPath(new URL(pageName, import.meta.url)), outDir)
@@ -56,7 +53,7 @@ export async function openTerminalPages(
   process.env.HOME = folder.path
   const root = openScratchBackend(folder.path, createRecordingLogger().logger)
   const server = await startBackendServer({ root, pagesFolder: outDir, port: 0, version: {} })
-  const browser = await chromium.launch({ executablePath, args })
+  const browser = await chromium.launch(browserOptions(args))
   const roads: Awaited<ReturnType<typeof openRoad>>[] = []
   const { token } = issueRemoteSessionToken(root.db, { role: 'owner' })
 

@@ -5,13 +5,13 @@ import { serveStaticUi } from '#backend/server/http/static-ui.ts'
 import { pinnedFiles } from '#contract/voice-models/pins.ts'
 import type { VoiceRuntime } from '#main/native/voice-runtime.ts'
 import { serveVoiceModels } from '#main/voice/voice-runtime.ts'
-import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { createPageServer } from '#platform/chromium/page-server.ts'
 import { localOrigin } from '#platform/shell.ts'
 import { voiceRuntime } from '../../../scripts/build/voice-runtime.ts'
 import { temporaryFolder } from '../folders.ts'
 import type { ModelHub } from './model-hub.ts'
 import type { VoiceReply, voicePage } from './page/page.ts'
+import { browserOptions } from '../browser.ts'
 
 /** The graphics processor in software, without half precision. Without these switches there is none. */
 export const softwareGpu = ['--enable-unsafe-webgpu', '--use-webgpu-adapter=swiftshader']
@@ -89,7 +89,7 @@ export async function openVoicePage(
   ]
   // A profile that lies in the memory alone has no room for a model.
   const profile = opened.use(temporaryFolder()).path
-  const browser = await chromium.launchPersistentContext(profile, { executablePath: findBrowser()!, args })
+  const browser = await chromium.launchPersistentContext(profile, browserOptions(args))
   opened.defer(() => browser.close())
   const page = await browser.newPage()
   page.on('console', (message) => {

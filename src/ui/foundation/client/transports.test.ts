@@ -10,13 +10,13 @@ import type { RequestHandlers } from '#contract/requests/calls.ts'
 import { unobservedPages } from '#contract/desktop-channels/testing/unobserved.ts'
 import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
 import { openTestBackend, startTestServer } from '#backend/server/testing/test-backend.ts'
-import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
 import { createTestShell, evaluate } from '#platform/chromium/testing/test-shell.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { build, type Rollup } from 'vite'
 import type { HttpTransport } from './http-transport.ts'
 import type { Foundation } from './testing/test-page.ts'
+import { browserOptions } from '#test/kit/browser.ts'
 
 // Real back ends, and real windows. Functions that are handed to a window run there.
 
@@ -34,7 +34,7 @@ beforeAll(async () => {
   const outputs = await build({ configFile: false, logLevel: 'silent', build: { lib, write: false, minify: false } })
   const { code } = (outputs as Rollup.RollupOutput[])[0]!.output[0]
   pageHtml = `<!doctype html><script type="module">${code.replaceAll('</script', '<\\/script')}</script>`
-  browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
+  browser = await chromium.launch(browserOptions())
 })
 afterAll(() => browser.close())
 

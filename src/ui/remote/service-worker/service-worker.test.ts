@@ -6,8 +6,8 @@ import { chromium, type BrowserContext, type Page, type Worker } from 'playwrigh
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { pendingNavigationPlace, serviceWorkerPath, voiceRuntimeCache } from '#common/remote-access/service-worker.ts'
 import { pushIcons, type ShowPushMessage, type WebPushMessage } from '#common/remote-access/web-push.ts'
-import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { serveStaticUi } from '#backend/server/http/static-ui.ts'
+import { browserOptions } from '#test/kit/browser.ts'
 
 const files = fileURLToPath(new URL('../../public', import.meta.url))
 const blank = '<!doctype html><title>Orvane</title>'
@@ -33,7 +33,7 @@ let origin = ''
 beforeAll(async () => {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
+  const browser = await chromium.launch(browserOptions())
   context = await browser.newContext({ permissions: ['notifications'] })
   page = await context.newPage()
   await page.goto(origin)
