@@ -28,7 +28,7 @@ export function openPty(launch: HostedLaunch, size: { cols: number; rows: number
   // Without an encoding it gives bytes, which its types don't tell. Windows knows no other than text.
   const raw = process.platform === 'win32' ? {} : { encoding: null }
   const pty = spawn(file, args, { ...size, ...raw, name, cwd, env })
-  pty.onData((output) => listener.onOutput(Buffer.from(output)))
+  pty.onData((output: string | Buffer) => listener.onOutput(typeof output === 'string' ? Buffer.from(output) : output))
   pty.onExit(({ exitCode, signal }) => {
     listener.onExit(signal ? { code: null, signal: signalName(signal) } : { code: exitCode, signal: null })
   })

@@ -5,6 +5,8 @@ import type { Screen, Size } from './screen.ts'
 
 /** So much output may wait to be drawn until somebody looks. */
 const maxUndrawnBytes = 256 * 1024
+/** As much again in this time is a flood, which is forgotten faster than it is drawn: what is left of it is drawn after it. */
+const floodMs = 100
 /** Drawing unseen output may take one part in so many of the time, so that a flood reaches its reader undisturbed. */
 const drawingShare = 25
 
@@ -21,6 +23,7 @@ export class ScreenKeeper {
   #nextEpoch = 1
   #undrawnBytes = 0
   #nextTurn = 0
+  #turn: NodeJS.Timeout | undefined
   #work: Promise<unknown> = Promise.resolve()
 
   constructor(output: RecentChunks, forgotten: ForgottenState, size: Size) {
@@ -36,13 +39,25 @@ export class ScreenKeeper {
   /** To be told of all output, once it is kept. */
   note(bytes: number): void {
     this.#undrawnBytes += bytes
-    if (this.#undrawnBytes < maxUndrawnBytes || performance.now() < this.#nextTurn) return
-    this.#nextTurn = Infinity
+    if (this.#undrawnBytes >= maxUndrawnBytes) this.#turn ??= this.#awaitTurn()
+  }
+
+  #awaitTurn(): NodeJS.Timeout {
+    const bytesBefore = this.#undrawnBytes
+    return setTimeout(() => {
+      const isFlood = this.#undrawnBytes - bytesBefore >= maxUndrawnBytes
+      if (isFlood || performance.now() < this.#nextTurn) this.#turn = this.#awaitTurn()
+      else this.#drawUnseen()
+    }, floodMs)
+  }
+
+  #drawUnseen(): void {
     const startedAt = performance.now()
     const drawn = this.read(() => {}).catch((err: unknown) => log('could not draw the screen', err))
     void drawn.then(() => {
       const now = performance.now()
       this.#nextTurn = now + (now - startedAt) * (drawingShare - 1)
+      this.#turn = undefined
     })
   }
 
