@@ -1,9 +1,9 @@
 import { chromium, type Page } from 'playwright-core'
 import { startBackendServer } from '#backend/server/http/http-server.ts'
 import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
-import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { pagesFolder } from '#server/built-files.ts'
 import { prepareDist } from '../../scripts/build/prepare.ts'
+import { browserOptions } from '../kit/browser.ts'
 import { createRepository } from '../kit/repositories.ts'
 import { openServedPage } from '../kit/served-page.ts'
 import type { Bench } from './bench.ts'
@@ -14,14 +14,12 @@ const rounds = 40
 
 /** Whoever types in the palette sees what fits at once, however much there is. */
 const bench: Bench = async () => {
-  const executablePath = findBrowser()
-  if (!executablePath) throw new Error('This benchmark needs a browser.')
   await prepareDist()
   using repository = await createRepository()
   await using many = openProfile(2000, repository.path)
   const server = await startBackendServer({ root: many.root, pagesFolder, port: 0, version: {} })
   const origin = `http://127.0.0.1:${server.port}`
-  const browser = await chromium.launch({ executablePath, args: ['--disable-frame-rate-limit', '--disable-gpu-vsync'] })
+  const browser = await chromium.launch(browserOptions(['--disable-frame-rate-limit', '--disable-gpu-vsync']))
   try {
     const page = await browser.newPage({ reducedMotion: 'reduce' })
     const issues = Array.from({ length: 5000 }, (_, at) => issueRow(at))
