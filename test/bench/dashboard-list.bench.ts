@@ -3,13 +3,13 @@ import type { BackendRoot } from '#backend/server/backend-root.ts'
 import { startBackendServer } from '#backend/server/http/http-server.ts'
 import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
-import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { groupTaskRows } from '#ui/dashboard/model/grouping/task-sections.ts'
 import { applyDashboardFilters } from '#ui/dashboard/model/search/task-filters.ts'
 import { taskRowComparator } from '#ui/dashboard/model/task-order.ts'
 import { createTaskRowWriter } from '#ui/dashboard/model/task-rows.ts'
 import { pagesFolder } from '#server/built-files.ts'
 import { prepareDist } from '../../scripts/build/prepare.ts'
+import { browserOptions } from '../kit/browser.ts'
 import { createRepository } from '../kit/repositories.ts'
 import { pageClient } from '../kit/requests.ts'
 import { openServedPage } from '../kit/served-page.ts'
@@ -36,15 +36,13 @@ const sessionOf = (task: number) => `session-${task}`
 
 /** However many tasks there are, the dashboard's list moves and follows as if there were few. */
 const bench: Bench = async () => {
-  const executablePath = findBrowser()
-  if (!executablePath) throw new Error('This benchmark needs a browser.')
   await prepareDist()
   using repository = await createRepository()
   await using many = openProfile(2000, repository.path)
   await using few = openProfile(50, repository.path)
   // Frames come as fast as they are drawn, not as the screen shows them.
   const args = ['--disable-frame-rate-limit', '--disable-gpu-vsync']
-  const browser = await chromium.launch({ executablePath, args })
+  const browser = await chromium.launch(browserOptions(args))
   const lists = [await openList(browser, many.root, 2000), await openList(browser, few.root, 50)] as const
   try {
     const plainPage = await browser.newPage()
