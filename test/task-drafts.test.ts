@@ -2,8 +2,8 @@ import { chromium, type BrowserContext } from 'playwright-core'
 import { build, type Rolldown } from 'vite'
 import { expect, onTestFinished, test } from 'vitest'
 import { startTestServer } from '#backend/server/testing/test-backend.ts'
-import { openDraftStorage } from './kit/draft-storage.ts'
 import { browserOptions } from './kit/browser.ts'
+import { openDraftStorage } from './kit/draft-storage.ts'
 
 async function bundlePage(): Promise<string> {
   const [{ output }] = (await build({

@@ -1,13 +1,13 @@
 import { chromium, type Page } from 'playwright-core'
 import { whisperModels } from '#contract/voice-models/whisper.ts'
 import { prepareDist } from '../../scripts/build/prepare.ts'
+import { browserOptions } from '../kit/browser.ts'
 import { fakeMicrophone } from '../kit/voice/microphone.ts'
 import { startModelHub } from '../kit/voice/model-hub.ts'
 import { recordSound, type Sound } from '../kit/voice/speech.ts'
 import { openVoicePage } from '../kit/voice/voice-page.ts'
 import type { Bench } from './bench.ts'
 import { openWindow } from './served-window.ts'
-import { browserOptions } from '../kit/browser.ts'
 
 const rounds = 3
 const speechMs = 20_000

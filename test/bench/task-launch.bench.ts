@@ -1,9 +1,9 @@
 import { chromium } from 'playwright-core'
 import { prepareDist } from '../../scripts/build/prepare.ts'
+import { browserOptions } from '../kit/browser.ts'
 import type { Bench } from './bench.ts'
 import { openWindow } from './served-window.ts'
 import { median } from './watched-browser.ts'
-import { browserOptions } from '../kit/browser.ts'
 
 const files = 5_000
 const rounds = 5

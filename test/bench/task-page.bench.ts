@@ -1,10 +1,10 @@
 import { chromium, type Browser } from 'playwright-core'
 import { prepareDist } from '../../scripts/build/prepare.ts'
+import { browserOptions } from '../kit/browser.ts'
 import { waitUntil } from '../kit/processes.ts'
 import type { Bench } from './bench.ts'
 import { inTurns } from './many-tasks.ts'
 import { openWindow } from './served-window.ts'
-import { browserOptions } from '../kit/browser.ts'
 
 const openings = 20
 const typingRounds = 12

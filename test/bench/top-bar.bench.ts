@@ -4,10 +4,10 @@ import { issueRemoteSessionToken } from '#backend/server/http/remote-session-tok
 import { startBackendServer } from '#backend/server/http/http-server.ts'
 import { pagesFolder } from '#server/built-files.ts'
 import { prepareDist } from '../../scripts/build/prepare.ts'
+import { browserOptions } from '../kit/browser.ts'
 import { createRepository } from '../kit/repositories.ts'
 import type { Bench } from './bench.ts'
 import { inTurns, openProfile } from './many-tasks.ts'
-import { browserOptions } from '../kit/browser.ts'
 
 const rounds = 60
 const sessionOf = (at: number) => `session-${at}`

@@ -1,8 +1,8 @@
 import { chromium, type Browser, type Page } from 'playwright-core'
+import { browserOptions } from '../kit/browser.ts'
 import type { Bench } from './bench.ts'
 import { compare as compareMeasures, openBuiltPage } from './page-measures.ts'
 import type { bench as pageBench } from './transcript-page/page.tsx'
-import { browserOptions } from '../kit/browser.ts'
 
 const compare = compareMeasures<keyof typeof pageBench>
 

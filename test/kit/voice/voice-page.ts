@@ -8,10 +8,10 @@ import { serveVoiceModels } from '#main/voice/voice-runtime.ts'
 import { createPageServer } from '#platform/chromium/page-server.ts'
 import { localOrigin } from '#platform/shell.ts'
 import { voiceRuntime } from '../../../scripts/build/voice-runtime.ts'
+import { browserOptions } from '../browser.ts'
 import { temporaryFolder } from '../folders.ts'
 import type { ModelHub } from './model-hub.ts'
 import type { VoiceReply, voicePage } from './page/page.ts'
-import { browserOptions } from '../browser.ts'
 
 /** The graphics processor in software, without half precision. Without these switches there is none. */
 export const softwareGpu = ['--enable-unsafe-webgpu', '--use-webgpu-adapter=swiftshader']

@@ -12,11 +12,11 @@ import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
 import { openTestBackend, startTestServer } from '#backend/server/testing/test-backend.ts'
 import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
 import { createTestShell, evaluate } from '#platform/chromium/testing/test-shell.ts'
+import { browserOptions } from '#test/kit/browser.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { build, type Rollup } from 'vite'
 import type { HttpTransport } from './http-transport.ts'
 import type { Foundation } from './testing/test-page.ts'
-import { browserOptions } from '#test/kit/browser.ts'
 
 // Real back ends, and real windows. Functions that are handed to a window run there.
 
