@@ -23,7 +23,7 @@ export class ScreenKeeper {
   #nextEpoch = 1
   #undrawnBytes = 0
   #nextTurn = 0
-  #turn: NodeJS.Timeout | undefined
+  #isTurnAwaited = false
   #work: Promise<unknown> = Promise.resolve()
 
   constructor(output: RecentChunks, forgotten: ForgottenState, size: Size) {
@@ -39,14 +39,15 @@ export class ScreenKeeper {
   /** To be told of all output, once it is kept. */
   note(bytes: number): void {
     this.#undrawnBytes += bytes
-    if (this.#undrawnBytes >= maxUndrawnBytes) this.#turn ??= this.#awaitTurn()
+    if (this.#undrawnBytes >= maxUndrawnBytes && !this.#isTurnAwaited) this.#awaitTurn()
   }
 
-  #awaitTurn(): NodeJS.Timeout {
+  #awaitTurn(): void {
+    this.#isTurnAwaited = true
     const bytesBefore = this.#undrawnBytes
-    return setTimeout(() => {
+    setTimeout(() => {
       const isFlood = this.#undrawnBytes - bytesBefore >= maxUndrawnBytes
-      if (isFlood || performance.now() < this.#nextTurn) this.#turn = this.#awaitTurn()
+      if (isFlood || performance.now() < this.#nextTurn) this.#awaitTurn()
       else this.#drawUnseen()
     }, floodMs)
   }
@@ -57,7 +58,7 @@ export class ScreenKeeper {
     void drawn.then(() => {
       const now = performance.now()
       this.#nextTurn = now + (now - startedAt) * (drawingShare - 1)
-      this.#turn = undefined
+      this.#isTurnAwaited = false
     })
   }
 
