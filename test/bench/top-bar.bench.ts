@@ -8,6 +8,7 @@ import { browserOptions } from '../kit/browser.ts'
 import { createRepository } from '../kit/repositories.ts'
 import type { Bench } from './bench.ts'
 import { inTurns, openProfile } from './many-tasks.ts'
+import { untilQuiet } from './quiet-page.ts'
 
 const rounds = 60
 const sessionOf = (at: number) => `session-${at}`
@@ -58,6 +59,7 @@ async function openTopBar(browser: Browser, root: BackendRoot, taskCount: number
   const { token } = issueRemoteSessionToken(root.db, { role: 'owner' })
   await page.goto(`http://127.0.0.1:${server.port}/?token=${token}`)
   await page.waitForSelector('[data-chip=unread]')
+  await untilQuiet(page)
   await page.evaluate(() => {
     const { notePaint } = window as unknown as { notePaint: (text: string) => void }
     const bar = document.querySelector('[data-slot=command-center]')!
