@@ -29,6 +29,7 @@ function DashboardRows() {
   const { inputs, worktreePaths } = useTaskStageInputs(tasks ?? none, repositories)
   useStageReads({ tasks: tasks ?? none, repositories, worktreePaths })
 
+  const repoNames = useMemo(() => repoDisplayNames(repositories), [repositories])
   const [writeRows] = useState(createTaskRowWriter)
   const rows = useMemo(() => {
     // Without their stages, tasks would stand in other groups first.
@@ -39,11 +40,11 @@ function DashboardRows() {
       sessionsByTaskId,
       inputs,
       stages,
-      repoNames: repoDisplayNames(repositories),
+      repoNames,
       context: { blockedTerminalTaskIds: new Set(blockedTerminals.map(({ taskId }) => taskId)) },
       now,
     })
-  }, [writeRows, tasks, sessions, terminals, inputs, stages, awaitsStages, repositories, now])
+  }, [writeRows, tasks, sessions, terminals, inputs, stages, awaitsStages, repoNames, now])
   // Lists show them in the same frame.
   useLayoutEffect(() => dashboardRows.set(rows), [rows])
 

@@ -99,6 +99,32 @@ test('a commit in a worktree moves the task, and other rows stay the same', () =
   expect(again).toBe(after)
 })
 
+test('where one thing changes, only its own row is another one', () => {
+  const tasks = [taskOf('a', { worktreeEntries: [entry] }), taskOf('b', { worktreeEntries: [entry] })]
+  const source: TaskRowSource = {
+    tasks,
+    sessionsByTaskId: new Map([['a', [sessionOf('idle')]]]),
+    inputs: inputsOf(tasks),
+    stages: [{ taskId: 'a', stage: 'review', observed: true, explicit: null }],
+    repoNames: new Map(),
+    context: { blockedTerminalTaskIds: new Set() },
+    now,
+  }
+  const write = createTaskRowWriter()
+  const bucketsOf = (more: Partial<TaskRowSource>) =>
+    write({ ...source, ...more }).map(({ id, bucket }) => [id, bucket])
+  const first = write(source)
+  expect(bucketsOf({ context: { blockedTerminalTaskIds: new Set(['b']) } })).toContainEqual(['b', 'needs-attention'])
+  expect(bucketsOf({ now: now + 22.5 * 60 * 60 * 1000 })).toEqual([
+    ['a', 'recent'],
+    ['b', 'earlier'],
+  ])
+  const working = write({ ...source, sessionsByTaskId: new Map([['a', [sessionOf('running')]]]) })
+  expect(working[0]).toMatchObject({ id: 'a', bucket: 'running' })
+  expect(write({ ...source, stages: [] }).find(({ id }) => id === 'a')!.stageSettled).toBe(false)
+  expect(write({ ...source, sessionsByTaskId: new Map([['a', [sessionOf('idle')]]]) })).toEqual(first)
+})
+
 test('a store tells at most twice of many answers, and only of those that it watches', async () => {
   const store = queryReadStore(client)
   let told = 0

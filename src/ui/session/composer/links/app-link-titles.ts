@@ -23,10 +23,14 @@ export function useAppLinkTitles(draft: PromptDraft): ReadonlyMap<string, string
       : '',
   )
   const keys = useMemo(() => new Set(linked.split(' ')), [linked])
-  const hasKind = (kind: AppLinkKind) => linked.includes(`${kind}:`)
+  const linksSession = linked.includes('session:')
+  const linksTask = linked.includes('task:')
 
-  const { data: sessions } = useAgentSessions(undefined, { enabled: hasKind('session') })
-  const { data: tasks } = useQuery({ ...tasksQuery(useBackendClient()), enabled: hasKind('task') })
+  const agentSessions = useAgentSessions(undefined, { enabled: linksSession })
+  const allTasks = useQuery({ ...tasksQuery(useBackendClient()), enabled: linksTask })
+  // They may be here without being asked for, and change all the time.
+  const sessions = linksSession ? agentSessions.data : undefined
+  const tasks = linksTask ? allTasks.data : undefined
   const notes = useNoteTitles(useMemo(() => [...keys].flatMap((key) => key.split('note:')[1] ?? []), [keys]))
   return useMemo(() => {
     const titles = [
