@@ -11,6 +11,7 @@ import { openDesktop } from '#backend/remote/testing/open-desktop.ts'
 import { schemaVersion } from '#backend/storage/migrations/index.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { packServer } from '#test/kit/host-layers.ts'
+import { withEnvironment } from '#test/kit/environment.ts'
 import { startSshHost } from '#test/kit/ssh-host.ts'
 import type { Bench, BenchRow } from './bench.ts'
 
@@ -22,7 +23,8 @@ const rounds = 5
 export default (async () => {
   const build = packServer()
   await using host = await startSshHost()
-  Object.assign(process.env, host.clientEnv)
+  // With its `LD_PRELOAD`, the browsers of later benchmarks would hang at their end.
+  using _environment = withEnvironment(host.clientEnv)
   const key = join(host.clientHome, 'key')
   execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', key])
   host.authorize(`${key}.pub`)

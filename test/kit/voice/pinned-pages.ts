@@ -3,9 +3,10 @@ import type { AddressInfo } from 'node:net'
 import { fileURLToPath } from 'node:url'
 import { build } from 'vite'
 import { serveStaticUi } from '#backend/server/http/static-ui.ts'
+import { withEnvironment } from '../environment.ts'
 import { temporaryFolder } from '../folders.ts'
 import type { ModelHub } from './model-hub.ts'
-import { pinModelsOf, withEnvironment } from './voice-page.ts'
+import { pinModelsOf } from './voice-page.ts'
 
 /** The product's pages, which take the hub's small models for the real ones. A server that gets `env` shows them. */
 export async function servePinnedPages(

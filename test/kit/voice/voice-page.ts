@@ -9,6 +9,7 @@ import { createPageServer } from '#platform/chromium/page-server.ts'
 import { localOrigin } from '#platform/shell.ts'
 import { voiceRuntime } from '../../../scripts/build/voice-runtime.ts'
 import { browserOptions } from '../browser.ts'
+import { withEnvironment } from '../environment.ts'
 import { temporaryFolder } from '../folders.ts'
 import type { ModelHub } from './model-hub.ts'
 import type { VoiceReply, voicePage } from './page/page.ts'
@@ -43,20 +44,6 @@ export const pinModelsOf = ({ pins }: Pick<ModelHub, 'pins'>): Plugin => ({
     handler: () => `export const pinnedFiles = ${JSON.stringify({ ...pinnedFiles, ...pins })}`,
   },
 })
-
-/** Sets variables of this process, until the scope that holds it ends. */
-export function withEnvironment(variables: NodeJS.ProcessEnv): Disposable {
-  const before = Object.keys(variables).map((name) => [name, process.env[name]] as const)
-  Object.assign(process.env, variables)
-  return {
-    [Symbol.dispose]() {
-      for (const [name, value] of before) {
-        if (value === undefined) delete process.env[name]
-        else process.env[name] = value
-      }
-    },
-  }
-}
 
 export interface VoicePageOptions {
   gpu?: boolean
