@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { writeStore } from '#backend/onboarding/import/testing/write-store.ts'
 import { openScratchBackend } from '../kit/backend.ts'
+import { withEnvironment } from '../kit/environment.ts'
 import { temporaryFolder, writeFiles } from '../kit/folders.ts'
 import { waitUntil } from '../kit/processes.ts'
 import { createRepository } from '../kit/repositories.ts'
@@ -29,7 +30,7 @@ const bench: Bench = async () => {
   /** Milliseconds for each workspace, in a profile of its own. */
   async function importFirst(count: number): Promise<number> {
     using home = temporaryFolder()
-    process.env.HOME = home.path
+    using _environment = withEnvironment({ HOME: home.path })
     writeStore(join(home.path, '.conductor/store.db'), {
       repos: [{ id: 'r', root_path: repository.path }],
       workspaces: folders.map((workspace_path, id) => ({ id, repository_id: 'r', workspace_path })),
@@ -49,25 +50,20 @@ const bench: Bench = async () => {
     }
   }
 
-  const homeBefore = process.env.HOME
-  try {
-    await importFirst(few)
-    // A short import is over before a busy machine has shown its mean, so several stand around the long one.
-    const short = [await importFirst(few), await importFirst(few)]
-    const ours = await importFirst(many)
-    short.push(await importFirst(few), await importFirst(few), await importFirst(few))
-    return [
-      {
-        what: `time for each workspace in an import of ${many}, against one of ${few}`,
-        ours,
-        yardstick: median(short),
-        unit: 'ms',
-        wanted: { atMost: 1.5 },
-      },
-    ]
-  } finally {
-    process.env.HOME = homeBefore
-  }
+  await importFirst(few)
+  // A short import is over before a busy machine has shown its mean, so several stand around the long one.
+  const short = [await importFirst(few), await importFirst(few)]
+  const ours = await importFirst(many)
+  short.push(await importFirst(few), await importFirst(few), await importFirst(few))
+  return [
+    {
+      what: `time for each workspace in an import of ${many}, against one of ${few}`,
+      ours,
+      yardstick: median(short),
+      unit: 'ms',
+      wanted: { atMost: 1.5 },
+    },
+  ]
 }
 
 export default bench

@@ -2,6 +2,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openScratchBackend } from '../kit/backend.ts'
+import { withEnvironment } from '../kit/environment.ts'
 import { temporaryFolder, writeFiles, type Files } from '../kit/folders.ts'
 import { newcomersHome } from '../kit/newcomers-home.ts'
 import type { Bench } from './bench.ts'
@@ -29,8 +30,7 @@ const bench: Bench = async () => {
       writeFiles(folder, at < repositoriesEach ? repository : { 'a.txt': '' })
     }
   }
-  const homeBefore = process.env.HOME
-  process.env.HOME = home.path
+  using _environment = withEnvironment({ HOME: home.path })
   const root = openScratchBackend(data.path, createRecordingLogger().logger)
   const times = { ours: [] as number[], yardstick: [] as number[] }
   const time = async (list: number[], run: () => Promise<number>) => {
@@ -45,7 +45,6 @@ const bench: Bench = async () => {
       await time(times.yardstick, () => walk(join(home.path, 'code')))
     }
   } finally {
-    process.env.HOME = homeBefore
     await root.shutdown({ endSessions: true })
   }
   return [

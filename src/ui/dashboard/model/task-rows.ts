@@ -44,17 +44,14 @@ const byActivity = taskRowComparator('updated')
 const recentMs = 24 * 60 * 60 * 1000
 
 interface WrittenRow {
-  /** All that the row was made of, in a fixed order. */
-  parts: readonly unknown[]
-  isBlocked: boolean
-  isRecent: boolean
+  /** All that the row was made of, in a fixed order: what is the task's own, and what was looked up for it. */
+  own: readonly unknown[]
+  lookedUp: readonly unknown[]
   row: DashboardTaskRow
 }
 
 const isSame = (one: readonly unknown[], other: readonly unknown[] | undefined) =>
   one.length === other?.length && one.every((part, index) => part === other[index])
-
-const isRecentAt = (now: number, lastActivityAt: string) => now - Date.parse(lastActivityAt) <= recentMs
 
 const latestOf = (task: TaskSummary, sessions: readonly SessionRecord[]) =>
   sessions.reduce((latest, { lastActiveAt }) => (lastActiveAt > latest ? lastActiveAt : latest), task.updatedAt)
@@ -69,7 +66,7 @@ export function createTaskRowWriter(): (source: TaskRowSource) => readonly Dashb
   let lastShared: readonly unknown[] = []
   return ({ tasks, sessionsByTaskId, inputs, stages, repoNames, context, now }) => {
     const shared = [inputs, stages, repoNames]
-    const isOnlyOwnNew = isSame(shared, lastShared)
+    const isSharedSame = isSame(shared, lastShared)
     lastShared = shared
     const stageRows = new Map(stages.map((row) => [row.taskId, row]))
     const next = new Map<string, WrittenRow>()
@@ -79,43 +76,33 @@ export function createTaskRowWriter(): (source: TaskRowSource) => readonly Dashb
       const known = written.get(id)
       // An unchanged list of sessions may be another object, since all sessions come in one.
       const kept = known && isSame(sessions, known.row.sessions) ? known.row.sessions : sessions
-      const isBlocked = context.blockedTerminalTaskIds.has(id)
+      const lastActivityAt = latestOf(task, kept)
+      const isRecent = now - Date.parse(lastActivityAt) <= recentMs
+      const own = [task, kept, context.blockedTerminalTaskIds.has(id), isRecent]
+      const isOwnSame = known !== undefined && isSame(own, known.own)
       // Most changes are those of one task. The others need no closer look.
-      if (
-        isOnlyOwnNew &&
-        known?.row.task === task &&
-        known.row.sessions === kept &&
-        known.isBlocked === isBlocked &&
-        known.isRecent === isRecentAt(now, known.row.lastActivityAt)
-      ) {
+      if (isOwnSame && isSharedSame) {
         next.set(id, known)
         return known.row
       }
-      const lastActivityAt = latestOf(task, kept)
       const repoText = [...new Set(worktreeEntries.map(({ repoId }) => repoId))]
         .flatMap((repoId) => repoNames.get(repoId) ?? [])
         .join(', ')
       const stageRow = stageRows.get(id)
-      const checkouts = inputs.taskPrLinkCheckouts.get(id)
-      const isRecent = isRecentAt(now, lastActivityAt)
-      const parts = [
-        task,
-        kept,
+      const lookedUp = [
         stageRow,
-        checkouts,
+        inputs.taskPrLinkCheckouts.get(id),
         repoText,
-        isBlocked,
-        isRecent,
         ...worktreeEntries.flatMap(({ worktreeId }) => [
           inputs.worktreeGit.get(worktreeId),
           inputs.correlations.get(correlationKey(worktreeId, id)),
         ]),
       ]
       const row =
-        known && isSame(parts, known.parts)
+        isOwnSame && isSame(lookedUp, known.lookedUp)
           ? known.row
           : writeRow({ task, sessions: kept, lastActivityAt, repoText, stageRow }, inputs, context, now)
-      next.set(id, { parts, isBlocked, isRecent, row })
+      next.set(id, { own, lookedUp, row })
       return row
     })
     written = next

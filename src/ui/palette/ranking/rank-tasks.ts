@@ -68,7 +68,7 @@ export function rankPaletteTasks(
     references.includes(typed) ? 'exact' : 'others',
   )
   const found = withoutIndices([...exact, ...others].slice(0, mostTasks))
-  if (mark) return found.slice(0, mostTasks)
+  if (mark) return found
 
   const add = (more: readonly TaskMatch[]) =>
     found.push(...more.filter(({ item }) => !found.some((known) => known.item === item)))
