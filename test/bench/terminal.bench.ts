@@ -12,10 +12,10 @@ import { median } from './watched-browser.ts'
 
 const megabyte = 1024 ** 2
 /** The first ones fall into what the back end does after so many tasks have come at once. */
-const rounds = 15
-const printNumbers = ['seq', '1', '4000000'] as const
+const rounds = 60
+const printNumbers = ['seq', '1', '1000000'] as const
 /** The command itself ends with the last number too. */
-const lastLines = '3999999\r\n4000000\r\n'
+const lastLines = '999999\r\n1000000\r\n'
 
 /** A page of a process of its own, which takes the output of one terminal as fast as it comes. */
 const client = `
