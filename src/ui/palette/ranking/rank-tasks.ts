@@ -4,6 +4,7 @@ import { fuzzyRankTyped } from '#common/text/fuzzy-rank.ts'
 import { needleOf } from '#common/text/fuzzy-score.ts'
 import { createTypedFilter } from '#common/text/typed-filter.ts'
 import type { UseCounts } from './rank-commands.ts'
+import { findByReference, readReference } from './references.ts'
 
 /** A task with all that it is found by. */
 export interface PaletteTaskItem {
@@ -25,11 +26,9 @@ export interface TaskMatch {
 }
 
 const mostTasks = 50
-const referenceForm = /^(#?)(\d+|[a-z][a-z\d]*-\d+)$/i
 
 export const taskUseKey = (taskId: string): string => `task:${taskId}`
 
-const filterByReference = createTypedFilter()
 const filterByWords = createTypedFilter()
 
 const withoutIndices = (items: readonly PaletteTaskItem[]): TaskMatch[] => items.map((item) => ({ item, indices: [] }))
@@ -59,16 +58,11 @@ export function rankPaletteTasks(
     )
   }
 
-  const [, mark, reference = ''] = referenceForm.exec(text) ?? []
-  const typed = reference.toLowerCase()
-  const begun = typed
-    ? filterByReference(items, typed, ({ references }) => references.some((known) => known.startsWith(typed)))
-    : []
-  const { exact = [], others = [] } = Object.groupBy(begun, ({ references }) =>
-    references.includes(typed) ? 'exact' : 'others',
+  const typed = readReference(text)
+  const found = withoutIndices(
+    typed ? findByReference(items, typed.reference, ({ references }) => references).slice(0, mostTasks) : [],
   )
-  const found = withoutIndices([...exact, ...others].slice(0, mostTasks))
-  if (mark) return found
+  if (typed?.isMarked) return found
 
   const add = (more: readonly TaskMatch[]) =>
     found.push(...more.filter(({ item }) => !found.some((known) => known.item === item)))

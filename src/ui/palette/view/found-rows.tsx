@@ -14,7 +14,7 @@ import { useFlows } from '#ui/shell/frame/flows.ts'
 import { LinkRows } from '../links/link-row-list.tsx'
 import { usePaletteLink } from '../links/use-palette-link.ts'
 import { rankPaletteCommands } from '../ranking/rank-commands.ts'
-import { isReference } from '../ranking/rank-todos.ts'
+import { readReference } from '../ranking/references.ts'
 import { paletteQuerySections, type FoundRow } from '../ranking/sections.ts'
 import type { PaletteSources } from './all-rows.tsx'
 import { CommandRow } from './command-rows.tsx'
@@ -131,7 +131,7 @@ function TextActions({ text, frame: { close, showTab } }: { text: string; frame:
         title={t('goToAll.searchChats', { query: text })}
         onChoose={() => showTab('transcripts')}
       />
-      {findTodos && isReference(text) && (
+      {findTodos && readReference(text) && (
         <PaletteRow
           value="find-in-todos"
           icon={icons.todos}
