@@ -22,7 +22,6 @@ export class ScreenKeeper {
   #screen: Screen | null = null
   #nextEpoch = 1
   #undrawnBytes = 0
-  #nextTurn = 0
   #isTurnAwaited = false
   #work: Promise<unknown> = Promise.resolve()
 
@@ -47,19 +46,19 @@ export class ScreenKeeper {
     const bytesBefore = this.#undrawnBytes
     setTimeout(() => {
       const isFlood = this.#undrawnBytes - bytesBefore >= maxUndrawnBytes
-      if (isFlood || performance.now() < this.#nextTurn) this.#awaitTurn()
-      else this.#drawUnseen()
+      if (isFlood) this.#awaitTurn()
+      else void this.#drawUnseen()
     }, floodMs)
   }
 
-  #drawUnseen(): void {
+  async #drawUnseen(): Promise<void> {
     const startedAt = performance.now()
-    const drawn = this.read(() => {}).catch((err: unknown) => log('could not draw the screen', err))
-    void drawn.then(() => {
-      const now = performance.now()
-      this.#nextTurn = now + (now - startedAt) * (drawingShare - 1)
+    await this.read(() => {}).catch((err: unknown) => log('could not draw the screen', err))
+    const rest = (performance.now() - startedAt) * (drawingShare - 1)
+    setTimeout(() => {
       this.#isTurnAwaited = false
-    })
+      this.note(0)
+    }, rest)
   }
 
   /** Shows the screen with all output up to now. Looks come one after another, and nothing changes during one. */
