@@ -102,7 +102,11 @@ const keyOfWorktree = (path: string) => locationKey(realPathSoFar(resolve(path))
 function hasGitDir(folder: string): boolean {
   const dotGit = join(folder, '.git')
   try {
-    return existsSync(readPath(dotGit, parseGitPointer) ?? dotGit)
+    const gitDir = readPath(dotGit, parseGitPointer)
+    if (!gitDir) return existsSync(dotGit)
+    // The files of a worktree's entry are deleted one after another.
+    const needed = basename(dirname(gitDir)) === 'worktrees' ? ['HEAD', 'commondir', 'gitdir'] : ['HEAD']
+    return needed.every((name) => existsSync(join(gitDir, name)))
   } catch {
     return existsSync(dotGit)
   }

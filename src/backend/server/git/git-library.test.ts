@@ -62,6 +62,10 @@ test.each([
     name: 'its entry in the repository',
     lose: (path: string, repo: string) => rmSync(`${repo}/.git/worktrees/linked`, { recursive: true }),
   },
+  {
+    name: 'the first file of that entry, as while it is deleted',
+    lose: (path: string, repo: string) => rmSync(`${repo}/.git/worktrees/linked/gitdir`),
+  },
 ])('a known worktree that has lost $name is told as gone, not as untrusted', async ({ lose }) => {
   using repo = await createRepository()
   using outside = temporaryFolder()
