@@ -140,6 +140,14 @@ test('a program is asked for its version once, and again when it is another or c
   expect(await versions.probeProgramVersion(at('gone'))).toBeNull()
 })
 
+test('a script is asked for its version with the interpreter beside it', async () => {
+  const { at } = programsIn({
+    'bin/tool': '#!/usr/bin/env tool-runtime\n',
+    'bin/tool-runtime': '#!/bin/sh\necho 1.2.3\n',
+  })
+  expect(await createProgramVersions().probeProgramVersion(at('bin/tool'))).toBe('1.2.3')
+})
+
 test.each([
   ['2.1.0', '2.1.0'],
   ['codex-cli 0.42.0\n', '0.42.0'],
