@@ -148,6 +148,22 @@ test('two agents can’t wake each other without end, until the user lets them',
   ])
 })
 
+test('what comes while wakes pause is told when the pause is over', async () => {
+  const { send, sendPointer, database, inbox } = openInbox({ wakesPerSender: 1, wakeWindowMs: 150 })
+  await sleep(0)
+  send('parent')
+  await sleep(0)
+  expect(send('parent').wake).toBe('paused')
+  // The agent has looked into its inbox since, because the user wrote to it.
+  inbox.told('parent', inbox.pointerFor('parent')!.throughId)
+  inbox.markRead(
+    'parent',
+    database.listInboxItems('parent').map(({ id }) => id),
+  )
+  expect(send('parent').wake).toBe('paused')
+  await vi.waitFor(() => expect(sendPointer).toHaveBeenCalledTimes(2))
+})
+
 test('a message to a session that is gone fails', () => {
   const { send } = openInbox()
   expect(() => send('nobody')).toThrow(InboxRecipientMissingError)

@@ -295,8 +295,9 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     arrived({ id: itemId, sessionId, wake }) {
       if (wake === 0) return 'not-woken'
       record(sessionId, 'arrived', { itemId, wake })
-      const status = pauseLeftMs(sessionId) > 0 ? 'paused' : port.status(sessionId)
-      if (status === 'paused') return 'paused'
+      const leftMs = pauseLeftMs(sessionId)
+      if (leftMs > 0) return pause(sessionId, stateOf(sessionId), 'paused', 'arrival', leftMs)
+      const status = port.status(sessionId)
       if (status !== 'idle' && status !== 'busy') {
         logger.debug('inbox wake skipped', { sessionId, status, trigger: 'arrival' })
         return status === 'dormant' ? 'dormant' : 'not-woken'
