@@ -4,12 +4,11 @@ import type { WorktreeInspection, WorktreeInventory } from '#common/git/worktree
 import { cancelRead } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { EventSlot } from '#ui/foundation/events/event-bridge.ts'
-import { createReadRefresher } from '#ui/foundation/events/refresh-reads.ts'
 import { mayConcernPaths, queryKeysForGitScope, type WorkingTreeChange } from './git-scopes.ts'
 
 /** What changes in a checkout, in Orvane or in a terminal, is read again at once. */
 const followGitChanges: EventSlot = ({ queryClient, invalidateOrDefer }) => {
-  const refresh = createReadRefresher(queryClient, invalidateOrDefer)
+  const refresh = ({ queryKey }: Query) => invalidateOrDefer(queryKey)
   const cache = queryClient.getQueryCache()
   return {
     'git-changed'(event) {

@@ -103,6 +103,31 @@ test('a hidden page reads once when it is seen again, however much happened', as
   expect(runs()).toBe(2)
 })
 
+test('what changes while a slow read is under way is read once that has ended, also by a page that is hidden by then', async () => {
+  const page = startPage()
+  const queryKey = queryKeys.taskSessions('t')
+  const answers: (() => void)[] = []
+  const queryFn = () => new Promise((answer) => answers.push(() => answer(answers.length)))
+  new QueryObserver(page.queryClient, { queryKey, queryFn }).subscribe(() => {})
+  const answer = async () => {
+    answers.at(-1)!()
+    await settle()
+  }
+  await answer()
+  for (let change = 0; change < 3; change++) page.emit('sessions-changed', [])
+  expect(answers).toHaveLength(2)
+  await answer()
+  expect(answers).toHaveLength(3)
+  page.emit('sessions-changed', [])
+  page.visible = false
+  await answer()
+  expect(answers).toHaveLength(3)
+  page.show()
+  expect(answers).toHaveLength(4)
+  await answer()
+  expect(answers).toHaveLength(4)
+})
+
 test('the session list follows each session, and a running session ends what its launch had to show', () => {
   const { queryClient, emit } = startPage()
   const session = {
