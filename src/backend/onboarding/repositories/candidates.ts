@@ -1,4 +1,4 @@
-import { basename, isAbsolute } from 'node:path'
+import { basename, isAbsolute, join } from 'node:path'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { OnboardingCandidate, OnboardingCandidates } from '#common/onboarding/candidates.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
@@ -16,6 +16,8 @@ const looksAtOnce = 16
 /** Somebody's repositories of the last weeks are those that they go on with. */
 const recentMs = 30 * 24 * 60 * 60 * 1000
 const mostPreselected = 8
+/** The system asks the person about each of them before a program may look in. */
+const guardedByMac = ['Desktop', 'Documents', 'Downloads', 'Movies', 'Music', 'Pictures']
 
 /** What is offered to a newcomer. No git runs in any of it, since nobody has trusted it yet. */
 export async function listOnboardingCandidates(
@@ -84,17 +86,22 @@ async function findIn({ scanFolder, home }: OnboardingContext, folder: string): 
 async function findEverywhere(context: OnboardingContext): Promise<Found> {
   const { scanFolder, readQuillmereRepoSources, detectRepositoriesFolder, home } = context
   const scan = async (folder: string) => (isFolder(folder) ? scanFolder(folder).catch((): string[] => []) : [])
+  const { path: preferred } = detectRepositoriesFolder([])
+  // One as wide as the home folder would take in everything that lies there.
+  const folders = [...conventionalFolders(home), preferred].filter((path) => locationKey(path) !== locationKey(home))
 
-  const [recorded, scanned] = await Promise.all([
+  const [recorded, ...scanned] = await Promise.all([
     readQuillmereRepoSources().then((sources) => findRecorded(sources.map(({ path }) => path))),
-    Promise.all(conventionalFolders(home).map(scan)).then((lists) => lists.flat()),
+    scanHome(context),
+    ...folders.map(scan),
   ])
-  const known = [...recorded.places, ...asRepos(scanned)]
-  const { path: guessed } = detectRepositoriesFolder(scanned)
-  const isScanned = conventionalFolders(home).some((folder) => locationKey(folder) === locationKey(guessed))
-  // A guess that is as wide as the home folder would take in everything that lies there.
-  const more = isScanned || locationKey(guessed) === locationKey(home) ? [] : await scan(guessed)
-  return { places: [...known, ...asRepos(more)], missing: recorded.missing }
+  return { places: [...recorded.places, ...asRepos(scanned.flat())], missing: recorded.missing }
+}
+
+/** Right in the home folder and one level deeper, whatever the folders there are called. */
+async function scanHome({ scanFolder, home }: OnboardingContext): Promise<string[]> {
+  const exclude = process.platform === 'darwin' ? guardedByMac.map((name) => join(home, name)) : []
+  return scanFolder(home, { maxDepth: 2, onlyBelow: true, exclude }).catch(() => [])
 }
 
 async function findRecorded(paths: readonly string[]): Promise<Found> {

@@ -90,6 +90,21 @@ test('the repositories of a home folder are offered, the newest first and the re
   })
 })
 
+test('repositories are found wherever people put them in their home folder, which may be a repository itself', async () => {
+  const { at, repositories } = openHome({
+    '.git/HEAD': git,
+    'site/.git/HEAD': git,
+    'Documents/thesis/.git/HEAD': git,
+    'Projects/acme/shop/.git/HEAD': git,
+    'code/cart/.git/HEAD': git,
+    '.cache/tool/.git/HEAD': git,
+  })
+  const { candidates } = await repositories.listCandidates()
+  expect(candidates.map(({ path }) => path).toSorted()).toEqual(
+    ['Documents/thesis', 'Projects/acme/shop', 'code/cart', 'site'].map((path) => at(path)),
+  )
+})
+
 test('a folder is looked at by itself, and what is picked there comes back though it was once removed', async () => {
   const { at, db, repositories } = openHome({
     'things/cart/.git/HEAD': git,

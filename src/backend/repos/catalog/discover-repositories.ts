@@ -7,6 +7,8 @@ interface DiscoveryOptions {
   maxResults?: number
   /** Folders not to enter. */
   exclude?: readonly string[]
+  /** The folder itself doesn't count, even if it is a repository. */
+  onlyBelow?: boolean
 }
 
 /** They hold other people's repositories, or very many files. */
@@ -26,7 +28,7 @@ const excludedNames = new Set([
 /** The main worktrees at or below a folder, depth first. Fails only when the folder itself can't be listed. */
 export async function discoverRepositories(
   root: string,
-  { maxDepth = 3, maxResults = 500, exclude = [] }: DiscoveryOptions = {},
+  { maxDepth = 3, maxResults = 500, exclude = [], onlyBelow = false }: DiscoveryOptions = {},
 ): Promise<string[]> {
   const excluded = new Set(exclude.map((folder) => locationKey(folder)))
   const found: string[] = []
@@ -37,7 +39,7 @@ export async function discoverRepositories(
       if (depth === 0) throw err
       return []
     })
-    const dotGit = entries.find(({ name }) => name === '.git')
+    const dotGit = depth === 0 && onlyBelow ? undefined : entries.find(({ name }) => name === '.git')
     if (dotGit?.isDirectory()) found.push(normalizeLocation(folder))
     if (dotGit || depth >= maxDepth) return
     for (const entry of entries) {
