@@ -6,7 +6,10 @@ import type { CapturedKey } from './key-capture.ts'
 
 const modifierKeys = new Set(['Control', 'Meta', 'Alt', 'AltGraph', 'Shift', 'CapsLock', 'Fn', 'Dead', 'Unidentified'])
 
-/** On a US keyboard, by the place of the key: with Shift or Option, the typed character says little. */
+/**
+ * On a US keyboard, by the place of the key: with Shift or Option, the typed character says little, and one that isn't
+ * Latin also runs what that place stands for.
+ */
 const codeKeys: Readonly<Record<string, string>> = {
   Space: ' ',
   Comma: ',',
@@ -28,7 +31,7 @@ const keyOfCode = (code: string): string | undefined => /^(?:Key|Digit)(.)$/.exe
 export function toComboText(press: CapturedKey, isMac: boolean): string | null {
   const { key, code, ctrlKey, metaKey, altKey, shiftKey } = press
   if (modifierKeys.has(key)) return null
-  const isTyped = /^[a-z0-9]$/i.test(key) || (!shiftKey && !altKey)
+  const isTyped = /^[a-z0-9]$/i.test(key) || (/^[ -~]$/.test(key) && !shiftKey && !altKey)
   const name = key.length === 1 && !isTyped ? (keyOfCode(code) ?? key) : key
   return [
     (isMac ? metaKey : ctrlKey) && 'Mod',

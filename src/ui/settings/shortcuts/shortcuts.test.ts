@@ -21,6 +21,8 @@ test.each([
   { pressed: press('{', 'BracketLeft', 'cs'), other: 'Mod+Shift+[', mac: 'Ctrl+Shift+[' },
   { pressed: press('å', 'KeyA', 'a'), other: 'Alt+A', mac: 'Alt+A' },
   { pressed: press('!', 'Digit1', 'cs'), other: 'Mod+Shift+1', mac: 'Ctrl+Shift+1' },
+  // On a Russian keyboard; it copies there too.
+  { pressed: press('с', 'KeyC', 'c'), other: 'Mod+C', mac: 'Ctrl+C' },
   { pressed: press(' ', 'Space', 'm'), other: ' ', mac: 'Mod+ ' },
   { pressed: press('F7', 'F7', 's'), other: 'Shift+F7', mac: 'Shift+F7' },
 ])('$pressed.code is written as $other, on a Mac as $mac', ({ pressed, other, mac }) => {
