@@ -37,7 +37,7 @@ export function parseNewProfile(value: unknown): NewProfile {
   }
 }
 
-/** For the default profile a null leaves what is stored. */
+/** A colour of null takes the colour away; any other null leaves what is stored. */
 export function parseProfilePatch(value: unknown): Partial<ProfileLook> {
   const patch = recordOf(value)
   const { name, color, tint } = patch ?? {}

@@ -19,8 +19,9 @@ test('a change of name or colour is stamped, and no two profiles get the same na
 
   for (const name of ['bo', 'Default']) await expect(service.update(a, { name })).rejects.toThrow('has this name')
   await service.update(null, { name: 'Home', color: 'blue' })
-  await service.update(null, { color: null })
   expect(service.state().defaultProfile).toEqual({ name: 'Home', color: 'blue', tint: false })
+  await service.update(null, { color: null })
+  expect(service.state().defaultProfile).toEqual({ name: 'Home', color: null, tint: false })
   await service.update(a, { name: 'Default' })
   await expect(service.update('dddddddddd', { tint: true })).rejects.toThrow('no longer exists')
 })

@@ -93,11 +93,7 @@ export function createProfileService(options: ServiceOptions): ProfileService {
         if (patch.name !== undefined && isNameTaken(state, patch.name, profileId, defaultName())) {
           throw new ProfileNameTakenError()
         }
-        if (profileId === null) {
-          const { name, color, tint } = state.defaultProfile
-          const { name: newName = name, color: newColor, tint: newTint = tint } = patch
-          return { ...state, defaultProfile: { name: newName, color: newColor ?? color, tint: newTint } }
-        }
+        if (profileId === null) return { ...state, defaultProfile: { ...state.defaultProfile, ...patch } }
         const entry = state.profiles.find(({ id }) => id === profileId)
         if (!entry) throw new ProfileNotFoundError(profileId)
         const next = { ...entry, ...patch }
