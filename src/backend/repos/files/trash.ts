@@ -14,7 +14,7 @@ export type Trash = (path: string) => Promise<void>
 export async function moveToTrash(
   trash: Trash,
   entries: readonly { path: string; targets: readonly string[] }[],
-): Promise<{ completed: number; failure?: GitCommandError }> {
+): Promise<{ completed: number; failure?: Error }> {
   for (const [completed, { path, targets }] of entries.entries()) {
     try {
       for (const target of targets) {
@@ -22,7 +22,7 @@ export async function moveToTrash(
         await trash(target)
       }
     } catch (cause) {
-      const data: TrashFailedData = { remaining: entries.slice(completed).map((entry) => entry.path) }
+      const data: TrashFailedData = { remaining: [...new Set(entries.slice(completed).map((entry) => entry.path))] }
       const message = `Unable to move ${path} to the trash: ${errorMessage(cause)}`
       return { completed, failure: new GitCommandError('TRASH_FAILED', message, { data, cause }) }
     }
@@ -32,9 +32,15 @@ export async function moveToTrash(
 
 /** In place of `moveToTrash` where there is no trash, or the person chose so. Takes files and links only. */
 export async function deleteAll(entries: readonly { targets: readonly string[] }[]): ReturnType<typeof moveToTrash> {
-  for (const target of entries.flatMap(({ targets }) => targets)) {
-    if ((await lstat(target).catch(() => undefined))?.isFile()) await refuseOwnFile(target)
-    await rm(target, { force: true })
+  for (const [completed, { targets }] of entries.entries()) {
+    try {
+      for (const target of targets) {
+        if ((await lstat(target).catch(() => undefined))?.isFile()) await refuseOwnFile(target)
+        await rm(target, { force: true })
+      }
+    } catch (err) {
+      return { completed, failure: err as Error }
+    }
   }
   return { completed: entries.length }
 }

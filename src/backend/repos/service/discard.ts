@@ -14,9 +14,9 @@ import { broaderScope, scopeOfFilePath } from '../library/change-scopes.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from './parts.ts'
 
-/** What discarding one chosen path takes; all lists hold paths relative to the root. */
+/** What discarding one file takes; all lists hold paths relative to the root. */
 interface DiscardStep {
-  /** As it was asked for. */
+  /** The chosen path, as it was asked for. */
   path: string
   remove: string[]
   unstage: string[]
@@ -38,22 +38,26 @@ function groupByChosenPath<File extends { path: string }>(
 const stagedPathsOf = ({ path, originalPath, indexStatus }: GitStatusFile): string[] =>
   indexStatus === 'R' && originalPath ? [path, originalPath] : [path]
 
-function planFile(step: DiscardStep, file: GitStatusFile, kind: DiscardOptions['kind']): void {
+function planFile(chosenPath: string, file: GitStatusFile, kind: DiscardOptions['kind']): DiscardStep | undefined {
   const { path, originalPath, indexStatus, workingTreeStatus, staged, wip } = file
   if (file.conflicted) throw commandFailed(`Resolve the conflict before discarding changes to ${path}`)
   if (kind === 'staged' && staged && wip)
     throw new GitCommandError('INDEX_CHANGED', `${path} has unstaged changes too, so nothing was discarded`)
-  if (kind === 'staged' ? !staged : kind === 'unstaged' && !wip) return
+  if (kind === 'staged' ? !staged : kind === 'unstaged' && !wip) return undefined
 
   // A file that was only announced with `git add -N` has no version in the index.
   const isAnnounced = !staged && (workingTreeStatus === 'A' || workingTreeStatus === 'R')
   const unstages = isAnnounced || (staged && kind !== 'unstaged')
   const isNew = isAnnounced || (unstages && /^[ARC]$/.test(indexStatus ?? ''))
-  if (unstages) step.unstage.push(...stagedPathsOf(file))
-  if (file.submodule) return
-  if (indexStatus !== 'D' && workingTreeStatus !== 'D') step.remove.push(path)
-  if (!isNew) step.restore.push(path)
-  else if (originalPath && indexStatus !== 'C') step.restore.push(originalPath)
+  const unstage = unstages ? stagedPathsOf(file) : []
+  if (file.submodule) return { path: chosenPath, remove: [], unstage, restore: [] }
+  const restored = isNew ? (indexStatus === 'C' ? undefined : originalPath) : path
+  return {
+    path: chosenPath,
+    remove: indexStatus !== 'D' && workingTreeStatus !== 'D' ? [path] : [],
+    unstage,
+    restore: restored ? [restored] : [],
+  }
 }
 
 export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceParts, 'lib' | 'events' | 'trash'>) {
@@ -91,12 +95,21 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
     for (const [name, path] of chosen) {
       const files = untrackedBelow.get(name)?.map((file) => file.path) ?? []
       const goesWhole = toTrash && name !== '.' && files.length > 1 && (await holdsOnlyUntracked(repo, name))
-      const step: DiscardStep = { path, remove: goesWhole ? [name] : files, unstage: [], restore: [] }
-      for (const file of changedBelow.get(name) ?? []) planFile(step, file, kind)
-      steps.push(step)
+      for (const file of goesWhole ? [name] : files) steps.push({ path, remove: [file], unstage: [], restore: [] })
+      for (const file of changedBelow.get(name) ?? []) {
+        const step = planFile(path, file, kind)
+        if (step) steps.push(step)
+      }
     }
     return steps
   }
+
+  /** Without the index's lock, which an agent's commit holds while its hooks run: they must not find the files gone. */
+  const writeFromIndex = (repo: RepositoryHandle, paths: readonly string[]) =>
+    runGit(lib, repo.path, ['checkout-index', '--quiet', '-z', '--stdin'], {
+      stdin: paths.join('\0'),
+      errors: 'ignore',
+    })
 
   return {
     /** Without paths, everything. A conflict stays a conflict. */
@@ -124,17 +137,15 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
         try {
           const { completed, failure } = bin ? await moveToTrash(bin, entries) : await deleteAll(entries)
           const done = steps.slice(0, completed)
-          await removeEmptyFolders(
-            root,
-            done.flatMap(({ remove }) => remove),
-          )
-          await repo.staging.unstageFiles(done.flatMap(({ unstage }) => unstage))
-          await repo.operations.restore(
-            await onlyFree(
-              root,
-              done.flatMap(({ restore }) => restore),
-            ),
-          )
+          const [removed, restored] = [done.flatMap(({ remove }) => remove), done.flatMap(({ restore }) => restore)]
+          await removeEmptyFolders(root, removed)
+          try {
+            await repo.staging.unstageFiles(done.flatMap(({ unstage }) => unstage))
+            await repo.operations.restore(await onlyFree(root, restored))
+          } catch (err) {
+            await writeFromIndex(repo, await onlyFree(root, [...removed, ...restored]))
+            throw err
+          }
           if (failure) throw failure
         } finally {
           const scope = steps

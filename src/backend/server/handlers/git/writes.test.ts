@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
@@ -251,6 +251,35 @@ test('what is discarded goes to the trash, and what the trash refuses stays', as
 
   await git.unstage(path, ['renamed', 'added'])
   expect((await status()).filter((line) => /^\w/.test(line))).toEqual(['M  staged'])
+})
+
+test('a discard that fails halfway leaves no file missing', async () => {
+  const { root, git, repository, path, folder } = await openGitPage({ 'dir/a': 'base', 'dir/b': 'base', c: 'base' })
+  const edit = () => writeFiles(path, { 'dir/a': 'work', 'dir/b': 'work', c: 'work' })
+  const bin = join(folder, 'bin')
+  mkdirSync(bin)
+  const { discard } = createDiscardOperations({
+    ...root,
+    async trash(target) {
+      if (target.endsWith('b')) throw new Error('The bin is full')
+      renameSync(target, join(bin, basename(target)))
+    },
+  })
+  edit()
+  await expect(discard(path, ['dir/', 'c'])).rejects.toMatchObject({ data: { remaining: ['dir/', 'c'] } })
+  expect(await repository.git('status', '--porcelain')).toBe(' M c\n M dir/b')
+
+  edit()
+  // Without a bin, the file that can't be deleted is a link to our own database.
+  rmSync(join(path, 'dir/b'))
+  linkSync(join(folder, 'data/app.db'), join(path, 'dir/b'))
+  expect(await outcomeOf(git.discard(path, ['dir/']))).not.toBe('ok')
+  expect(await repository.git('status', '--porcelain')).toBe(' M c\n M dir/b')
+
+  await repository.git('add', 'c')
+  writeFiles(path, { '.git/index.lock': '' })
+  expect(await outcomeOf(git.discard(path, ['c']))).toBe('INDEX_LOCKED')
+  expect(readFileSync(join(path, 'c'), 'utf8')).toBe('work')
 })
 
 test('an untrusted, a vanished and an empty repository each get their own answer', async () => {
