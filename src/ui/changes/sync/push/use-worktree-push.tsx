@@ -73,9 +73,10 @@ export function useWorktreePush(path: string, { publish, onError }: WorktreePush
       await publishAnew().catch((failure: unknown) => onError(errorMessage(failure), failure))
     }
   }
-  async function replaceRemote() {
+  /** The branch that the person was asked about: an agent may have checked out another one meanwhile. */
+  async function replaceRemote(branch: string) {
     try {
-      await mutateAsync({ force: true })
+      await mutateAsync({ branch, force: true })
     } catch (err) {
       onError(errorMessage(err), err)
     }
@@ -107,7 +108,7 @@ export function useWorktreePush(path: string, { publish, onError }: WorktreePush
           open
           pending={isPending}
           onClose={() => ask(null)}
-          onConfirm={() => void replaceRemote()}
+          onConfirm={() => void replaceRemote(question.branch)}
         />
       ) : (
         question && (
