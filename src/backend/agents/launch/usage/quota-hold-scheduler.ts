@@ -35,6 +35,8 @@ interface Hold {
   /** Absent until a redemption or another login; true while no reading may end the hold. */
   resetBlocked?: boolean
   timer?: NodeJS.Timeout
+  /** How often its release has failed. */
+  failures: number
   readonly durableSessionIds: Set<string>
   readonly refusedSessionIds: Set<string>
 }
@@ -51,6 +53,8 @@ interface Account {
 }
 
 const releaseRetryMs = 60_000
+/** Each further try waits twice as long: an agent that can't be started may need the person first. */
+const longestRetryMs = 60 * 60_000
 const imminentMs = 60_000
 /** A prompt at the very moment of the reset would be refused by a service whose clock is a little behind. */
 const releaseGraceMs = 2000
@@ -75,6 +79,7 @@ export function createQuotaHoldScheduler({
   const newHold = (fromUsage: boolean): Hold => ({
     releaseAt: null,
     fromUsage,
+    failures: 0,
     durableSessionIds: new Set(),
     refusedSessionIds: new Set(),
   })
@@ -128,7 +133,8 @@ export function createQuotaHoldScheduler({
       (answers) => {
         if (!condition.isCurrent()) return
         for (const [at, id] of sessionIds.entries()) if (answers[at] === 'refused') hold.refusedSessionIds.add(id)
-        if (answers.includes('failed')) holdUntil(account, hold, Date.now() + releaseRetryMs)
+        if (!answers.includes('failed')) return
+        holdUntil(account, hold, Date.now() + Math.min(releaseRetryMs * 2 ** hold.failures++, longestRetryMs))
       },
     )
   }

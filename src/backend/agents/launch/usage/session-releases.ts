@@ -23,6 +23,7 @@ export interface QuotaHoldPort {
 export interface QuotaHoldSession {
   readonly state: SessionState
   readonly hasExitedOrbiterAgent: boolean
+  hasAgentProcess(): boolean
   hasParkedPrompts(): boolean
   applyQuotaHold(hold: QuotaHold): void
   /** `reset`: the account's usage has. Every other reason is somebody's decision. */
@@ -50,9 +51,7 @@ export function createSessionReleases(port: QuotaHoldPort, logger: ScopedLogger)
     try {
       if (condition?.isCurrent() === false) return 'ok'
       const live = port.getSession(sessionId)
-      const isAway = live
-        ? live.hasParkedPrompts() && (live.state === 'disconnected' || live.hasExitedOrbiterAgent)
-        : port.isResumableDormant(sessionId)
+      const isAway = live ? live.hasParkedPrompts() && lacksAgent(live) : port.isResumableDormant(sessionId)
       if (isAway) await port.reconnectSession(sessionId)
       const session = port.getSession(sessionId)
       if (condition?.isCurrent() !== false) session?.releaseQuotaHold(reason)
@@ -84,3 +83,7 @@ export function createSessionReleases(port: QuotaHoldPort, logger: ScopedLogger)
     },
   }
 }
+
+/** Its agent has ended, or could not be started the last time. */
+const lacksAgent = ({ state, hasExitedOrbiterAgent, hasAgentProcess }: QuotaHoldSession) =>
+  state === 'disconnected' || hasExitedOrbiterAgent || (state === 'errored' && !hasAgentProcess())

@@ -35,6 +35,7 @@ function openUsage(adapter: Partial<AgentAdapter> = {}) {
   const session = {
     state: 'idle' as const,
     hasExitedOrbiterAgent: false,
+    hasAgentProcess: () => true,
     hasParkedPrompts: () => true,
     applyQuotaHold() {},
     releaseQuotaHold(reason: string) {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createLimitObservationStore } from '#backend/agents/launch/usage/limit-observation-store.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { scripted, type TestManager } from '../testing/scripted-manager.ts'
@@ -47,5 +47,21 @@ test.each(['child', 'Orbiter'] as const)(
 test('the person can send a held prompt although its account is used up', async () => {
   const t = await openHeldChat('child')
   await t.context.launching.quotaHolds.releaseSession(t.id, 'manual')
+  expect(await waitUntil(() => t.prompts().length, { what: 'the prompt' })).toBe(1)
+})
+
+test('a held prompt still goes when its agent could not be started at first', async () => {
+  const t = await openHeldChat('child')
+  const next = await t.restart('kill')
+  watchUsage(next)
+  const { chat, launching } = next.context
+  vi.spyOn(chat.launchCommands, 'buildLaunchCommand').mockReturnValueOnce({
+    command: `${t.folder}/none`,
+    args: [],
+    env: {},
+  } as never)
+  await launching.quotaHolds.releaseSession(t.id, 'manual')
+  expect([next.manager.findSessionRecord(t.id)?.state, t.prompts()]).toEqual(['errored', []])
+  await launching.quotaHolds.releaseSession(t.id, 'manual')
   expect(await waitUntil(() => t.prompts().length, { what: 'the prompt' })).toBe(1)
 })

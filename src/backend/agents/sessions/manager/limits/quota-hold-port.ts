@@ -18,6 +18,7 @@ export function createQuotaHoldPort(room: LimitsRoom): QuotaHoldPort {
         get hasExitedOrbiterAgent() {
           return session.hasExitedOrbiterAgent
         },
+        hasAgentProcess: () => session.hasAgentProcess(),
         hasParkedPrompts: () => session.hasParkedPrompts(),
         applyQuotaHold: (hold) => session.applyQuotaHold(hold),
         releaseQuotaHold(reason, detail) {
