@@ -1,3 +1,4 @@
+import { delimiter, dirname } from 'node:path'
 import { runExecFile, type ExecResult } from '#backend/foundation/processes/run-program.ts'
 import { isProgram } from '#platform/find-program.ts'
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
@@ -44,12 +45,14 @@ export function commandFileStart(path: string, args: readonly string[], env: Nod
 export async function runAgentProgram(
   path: string,
   args: readonly string[],
-  { timeoutMs, env }: { timeoutMs?: number; env?: Environment } = {},
+  { timeoutMs, env = process.env as Environment }: { timeoutMs?: number; env?: Environment } = {},
 ): Promise<ExecResult> {
   const isVerbatim = isCommandFile(path, process.platform)
   const start = isVerbatim ? commandFileStart(path, args, process.env) : scriptStart(path, args)
+  const pathName = env.Path === undefined ? 'PATH' : 'Path'
   return runExecFile(start.command, start.args, timeoutMs, {
-    ...(env && { env }),
+    // The interpreter of a script often lies beside it, and is not always on the search path.
+    env: { ...env, [pathName]: [env[pathName], dirname(path)].filter(Boolean).join(delimiter) },
     ...(isVerbatim && { windowsVerbatimArguments: true }),
   })
 }

@@ -1,9 +1,6 @@
-import { dirname } from 'node:path'
-import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { ExecResult } from '#backend/foundation/processes/run-program.ts'
 import { runAgentProgram } from './agent-program.ts'
 import { fileIdentity } from './file-identity.ts'
-import { joinPath, pathEntries } from './program-lookup.ts'
 
 export interface VersionProbeOptions {
   /** Milliseconds; an older answer is asked for again. */
@@ -35,9 +32,7 @@ export function createProgramVersions({
   const running = new Map<string, RunningProbe>()
 
   async function probe(path: string, { parse = parseVersion, timeoutMs = versionTimeoutMs }: VersionProbeOptions) {
-    // The interpreter of a script lies beside it, and is not always on the search path.
-    const PATH = joinPath([...pathEntries(process.env), dirname(path)])
-    return parse(await run(path, ['--version'], { timeoutMs, env: { ...(process.env as Environment), PATH } }))
+    return parse(await run(path, ['--version'], { timeoutMs }))
   }
 
   return {
