@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { chmodSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
@@ -46,6 +46,16 @@ test.each<[Files, string, boolean]>([
 ])('a launch is refused only when the program is surely signed out: %j', async (files, state, passes) => {
   const env = homeWith(files)
   expect([readCodexAuthState(env), await signInMembers.checkAuthenticated(env)]).toEqual([state, passes])
+})
+
+test.skipIf(process.platform === 'win32')('a sign-out that leaves the login is reported', async () => {
+  const env = homeWith({ '.codex/auth.json': '{"OPENAI_API_KEY":"k"}', codex: '#!/bin/sh\nexit 1\n' })
+  const program = join(env.HOME, 'codex')
+  chmodSync(program, 0o755)
+  const signOut = () => signInMembers.logout(env, () => program)
+  await expect(signOut()).rejects.toThrow('Codex could not sign out.')
+  writeFiles(env.HOME, { codex: '#!/bin/sh\n[ "$1" = logout ] && /bin/rm "$HOME/.codex/auth.json"\n' })
+  await signOut()
 })
 
 const tokenOf = (claims: object) => `x.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.y`

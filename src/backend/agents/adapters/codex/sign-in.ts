@@ -6,6 +6,7 @@ import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 import type { Environment } from '../agent-adapter.ts'
 import type { SignInMembers } from '../members/sign-in.ts'
+import { signOutFailure } from '../shared/sign-out-failure.ts'
 import { readTomlFile } from '../shared/toml/file.ts'
 import { tomlString } from '../shared/toml/values.ts'
 import { readChatOverrides } from './config/overrides.ts'
@@ -97,6 +98,8 @@ export const signInMembers = {
   async logout(env, programPath) {
     const path = programPath()
     if (path) await runAgentProgram(path, ['logout'], { env, timeoutMs: logoutTimeoutMs })
+    // With a configuration that it can't read, the program keeps its login.
+    if (readCodexAuthState(env) === 'authenticated') throw signOutFailure('Codex', 'codex logout')
   },
   agentAuthInputs: { 'api-key': { vars: [{ name: 'CODEX_API_KEY', label: 'API key' }] } },
   filterAuthMethods: (methods) => [

@@ -1,6 +1,6 @@
 import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
 import type { StoredFormValues } from '#common/agents/sign-in.ts'
-import { invalidRequest } from '#common/server/coded-error.ts'
+import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import { requireAdapter, type AgentAdapterId, type Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { scopeOfSlot } from '../accounts.ts'
@@ -116,6 +116,15 @@ export function createAdapterAuthService(options: AdapterAuthServiceOptions): Ad
     }
   }
 
+  /** Some programs can only be signed out in their own screens. One that has a `logout` sees to it there. */
+  async function assertNoLoginLeft({ adapterId, accountId }: AuthState): Promise<void> {
+    const { name, logout, checkSignInLanded, isAuthenticated } = adapterOf(adapterId)
+    const hasLogin = logout ? undefined : (checkSignInLanded ?? isAuthenticated)
+    if (!(await hasLogin?.(accounts.envOf(adapterId, accountId), { accountId }))) return
+    const message = `${name} is still signed in, with a login that Orvane doesn't keep. Sign out in ${name} itself.`
+    throw new CodedError('sign_out_failed', message, { kind: 'conflict' })
+  }
+
   function loginFileOf({ adapterId, accountId }: AuthState): string {
     const { loginFile } = adapterOf(adapterId)
     if (!loginFile) throw invalidRequest(`Adapter ${adapterId} does not take a login from another computer`)
@@ -202,17 +211,18 @@ export function createAdapterAuthService(options: AdapterAuthServiceOptions): Ad
     prepareProgramSignOut,
     async clearAdapterAuth(adapterId, id) {
       const state = forWrite(adapterId, id)
+      const signOut = prepareProgramSignOut(adapterId, state.accountId)
       state.writes++
+      // The keys that Orvane keeps go also when the program holds on to its own login.
+      authEnv.clear(adapterId, state.accountId)
       try {
-        await prepareProgramSignOut(adapterId, state.accountId)()
+        await signOut()
+        await assertNoLoginLeft(state)
       } catch (err) {
-        // The keys that Orvane keeps go also when the program holds on to its own login.
-        authEnv.clear(adapterId, state.accountId)
         forgetFacts(state)
         states.announce(state, {})
         throw err
       }
-      authEnv.clear(adapterId, state.accountId)
       recordWrite(state, false)
     },
 

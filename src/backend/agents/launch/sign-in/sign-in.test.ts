@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { existsSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -66,6 +66,16 @@ test('a form stores only what its method asks for, in place of what was stored b
   holdsOn = false
   await t.signIns.clearAdapterAuth('a', null)
   expect([t.authEnv.get('a'), t.changes.at(-1)]).toMatchObject([{}, { authenticated: false, envVarsConfigured: [] }])
+})
+
+test('an agent that only its own screens sign out is not said to be signed out before it is', async () => {
+  const t = openSignIn({})
+  writeFileSync(join(t.home, 'login'), '')
+  await expect(t.signIns.clearAdapterAuth('a', null)).rejects.toThrow('Agent is still signed in')
+  expect(await t.signIns.isAdapterAuthenticated('a')).toBe(true)
+  rmSync(join(t.home, 'login'))
+  await t.signIns.clearAdapterAuth('a', null)
+  expect(t.changes.at(-1)).toMatchObject({ authenticated: false })
 })
 
 test('ways to sign in that an agent describes wrongly are offered as far as they can be understood', async () => {

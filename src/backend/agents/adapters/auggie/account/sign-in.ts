@@ -4,6 +4,7 @@ import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { SignInMembers } from '#backend/agents/adapters/members/sign-in.ts'
 import { runAgentProgram } from '#backend/agents/launch/discovery/agent-program.ts'
 import { resolveCmdShim } from '#backend/agents/launch/discovery/cmd-shim.ts'
+import { signOutFailure } from '#backend/agents/adapters/shared/sign-out-failure.ts'
 import { classifyVersion, dataFolderEnv, dataFolderOf, homeArgs, signInOutput } from '../program.ts'
 import { parseSession, readSession, readStoredSession } from './session.ts'
 import { fetchAuggieUsage } from './usage.ts'
@@ -135,5 +136,7 @@ export const signInMembers = (readVersion: () => Promise<string | null>) =>
       if (versionClass === 'unknown') throw new Error('Cannot sign out: the selected Auggie version is unverified.')
       const args = [...(versionClass === '1.2.1' ? ['auth'] : []), 'logout', ...homeArgs(env)]
       await runAgentProgram(resolveCmdShim(path) ?? path, args, { env, timeoutMs: logoutTimeoutMs })
+      const { status } = await readStoredSession(dataFolderOf(env))
+      if (status === 'present') throw signOutFailure('Auggie', `auggie ${args.join(' ')}`)
     },
   }) satisfies SignInMembers

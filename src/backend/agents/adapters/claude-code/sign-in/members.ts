@@ -1,7 +1,7 @@
 import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
-import { CodedError } from '#common/server/coded-error.ts'
 import { runAgentProgram } from '#backend/agents/launch/discovery/agent-program.ts'
 import type { SignInMembers } from '#backend/agents/adapters/members/sign-in.ts'
+import { signOutFailure } from '#backend/agents/adapters/shared/sign-out-failure.ts'
 import { readClaudeSignInStatus } from '../program.ts'
 import { signInEntries } from './methods.ts'
 
@@ -34,7 +34,6 @@ export const loginMembers: SignInMembers = {
     if (!path) return
     const run = await runAgentProgram(path, ['auth', 'logout'], { env, timeoutMs: logoutTimeoutMs })
     if (run.exitCode === 0 || (await readClaudeSignInStatus(() => ({ path, env: {} }), env)).loggedIn === false) return
-    const advice = 'Run "claude auth logout" in a terminal to see what is wrong.'
-    throw new CodedError('sign_out_failed', `Claude Code could not sign out. ${advice}`, { kind: 'conflict' })
+    throw signOutFailure('Claude Code', 'claude auth logout')
   },
 }
