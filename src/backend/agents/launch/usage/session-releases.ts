@@ -85,5 +85,7 @@ export function createSessionReleases(port: QuotaHoldPort, logger: ScopedLogger)
 }
 
 /** Its agent has ended, or could not be started the last time. */
-const lacksAgent = ({ state, hasExitedOrbiterAgent, hasAgentProcess }: QuotaHoldSession) =>
-  state === 'disconnected' || hasExitedOrbiterAgent || (state === 'errored' && !hasAgentProcess())
+const lacksAgent = (session: QuotaHoldSession) =>
+  session.state === 'disconnected' ||
+  session.hasExitedOrbiterAgent ||
+  (session.state === 'errored' && !session.hasAgentProcess())
