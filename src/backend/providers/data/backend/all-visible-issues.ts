@@ -87,12 +87,12 @@ export function createAllVisibleIssues(core: BackendCore, pages: ItemPages, neig
             isCovered,
           ),
         ]
-        const read = await readSlotPages(slots, { page, cursor }, issueKind.keyOf, (slot, position) => {
+        const read = await readSlotPages(slots, { page, cursor }, issueKind.keyOf, (slot, position, isRetry) => {
           const { target, orgs, repos } = slot
           const includeAllAssignees = repos !== undefined || !isReadByRepositories(target.providerId)
           return orgs
             ? readOrgs(manager, target, orgs, position)
-            : pages.readIssues(manager, slot, position, { includeAllAssignees, forceSync })
+            : pages.readIssues(manager, slot, position, { includeAllAssignees, forceSync }, isRetry)
         })
         const { warnings, ...coverage } = joinAnswers([read, ...listings])
         const answer = { ...withCoverage(read, coverage), warnings }

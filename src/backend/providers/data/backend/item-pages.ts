@@ -35,26 +35,39 @@ export function createItemPages(core: BackendCore, carryForward: IssueCarryForwa
   const pacedIssues = createPacedReads<ProviderIssueRow>()
   const pacedPullRequests = createPacedReads<ProviderPullRequestRow>()
 
-  /** The next issues of one slot. When its read fails, those of the last good read of that page stand in. */
+  /** The issues of the last good read of a page. With `andLater`, also those of the pages that only it leads to. */
+  function recallIssues(keyOfPage: (page: number) => string, page: number, andLater: boolean): ProviderIssueRow[] {
+    const rows = carryForward.recall(keyOfPage(page)) ?? []
+    return andLater && rows.length > 0 ? [...rows, ...recallIssues(keyOfPage, page + 1, andLater)] : rows
+  }
+
+  /** The next issues of one slot. When its read fails, those of the last good read stand in. */
   async function readIssues(
     manager: IntegrationService,
     slot: Slot,
     position: SlotPosition,
     request: IssueListRequest,
+    isRetry: boolean,
   ) {
     const { target } = slot
     const { providerId, baseUrl } = target
     const { filter, includeAllAssignees = false, state, forceSync = false } = request
     const list = JSON.stringify([slot.slot, filter, includeAllAssignees, state])
-    const [key, startedIn, start] = [`${list}:${position.page}`, carryForward.generation(), performance.now()]
+    const keyOfPage = (number: number) => `${list}:${number}`
+    const [startedIn, start] = [carryForward.generation(), performance.now()]
     const unread = (warning: ProviderWarning) => failedRowPage<ProviderIssueRow>(target, warning, position.page)
     const page = await pacedIssues.read({ slot: list, ...position }, providerId, forceSync, () =>
       core.gated('issue listing', target, () => readIssueSlot(manager, slot, position, request), unread),
     )
     core.timing.record(providerId, { feature: 'issue list', ms: elapsedMs(start), count: page.rows.length })
-    if (page.fetchFailed)
-      return { ...page, rows: joinRows(issueKind.keyOf, page.rows, (carryForward.recall(key) ?? []).map(asCarried)) }
-    carryForward.record(key, page.rows, startedIn, providerId, baseUrl && new URL(baseUrl).origin)
+    if (page.fetchFailed) {
+      const kept = recallIssues(keyOfPage, position.page, !page.hasMore && !isRetry)
+      return { ...page, rows: joinRows(issueKind.keyOf, page.rows, kept.map(asCarried)) }
+    }
+    const record = (number: number, rows: ProviderIssueRow[]) =>
+      carryForward.record(keyOfPage(number), rows, startedIn, providerId, baseUrl && new URL(baseUrl).origin)
+    record(position.page, page.rows)
+    if (!page.hasMore) record(position.page + 1, [])
     return page
   }
 
@@ -93,9 +106,9 @@ export function createItemPages(core: BackendCore, carryForward: IssueCarryForwa
       return core.guarded<ReadIssuePage>({ reads, force: forceSync, stale }, async ({ manager, targets }) => {
         const slots = slotsOf(targets, filter, 'issue')
         const asked = new Set<ProviderId>()
-        const answer = await readSlotPages(slots, { page, cursor }, issueKind.keyOf, (slot, position) => {
+        const answer = await readSlotPages(slots, { page, cursor }, issueKind.keyOf, (slot, position, isRetry) => {
           asked.add(slot.target.providerId)
-          return readIssues(manager, slot, position, filter ? request : { forceSync })
+          return readIssues(manager, slot, position, filter ? request : { forceSync }, isRetry)
         })
         const { rows, dropped, hasMore } = answer
         core.report('issue list', start, answer, {

@@ -10,6 +10,8 @@ export interface SlotState {
   cursor?: string
   /** The page to read next, where there is no cursor. */
   retryPage?: number
+  /** The last read at this place has failed. */
+  failed?: true
   done?: true
 }
 
@@ -19,7 +21,7 @@ export function parseSlotCursor(text: string | undefined): Map<string, SlotState
   if (v !== 1 || !isRecord(slots)) return states
   for (const [slot, value] of Object.entries(slots)) {
     if (!isRecord(value)) continue
-    const { loaded, omissionLimit, omissionTotalCount, retryPage, done } = value
+    const { loaded, omissionLimit, omissionTotalCount, retryPage, failed, done } = value
     const cursor = textOf(value.cursor)
     const position: SlotState | undefined = cursor
       ? { cursor }
@@ -33,6 +35,7 @@ export function parseSlotCursor(text: string | undefined): Map<string, SlotState
       ...(isCount(loaded) && { loaded }),
       ...(isCount(omissionLimit) && { omissionLimit }),
       ...(isCount(omissionTotalCount) && { omissionTotalCount }),
+      ...(failed === true && { failed }),
       ...position,
     })
   }

@@ -50,7 +50,7 @@ export async function readSlotPages<Own extends Slot, Row extends ProviderRow>(
   slots: readonly Own[],
   { page, cursor }: SlotPosition,
   keyOf: (row: Row) => string,
-  read: (slot: Own, position: SlotPosition) => Promise<RowPage<Row>>,
+  read: (slot: Own, position: SlotPosition, isRetry: boolean) => Promise<RowPage<Row>>,
 ): Promise<RowPage<Row>> {
   const states = parseSlotCursor(cursor)
   const firstPage = states.size > 0 ? 1 : page
@@ -58,7 +58,7 @@ export async function readSlotPages<Own extends Slot, Row extends ProviderRow>(
   const pages = await readEach(open, async (own) => {
     const before = states.get(own.slot)
     const position = { page: before?.cursor ? page : (before?.retryPage ?? firstPage), cursor: before?.cursor }
-    const answer = await read(own, position)
+    const answer = await read(own, position, before?.failed ?? false)
     const {
       rows,
       isRetried,
@@ -69,7 +69,8 @@ export async function readSlotPages<Own extends Slot, Row extends ProviderRow>(
     const next = isRetried ? position : hasMore ? { page: position.page + 1, cursor: answer.cursor } : undefined
     const state: SlotState = !next ? { done: true } : next.cursor ? { cursor: next.cursor } : { retryPage: next.page }
     const loaded = (before?.loaded ?? 0) + (isRetried ? 0 : rows.length)
-    states.set(own.slot, { ...withoutUndefined({ loaded, omissionLimit, omissionTotalCount }), ...state })
+    const known = { loaded, omissionLimit, omissionTotalCount, failed: isRetried || undefined }
+    states.set(own.slot, { ...withoutUndefined(known), ...state })
     return answer
   })
 

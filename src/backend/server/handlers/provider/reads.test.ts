@@ -187,10 +187,13 @@ test('issues of several hosts are paged through, published, and carried when a h
   ])
   expect(published.map(({ publication }) => publication?.request.page)).toEqual([1, 2, 3])
 
-  hosts.intercept('gitlab.com', 'cut')
+  // The pages behind the first can't be asked for without it.
+  hosts.intercept('github.com', 'cut')
   const again = await provider.listAllIssues()
-  expect(again.issues.filter(({ carried }) => carried)).toMatchObject([{ providerId: 'gitlab' }])
-  expect(again.failedProviderIds).toEqual(['gitlab'])
+  expect(again.issues.flatMap(({ carried, providerId }) => (carried ? [providerId] : []))).toEqual(
+    Array<string>(5).fill('github'),
+  )
+  expect(again.failedProviderIds).toEqual(['github'])
 })
 
 test("the person's repositories give everybody's items, without those that are too busy", async () => {
