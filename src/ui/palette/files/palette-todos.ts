@@ -1,10 +1,12 @@
 import { useMemo, useState } from 'react'
-import { dashboardItemFromIssue, dashboardItemFromPullRequest, type DashboardItem } from '#ui/dashboard/model/items.ts'
+import { dashboardItemsFromProviders, type LinkedTasks } from '#ui/dashboard/items/provider-items.ts'
+import type { DashboardItem } from '#ui/dashboard/model/items.ts'
 import { useIssueList } from '#ui/providers/data/issues/issue-lists.ts'
 import { useAllPullRequests } from '#ui/providers/data/lists/pull-request-lists.ts'
 import type { TodoEntry } from '../ranking/rank-todos.ts'
 
 const noEntries: readonly TodoEntry[] = []
+const noTasks: LinkedTasks = new Map()
 
 export const todoEntryOf = (item: DashboardItem): TodoEntry => {
   const url = item.kind === 'pr' ? item.pr.pullRequest.url : item.issue.issue.url
@@ -17,17 +19,14 @@ export function usePaletteTodos(asked: boolean): readonly TodoEntry[] {
   if (asked && !isWanted) want(true)
   const issues = useIssueList({ enabled: isWanted })
   const pullRequests = useAllPullRequests(undefined, { enabled: isWanted })
-  const entries = useMemo(
-    () => [
-      ...(pullRequests.data?.pages ?? []).flatMap((page) =>
-        page.pullRequests.map((row) => todoEntryOf(dashboardItemFromPullRequest(row, []))),
-      ),
-      ...(issues.data?.pages ?? []).flatMap((page) =>
-        page.issues.map((row) => todoEntryOf(dashboardItemFromIssue(row, []))),
-      ),
-    ],
-    [pullRequests.data, issues.data],
-  )
+  const entries = useMemo(() => {
+    const lists = {
+      pullRequests: (pullRequests.data?.pages ?? []).flatMap((page) => page.pullRequests),
+      issues: (issues.data?.pages ?? []).flatMap((page) => page.issues),
+    }
+    // Pages shift while they are read, and this lists each item once.
+    return dashboardItemsFromProviders(lists, noTasks).map(todoEntryOf)
+  }, [pullRequests.data, issues.data])
   const [frozen, freeze] = useState<readonly TodoEntry[] | null>(null)
   if (frozen) return frozen
   if (!isWanted) return noEntries
