@@ -3,8 +3,10 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { BackendDatabaseOwnedError } from '#backend/storage/backend-lock.ts'
 import { endOrbitersOf } from '#backend/terminals/orbiter-host/end-orbiters-of.ts'
+import { readWorktreeHolders, releaseWorktrees } from './held-worktrees.ts'
 import { planRemovals, runRemovals } from './hosts/pending-removals.ts'
 import { remoteDirNameForServer } from './hosts/server-folders.ts'
+import { databaseOf } from './profile-data.ts'
 import { ProfileNotFoundError, ProfileStillRunningError } from './profile-errors.ts'
 import { profileDataFolder } from './profile-folders.ts'
 import type { ServiceOptions } from './profile-service.ts'
@@ -38,8 +40,12 @@ export async function deleteProfile(
       logger.warn("unable to sign out a deleted profile's qm session", { id: profileId, err }),
     )
   }
+  const noteHeld = (err: unknown) =>
+    logger.warn('the worktrees of a deleted profile stay locked', { id: profileId, err })
+  const holders = await readWorktreeHolders(databaseOf(dataFolder)).catch(noteHeld)
   await rm(dataFolder, { recursive: true, force: true, maxRetries: 5 })
   if (deleteFolders) await removeProfileFolders(home, entry)
+  if (holders) await releaseWorktrees(holders).catch(noteHeld)
   let removals: ServerCleanupRecord[] = []
   await profiles.update((state) => {
     removals = deleteFolders ? planRemovals(state, entry) : []

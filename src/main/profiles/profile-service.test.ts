@@ -1,7 +1,11 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { taskLockReason } from '#common/git/worktree-lock-reason.ts'
 import { parseProfileSeed } from '#common/settings/profile-seed.ts'
+import { parseWorktreeList } from '#backend/git/providers/worktrees/worktree-list.ts'
+import { openAppDatabase } from '#backend/storage/app-database.ts'
+import { createRepository } from '#test/kit/repositories.ts'
 import { createTestProfiles, testProfile } from './testing/test-profiles.ts'
 import { claimProfileTaskFolder } from './task-folder.ts'
 
@@ -94,6 +98,31 @@ test('a profile that could not be made leaves nothing behind', async () => {
   const copy = { kind: 'copy', profileId: a } as const
   await expect(service.create({ name: 'New', color: null, from: copy })).rejects.toThrow('no longer exists')
   expect([readdirSync(join(dataDir, 'profiles')), readdirSync(home)]).toEqual([['profiles.json'], ['data']])
+})
+
+test('the worktrees of a deleted profile are free again, and so are the branches of those that went with it', async () => {
+  using rig = createTestProfiles(three)
+  using repo = await createRepository()
+  const { service, dataDir, home, options } = rig
+  const folder = join(dataDir, 'profiles', a)
+  mkdirSync(folder)
+  const db = openAppDatabase(join(folder, 'app.db'))
+  db.addRepo({ path: repo.path, name: 'repo' })
+  const { id } = db.createTask({ name: 'Task', prompt: '' })
+  db.close()
+  const inside = join(claimProfileTaskFolder(home, three.profiles[0]!, options.logger), 'gone')
+  await repo.git('worktree', 'add', '-b', 'gone', inside)
+  const [kept, foreign] = [await repo.addWorktree('kept'), await repo.addWorktree('foreign')]
+  for (const path of [inside, kept]) await repo.git('worktree', 'lock', path, '--reason', taskLockReason(id))
+  await repo.git('worktree', 'lock', foreign, '--reason', taskLockReason('another'))
+
+  await service.delete(a, { deleteFolders: true })
+  const worktrees = parseWorktreeList(`${await repo.git('worktree', 'list', '--porcelain')}\n\n`, repo.path, [])
+  expect(worktrees.map(({ branchName, locked }) => [branchName, locked])).toEqual([
+    ['main', false],
+    ['foreign', taskLockReason('another')],
+    ['kept', false],
+  ])
 })
 
 test('what is deleted is a profile that has ended, with the folders that it has marked', async () => {
