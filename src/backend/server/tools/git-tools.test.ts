@@ -30,7 +30,14 @@ test('a branch is changed only while it is what the person was asked about', asy
     places: createPlacesPort(root),
     gitServices: {
       readHead: createHeadReader(root.lib),
-      createSyncService: () => ({ status: async () => prepared, run: act, apply: act, rollback: act, abort: act }),
+      createSyncService: () => ({
+        status: async () => prepared,
+        detect: async () => ({ target: 'refs/remotes/origin/main' }),
+        run: act,
+        apply: act,
+        rollback: act,
+        abort: act,
+      }),
       createComposeService: () => ({
         requireModel: async () => {},
         plan: act,
@@ -73,6 +80,8 @@ test('a branch is changed only while it is what the person was asked about', asy
     asked.push(await ask(name, args))
   }
   expect(await Promise.all(asked.map(({ recheck }) => recheck()))).toEqual(Array(8).fill(null))
+  // Without its target, the person would not be told either whether the branch is moved at once.
+  expect(asked[0]!.facts).toMatchObject({ syncType: 'merge', onto: 'origin/main' })
   expect(asked[5]!.facts).toMatchObject({ branch: 'main', newBranch: 'tidy' })
   await repository.git('commit', '--quiet', '--allow-empty', '-m', 'Meanwhile')
   for (const { recheck } of asked) expect(await recheck()).toContain('The branch moved since the user was asked')
@@ -91,6 +100,9 @@ test('a branch is changed only while it is what the person was asked about', asy
     '{"kind":"sync-apply","status":"applied"}',
     [[undefined, 'b', true]],
   ])
+
+  Object.assign(prepared, { applied: true, branch: 'main' })
+  await expect(ask('sync_apply')).rejects.toThrow("The update of 'main' was applied already")
 
   for (const [name, args] of [
     ['sync_run', { onto: '--exec=sh' }],

@@ -67,7 +67,8 @@ export async function withFollowUp<Result>(followUp: string, work: () => Result 
   }
 }
 
-async function readHead({ gitServices }: GitPorts, path: string, branch: string | undefined): Promise<ObservedHead> {
+/** Refuses a working copy in which nothing can run. */
+export async function readHead({ gitServices }: GitPorts, path: string, branch?: string): Promise<ObservedHead> {
   const head = await gitServices.readHead(path, branch).catch((err: unknown) => {
     throw new ToolError(
       `Orvane was unable to read the working copy (${errorMessage(err)}), so it can't ask for approval. Call this tool again, or check the worktree with task_get.`,

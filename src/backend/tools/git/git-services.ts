@@ -21,6 +21,8 @@ export interface PreparedSync extends SyncStatus {
 /** Its errors say what to run next. Without a branch it is the one that is checked out. */
 export interface SyncService {
   status(branch: string | undefined): Promise<PreparedSync>
+  /** With the target from which the checked-out branch is updated by default; null when it has none. */
+  detect(): Promise<{ target: string | null }>
   run(request: {
     type: SyncOperation
     /** Empty for the branch's own target. */

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
 import { errorMessage } from '#common/text/error-message.ts'
+import { shortRefName } from '#backend/git/records/ref-names.ts'
 import { checkBranchName } from '#backend/tasks/places/branch-names.ts'
 import { recordAnswer } from '../server/answers.ts'
 import { badArgumentsSentence } from '../server/gated.ts'
@@ -10,6 +11,7 @@ import {
   askForGitAction,
   defineGitExecutor,
   placeArgument,
+  readHead,
   resolveGitTarget,
   textField,
   withFollowUp,
@@ -35,6 +37,13 @@ export function createSyncTools(ports: GitPorts): ToolFamily {
     return { target, service: await withFollowUp('Use git yourself.', () => serviceFor(target.path)) }
   }
 
+  async function findOwnTarget(path: string, service: SyncService): Promise<string> {
+    await readHead(ports, path)
+    const { target } = await withFollowUp('Pass onto.', () => service.detect())
+    if (target) return target
+    throw new ToolError('This branch has no target to be updated from. Pass one in onto.')
+  }
+
   const run = defineTool({
     name: 'sync_run',
     description:
@@ -48,12 +57,14 @@ export function createSyncTools(ports: GitPorts): ToolFamily {
       pushAfterUpdate: z.boolean().default(false).describe('true pushes the branch once it is applied.'),
       guidance: z.string().optional().describe('How conflicts should be decided.'),
     },
-    async handler({ place, ...call }, caller) {
-      const { type: syncType, onto, autoApply, pushAfterUpdate } = call
-      if (onto) checkBranchName(onto)
-      const { target } = await open(caller, { place })
-      const facts = { kind: 'sync-operation', syncType, onto, autoApply, pushAfterUpdate } as const
-      return askForGitAction(ports, caller.callerSessionId, { target, call }, facts)
+    async handler({ place, onto: named, ...options }, caller) {
+      if (named) checkBranchName(named)
+      const { target, service } = await open(caller, { place })
+      // What the person is told of an update begins with its target, and they approve that one alone.
+      const onto = named || (await findOwnTarget(target.path, service))
+      const { type: syncType, autoApply, pushAfterUpdate } = options
+      const facts = { kind: 'sync-operation', syncType, onto: shortRefName(onto), autoApply, pushAfterUpdate } as const
+      return askForGitAction(ports, caller.callerSessionId, { target, call: { ...options, onto } }, facts)
     },
   })
 
@@ -76,6 +87,8 @@ export function createSyncTools(ports: GitPorts): ToolFamily {
     const ask = (call: GitCall, facts = {}) =>
       askForGitAction(ports, caller.callerSessionId, { target, call, branch }, { kind: `sync-${action}`, ...facts })
     const prepared = await service.status(branch).catch(() => undefined)
+    if (action === 'apply' && prepared?.applied)
+      throw new ToolError(`The update of '${prepared.branch}' was applied already. sync_rollback undoes it.`)
     const risk = prepared && syncRiskOf(prepared, action)
     if (!risk || !prepared.resultSha) {
       if (action === 'abort') return ask({ branch })
