@@ -26,7 +26,7 @@ export interface SyncRunParams {
   onto: string
   /** The one that is checked out by default. */
   branch?: string
-  /** Moves the branch at once, without a review. */
+  /** Moves the branch at once, unless a model decided something that needs a review. */
   autoApply: boolean
   pushAfterUpdate: boolean
   /** A model may decide conflicts, if one is set up. */
@@ -63,7 +63,7 @@ export interface SyncRunResult extends SyncPush {
   resultSha?: string
 }
 
-/** Under the branch's lock: prepares the branch's update, and leaves the branch where it is unless `autoApply` is set. */
+/** Under the branch's lock: prepares the branch's update, and applies it only as `autoApply` says. */
 export async function runSync(
   parts: BranchSyncParts,
   place: BranchPlace,
@@ -150,7 +150,7 @@ export async function runSync(
       resolutions,
       runSummary,
     }
-    if (!params.autoApply)
+    if (!params.autoApply || runSummary?.needsReview.length)
       return finish(
         { status: 'prepared', ...prepared, hint: 'Review the result, then run sync_apply or sync_abort.' },
         confidence,

@@ -53,7 +53,10 @@ export function createSyncTools(ports: GitPorts): ToolFamily {
       place: placeArgument,
       type: z.enum(['rebase', 'merge']).default('rebase').describe('How: rebase (default) or merge.'),
       onto: z.string().optional().describe("The branch to update from. Default: the branch's merge target."),
-      autoApply: z.boolean().default(false).describe('true moves the branch at once.'),
+      autoApply: z
+        .boolean()
+        .default(false)
+        .describe('true moves the branch at once, unless a resolved conflict needs a review.'),
       pushAfterUpdate: z.boolean().default(false).describe('true pushes the branch once it is applied.'),
       guidance: z.string().optional().describe('How conflicts should be decided.'),
     },

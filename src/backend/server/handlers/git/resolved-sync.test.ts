@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { SyncRunRequest } from '#common/git/branch-sync.ts'
 import { writeFiles, type Files } from '#test/kit/folders.ts'
 import { startModelEndpoint, type ModelAnswer, type ModelCall } from '#test/kit/model-endpoint.ts'
+import { createSyncServiceForTools } from '../../git/branch-syncs.ts'
 import { openGitPage } from './testing/git-page.ts'
 
 type Purpose = 'text' | 'rename' | 'repair' | 'summary'
@@ -266,4 +267,30 @@ test('files follow their folder to its new name, and a deleted one is traced thr
   await sync.apply(path)
   expect(await repository.git('ls-files')).toBe('core/a\ncore/b\ncore/moved\ncore/new.png')
   expect(await repository.git('show', 'topic:core/moved')).toBe(lines('edited').trimEnd())
+})
+
+test('an update that an agent may apply at once waits for a review where the model was unsure', async () => {
+  const opened = await openConflict({ a: 'a\n' }, (purpose, _call, at) =>
+    purpose === 'text' ? decide('b\nc', { confidence: at === 0 ? 0.5 : 0.9 }) : '',
+  )
+  const { root, repository, path } = opened
+  await changeBoth(opened, { a: 'b\n' }, { a: 'c\n' })
+  const tip = await repository.git('rev-parse', 'topic')
+  const update = () =>
+    createSyncServiceForTools(root.branchSyncs)(path).run({
+      type: 'merge',
+      onto: 'main',
+      autoApply: true,
+      pushAfterUpdate: false,
+      guidance: undefined,
+    })
+  expect(await update()).toMatchObject({
+    status: 'prepared',
+    applied: false,
+    hint: expect.stringContaining('sync_apply'),
+    runSummary: { needsReview: [{ file: 'a', reason: 'Only 50% sure.' }] },
+  })
+  expect(await repository.git('rev-parse', 'topic')).toBe(tip)
+  expect(await update()).toMatchObject({ status: 'synced', applied: true })
+  expect(await repository.git('show', 'topic:a')).toBe('b\nc')
 })
