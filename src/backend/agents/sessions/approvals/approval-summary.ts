@@ -44,7 +44,7 @@ export function summarizeApproval(facts: ApprovalFacts): string {
     case 'worktree-delete':
     case 'github-issue-delete':
     case 'browser-evaluate':
-      return `${namedActions[facts.kind]} ${quote(facts.name)}`
+      return `${namedActions[facts.kind]} ${quote(facts.name)}${facts.interrupt ? ', which stops its running turn' : ''}`
     default:
       return summarizeGitAction(facts)
   }

@@ -53,6 +53,7 @@ export const approvals = {
   'approvals.detail.holdUntilTaskDone': 'Puts the task on hold until “{task}” is done.',
   'approvals.detail.holdUntilTime': 'Puts the task on hold until {time}.',
   'approvals.detail.inheritsMode': 'Runs in the mode of the session that starts it: {mode}.',
+  'approvals.detail.interrupts': 'Stops what the session is doing first.',
   'approvals.detail.laterOff': 'Takes the task out of “Later”.',
   'approvals.detail.laterOn': 'Sets the task aside for later.',
   'approvals.detail.outsideItsWork': 'This task has nothing to do with the agent that asks.',

@@ -58,6 +58,7 @@ export const approvals: TranslationOf<typeof english> = {
   'approvals.detail.holdUntilTaskDone': 'Pone la tarea en pausa hasta que «{task}» esté terminada.',
   'approvals.detail.holdUntilTime': 'Pone la tarea en pausa hasta {time}.',
   'approvals.detail.inheritsMode': 'Funciona en el modo de la sesión que lo inicia: {mode}.',
+  'approvals.detail.interrupts': 'Antes interrumpe lo que la sesión está haciendo.',
   'approvals.detail.laterOff': 'Saca la tarea de «Más tarde».',
   'approvals.detail.laterOn': 'Deja la tarea para más tarde.',
   'approvals.detail.outsideItsWork': 'Esta tarea no tiene nada que ver con el agente que pregunta.',

@@ -121,6 +121,11 @@ describe('facts read as people need them', () => {
       details: ['First creates a worktree in shop.', expect.stringMatching(/which runs in edit mode/)],
     },
     {
+      facts: { kind: 'session-send-prompt', name: 'Login', text: 'Stop, and test it', interrupt: true },
+      summary: 'Send a prompt to the session “Login”',
+      details: ['Stops what the session is doing first.', 'Stop, and test it'],
+    },
+    {
       facts: { kind: 'setting-change', settingId: 'agents.codex.enabled', value: 'off' },
       summary: 'Change the setting “codex: Offer this agent” to off',
       details: [],

@@ -66,7 +66,7 @@ export function approvalFactsText(t: Translator, facts: ApprovalFacts): Approval
     default:
       return {
         summary: t(`approvals.summary.${facts.kind}`, { name: facts.name }),
-        details: facts.text ? [facts.text] : [],
+        details: listTexts(facts.interrupt && t('approvals.detail.interrupts'), facts.text),
       }
   }
 }
