@@ -1,3 +1,5 @@
+import { glob } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import type { UnpushedWork, WorktreeDeletionGuard, WorktreeLock } from '#common/git/deletion-guard.ts'
 import { isZeroSha } from '#common/git/revisions.ts'
 import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
@@ -13,13 +15,15 @@ import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { findPushDestination } from '../network/push.ts'
 import { findRegisteredWorktree } from './listing.ts'
 import { worktreeIdOf } from './worktree-entry.ts'
-import { exists } from './worktree-folder.ts'
+import { exists, findAdminEntry } from './worktree-folder.ts'
 
 /** A folder, and git's entry for it where git has one. */
 export interface GuardedPlace {
   repoId: string
   path: string
   worktree: GitWorktree | undefined
+  /** Git says so, which looks further than `.gitmodules`. */
+  hasSubmodules?: boolean
 }
 
 type WorkAtStake = Pick<WorktreeDeletionGuard, 'uncommittedFiles' | 'unpushed'>
@@ -97,7 +101,7 @@ export async function readWorkAtStake(
 
   const [status, submodules, unpushed] = await Promise.all([
     checkout ? checkout.status.getStatus({ branch: false, force: true, untracked: 'all' }) : { files: [] },
-    checkout ? listSubmodulesAtRisk(lib, path) : [],
+    checkout ? listSubmodulesAtRisk(lib, repo, place) : [],
     readUnpushed(),
   ])
   if (!status || !submodules) return unreadable
@@ -114,12 +118,31 @@ const nameSubmoduleAtRisk = [
  * A worktree's submodules are clones of its own and go with it. Their unpushed commits show in no status once the
  * worktree has committed them, and their changes none where they are configured as ignored.
  */
-async function listSubmodulesAtRisk(lib: GitLibrary, path: string): Promise<string[] | undefined> {
-  if (!(await exists(`${path}/.gitmodules`))) return []
-  return runGit(lib, path, ['submodule', 'foreach', '--quiet', '--recursive', nameSubmoduleAtRisk]).then(
-    ({ stdout }) => stdout.split('\n').filter(Boolean),
-    degradeTo(undefined, 'listSubmodulesAtRisk'),
-  )
+async function listSubmodulesAtRisk(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  { path, hasSubmodules }: GuardedPlace,
+): Promise<string[] | undefined> {
+  if (!hasSubmodules && !(await exists(`${path}/.gitmodules`))) return []
+  try {
+    const { stdout } = await runGit(lib, path, ['submodule', 'foreach', '--quiet', '--recursive', nameSubmoduleAtRisk])
+    const left = hasSubmodules ? await listUnpushedClones(lib, repo, path) : []
+    return [...stdout.split('\n').filter(Boolean), ...left]
+  } catch (err) {
+    return degradeTo(undefined, 'listSubmodulesAtRisk')(err)
+  }
+}
+
+/** The git directories of submodules stay when another branch is checked out that has none. */
+async function listUnpushedClones(lib: GitLibrary, repo: RepositoryHandle, path: string): Promise<string[]> {
+  const adminEntry = await findAdminEntry(await lib.provider.findCommonGitDir(repo.path), path)
+  const unpushed: string[] = []
+  for await (const objects of glob('modules/**/objects', { cwd: adminEntry })) {
+    const clone = join(adminEntry!, dirname(objects))
+    const args = [`--git-dir=${clone}`, '--work-tree=.', 'rev-list', '-n1', '--all', '--not', '--remotes', '--tags']
+    if ((await runGit(lib, repo.path, args)).stdout) unpushed.push(clone)
+  }
+  return unpushed
 }
 
 async function readBranchWork(

@@ -7,7 +7,6 @@ import type { WorktreeDeleteOptions } from '#common/git/worktrees.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { WorktreeDeleteError } from '#backend/git/errors/working-tree-errors.ts'
 import { normalizePath, pathBelow } from '#backend/git/paths.ts'
-import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import { commandFailed, WorktreeLockedError } from '../errors/git-command-error.ts'
 import { toGitCommandError } from '../errors/to-git-command-error.ts'
@@ -70,10 +69,13 @@ export function createWorktreeDeletion(
       (other) => !other.prunable && pathBelow(normalizePath(path), other.path),
     )
     if (inner) throw commandFailed(`${path} holds another worktree, ${inner.path}. Delete or move that one first.`)
-    if (options.force) return
+    if (!options.force) await assertLosesNothing(repo, place)
+  }
+
+  async function assertLosesNothing(repo: RepositoryHandle, place: GuardedPlace) {
     const work = await readWorkAtStake(lib, repo, place, false)
     const [loss] = listLosses({ ...work, headSha: null }, { deleteBranch: false })
-    if (loss) throw refusalOf(loss, path)
+    if (loss) throw refusalOf(loss, place.path)
   }
 
   async function endWhatRuns(worktreePath: string): Promise<void> {
@@ -122,18 +124,15 @@ export function createWorktreeDeletion(
     }
   }
 
-  async function remove(
-    repo: RepositoryHandle,
-    path: string,
-    worktree: GitWorktree | undefined,
-    force = false,
-  ): Promise<void> {
+  async function remove(repo: RepositoryHandle, place: GuardedPlace, force = false): Promise<void> {
+    const { path, worktree } = place
     using _hidden = await listing.hide(path)
     await endWhatRuns(path)
     // Unlocked, not forced: passing a lock must not also throw away uncommitted changes.
     if (worktree?.locked) await repo.worktrees.unlockWorktree(path)
     try {
-      await removeWorktree(lib, repo, path, force)
+      const assertSubmodulesLoseNothing = () => assertLosesNothing(repo, { ...place, hasSubmodules: true })
+      await removeWorktree(lib, repo, path, { force, assertSubmodulesLoseNothing })
     } catch (err) {
       if (worktree?.locked) await repo.worktrees.lockWorktree(path, { reason: lockReasonOf(worktree) }).catch(() => {})
       throw err
@@ -148,11 +147,12 @@ export function createWorktreeDeletion(
   ): Promise<void> {
     const worktree = await findRegisteredWorktree(repo, asked)
     const path = normalizeLocation(worktree?.path ?? asked)
+    const place = { repoId, path, worktree }
     let deletion: ReturnType<typeof beginDeletion> | undefined
     try {
-      await assertDeletable(repo, { repoId, path, worktree }, options)
+      await assertDeletable(repo, place, options)
       deletion = beginDeletion(repoId, worktreeIdOf(repoId, path), options.reclaim)
-      await remove(repo, path, worktree, options.force)
+      await remove(repo, place, options.force)
       deletion.complete()
       lib.close(path)
     } catch (cause) {

@@ -20,16 +20,21 @@ const autostashFiles = ['rebase-merge/autostash', 'rebase-apply/autostash', 'MER
 const showsOwnership = /failed to delete '/
 const isTransient =
   /Device or resource busy|Resource temporarily unavailable|being used by another process|\.lock': File exists/i
+/** Git says so of every worktree with submodules, whatever state they are in, unless it is forced. */
+const holdsSubmodules = /containing submodules cannot be moved or removed/
 const isNoLongerWorktree = /is not a working tree|validation failed, cannot remove working tree/
 
-/** Removes an unlocked worktree from git and from the disk. Without `force`, git refuses one with uncommitted changes. */
+/**
+ * Removes an unlocked worktree from git and from the disk. Without `force`, git refuses one with uncommitted changes, and
+ * `assertSubmodulesLoseNothing` has to answer for one with submodules.
+ */
 export async function removeWorktree(
   lib: GitLibrary,
   repo: RepositoryHandle,
   path: string,
-  force: boolean,
+  { force, assertSubmodulesLoseNothing }: { force: boolean; assertSubmodulesLoseNothing: () => Promise<void> },
 ): Promise<void> {
-  const args = ['worktree', 'remove', ...(force ? ['--force'] : []), '--', path]
+  let args = ['worktree', 'remove', ...(force ? ['--force'] : []), '--', path]
   await keepAutostash(lib, repo, path)
   let gitConfirmedOwnership = false
   for (let retry = 1; ; retry++) {
@@ -41,7 +46,10 @@ export async function removeWorktree(
       const { message, stderr } = err
       gitConfirmedOwnership ||= showsOwnership.test(message)
       if (isTransient.test(message) && retry <= maxRetries) await sleep(retryStepMs * retry)
-      else if (gitConfirmedOwnership || isNoLongerWorktree.test(message))
+      else if (holdsSubmodules.test(message) && !args.includes('--force')) {
+        await assertSubmodulesLoseNothing()
+        args = ['worktree', 'remove', '--force', '--', path]
+      } else if (gitConfirmedOwnership || isNoLongerWorktree.test(message))
         return removeRemains(lib, repo, path, gitConfirmedOwnership, stderr)
       else
         throw new WorktreeDeleteError(

@@ -262,6 +262,28 @@ test('the guard counts the work in a submodule that no status of the worktree sh
   expect([await run('status', '--porcelain'), await counted()]).toEqual(['', 1])
 })
 
+test('a worktree with submodules is deleted once they hold nothing of their own', async () => {
+  const { git, path, repoId, repository, remote, addWorktree } = await openWithRemote()
+  const submodule = ['-c', 'protocol.file.allow=always', 'submodule']
+  const plain = await repository.git('rev-parse', 'HEAD')
+  await repository.git(...submodule, 'add', remote, 'deps/library')
+  await repository.commit({})
+  const { at, run } = await addWorktree('topic')
+  await run(...submodule, 'update', '--init')
+  const inLibrary = (...args: string[]) =>
+    run('-C', 'deps/library', '-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', ...args)
+  await inLibrary('commit', '--allow-empty', '-m', 'Only here')
+  const deletion = () => outcomeOf(git.deleteWorktree(path, repoId, at))
+
+  // The submodule is nowhere to be seen, and its commit only in the worktree's git directory.
+  await run('-c', 'submodule.recurse=true', 'checkout', '--force', '--detach', plain)
+  expect([await run('status', '--porcelain'), await deletion()]).toEqual(['', 'COMMAND_FAILED'])
+
+  await run('-c', 'submodule.recurse=true', 'checkout', 'topic')
+  await inLibrary('push', 'origin', 'HEAD:refs/heads/kept')
+  expect([await deletion(), existsSync(at)]).toEqual(['ok', false])
+})
+
 test('a branch that a worktree is rebasing counts as checked out', async () => {
   const { git, repoId, repository, addWorktree } = await openWithRemote()
   const { at, run } = await addWorktree('topic', { 'README.md': 'theirs' })
