@@ -2,11 +2,13 @@ import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import { traceOperation } from '#backend/foundation/logging/trace-operation.ts'
 import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import type { StoredPendingPrompt } from '#common/session/pending-prompts.ts'
 import type { SessionNotice } from '#common/session/updates.ts'
 import { runsInTerminal } from '../records/resumable.ts'
 import type { StopWatch } from '../registry/session-operations.ts'
 import { SessionBusyError, SessionNotFoundError } from '../session-errors.ts'
 import { checkAccountMove } from './account-check.ts'
+import { accountHoldOf } from './account-hold.ts'
 import { handContinuationToTerminal, pickUpCutOffWork } from './cut-off-work.ts'
 import type { LimitsRoom } from './limits-room.ts'
 
@@ -125,7 +127,7 @@ async function takeOver(
   try {
     await reconnecting.reconnectNow(id, undefined, { stops })
   } catch (err) {
-    db.updateSessionMetadata(id, { accountId: fromAccountId, lastAccountMove: row.lastAccountMove ?? null })
+    putBack(room, row, queue)
     throw err
   }
   if (accountId !== fromAccountId) {
@@ -133,6 +135,24 @@ async function takeOver(
     room.accounts.noteMove({ adapterId: row.adapterId, sessionId: id, ...move })
   }
   return { row, releasedHeldPrompts: held.length, cutoff }
+}
+
+/** The other account could not take the session: its prompts wait for the limit of its own again. */
+function putBack(room: LimitsRoom, row: SessionMetadata, queue: readonly StoredPendingPrompt[]): void {
+  const { db, live } = room
+  const { id, accountId, lastAccountMove = null } = row
+  const holds = new Map(queue.map(({ promptId, quotaHold }) => [promptId, quotaHold]))
+  db.transaction(() => {
+    db.updateSessionMetadata(id, { accountId, lastAccountMove })
+    const waiting = db.getSessionPendingPrompts(id)
+    db.replaceSessionPendingPrompts(
+      id,
+      waiting.map((prompt) => ({ ...prompt, quotaHold: holds.get(prompt.promptId) })),
+    )
+  })
+  const hold = accountHoldOf(room, row)
+  // The object of the failed start has the queue too, and stores it again.
+  if (hold) live.acp.get(id)?.applyQuotaHold(hold)
 }
 
 function isAtWork({ live }: LimitsRoom, id: string, holdParkedIsIdle: boolean): boolean {

@@ -36,7 +36,8 @@ export function createQuotaHoldPort(room: LimitsRoom): QuotaHoldPort {
     },
     reconnectSession: (id) => reconnecting.requestReconnect(id),
     sessionScope(id) {
-      const session = live.get(id)?.session ?? db.getSessionMetadata(id)
+      // Not the live object: after a failed move to another account it still has that one.
+      const session = db.getSessionMetadata(id)
       if (!session) return null
       const { adapterId, accountId } = session
       return { adapterId, accountId: launching.accounts.effectiveAccount(adapterId, accountId) }

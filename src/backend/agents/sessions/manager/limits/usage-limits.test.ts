@@ -169,6 +169,23 @@ test('prompts that wait for a limit are sent once the session has another accoun
   expect(transcript(opened, id)).toContain('agent: hello')
 })
 
+test('prompts wait for the reset again when the other account could not take the session', async () => {
+  const { manager, id, hold, record, settled, db, folder, context } = await openSession()
+  hold(['home'])
+  await manager.sendPrompt(id, { text: 'say hello' })
+  const broken = { command: `${folder}/none`, args: [], env: {} } as never
+  vi.spyOn(context.chat.launchCommands, 'buildLaunchCommand').mockReturnValueOnce(broken)
+  await expect(manager.continueSessionAs(id, 'work')).rejects.toThrow('ENOENT')
+  expect(db.getQuotaHeldSessions()).toEqual([{ sessionId: id, releaseAt }])
+  const port = manager.createQuotaHoldPort()
+  expect(port.sessionScope(id)).toMatchObject({ accountId: 'home' })
+  hold([])
+  await port.reconnectSession(id)
+  port.getSession(id)?.releaseQuotaHold('reset')
+  await settled(id, 'unread')
+  expect(record()).toMatchObject({ accountId: 'home' })
+})
+
 test('a resting session goes on at the reset when that is wanted, and can be kept from it', async () => {
   const first = await openSession()
   const { id } = first
