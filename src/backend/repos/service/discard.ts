@@ -101,6 +101,12 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
         if (step) steps.push(step)
       }
     }
+    // Submodules keep their own changes. Alone, they would make a discard that does nothing look done.
+    if (
+      steps.length > 0 &&
+      steps.every(({ remove, unstage, restore }) => [remove, unstage, restore].flat().length === 0)
+    )
+      throw commandFailed(`Refusing to discard a repository of its own: ${steps[0]!.path}`)
     return steps
   }
 

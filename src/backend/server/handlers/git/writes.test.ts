@@ -282,6 +282,16 @@ test('a discard that fails halfway leaves no file missing', async () => {
   expect(readFileSync(join(path, 'c'), 'utf8')).toBe('work')
 })
 
+test('a submodule keeps its changes, and says so when they alone are to be discarded', async () => {
+  const { git, repository, path } = await openGitPage()
+  await repository.git('clone', '--quiet', path, 'library')
+  await repository.commit({})
+  writeFiles(path, { 'README.md': 'work', 'library/README.md': 'work' })
+  expect(await git.discard(path, ['README.md', 'library'])).toEqual({ trashed: false })
+  expect(await repository.git('status', '--porcelain')).toBe(' M library')
+  await expect(git.discard(path, ['library'])).rejects.toThrow('a repository of its own: library')
+})
+
 test('an untrusted, a vanished and an empty repository each get their own answer', async () => {
   const { git, root, path, repoId, folder } = await openGitPage()
   using untrusted = await createRepository()
