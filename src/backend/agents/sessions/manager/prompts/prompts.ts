@@ -7,6 +7,7 @@ import { createPromptsMemory, type PromptsNeighbours, type PromptsRoom } from '.
 import { restoreQueuedPrompts, dropQueuedPrompts } from './queued-prompts.ts'
 import { attachReferenceSnapshots, pasteReference } from './references.ts'
 import { sourceSessionsOf } from './source-sessions.ts'
+import { withWaitingPrompts } from './waiting-for-terminal.ts'
 
 const operations = {
   handFirstPrompt,
@@ -22,6 +23,7 @@ const operations = {
   attachReferenceSnapshots,
   pasteReference,
   sourceSessionsOf,
+  withWaitingPrompts,
 }
 
 /** What goes to an agent with a prompt, and the queue in which prompts wait, live or stored. Starts no agent. */

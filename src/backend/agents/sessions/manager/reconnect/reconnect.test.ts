@@ -3,6 +3,8 @@ import { describe, expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
+import type { TerminalAgents, TerminalAgentSession } from '../ports/terminal-agents.ts'
+import { noTerminalAgents } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted, transcript, type TestManagerSetup } from '../testing/test-manager.ts'
 import { reconnectStartsFresh } from './fresh-start.ts'
 
@@ -158,6 +160,23 @@ describe('a session that is to run the other way', () => {
     expect(record()).toMatchObject({ strategy: 'acp' })
     await manager.reconnectSession(id)
     expect(record().state).toBe('initialized')
+  })
+
+  test('takes along what waited for the chat', async () => {
+    const terminal = { id: '', toRecord: () => ({ id: '' }) } as TerminalAgentSession
+    const launch = vi.fn<TerminalAgents['launch']>(async () => terminal).mockRejectedValueOnce(new Error('No room'))
+    const terminals = { ...noTerminalAgents, launch }
+    const { manager, id, db, settled } = await openSession({ adapter, options: { terminals } }, { taskId: 't' })
+    await manager.sendPrompt(id, { text: promptOf({ do: 'say', text: 'At work.' }, { do: 'hang' }) })
+    await settled(id, 'running')
+    await manager.sendPrompt(id, { text: 'say next' })
+    await manager.sendPrompt(id, { text: 'say last' })
+    const choose = () => manager.switchSessionStrategy(id, 'terminal', { stopLiveWork: true })
+    await expect(choose()).rejects.toMatchObject({ data: { reason: 'launch-failed' } })
+    expect(db.getSessionPendingPrompts(id)).toHaveLength(2)
+    await choose()
+    expect(launch.mock.lastCall?.[0].firstPrompt).toMatchObject({ text: 'say next\n\nsay last' })
+    expect(db.getSessionPendingPrompts(id)).toEqual([])
   })
 
   test.each([

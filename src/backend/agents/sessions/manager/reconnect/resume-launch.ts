@@ -110,20 +110,22 @@ async function resumeTerminal(
   row: SessionMetadata,
   options: ReconnectOptions,
 ): Promise<ReconnectResult> {
-  const { starting, terminals } = room
+  const { prompts, starting, terminals } = room
   const { id, forkPending, overrides } = row
   const { firstPrompt } = options
   const startFresh = options.startFresh || (await reconnectStartsFresh(room, row))
   const resumeHandle = startFresh ? undefined : resumeHandleOf(row)
   if (options.stops?.stopped()) throw new SessionClosedError()
+  const start = prompts.withWaitingPrompts(id, firstPrompt)
   await starting.launchTerminal({
     sessionId: id,
     request: { ...row, preset: undefined },
     kind: forkPending && !startFresh ? 'fork' : resumeHandle ? 'resume' : 'new',
     resumeHandle,
     overrides,
-    firstPrompt,
+    firstPrompt: start.firstPrompt,
   })
+  if (start.queuedIds.length > 0) prompts.dropQueuedPrompts(id, 'delivered', start.queuedIds)
   const isTaken = firstPrompt && ['delivered', 'held'].includes(terminals.firstTurnHold(id))
   return { sessionId: id, ...(firstPrompt && { firstPromptDelivered: isTaken }) }
 }
