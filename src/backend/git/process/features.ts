@@ -1,5 +1,6 @@
 /** The oldest git that has each feature. */
 export const gitFeatures = {
+  'git:add:sparse': '2.34',
   'git:checkout:pathspec-from-file': '2.25',
   'git:commit-graph': '2.24',
   'git:commit-graph:changed-paths': '2.27',

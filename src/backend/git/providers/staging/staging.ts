@@ -65,6 +65,9 @@ export function createStagingSubProvider({
     }
   }
 
+  /** A merge also writes conflicts outside of a sparse checkout, which git would neither stage nor remove then. */
+  const alsoOutsideSparse = async () => ((await git.supports('git:add:sparse')) ? ['--sparse'] : [])
+
   return {
     async createTemporaryIndex(repoPath, kind, ref = 'HEAD') {
       refuseOptionLike(ref)
@@ -82,10 +85,14 @@ export function createStagingSubProvider({
       return { path, env, dispose, [Symbol.asyncDispose]: dispose }
     },
 
-    stageFiles: (repoPath, paths, options) =>
-      writeIndex(repoPath, ['add', options?.tracked ? '--update' : '--all'], paths, options),
+    async stageFiles(repoPath, paths, options) {
+      const args = options?.tracked ? ['--update', ...(await alsoOutsideSparse())] : ['--all']
+      await writeIndex(repoPath, ['add', ...args], paths, options)
+    },
     unstageFiles: (repoPath, paths, options) => writeIndex(repoPath, ['reset', '--quiet'], paths, options),
-    removeFiles: (repoPath, paths, options) =>
-      writeIndex(repoPath, ['rm', '--quiet', ...(options?.force ? ['--force'] : [])], paths, options),
+    async removeFiles(repoPath, paths, options) {
+      const args = ['rm', '--quiet', ...(options?.force ? ['--force'] : []), ...(await alsoOutsideSparse())]
+      await writeIndex(repoPath, args, paths, options)
+    },
   }
 }

@@ -303,6 +303,20 @@ test("a conflict of a submodule is resolved with the chosen side's commit", asyn
   expect(await repository.git('ls-files', '--stage', 'library')).toBe(`160000 ${'2'.repeat(40)} 0\tlibrary`)
 })
 
+test('a conflict outside of a sparse checkout is resolved like any other', async () => {
+  const { git, path, repository } = await openGitPage({ 'in/a': '', 'out/both': 'base\n', 'out/dropped': 'base\n' })
+  await repository.git('switch', '--create', 'topic')
+  await repository.git('rm', 'out/dropped')
+  await repository.commit({ 'out/both': 'theirs\n' })
+  await repository.git('switch', 'main')
+  await repository.commit({ 'out/both': 'ours\n', 'out/dropped': 'ours\n' })
+  await repository.git('sparse-checkout', 'set', 'in')
+  expect(await git.merge(path, 'topic')).toMatchObject({ files: [{ path: 'out/both' }, { path: 'out/dropped' }] })
+  await git.resolveConflicts(path, ['out/both', 'out/dropped'], 'incoming')
+  expect(await git.continueOperation(path)).toEqual({ conflicted: false })
+  expect(await repository.git('diff', '--name-only', 'HEAD', 'topic')).toBe('')
+})
+
 test('a search of too much text narrows to the changes, and says so when those are too large too', async () => {
   const lines = `${'x'.repeat(1023)}\n`.repeat(33 * 1024)
   const { git, path } = await openGitPage({ huge: `${lines}end\n` })
