@@ -22,6 +22,7 @@ import {
   cancelStagedPrompt,
   claimStagedTerminalPrompt,
   findStagedPrompt,
+  handOverStagedPrompt,
   isUnsentPrompt,
   settleStagedSubmission,
   stagedPromptAhead,
@@ -160,6 +161,7 @@ export function createTerminalAgentService(
       return stored && describeStagedPrompt(stored, { takesInput: false })
     },
     keepsUnsentPrompt: (id, promptId) => isUnsentPrompt(readRetainedPrompt(folders, id), promptId),
+    handOverStagedPrompt: (id, take) => handOverStagedPrompt(services, id, take),
     holdUnattendedSend: (session, held, { atHead }) => holdUnattendedSend(own(session), held, atHead),
     claimStagedTerminalPrompt: (id, deliveryId) =>
       withSession(id, (session) => claimStagedTerminalPrompt(session, deliveryId)),

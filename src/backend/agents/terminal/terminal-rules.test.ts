@@ -287,6 +287,15 @@ describe('typing', () => {
     expect(reviewItems.revertSend).toHaveBeenCalledExactlyOnceWith(cancelled.session.id, 'cancelled')
   })
 
+  test('a prompt that was never typed can go to somebody else, once', async () => {
+    const { launch, service, reviewItems } = openTerminalAgents()
+    const { session } = await launch({ firstPrompt: { text: 'Go', promptId: 'p', reviewItems: ['c'] } })
+    const take = vi.fn<(prompt: object) => void>()
+    for (const _time of [1, 2]) service.handOverStagedPrompt(session.id, take)
+    expect(take.mock.calls).toMatchObject([[{ text: 'Go', promptId: 'p' }]])
+    expect(reviewItems.markSent).toHaveBeenCalledExactlyOnceWith(session.id, ['c'], 'p')
+  })
+
   test('held messages go in their order once the line is cleared', async () => {
     const { service, session, type } = await atRest()
     const sent: string[] = []

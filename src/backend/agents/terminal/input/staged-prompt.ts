@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { StagedSubmission } from '#backend/agents/sessions/manager/ports/terminal-agents.ts'
+import type { OutgoingPrompt } from '#backend/agents/sessions/manager/prompts/outgoing-prompt.ts'
 import { commitTerminalState } from '../states/commit.ts'
 import type { TerminalServices, TerminalSession } from '../terminal-session.ts'
 import { readRetainedPrompt, storeRetainedPrompt, uncertainDelivery, type RetainedPrompt } from './retained-prompt.ts'
@@ -128,6 +129,21 @@ export function cancelStagedPrompt(
   if (session?.isCurrent) commitTerminalState(session)
   else services.manager().announceSession(id)
   return true
+}
+
+/** Gives a prompt that its program never got any of to whoever takes it, and forgets it. */
+export function handOverStagedPrompt(
+  services: TerminalServices,
+  id: string,
+  take: (prompt: OutgoingPrompt) => void,
+): void {
+  const retained = readRetainedPrompt(services.folders, id)
+  if (!retained || retained.pasteOnly || retained.written || retained.state.status !== 'waiting_for_user') return
+  const { payload, reviewItems, senders } = retained
+  const origin = senders.find(({ offset }) => offset === 0)?.origin
+  take({ text: payload.prompt, attachments: payload.attachments, promptId: reviewItems[0]?.promptId, origin })
+  storeRetainedPrompt(services.folders, id)
+  settleReviewItems(services, id, retained, 'sent')
 }
 
 /** Comments go where their prompt goes. What becomes of the prompt never depends on their record. */

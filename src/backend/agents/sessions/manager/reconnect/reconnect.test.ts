@@ -179,6 +179,16 @@ describe('a session that is to run the other way', () => {
     expect(db.getSessionPendingPrompts(id)).toEqual([])
   })
 
+  test('brings the prompt that its terminal never took', async () => {
+    const handOverStagedPrompt: TerminalAgents['handOverStagedPrompt'] = (_, take) => take({ text: 'say staged' })
+    const opened = await openSession({ options: { terminals: { ...noTerminalAgents, handOverStagedPrompt } } })
+    const { manager, id, settled } = opened
+    await manager.stopSession(id)
+    await manager.reconnectSession(id)
+    await settled(id, 'unread')
+    expect(transcript(opened, id)).toContain('agent: staged')
+  })
+
   test.each([
     { name: 'without a task', start: {}, reason: 'no-task' },
     {

@@ -54,7 +54,7 @@ async function resumeChat(
   row: SessionMetadata,
   options: ReconnectOptions,
 ): Promise<ReconnectResult> {
-  const { prompts, starting, stream } = room
+  const { prompts, starting, stream, terminals } = room
   const { id, forkPending, overrides, resumeSource } = row
   const { firstPrompt } = options
   const running = options.startFresh ? undefined : await findRunning(room, id)
@@ -75,6 +75,7 @@ async function resumeChat(
     ...(!startFresh && { resumeHandle: resumeHandleOf(row), resumeSource }),
     ...(forkPending && !startFresh && { resumeMode: 'fork' }),
     onSessionCreated(session) {
+      terminals.handOverStagedPrompt(id, (staged) => void prompts.handToChat(session, staged))
       if (firstPrompt) promptFate = prompts.handFirstPrompt(session, firstPrompt)
     },
   })

@@ -27,6 +27,7 @@ export const noTerminalAgents: TerminalAgents = {
   holdUnattendedSend: () => {},
   storedPromptDelivery: () => undefined,
   keepsUnsentPrompt: () => false,
+  handOverStagedPrompt: () => {},
   claimStagedTerminalPrompt: () => undefined,
   pasteStagedInput: async () => false,
   settleStagedSubmission: () => {},
