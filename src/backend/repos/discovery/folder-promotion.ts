@@ -51,8 +51,9 @@ export function createFolderPromotion({ db, git, events, aborted, logger, isInUs
     return promoted.length
   }
 
+  // Not inside `deferTaskRowChanges`: a folder on a drive that doesn't answer would hold back the news of all tasks.
   return (): Promise<number> =>
-    db.deferTaskRowChanges(pass).catch((err: unknown) => {
+    pass().catch((err: unknown) => {
       logger.warn('folder to repository promotion failed', { err })
       return 0
     })

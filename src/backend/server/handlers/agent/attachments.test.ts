@@ -1,4 +1,6 @@
-import { readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { once } from 'node:events'
+import { existsSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { request, type IncomingMessage } from 'node:http'
 import { expect, test } from 'vitest'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import { openAgentPage } from './testing/test-agent-page.ts'
@@ -49,6 +51,22 @@ test('files go to where they belong', async () => {
   expect(await upload({ kind: 'task', taskId: 'none' })).toMatchObject({ status: 404 })
   expect(await upload({ kind: 'elsewhere' })).toMatchObject({ status: 400 })
 }, 60_000)
+
+test('while a file is still on its way, other tasks are announced all the same', async () => {
+  const { root, server, page, taskId } = await open()
+  const announced: string[] = []
+  root.events.on('task-rows-changed', (tasks) => announced.push(...tasks.map(({ name }) => name)))
+  const query = new URLSearchParams({ kind: 'task', taskId, name: 'large', mimeType: 'text/plain' })
+  const headers = { Authorization: `Bearer ${page.token}` }
+  const uploading = request(`${server.origin}/api/attachments/upload?${query}`, { method: 'POST', headers })
+  const answered = once(uploading, 'response') as Promise<[IncomingMessage]>
+  uploading.write('first')
+  await expect.poll(() => existsSync(`${root.dataDir}/attachments/${taskId}`)).toBe(true)
+  root.db.createTask({ name: 'Other', prompt: '' })
+  await expect.poll(() => announced).toEqual(['Other'])
+  uploading.end()
+  expect((await answered)[0].statusCode).toBe(200)
+})
 
 test('a file of this machine is copied, if it is one', async () => {
   const { request, folder } = await open()

@@ -46,12 +46,12 @@ async function storeAttachment(
   { target, name, mimeType, description }: AttachmentUpload,
   source: AttachmentContent,
 ): Promise<PromptAttachment> {
-  const storeForTask = (taskId: string) =>
-    db.deferTaskRowChanges(async () => {
-      const stored = await taskAttachments.store(taskId, { name, mimeType, source, description })
-      events.emit('task-resources-changed', { taskId })
-      return stored
-    })
+  // Not inside `deferTaskRowChanges`: while the file is on its way, the news of all tasks would be held back.
+  const storeForTask = async (taskId: string) => {
+    const stored = await taskAttachments.store(taskId, { name, mimeType, source, description })
+    events.emit('task-resources-changed', { taskId })
+    return stored
+  }
   const storeIn = async (folder: string) => {
     const { path } = await storeAttachmentUpload(folder, name, mimeType, source, maxAttachmentBytes)
     return { name, mimeType, path }
