@@ -50,8 +50,19 @@ function dialArgs(config: DialConfig, { askpass, controlPath }: DialOptions, por
 export interface CommandOptions extends DialOptions {
   /** In place of the connection's own. */
   knownHostsPath?: string
-  /** The command is handed on as it is; otherwise each word is quoted for a POSIX shell. */
+  /** The command is handed on as it is. */
   rawCommand?: string
+}
+
+/**
+ * The words of a command, for whatever login shell a POSIX host has. In quotes, csh takes no line break and looks up an earlier
+ * command at each `!`, and fish drops backslashes. So `sh` unpacks such words.
+ */
+export function remoteCommandLine(words: readonly string[]): string {
+  const line = words.map(shellQuote).join(' ')
+  if (!words.some((word) => /[\n!\\]/.test(word))) return line
+  const packed = line.replace(/[\n!\\']/g, (each) => `\\0${each.charCodeAt(0).toString(8).padStart(3, '0')}`)
+  return `sh -c 'eval "exec $(printf %b "$0")"' '${packed}'`
 }
 
 /** `ssh`, for one command on the host. */
@@ -61,7 +72,7 @@ export function buildSshCommandArgs(
   args: readonly string[],
   { knownHostsPath = config.knownHostsPath, rawCommand, ...dial }: CommandOptions,
 ): string[] {
-  const remoteCommand = rawCommand ?? [command, ...args].map(shellQuote).join(' ')
+  const remoteCommand = rawCommand ?? remoteCommandLine([command, ...args])
   return [...dialArgs({ ...config, knownHostsPath }, dial), '--', sshDestination(config), remoteCommand]
 }
 

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -6,7 +7,7 @@ import { temporaryFolder } from '#test/kit/folders.ts'
 import { redactCutPassword } from '../command-errors.ts'
 import { remoteDirNameOf } from '../remote-dir-name.ts'
 import { classifySshPrompt } from './askpass/classify-prompt.ts'
-import { buildScpArgs, buildSshCommandArgs } from './command-line.ts'
+import { buildScpArgs, buildSshCommandArgs, remoteCommandLine } from './command-line.ts'
 import { parseSshConfigHosts } from './config-hosts.ts'
 import { saveWithKnownHosts } from './known-hosts.ts'
 
@@ -47,6 +48,13 @@ test('an address never becomes an option, and a port has its own letter for each
   expect(scp.join(' ')).toContain('-P 2222')
   expect(scp).toContain('ControlPath="/t/100%%/cm"')
   expect(() => buildSshCommandArgs({ ...config, sshHost: '' }, 'x', [], {})).toThrow('missing `sshHost`')
+})
+
+test('a script reaches the host in characters that csh and fish leave alone', () => {
+  const script = `printf '%s\\n' "$1"\n! false && printf %s 'it'\\''s \\\\ "$0"'`
+  const line = remoteCommandLine(['sh', '-c', script, 'name', 'é !1 `x`'])
+  expect(line).not.toMatch(/[\n!]|\\[\\']/)
+  expect(execFileSync('sh', ['-c', line], { encoding: 'utf8' })).toBe('é !1 `x`\nit\'s \\\\ "$0"')
 })
 
 test('the hosts of a configuration are found, without its patterns', () => {

@@ -8,7 +8,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { hasExited } from '#backend/foundation/processes/kill.ts'
 import { abortError } from '#backend/foundation/processes/sleep.ts'
 import type { AskpassHandle } from '../askpass/askpass-handle.ts'
-import { buildTunnelBaseArgs } from '../command-line.ts'
+import { buildTunnelBaseArgs, remoteCommandLine } from '../command-line.ts'
 import { requireSshHost, sshDestination, type DialConfig } from '../dial-config.ts'
 import { startFailure, startSsh } from '../run-ssh.ts'
 import { SpawnServerUnavailableError } from './session-errors.ts'
@@ -92,7 +92,7 @@ export function buildProbeCommand(
     'cat >/dev/null',
     '',
   ].join('\n')
-  return ['sh', '-c', script].map(shellQuote).join(' ')
+  return remoteCommandLine(['sh', '-c', script])
 }
 
 export function startProbingSession(
