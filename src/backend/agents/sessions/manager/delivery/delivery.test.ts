@@ -243,7 +243,7 @@ describe('the inbox', () => {
   }
 
   test('wakes a session that rests or sleeps, and none that is at work or was stopped', async () => {
-    const { manager, context, id, settled, prompts } = await openInbox()
+    const { manager, context, db, id, settled, prompts } = await openInbox()
     const wake = () => context.delivery.deliverInboxPointer(id)
     expect(await Promise.all([wake(), wake()])).toEqual(['dispatched', 'skipped'])
     await settled(id, 'unread', 'idle')
@@ -253,6 +253,12 @@ describe('the inbox', () => {
     await settled(id, 'unread')
     await context.live.require(id).teardown('stop')
     context.live.acp.delete(id)
+    const task = db.createTask({ name: 'Doors', prompt: 'Mend them' })
+    db.updateSessionMetadata(id, { taskId: task.id })
+    // Nobody sees what goes on in an archived task.
+    db.archiveTask(task.id)
+    expect(await wake()).toBe('skipped')
+    db.setTaskStatus(task.id, 'active')
     expect(await wake()).toBe('dispatched')
     await waitUntil(() => prompts().length > 2, { what: 'the prompt that woke it' })
     await manager.stopSession(id)

@@ -1,7 +1,7 @@
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { CodedError } from '#common/server/coded-error.ts'
-import { isResumable } from '../records/resumable.ts'
+import { mayStartByItself } from '../records/resumable.ts'
 import { later, mayGoOn } from '../registry/ownership.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 import { sendPrompt } from './send-prompt.ts'
@@ -51,10 +51,10 @@ async function wakeLiveChat(room: DeliveryRoom, session: AcpAgentSession): Promi
   return (await delivery).dispatched ? 'dispatched' : 'skipped'
 }
 
-/** A session that was stopped on purpose is not started for its inbox. */
+/** A session that was stopped on purpose is not started for its inbox, and neither is one of an archived task. */
 export function canWakeStored(room: DeliveryRoom, id: string): boolean {
   const row = room.db.getSessionMetadata(id)
-  return row !== undefined && row.lastState !== 'terminated' && isResumable(room, row) && readsInbox(room, id)
+  return row !== undefined && row.lastState !== 'terminated' && mayStartByItself(room, row) && readsInbox(room, id)
 }
 
 async function deliverToStoredSession(room: DeliveryRoom, id: string): Promise<'dispatched' | 'skipped'> {

@@ -1,6 +1,6 @@
 import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
 import type { QuotaHoldPort } from '#backend/agents/launch/usage/session-releases.ts'
-import { isResumable } from '../records/resumable.ts'
+import { mayStartByItself } from '../records/resumable.ts'
 import { later } from '../registry/ownership.ts'
 import type { LimitsRoom } from './limits-room.ts'
 import { deliverContinuationsAfterReset } from './reset-waits.ts'
@@ -32,7 +32,7 @@ export function createQuotaHoldPort(room: LimitsRoom): QuotaHoldPort {
       [...live.acp.values()].filter((chat) => chat.quotaHoldState ?? chat.hasParkedPrompts()).map(({ id }) => id),
     isResumableDormant(id) {
       const row = live.has(id) ? undefined : db.getSessionMetadata(id)
-      return row !== undefined && isResumable(room, row) && db.getSessionPendingPrompts(id).length > 0
+      return row !== undefined && mayStartByItself(room, row) && db.getSessionPendingPrompts(id).length > 0
     },
     reconnectSession: (id) => reconnecting.requestReconnect(id),
     sessionScope(id) {

@@ -4,7 +4,7 @@ import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
 import type { HeldLimitContinues } from '../records/listing.ts'
-import { isResumable, runsInTerminal } from '../records/resumable.ts'
+import { isResumable, mayStartByItself, runsInTerminal } from '../records/resumable.ts'
 import { accountHoldOf, slotOf } from './account-hold.ts'
 import { handContinuationToTerminal } from './cut-off-work.ts'
 import { limitFallbackOf } from './limit-settings.ts'
@@ -112,7 +112,7 @@ async function deliverContinuation(room: LimitsRoom, id: string): Promise<boolea
   if (!row || operations.isDeleted(id) || row.archived) return settle()
   const terminal = live.terminal.get(id)
   if (!terminal || terminal.state === 'errored') {
-    if (!live.has(id) && !isResumable(room, row)) return settle()
+    if (!live.has(id) && !mayStartByItself(room, row)) return settle()
     const { firstPromptDelivered } = await reconnecting.requestReconnect(id, undefined, { carryLimitContinue: true })
     if (firstPromptDelivered) return settle()
   }

@@ -13,7 +13,7 @@ export function runsInTerminal(
   return (adapter ? effectiveStrategy(adapter, strategy) : strategy) === 'terminal'
 }
 
-/** Whether the agent of a stored session could be started again by itself. */
+/** Whether the agent of a stored session could be started again. */
 export function isResumable(
   { launching, operations }: Pick<ManagerGround, 'launching' | 'operations'>,
   row: SessionMetadata,
@@ -22,3 +22,9 @@ export function isResumable(
   const isKept = !row.archived && !operations.isDeleted(row.id) && adapterMap.has(row.adapterId)
   return isKept && !blockingError(adapterMap, row) && !isUnconfirmedImport(row)
 }
+
+/** Whether that may happen without a person: nobody sees what goes on in an archived task. */
+export const mayStartByItself = (
+  room: Pick<ManagerGround, 'db' | 'launching' | 'operations'>,
+  row: SessionMetadata,
+): boolean => isResumable(room, row) && (!row.taskId || room.db.getTaskRow(row.taskId)?.status !== 'archived')
