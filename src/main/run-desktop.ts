@@ -69,7 +69,7 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
       hostOperations: createOutsideApps(shell.open),
       afterStart: () => firstPage.shown,
       logPackageHost: { role: 'desktop app', getShellVersion: () => shell.app.runtimeVersion },
-      trash: (path) => shell.open.trash(path),
+      trash: (paths) => shell.open.trash(paths),
       runtimeRoot: runtimeFolder,
       dataDir,
       channel,

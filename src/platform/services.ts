@@ -43,8 +43,14 @@ export interface Opener {
   external(url: string): Promise<void>
   /** Opens a file or folder; answers '' or why that failed. */
   path(path: string): Promise<string>
-  /** Moves a file or folder to the desktop's trash. */
-  trash(path: string): Promise<void>
+  /** Moves files and folders to the desktop's trash, in order and up to the first that it refuses. */
+  trash(paths: readonly string[]): Promise<TrashOutcome>
+}
+
+export interface TrashOutcome {
+  moved: number
+  /** Why the next one was refused. */
+  failure?: string
 }
 
 export interface Clipboard {

@@ -43,7 +43,11 @@ export async function scanThemeFolder(folder: string): Promise<ThemeInspection[]
 }
 
 export async function discardThemeFile(folder: string, file: string, trash: Trash | undefined): Promise<void> {
-  if (trash) return trash(join(folder, file))
+  if (trash) {
+    const { failure } = await trash([join(folder, file)])
+    if (failure !== undefined) throw new Error(failure)
+    return
+  }
   await mkdir(join(folder, removedFolderName), { recursive: true })
   await rename(join(folder, file), join(folder, removedFolderName, `${Date.now()}-${file}`))
 }

@@ -103,7 +103,7 @@ test.each([
 
 test('a file that is replaced or removed is never lost', async () => {
   const [old, next] = [familyText('Harbor', ['one']), familyText('Harbor', ['one'], '#000000')]
-  const refusing = openThemes({ 'harbor.json': old }, () => Promise.reject(new Error('The trash is full')))
+  const refusing = openThemes({ 'harbor.json': old }, async () => ({ moved: 0, failure: 'The trash is full' }))
   await expect(refusing.userThemes.save({ text: next, replace: true })).rejects.toThrow('The trash is full')
   expect([readdirSync(refusing.folder), refusing.read('harbor.json')]).toEqual([['harbor.json'], old])
 

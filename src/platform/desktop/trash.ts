@@ -1,29 +1,72 @@
 import { cp, lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, extname, join, relative, resolve } from 'node:path'
+import { chunkByStringLength } from '#common/collections/iterators.ts'
+import { finiteNumberOf, parseJson, recordOf, textOf } from '#common/json/read.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import type { TrashOutcome } from '../services.ts'
 import { runDesktopScript } from './desktop-script.ts'
 
 const macScript = `
-  const failure = Ref()
-  const url = $.NSURL.fileURLWithPath(input)
-  if (!$.NSFileManager.defaultManager.trashItemAtURLResultingItemURLError(url, null, failure)) {
-    throw new Error(ObjC.unwrap(failure[0].localizedDescription))
-  }`
+  let moved = 0
+  for (const path of input) {
+    const failure = Ref()
+    const url = $.NSURL.fileURLWithPath(path)
+    if (!$.NSFileManager.defaultManager.trashItemAtURLResultingItemURLError(url, null, failure)) {
+      return JSON.stringify({ moved, failure: ObjC.unwrap(failure[0].localizedDescription) })
+    }
+    moved++
+  }
+  return JSON.stringify({ moved })`
 
 const windowsScript = `Add-Type -AssemblyName Microsoft.VisualBasic
-$kind = if (Test-Path -LiteralPath $given -PathType Container) { 'DeleteDirectory' } else { 'DeleteFile' }
-[Microsoft.VisualBasic.FileIO.FileSystem]::$kind($given, 'OnlyErrorDialogs', 'SendToRecycleBin')`
+$moved = 0
+$failure = $null
+try {
+  foreach ($path in $given) {
+    $kind = if (Test-Path -LiteralPath $path -PathType Container) { 'DeleteDirectory' } else { 'DeleteFile' }
+    [Microsoft.VisualBasic.FileIO.FileSystem]::$kind($path, 'OnlyErrorDialogs', 'SendToRecycleBin')
+    $moved++
+  }
+} catch { $failure = $_.Exception.Message }
+ConvertTo-Json @{ moved = $moved; failure = $failure } -Compress`
 
-/** Moves a file or folder to the trash, from where the person can take it back. */
-export async function moveToTrash(path: string): Promise<void> {
-  const absolute = resolve(path)
-  if (process.platform === 'linux') return moveToTrashFolder(absolute)
-  await lstat(absolute)
-  const { exitCode, stderr } = await runDesktopScript(
-    process.platform === 'darwin' ? macScript : windowsScript,
-    absolute,
-  )
-  if (exitCode !== 0) throw new Error(`${absolute} could not be moved to the trash: ${stderr.trim()}`)
+/** Windows gives a script no more than 32,767 characters, and each backslash of a path counts twice. */
+const maxScriptInput = 12_000
+
+/**
+ * Moves files and folders to the trash, from where the person can take them back: in order, up to the first that it
+ * refuses. Starting a script takes longer than all that it moves, so each gets as many as it can hold.
+ */
+export async function moveToTrash(paths: readonly string[]): Promise<TrashOutcome> {
+  const places = paths.map((path) => resolve(path))
+  const batches = process.platform === 'linux' ? [places] : chunkByStringLength(places, maxScriptInput, '"",'.length)
+  let moved = 0
+  for (const batch of batches) {
+    const outcome = await (process.platform === 'linux' ? moveEach(batch) : moveByScript(batch))
+    moved += outcome.moved
+    if (outcome.failure !== undefined) return { moved, failure: outcome.failure }
+  }
+  return { moved }
+}
+
+async function moveByScript(paths: readonly string[]): Promise<TrashOutcome> {
+  const script = process.platform === 'darwin' ? macScript : windowsScript
+  const { exitCode, stdout, stderr } = await runDesktopScript(script, paths)
+  const answer = exitCode === 0 ? recordOf(parseJson(stdout)) : undefined
+  const moved = finiteNumberOf(answer?.moved) ?? 0
+  return moved === paths.length ? { moved } : { moved, failure: textOf(answer?.failure) ?? stderr.trim() }
+}
+
+async function moveEach(paths: readonly string[]): Promise<TrashOutcome> {
+  for (const [moved, path] of paths.entries()) {
+    try {
+      await moveToTrashFolder(path)
+    } catch (err) {
+      return { moved, failure: errorMessage(err) }
+    }
+  }
+  return { moved: paths.length }
 }
 
 export interface TrashPlace {

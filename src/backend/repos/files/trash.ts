@@ -4,8 +4,11 @@ import { errorMessage } from '#common/text/error-message.ts'
 import { refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
 import { GitCommandError } from '../errors/git-command-error.ts'
 
-/** Moves a file or folder to the trash of the desktop. A server has none. */
-export type Trash = (path: string) => Promise<void>
+/**
+ * Moves files and folders to the trash of the desktop, in order and up to the first that it refuses for the reason in
+ * `failure`. A server has none.
+ */
+export type Trash = (paths: readonly string[]) => Promise<{ moved: number; failure?: string }>
 
 /**
  * Goes through the entries in order, up to the first that the trash refuses. `targets` are what an entry has on disk.
@@ -15,19 +18,24 @@ export async function moveToTrash(
   trash: Trash,
   entries: readonly { path: string; targets: readonly string[] }[],
 ): Promise<{ completed: number; failure?: Error }> {
-  for (const [completed, { path, targets }] of entries.entries()) {
-    try {
-      for (const target of targets) {
-        await refuseOwnFile(target)
-        await trash(target)
-      }
-    } catch (cause) {
-      const data: TrashFailedData = { remaining: [...new Set(entries.slice(completed).map((entry) => entry.path))] }
-      const message = `Unable to move ${path} to the trash: ${errorMessage(cause)}`
-      return { completed, failure: new GitCommandError('TRASH_FAILED', message, { data, cause }) }
+  const places = entries.flatMap(({ targets }, at) => targets.map((path) => ({ path, at })))
+  const allowed: string[] = []
+  let refusal: string | undefined
+  try {
+    for (const { path } of places) {
+      await refuseOwnFile(path)
+      allowed.push(path)
     }
+  } catch (err) {
+    refusal = errorMessage(err)
   }
-  return { completed: entries.length }
+  const { moved, failure = refusal } = allowed.length > 0 ? await trash(allowed) : { moved: 0 }
+  const refused = places[moved]
+  if (!refused) return { completed: entries.length }
+  const completed = refused.at
+  const data: TrashFailedData = { remaining: [...new Set(entries.slice(completed).map((entry) => entry.path))] }
+  const message = `Unable to move ${entries[completed]!.path} to the trash: ${failure}`
+  return { completed, failure: new GitCommandError('TRASH_FAILED', message, { data }) }
 }
 
 /** In place of `moveToTrash` where there is no trash, or the person chose so. Takes files and links only. */

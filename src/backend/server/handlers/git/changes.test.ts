@@ -267,10 +267,13 @@ test('a side is taken only for the files whose merged copy reached the trash', a
     'Not a conflicted file: staged',
   )
   const trashed: string[] = []
-  async function trash(target: string) {
-    if (target.endsWith('dropped')) throw new Error('The trash is full')
-    trashed.push(readFileSync(target, 'utf8'))
-    rmSync(target)
+  async function trash(targets: readonly string[]) {
+    for (const [moved, target] of targets.entries()) {
+      if (target.endsWith('dropped')) return { moved, failure: 'The trash is full' }
+      trashed.push(readFileSync(target, 'utf8'))
+      rmSync(target)
+    }
+    return { moved: targets.length }
   }
   const parts = { lib: root.lib, events: root.events, trash }
   const refusal = { code: 'TRASH_FAILED', data: { remaining: ['dropped'] } }

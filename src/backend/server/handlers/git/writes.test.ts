@@ -227,17 +227,24 @@ test.each([
   }).toEqual(expected)
 })
 
-test('what is discarded goes to the trash, and what the trash refuses stays', async () => {
-  const { root, git, path, folder, status } = await openChangedPage()
+/** A trash that keeps everything in a folder, up to the file of that name. */
+function openBin(folder: string, refused: string) {
   const bin = join(folder, 'bin')
   mkdirSync(bin)
-  const { discard } = createDiscardOperations({
-    ...root,
-    async trash(target) {
-      if (target.endsWith('staged')) throw new Error('The bin is full')
+  async function trash(targets: readonly string[]) {
+    for (const [moved, target] of targets.entries()) {
+      if (basename(target) === refused) return { moved, failure: 'The bin is full' }
       renameSync(target, join(bin, basename(target)))
-    },
-  })
+    }
+    return { moved: targets.length }
+  }
+  return { bin, trash }
+}
+
+test('what is discarded goes to the trash, and what the trash refuses stays', async () => {
+  const { root, git, path, folder, status } = await openChangedPage()
+  const { bin, trash } = openBin(folder, 'staged')
+  const { discard } = createDiscardOperations({ ...root, trash })
   await expect(discard(path, ['mixed', '../x'])).rejects.toThrow('outside the working tree')
   await expect(discard(path, ['mixed', 'fresh/', 'staged', 'added'])).rejects.toMatchObject({
     code: 'TRASH_FAILED',
@@ -256,15 +263,7 @@ test('what is discarded goes to the trash, and what the trash refuses stays', as
 test('a discard that fails halfway leaves no file missing', async () => {
   const { root, git, repository, path, folder } = await openGitPage({ 'dir/a': 'base', 'dir/b': 'base', c: 'base' })
   const edit = () => writeFiles(path, { 'dir/a': 'work', 'dir/b': 'work', c: 'work' })
-  const bin = join(folder, 'bin')
-  mkdirSync(bin)
-  const { discard } = createDiscardOperations({
-    ...root,
-    async trash(target) {
-      if (target.endsWith('b')) throw new Error('The bin is full')
-      renameSync(target, join(bin, basename(target)))
-    },
-  })
+  const { discard } = createDiscardOperations({ ...root, trash: openBin(folder, 'b').trash })
   edit()
   await expect(discard(path, ['dir/', 'c'])).rejects.toMatchObject({ data: { remaining: ['dir/', 'c'] } })
   expect(await repository.git('status', '--porcelain')).toBe(' M c\n M dir/b')
