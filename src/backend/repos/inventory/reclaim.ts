@@ -31,8 +31,11 @@ export function createWorktreeReclaim(
   ): ReclaimSkip | undefined {
     const { lock } = guard
     if (guard.isMainWorktree) return { worktreePath, kind: 'main-worktree' }
-    if (lock && lock.kind !== 'staleTask')
-      return { worktreePath, kind: 'locked', reason: lock.reason, orvaneTask: lock.kind !== 'foreign' }
+    if (lock && lock.kind !== 'staleTask') {
+      // The lock itself names the task by its id alone.
+      const reason = lock.task?.taskName ?? lock.reason
+      return { worktreePath, kind: 'locked', reason, orvaneTask: lock.kind !== 'foreign' }
+    }
     const losses = listLosses(guard, { deleteBranch: deleteBranches })
     const liveSessions = listLiveSessionPaths().filter((path) => isAtOrBelow(path, guard.worktreePath)).length
     if (force || (losses.length === 0 && liveSessions === 0)) return undefined

@@ -119,7 +119,7 @@ test("a live session keeps its worktree until the reclaim is forced, and an open
   })
   expect(await git.reclaimWorktrees([busy.target, held.target], { force: true })).toMatchObject({
     removed: [{ worktreeId: busy.id }],
-    skipped: [{ kind: 'locked', orvaneTask: true }],
+    skipped: [{ kind: 'locked', reason: 'Task', orvaneTask: true }],
   })
 })
 
