@@ -5,6 +5,7 @@ import { conflictKinds } from '#common/git/status.ts'
 import { holdsPath } from '#backend/foundation/files/holds-path.ts'
 import { readOutsideFile, writeOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
+import { logReadConfigs } from '#backend/git/process/read-configs.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import { resolveWorktreeFilePath, resolveWorktreeLinkTarget } from '../files/worktree-paths.ts'
 import type { GitLibrary } from '../library/git-library.ts'
@@ -29,11 +30,8 @@ export interface SyncGitPort {
   ): Promise<void>
 }
 
-/** Output that a program reads, and a rebase that moves no branch but its own. */
-const syncConfigs = ['core.quotePath=false', 'color.ui=false', 'rebase.updateRefs=false'].flatMap((setting) => [
-  '-c',
-  setting,
-])
+/** Output that can be parsed, whatever the person's settings, and a rebase that moves no branch but its own. */
+const syncConfigs = [...logReadConfigs, '-c', 'rebase.updateRefs=false']
 
 export function createSyncGitPort(lib: GitLibrary, repoPath: string): SyncGitPort {
   return {

@@ -1,4 +1,3 @@
-import { logReadConfigs } from '#backend/git/process/read-configs.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { shortSha } from '../engine/sync-error.ts'
@@ -25,7 +24,6 @@ export function readCommitLog(
   const revisions = sha ? ['-1', sha] : range.split(/\s+/).filter(Boolean)
   refuseOptionLike(sha, ...range.split(/\s+/))
   return git.exec([
-    ...logReadConfigs,
     'log',
     `--format=${format}`,
     ...(noMerges ? ['--no-merges'] : []),

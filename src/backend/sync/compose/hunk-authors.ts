@@ -1,5 +1,4 @@
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
-import { diffReadConfigs } from '#backend/git/process/read-configs.ts'
 import type { CommitRecord } from './commits.ts'
 import { parseDiffHunks, type CommitIdentity, type ComposeHunk } from './hunks.ts'
 
@@ -60,18 +59,7 @@ const changedLines = ({ content }: ComposeHunk) => new Set(content.split('\n').f
 
 async function readAuthoredHunks(git: SyncGitPort, commits: readonly CommitRecord[]): Promise<AuthoredHunk[]> {
   const log = await git.exec(
-    [
-      ...diffReadConfigs,
-      'diff-tree',
-      '--stdin',
-      '-r',
-      '-p',
-      '-U0',
-      '--find-renames',
-      '-l1000',
-      '--no-ext-diff',
-      '--no-textconv',
-    ],
+    ['diff-tree', '--stdin', '-r', '-p', '-U0', '--find-renames', '-l1000', '--no-ext-diff', '--no-textconv'],
     { encoding: 'latin1', stdin: commits.map(({ sha }) => `${sha}\n`).join(''), env: { GIT_DIFF_OPTS: undefined } },
   )
   const bySha = new Map(commits.map((commit) => [commit.sha, commit]))

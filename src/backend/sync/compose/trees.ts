@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { diffReadConfigs } from '#backend/git/process/read-configs.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
 
@@ -48,7 +47,6 @@ const readIndexPath = async (git: SyncGitPort): Promise<string> =>
 export const plainApply = ['-c', 'apply.ignoreWhitespace=no', '-c', 'apply.whitespace=nowarn']
 
 const plainDiff = [
-  ...diffReadConfigs,
   'diff-tree',
   '-r',
   '-p',

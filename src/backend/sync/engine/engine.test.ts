@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -142,6 +143,16 @@ test('each stop of a rebase is handed on with its commit, and a false success en
 
 test('a prefix landed by its subjects only where that is enough, and never the whole branch', async () => {
   const { repository, port, sha } = await openRepository()
+  const key = join(repository.path, '.git/key')
+  execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', key])
+  // Git then puts a line about the signature before each commit of a log.
+  const settings = {
+    'gpg.format': 'ssh',
+    'user.signingkey': key,
+    'commit.gpgsign': 'true',
+    'log.showSignature': 'true',
+  }
+  for (const setting of Object.entries(settings)) await repository.git('config', ...setting)
   await repository.git('switch', '--quiet', '--create', 'topic')
   const first = await repository.commit({ b: 'mine\n' }, 'Add b')
   await repository.commit({ c: '' }, 'Add c')
