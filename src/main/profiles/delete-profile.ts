@@ -45,7 +45,6 @@ export async function deleteProfile(
   const holders = await readWorktreeHolders(databaseOf(dataFolder)).catch(noteHeld)
   await rm(dataFolder, { recursive: true, force: true, maxRetries: 5 })
   if (deleteFolders) await removeProfileFolders(home, entry)
-  if (holders) await releaseWorktrees(holders).catch(noteHeld)
   let removals: ServerCleanupRecord[] = []
   await profiles.update((state) => {
     removals = deleteFolders ? planRemovals(state, entry) : []
@@ -57,5 +56,7 @@ export async function deleteProfile(
       serverCleanups: [...state.serverCleanups, ...removals],
     }
   })
+  // After the update, for which another instance may wait: git takes its time in many repositories.
+  if (holders) await releaseWorktrees(holders).catch(noteHeld)
   if (removals.length > 0) await runRemovals(removals, options)
 }
