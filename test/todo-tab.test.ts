@@ -99,7 +99,8 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   await page.goto(`${server.origin}/#/dashboard?seg=todo`)
 
   await row('The wheels fall off').hover()
-  await todo.getByRole('button', { name: `Implement #${issue.number} in a new task` }).click()
+  // Some people press everything twice.
+  await todo.getByRole('button', { name: `Implement #${issue.number} in a new task` }).dblclick()
   const link = { identifier: String(issue.number) }
   await expect
     .poll(() => app.listTasks(), patience)
@@ -107,6 +108,7 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   const [task] = await app.listTasks()
   const { branch } = task!.worktreeEntries[0]!
   await page.waitForURL(/task-detail/, patience)
+  expect(await app.listTasks()).toHaveLength(1)
 
   const stageOf = async () => (await app.listTaskStages()).find(({ taskId }) => taskId === task!.id)?.stage
   await repository.git('push', remote, `${branch}:${branch}`)

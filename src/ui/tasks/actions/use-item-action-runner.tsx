@@ -77,11 +77,15 @@ export function useItemActionRunner(): ItemActionRunner {
   const [signIn, setSignIn] = useState<SignIn | null>(null)
   /** Of the last session that was asked for: once the agent is signed in, it is started again. */
   const lastStart = useRef<{ originItemId: string; again: () => void }>(undefined)
+  /** Items whose tasks are being started. A second press comes before the page shows it. */
+  const starting = useRef(new Set<string>())
   const { agent, app, git, insights } = client
 
   const endStarting = (itemId: string) => setStarting((current) => (current === itemId ? null : current))
 
   async function startTaskFromItem(item: DashboardItem, run: ItemActionRun, picked?: ItemAgentPick): Promise<void> {
+    if (starting.current.has(item.id)) return
+    starting.current.add(item.id)
     const { action, surface } = run.request
     try {
       const pick = picked ?? (await resolveActionAgent(action, client, queryClient))
@@ -107,6 +111,8 @@ export function useItemActionRunner(): ItemActionRunner {
     } catch (err) {
       endStarting(item.id)
       tellLaunchFailure(err)
+    } finally {
+      starting.current.delete(item.id)
     }
   }
 
