@@ -5,6 +5,7 @@ import { scheduleNext } from './prompt-dispatch.ts'
 import type { QueuedPromptEntry } from './queued-prompt.ts'
 import type { RestoredSession } from '../session-launch.ts'
 import type { ChatSession } from '../state.ts'
+import { currentHold } from '../turn/usage-limits.ts'
 import { resolveRelay } from '../work/subagent-relay.ts'
 
 /** Takes over the prompts that waited when the last object of the session ended. */
@@ -29,7 +30,8 @@ export function restoreQueue(session: ChatSession, queuedPrompts: RestoredSessio
   }
   const hold = session.pendingPrompts.find(({ quotaHold }) => quotaHold)?.quotaHold
   const isOver = hold?.releaseAt != null && hold.releaseAt <= Date.now()
-  if (hold && !isOver) session.quotaHoldState = { gate: new Gate(), value: hold }
+  // A limit may end before its time. Nobody would open the gate for one that ended while the session didn't run.
+  if (hold && !isOver && currentHold(session)) session.quotaHoldState = { gate: new Gate(), value: hold }
 }
 
 /** Lets the restored prompts have their turn, behind a turn that may still run. */
