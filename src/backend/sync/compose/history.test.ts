@@ -1,4 +1,4 @@
-import { chmodSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createSyncGitPort } from '#backend/repos/facade/sync-ports.ts'
@@ -116,6 +116,15 @@ async function openComposition(files: Files, source: ApplyComposeRequest['source
     log: (range: string) => repository.git('log', '--format=%s', range),
   }
 }
+
+test('a composed file comes back also where git shows no untracked files', async () => {
+  const { repository, apply, undo } = await openComposition({ a: '1\n' })
+  await repository.git('config', 'status.showUntrackedFiles', 'no')
+  writeFiles(repository.path, { draft: 'mine\n' })
+  const { undoId } = await apply({ type: 'head' })
+  expect((await undo(undoId)).warnings).toEqual([])
+  expect(readFileSync(join(repository.path, 'draft'), 'utf8')).toBe('mine\n')
+})
 
 test('uncommitted changes become commits without a file being touched, and come back', async () => {
   const { repository, apply, undo, log, state } = await openComposition({ a: '1\n', b: '1\n' })

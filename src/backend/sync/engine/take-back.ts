@@ -6,6 +6,7 @@ import { openCheckout, type BranchPlace, type BranchSyncParts } from './sync-par
 import { backupRefOf, reviewRefOf, type SyncState } from './sync-state.ts'
 import { isUndoId, undoRefOf } from './undo-manifests.ts'
 import { undoSync } from './undo-sync.ts'
+import { isWorkdirClean } from './workspace-capture.ts'
 
 /** Under the branch's lock: puts the branch back where it was before its update. Answers the state as it is afterwards. */
 export async function takeBack(parts: BranchSyncParts, place: BranchPlace, state: SyncState): Promise<SyncState> {
@@ -56,12 +57,12 @@ export async function checkUndoAlreadyDone(
   const path = await findCheckoutOf(port, branch)
   if (path !== undefined) {
     const checkout = inWorktree(port, path)
-    const [head, sha, status] = await Promise.all([
+    const [head, sha, isClean] = await Promise.all([
       checkout.exec(['symbolic-ref', 'HEAD']),
       checkout.exec(['rev-parse', 'HEAD']),
-      checkout.exec(['status', '--porcelain']),
+      isWorkdirClean(checkout),
     ])
-    if (head.trim() !== ref || sha.trim() !== previousSha || status.trim() !== '') return undefined
+    if (head.trim() !== ref || sha.trim() !== previousSha || !isClean) return undefined
   }
   const [review, backup, manifest] = [reviewRefOf(branch), backupRefOf(branch), undoRefOf(undoManifestId)]
   const refs = await port.exec(['for-each-ref', '--format=%(refname) %(objectname)', ref, review, backup, manifest])

@@ -25,8 +25,9 @@ export async function captureWorkspace(port: SyncGitPort, { signal }: OpOptions 
   return { headSha, headBranch, workdirClean, ...(workdirBackupSha && { workdirBackupSha }) }
 }
 
+/** Untracked files count also where the person has git leave them out. */
 export const isWorkdirClean = async (port: SyncGitPort, options?: OpOptions): Promise<boolean> =>
-  (await port.exec(['status', '--porcelain'], options)).trim() === ''
+  (await port.exec(['status', '--porcelain', '--untracked-files=normal'], options)).trim() === ''
 
 /** Files that git could track and doesn't. A nested repository is not one. */
 export const listUntrackedFiles = async (port: SyncGitPort, options?: OpOptions): Promise<string[]> =>
