@@ -1,3 +1,4 @@
+import type { TransferredPrompt } from '#backend/agents/sessions/chat/queue/queued-prompt.ts'
 import { heldPromptsOf } from '#backend/agents/sessions/chat/queue/restored-queue.ts'
 import { sameOrigin } from '#backend/agents/sessions/messages/prompt-origins.ts'
 import type { OutgoingPrompt } from './outgoing-prompt.ts'
@@ -6,7 +7,7 @@ import { restoreQueuedPrompts } from './queued-prompts.ts'
 
 export interface TerminalStart {
   firstPrompt?: OutgoingPrompt
-  /** What of the chat's queue it carries, to be dropped there once the program runs. */
+  /** What leaves the chat's queue once the program runs. */
   queuedIds: string[]
 }
 
@@ -18,14 +19,17 @@ export function withWaitingPrompts(room: PromptsRoom, id: string, firstPrompt?: 
   const { hasRows, prompts } = restoreQueuedPrompts(room, id)
   if (!hasRows || firstPrompt?.inboxOnly || firstPrompt?.limitContinue) return { firstPrompt, queuedIds: [] }
   const held = heldPromptsOf(room.db.getSessionUpdates(id))
+  // The system's own prompts are about turns of the chat, and mean nothing in a terminal.
+  const isOwn = ({ limitContinue, turnRetry }: TransferredPrompt) => Boolean(limitContinue ?? turnRetry)
+  const dropped = prompts.filter(isOwn)
   const waiting = prompts.filter(
-    ({ promptId, origin, limitContinue, turnRetry }) =>
-      !held.has(promptId) && !limitContinue && !turnRetry && origin?.kind !== 'subagent',
+    (prompt) => !held.has(prompt.promptId) && !isOwn(prompt) && prompt.origin?.kind !== 'subagent',
   )
   const { origin } = firstPrompt ?? waiting.find((prompt) => !prompt.origin) ?? waiting[0] ?? {}
   const queued = waiting.filter((prompt) => sameOrigin(prompt.origin, origin))
+  const queuedIds = [...queued, ...dropped].map(({ promptId }) => promptId)
   const [first] = queued
-  if (!first) return { firstPrompt, queuedIds: [] }
+  if (!first) return { firstPrompt, queuedIds }
   const all = [...queued, ...(firstPrompt ? [firstPrompt] : [])]
   return {
     firstPrompt: {
@@ -38,6 +42,6 @@ export function withWaitingPrompts(room: PromptsRoom, id: string, firstPrompt?: 
         .join('\n\n'),
       attachments: all.flatMap(({ attachments = [] }) => attachments),
     },
-    queuedIds: queued.map(({ promptId }) => promptId),
+    queuedIds,
   }
 }

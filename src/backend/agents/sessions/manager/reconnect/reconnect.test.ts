@@ -173,7 +173,10 @@ describe('a session that is to run the other way', () => {
     await manager.sendPrompt(id, { text: 'say last' })
     const choose = () => manager.switchSessionStrategy(id, 'terminal', { stopLiveWork: true })
     await expect(choose()).rejects.toMatchObject({ data: { reason: 'launch-failed' } })
-    expect(db.getSessionPendingPrompts(id)).toHaveLength(2)
+    const kept = db.getSessionPendingPrompts(id)
+    expect(kept).toHaveLength(2)
+    const ofSystem = { promptId: 'own', position: 2, text: 'Continue', limitContinue: true as const }
+    db.replaceSessionPendingPrompts(id, [...kept, ofSystem])
     await choose()
     expect(launch.mock.lastCall?.[0].firstPrompt).toMatchObject({ text: 'say next\n\nsay last' })
     expect(db.getSessionPendingPrompts(id)).toEqual([])
