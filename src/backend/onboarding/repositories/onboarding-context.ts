@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises'
+import { realpath, stat } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import { dirname } from 'node:path'
 import { textOf } from '#common/json/read.ts'
@@ -7,7 +7,7 @@ import { settings } from '#contract/settings/values.ts'
 import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { expandHome, type DefaultRoots } from '#backend/repos/catalog/default-roots.ts'
-import { discoverRepositories } from '#backend/repos/catalog/discover-repositories.ts'
+import { discoverRepositories, type DiscoveryOptions } from '#backend/repos/catalog/discover-repositories.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { holdsLocation, locationKey } from '#backend/storage/tables/location-keys.ts'
 import { readQuillmereRepoSources } from './recorded-repositories.ts'
@@ -28,7 +28,9 @@ export function createOnboardingContext({ db, git, logger }: ContextParts) {
     home,
     tempDirs: [...new Set([tmpdir(), '/tmp', '/private/tmp'])],
     readQuillmereRepoSources,
-    scanFolder: discoverRepositories,
+    /** The catalogue holds real paths, and a folder may be reached through a link. */
+    scanFolder: async (folder: string, options?: DiscoveryOptions) =>
+      discoverRepositories(await realpath(folder), options),
     orvaneRoots: () => [git.tasksGetDefaultRoot(), git.worktreeGetDefaultRoot()],
     now: () => Date.now(),
     stat: (path: string): Promise<number | null> =>

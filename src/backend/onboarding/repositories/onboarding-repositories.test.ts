@@ -1,4 +1,4 @@
-import { rmSync, utimesSync } from 'node:fs'
+import { rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
@@ -90,7 +90,7 @@ test('the repositories of a home folder are offered, the newest first and the re
   })
 })
 
-test('repositories are found wherever people put them in their home folder, which may be a repository itself', async () => {
+test('repositories are found once, wherever people put them in their home folder, which may be a repository itself', async () => {
   const { at, repositories } = openHome({
     '.git/HEAD': git,
     'site/.git/HEAD': git,
@@ -99,6 +99,7 @@ test('repositories are found wherever people put them in their home folder, whic
     'code/cart/.git/HEAD': git,
     '.cache/tool/.git/HEAD': git,
   })
+  symlinkSync(at('Projects'), at('src'))
   const { candidates } = await repositories.listCandidates()
   expect(candidates.map(({ path }) => path).toSorted()).toEqual(
     ['Documents/thesis', 'Projects/acme/shop', 'code/cart', 'site'].map((path) => at(path)),

@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { locationKey, normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 
-interface DiscoveryOptions {
+export interface DiscoveryOptions {
   maxDepth?: number
   maxResults?: number
   /** Folders not to enter. */
