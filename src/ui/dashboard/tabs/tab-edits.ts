@@ -33,21 +33,30 @@ export interface TabEdits extends Pick<PageValue<ReadonlyMap<string, JsonRecord>
   editGraph: (tab: Pick<DashboardView, 'id' | 'state'>, options: KeptGraphOptions) => void
   /** Saves at once what waits. */
   flush: () => void
-  /** An edit ends once the back end tells of it, or of a tab that is gone. */
+  /** Ends the edits that the back end has without an answer to their save, and those of tabs that are gone. */
   observe: (tabs: readonly Pick<DashboardView, 'id' | 'state'>[]) => void
 }
 
-/** What the person has changed of tabs, until it is saved. A failed save keeps it, and the next change tries again. */
+/**
+ * What the person has changed of tabs, until it is saved and the page's list of tabs has it, which is when `save` ends. A
+ * failed save keeps it, and the next change tries again.
+ */
 export function createTabEdits(save: (id: string, state: JsonRecord) => Promise<unknown>): TabEdits {
   const edits = createPageValue<ReadonlyMap<string, JsonRecord>>(new Map())
   const waiting = new Set<string>()
   let timer: ReturnType<typeof setTimeout> | undefined
 
+  function keep(isKept: (id: string, state: JsonRecord) => boolean): void {
+    const left = [...edits.read()].filter(([id, state]) => isKept(id, state))
+    if (left.length < edits.read().size) edits.set(new Map(left))
+  }
   function flush(): void {
     clearTimeout(timer)
     for (const id of waiting) {
       const state = edits.read().get(id)
-      if (state) void save(id, state).catch(() => {})
+      // What was changed again meanwhile is saved anew.
+      const end = () => keep((other, current) => other !== id || current !== state)
+      if (state) void save(id, state).then(end, () => {})
     }
     waiting.clear()
   }
@@ -66,10 +75,7 @@ export function createTabEdits(save: (id: string, state: JsonRecord) => Promise<
       change(tab, (known) => ({ ...known, graph: { ...recordOf(known.graph), ...options } })),
     observe(tabs) {
       const stored = new Map(tabs.map(({ id, state }) => [id, JSON.stringify(state)]))
-      const left = [...edits.read()].filter(
-        ([id, state]) => waiting.has(id) || (stored.has(id) && stored.get(id) !== JSON.stringify(state)),
-      )
-      if (left.length < edits.read().size) edits.set(new Map(left))
+      keep((id, state) => waiting.has(id) || (stored.has(id) && stored.get(id) !== JSON.stringify(state)))
     },
   }
 }

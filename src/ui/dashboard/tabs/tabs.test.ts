@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { DashboardView } from '#common/tasks/organising.ts'
 import { parseDashboardSearch } from '../page/dashboard-search.ts'
 import {
@@ -80,7 +80,7 @@ test.each<[string, Parameters<typeof resolveDashboardTab>, string]>([
   ['one that lists', [{ seg: 'tasks' }, [tabOf('g', { view: 'graph' }), tabOf('a')], { tasks: 'g' }], 'a'],
 ])('the shown tab is %s', (_name, given, id) => expect(resolveDashboardTab(...given)?.id).toBe(id))
 
-test('an edit keeps the options of the graph, and a failed save keeps the edit', async () => {
+test('an edit keeps the options of the graph, and lasts until it is saved', async () => {
   const saves: object[] = []
   let fails = true
   const edits = createTabEdits(async (_id, state) => {
@@ -93,11 +93,18 @@ test('an edit keeps the options of the graph, and a failed save keeps the edit',
   expect(saves).toEqual([{ graph: { depth: 3 }, q: 'new' }])
   edits.observe([tab])
   expect(edits.read().get('t')).toEqual({ graph: { depth: 3 }, q: 'new' })
-  fails = false
-  edits.edit(tab, { q: 'new', sort: 'name' })
-  edits.flush()
-  edits.observe([{ id: 't', state: { graph: { depth: 3 }, q: 'new', sort: 'name' } }])
+  edits.observe([{ id: 't', state: { graph: { depth: 3 }, q: 'new' } }])
   expect(edits.read().size).toBe(0)
+
+  // Whoever takes a change back leaves the list of tabs as it was. What others change of the tab later must be seen.
+  fails = false
+  edits.edit(tab, { q: 'old', sort: 'name' })
+  edits.flush()
+  edits.edit(tab, { q: 'older' })
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(edits.read().size).toBe(1)
+  edits.flush()
+  await vi.waitFor(() => expect(edits.read().size).toBe(0))
 })
 
 const ids = ['a', 'b', 'c', 'd']

@@ -22,13 +22,15 @@ const editsOf = new WeakMap<BackendClient['app'], TabEdits>()
 /** One store for the page: the strip and the list must see the same edits. */
 export function useTabEdits(): TabEdits {
   const { app } = useBackendClient()
+  const queryClient = useQueryClient()
   return editsOf.getOrInsertComputed(app, () => {
-    const edits = createTabEdits((id, state) =>
-      app.updateDashboardView(id, { state }).catch((err: Error) => {
+    const edits = createTabEdits(async (id, state) => {
+      await app.updateDashboardView(id, { state }).catch((err: Error) => {
         reportTaskFailure('dashboard.tabs.saveFailed', err)
         throw err
-      }),
-    )
+      })
+      await queryClient.invalidateQueries({ queryKey: queryKeys.dashboardViews() })
+    })
     // The next page finds what was changed last.
     window.addEventListener('pagehide', edits.flush)
     return edits
