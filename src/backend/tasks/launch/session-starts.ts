@@ -21,7 +21,7 @@ interface KeptFailure {
   request: TaskSessionRequest
 }
 
-type StartParts = Pick<LaunchParts, 'agent' | 'background' | 'db' | 'events' | 'isSignedIn' | 'logger'>
+type StartParts = Pick<LaunchParts, 'agent' | 'background' | 'db' | 'events' | 'isSignedIn' | 'logger' | 'tasks'>
 
 /** Starts the sessions of launches. One that can't start yet waits for its sign-in; one that fails is kept for a retry. */
 export function createSessionStarts(parts: StartParts) {
@@ -133,7 +133,13 @@ export function createSessionStarts(parts: StartParts) {
   }
 
   /** Never rejects. */
-  async function start(request: TaskSessionRequest, begin = attempt): Promise<SessionStartOutcome> {
+  function start(request: TaskSessionRequest, begin = attempt): Promise<SessionStartOutcome> {
+    const started = startAndReport(request, begin)
+    parts.tasks.followSessionStart(request.taskId, started)
+    return started
+  }
+
+  async function startAndReport(request: TaskSessionRequest, begin: typeof attempt): Promise<SessionStartOutcome> {
     const { taskId, adapterId, accountId = null, worktreeId = '' } = request
     const outcome = await begin(request).catch((err: unknown): SessionStartOutcome => {
       if (err instanceof LaunchCancelledError || !isAlive(taskId)) return { kind: 'cancelled' }

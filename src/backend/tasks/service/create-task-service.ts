@@ -24,6 +24,7 @@ export function createTaskService(parts: TaskParts): TaskService {
     ...createTaskBindings(parts),
     ...createTaskRetirement(parts, guard),
     holdTask: guard.holdTask,
+    followSessionStart: guard.followStart,
     withPlannedPlaces: (taskId, work) => plans.run(taskId, work),
     ensureTaskFolder: (taskId) => ensureTaskFolder(parts, taskId),
     withRepoWorktreeLock: (repoPath, work) => withRepoWorktreeLock(parts, repoPath, work),

@@ -87,7 +87,11 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
     ])
     return async (ofTasks) => {
       await settled
-      for (const taskId of ofTasks) await ends.get(taskId)
+      for (const taskId of ofTasks.filter((id) => ends.has(id))) {
+        // A session that came too late to be ended above ends by itself.
+        await guard.startsOf(taskId)
+        await ends.get(taskId)
+      }
     }
   }
 

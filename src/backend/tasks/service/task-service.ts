@@ -62,6 +62,8 @@ export interface TaskService {
    * on its way there.
    */
   holdTask(taskId: string): Disposable | undefined
+  /** An archive doesn't wait for `start`, which sees by itself that the task has left; the clean-up behind it does. */
+  followSessionStart(taskId: string, start: Promise<unknown>): void
 
   addTaskWorktree(taskId: string, repoId: string, worktreeId: string, provenance?: Provenance): Promise<void>
   /** Prepares the place, binds it, and begins the repository's setup commands in a new worktree. */

@@ -4,8 +4,20 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 export function createTaskUseGuard(db: AppDatabase) {
   const uses = new Set<{ taskId: string; ended: Promise<void> }>()
   const retirements = new Set<readonly string[]>()
+  const starts = new Set<{ taskId: string; start: Promise<unknown> }>()
 
   return {
+    followStart(this: void, taskId: string, start: Promise<unknown>): void {
+      const followed = { taskId, start }
+      starts.add(followed)
+      const forget = () => starts.delete(followed)
+      start.then(forget, forget)
+    },
+    /** Settles when no session of the task is being started any more. */
+    async startsOf(taskId: string): Promise<void> {
+      await Promise.allSettled([...starts].flatMap((each) => (each.taskId === taskId ? each.start : [])))
+    },
+
     holdTask(this: void, taskId: string): Disposable | undefined {
       const status = db.getTaskSummary(taskId)?.status
       if (!status || status === 'archived' || retirements.values().some((ids) => ids.includes(taskId))) return undefined

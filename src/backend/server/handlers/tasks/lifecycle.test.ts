@@ -60,6 +60,22 @@ test('a clean-up removes what is safe, and names each worktree that it keeps', a
   expect(onDisk()).toEqual([false, false, false, true, true])
 })
 
+test('worktrees go with tasks that are archived while their agents are being started', async () => {
+  const { root, app, prepare, repository } = await openTaskPage()
+  const launches = ['a', 'b', 'c', 'd'].map((name) => prepare(name, { adapterId, prompt: 'Work' }))
+  await until(async () => (await app.listTasks()).length === launches.length)
+  const settled = (await app.listTasks()).map(
+    ({ id }) =>
+      new Promise<WorktreeCleanupResult>((onCleanupSettled) => {
+        void root.tasks.archiveTask(id, everything, { onCleanupSettled })
+      }),
+  )
+  expect((await Promise.all(settled)).flatMap(({ kept, failures }) => [...kept, ...failures])).toEqual([])
+  await Promise.all(launches)
+  expect(await repository.git('worktree', 'list')).not.toContain('worktrees')
+  expect(root.agent.hasBusySessions()).toBe(false)
+})
+
 test('a deletion takes all of a task, and nothing of one whose agent cannot be ended', async () => {
   const { root, app, at, prepare, prompts, record, locks } = await openTaskPage()
   const [going, stuck] = await Promise.all(
