@@ -13,7 +13,8 @@ export type RepoCommandFields = Pick<RepoCommand, 'name' | 'command'> & { trigge
 
 /** Edits, not a whole list, so that two pages don't undo each other. */
 export type RepoCommandEdit =
-  | { kind: 'add'; command: RepoCommandFields }
+  /** A page that edits the list names the command itself, and so knows it again once it is stored. */
+  | { kind: 'add'; id?: string | undefined; command: RepoCommandFields }
   | { kind: 'update'; id: string; patch: Partial<RepoCommandFields> }
   | { kind: 'remove'; id: string }
   /** Null: to the end. */

@@ -9,7 +9,11 @@ export function requireCommand(commands: readonly RepoCommand[], commandId: stri
 }
 
 export function applyCommandEdit(commands: readonly RepoCommand[], edit: RepoCommandEdit): RepoCommand[] {
-  if (edit.kind === 'add') return [...commands, { id: randomUUID(), ...edit.command }]
+  if (edit.kind === 'add') {
+    const known = commands.find(({ id }) => id === edit.id)
+    if (known) return commands.with(commands.indexOf(known), patchCommand(known, edit.command))
+    return [...commands, { id: edit.id ?? randomUUID(), ...edit.command }]
+  }
   const others = commands.filter(({ id }) => id !== edit.id)
   if (edit.kind === 'remove') return others
   const command = requireCommand(commands, edit.id)

@@ -8,7 +8,7 @@ import type { HandlerSet } from '../handler-sets.ts'
 
 const fields = z.object({ name: z.string(), command: id, trigger: z.enum(['copy-created', 'manual']) })
 const edit = z.discriminatedUnion('kind', [
-  z.object({ kind: z.literal('add'), command: fields }),
+  z.object({ kind: z.literal('add'), id: id.optional(), command: fields }),
   z.object({ kind: z.literal('update'), id, patch: fields.partial() }),
   z.object({ kind: z.literal('remove'), id }),
   z.object({ kind: z.literal('move'), id, beforeId: id.nullable() }),

@@ -12,9 +12,9 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import styles from '../repositories.module.css'
 import { newCommand, repoCommandsQuery } from '../run-commands.ts'
-import { commandEdits, mergeEditedCommands, orderEdits } from './merge-edited-commands.ts'
+import { commandEdits, mergeEditedCommands } from './merge-edited-commands.ts'
 
-const emptyLine = (): RepoCommand => ({ id: `new-${crypto.randomUUID()}`, name: '', command: '', trigger: 'manual' })
+const emptyLine = (): RepoCommand => ({ id: crypto.randomUUID(), name: '', command: '', trigger: 'manual' })
 
 export interface CommandsDraft {
   commands: readonly RepoCommand[]
@@ -39,9 +39,7 @@ export function useCommandsDraft(
   if (base !== saved) set({ edited: mergeEditedCommands(edited, base, saved), base: saved })
   const [isRefused, refuse] = useState(false)
   const queryClient = useQueryClient()
-  const order = (commands: readonly RepoCommand[]) => commands.map(({ id }) => id).join(' ')
-  const edits = commandEdits(edited, saved)
-  const isDirty = edits.length > 0 || order(edited) !== order(saved)
+  const isDirty = commandEdits(edited, saved).length > 0
   const isBlank = ({ id, name, command }: RepoCommand) =>
     !name.trim() && !command.trim() && !saved.some((each) => each.id === id)
   const incompleteIds = edited.filter((line) => !line.command.trim() && !isBlank(line)).map(({ id }) => id)
@@ -56,12 +54,11 @@ export function useCommandsDraft(
       if (incompleteIds.length > 0) return false
       const whole = edited.filter((line) => !isBlank(line))
       try {
-        const stored = await app.editRepoCommands(repoId, commandEdits(whole, saved))
-        const moves = orderEdits(whole, stored)
-        const next = moves.length > 0 ? await app.editRepoCommands(repoId, moves) : stored
+        const next = await app.editRepoCommands(repoId, commandEdits(whole, saved))
         // The list that was saved before must not be merged into the new one.
         changeCacheAtOnce(() => queryClient.setQueryData(repoCommandsQuery({ app }, repoId).queryKey, next))
-        set({ edited: next, base: next })
+        // What was typed meanwhile stays, and is still to be saved.
+        set((now) => ({ edited: mergeEditedCommands(now.edited, edited, next), base: next }))
         return true
       } catch (err) {
         reportTaskFailure('runCommand.saveFailed', err as Error)

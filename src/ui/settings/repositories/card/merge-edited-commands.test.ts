@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { RepoCommand } from '#common/repositories/commands.ts'
-import { commandEdits, mergeEditedCommands, orderEdits } from './merge-edited-commands.ts'
+import { commandEdits, mergeEditedCommands } from './merge-edited-commands.ts'
 
 const list = (text: string): RepoCommand[] =>
   text
@@ -20,16 +20,13 @@ test.each([
 })
 
 test('only what differs is sent, and new commands find their place', () => {
-  const edited = list('x a! c')
-  expect(commandEdits(edited, list('a b c'))).toEqual([
+  expect(commandEdits(list('x a! c'), list('a b c'))).toEqual([
     { kind: 'remove', id: 'b' },
-    { kind: 'add', command: { name: 'x', command: 'x', trigger: 'manual' } },
+    { kind: 'add', id: 'x', command: { name: 'x', command: 'x', trigger: 'manual' } },
     { kind: 'update', id: 'a', patch: { name: 'a!', command: 'a!', trigger: 'manual' } },
-  ])
-  expect(orderEdits(edited, list('a! c n'))).toEqual([
     { kind: 'move', id: 'c', beforeId: null },
     { kind: 'move', id: 'a', beforeId: 'c' },
-    { kind: 'move', id: 'n', beforeId: 'a' },
+    { kind: 'move', id: 'x', beforeId: 'a' },
   ])
-  expect(orderEdits(list('a b'), list('a b'))).toEqual([])
+  expect(commandEdits(list('a b x'), list('a b'))).toHaveLength(1)
 })

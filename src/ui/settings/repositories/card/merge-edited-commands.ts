@@ -42,25 +42,23 @@ const fieldsOf = ({ name, command, trigger }: RepoCommand): RepoCommandFields =>
   trigger: trigger === 'copy-created' ? trigger : 'manual',
 })
 
-/** What leads from the saved list to the edited one. New commands go to the end; `orderEdits` puts them in their places. */
+/** What leads from the saved list to the edited one. */
 export function commandEdits(edited: readonly RepoCommand[], saved: readonly RepoCommand[]): RepoCommandEdit[] {
   const [here, before] = [byId(edited), byId(saved)]
+  const removed = saved.filter(({ id }) => !here.has(id))
+  const added = edited.filter(({ id }) => !before.has(id))
+  const changed = edited.filter((command) => {
+    const known = before.get(command.id)
+    return known && !isSame(known, command)
+  })
+  const ids = edited.map(({ id }) => id)
+  // New commands go to the end.
+  const unmoved = [...saved.filter(({ id }) => here.has(id)), ...added]
+  const moved = ids.every((id, index) => id === unmoved[index]!.id) ? [] : ids.toReversed()
   return [
-    ...saved.flatMap(({ id }): RepoCommandEdit[] => (here.has(id) ? [] : [{ kind: 'remove', id }])),
-    ...edited.flatMap((command): RepoCommandEdit[] => {
-      const known = before.get(command.id)
-      if (!known) return [{ kind: 'add', command: fieldsOf(command) }]
-      return isSame(known, command) ? [] : [{ kind: 'update', id: command.id, patch: fieldsOf(command) }]
-    }),
+    ...removed.map(({ id }) => ({ kind: 'remove', id }) as const),
+    ...added.map((command) => ({ kind: 'add', id: command.id, command: fieldsOf(command) }) as const),
+    ...changed.map((command) => ({ kind: 'update', id: command.id, patch: fieldsOf(command) }) as const),
+    ...moved.map((id, index) => ({ kind: 'move', id, beforeId: moved[index - 1] ?? null }) as const),
   ]
-}
-
-/** From the list as it was saved just now to the order of the editor. */
-export function orderEdits(edited: readonly RepoCommand[], stored: readonly RepoCommand[]): RepoCommandEdit[] {
-  const storedIds = new Set(stored.map(({ id }) => id))
-  const known = new Set(edited.map(({ id }) => id))
-  const added = stored.filter(({ id }) => !known.has(id)).map(({ id }) => id)
-  const wanted = edited.flatMap(({ id }) => (storedIds.has(id) ? [id] : added.splice(0, 1)))
-  if (wanted.every((id, index) => id === stored[index]?.id)) return []
-  return wanted.toReversed().map((id, index, ids) => ({ kind: 'move', id, beforeId: ids[index - 1] ?? null }))
 }
