@@ -24,6 +24,18 @@ export interface HttpRequestsOptions {
   refused: () => void
 }
 
+/** Resolves if a page that has ended is shown again after all. */
+let shownAgain: Promise<void> | undefined
+globalThis.addEventListener?.('pagehide', () => {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  shownAgain = promise
+  const comeBack = () => {
+    shownAgain = undefined
+    resolve()
+  }
+  addEventListener('pageshow', comeBack, { once: true })
+})
+
 /** Carries calls of the contract as HTTP requests. */
 export function createHttpRequests({ baseUrl, token, clientId, lanes, ready, refused }: HttpRequestsOptions) {
   const identity = { [clientIdHeader]: clientId }
@@ -62,7 +74,11 @@ export function createHttpRequests({ baseUrl, token, clientId, lanes, ready, ref
         return await read(response)
       } catch (err) {
         signal?.throwIfAborted()
-        throw err instanceof TypeError ? new ConnectionLostError(err) : err
+        if (!(err instanceof TypeError)) throw err
+        // The browser breaks off what a page has asked for when that ends. The back end does it all the same, so a page that
+        // still noted a failure would have the next one do it again.
+        await shownAgain
+        throw new ConnectionLostError(err)
       }
     }
     return lanes.run(entry.lane, send, signal)

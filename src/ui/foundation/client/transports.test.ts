@@ -201,6 +201,23 @@ test.each([
   expect(await window.evaluate(() => client.app.getConnectionRole().catch(({ code }) => code))).toBe('unauthenticated')
 })
 
+test('a request that goes down with its page has not failed', async () => {
+  const arrived = Promise.withResolvers<void>()
+  const { openClient } = await startServedPages({
+    'agent.listDiscoveredSessions'() {
+      arrived.resolve()
+      return new Promise(() => {})
+    },
+  })
+  const window = await openClient()
+  await window.evaluate(() => {
+    client.agent.listDiscoveredSessions('/').catch(({ name }) => localStorage.setItem('told', name))
+  })
+  await arrived.promise
+  await window.reload()
+  expect(await window.evaluate(() => localStorage.getItem('told'))).toBeNull()
+})
+
 test('a message that is none of ours is dropped, and the next one arrives', async () => {
   const { open, signIn } = await startServedPages()
   const page = await open()
