@@ -6,6 +6,7 @@ import type { HookSignal } from '#backend/agents/adapters/hooks/hook-event.ts'
 import { blocksFromHookFacts } from '#backend/storage/insights/folding/hook-facts.ts'
 import { parseSessionFacts } from '#backend/storage/insights/folding/session-facts.ts'
 import { writeFiles } from '#test/kit/folders.ts'
+import type { TerminalSession } from './terminal-session.ts'
 import { openTerminalAgents } from './testing/test-terminal-agents.ts'
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
@@ -310,6 +311,20 @@ describe('typing', () => {
     type('\x03')
     await pass(1000)
     expect(sent).toEqual(['one', 'two'])
+  })
+
+  test('a message waits until a program that was found again in its turn has told whether it shows a dialog', async () => {
+    const { service, session, hook } = await startTurn()
+    Object.assign((session as TerminalSession).run, { freshProcess: false, hookSeenSinceSpawn: false })
+    const send = vi.fn<() => Promise<void>>(async () => {})
+    service.holdUnattendedSend(session, { prompt: 'one', attachmentNames: [], send, drop() {} }, { atHead: false })
+    await pass(1000)
+    hook(permission)
+    await pass(1000)
+    expect(send).not.toHaveBeenCalled()
+    hook({ type: 'prompt_resolved', requestId: 'r' } as HookSignal)
+    await pass(1000)
+    expect(send).toHaveBeenCalledOnce()
   })
 
   test('what is pasted while the program starts is one staged paste, and is never submitted', async () => {

@@ -16,8 +16,12 @@ function isLineTaken(session: TerminalSession): boolean {
   const { run, retainedPrompt } = session
   // What Orvane is typing right now is on the line too, but only for a moment.
   const isOwnText = run.draftFromEscape || retainedPrompt?.written === true
-  return (run.draftLine.dirty && !isOwnText) || isInDialog(session)
+  return (run.draftLine.dirty && !isOwnText) || isInDialog(session) || mayBeInDialog(session)
 }
+
+/** The program was found again in a turn. If that has come to a dialog, its hooks have yet to say so again. */
+const mayBeInDialog = ({ run, statusFromOutput }: TerminalSession): boolean =>
+  run.turnOpen && !run.freshProcess && !statusFromOutput && !run.hookSeenSinceSpawn && !run.hooksSilentLapsed
 
 export function holdUnattendedSend(session: TerminalSession, held: HeldTerminalSend, atHead: boolean): void {
   session.heldUnattended = atHead ? [held, ...session.heldUnattended] : [...session.heldUnattended, held]

@@ -1,26 +1,39 @@
 import type { AdmittedPrompt } from '../prompts/outgoing-prompt.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 
-/** What is stored, under the prompt's id, while the agent that it is for is being started. */
+/** What is stored, under the prompt's id, until its agent has it. */
 export interface BegunPrompt {
   sessionId: string
   prompt: AdmittedPrompt
+  /** The agent runs in a terminal, which holds the prompt back. */
+  isHeld?: boolean
 }
 
-/** Notes the prompt until its session has an agent: when this back end is killed over it, the next one goes on. */
-export async function whileNoted<T>(
+/** When this back end ends before the result is called, the next one goes on with the prompt. */
+export function notePrompt(
   { db, operations }: Pick<DeliveryRoom, 'db' | 'operations'>,
-  { sessionId, prompt }: BegunPrompt,
+  { prompt, ...begun }: BegunPrompt,
+): () => void {
+  const { promptId } = prompt
+  // Its files were looked up already.
+  db.noteBegunWork('prompt', promptId, { ...begun, prompt: { ...prompt, composer: false } } satisfies BegunPrompt)
+  return () => {
+    if (!operations.isShuttingDown && !db.isClosed()) db.endBegunWork(promptId)
+  }
+}
+
+/** Notes the prompt until its session has an agent. */
+export async function whileNoted<T>(
+  room: Pick<DeliveryRoom, 'db' | 'operations'>,
+  begun: BegunPrompt,
   start: () => Promise<T>,
 ): Promise<T> {
-  const { promptId, inboxOnly } = prompt
   // Whoever has something in the inbox wakes the agent again.
-  if (inboxOnly) return start()
-  // Its files were looked up already.
-  db.noteBegunWork('prompt', promptId, { sessionId, prompt: { ...prompt, composer: false } } satisfies BegunPrompt)
+  if (begun.prompt.inboxOnly) return start()
+  const forget = notePrompt(room, begun)
   try {
     return await start()
   } finally {
-    if (!operations.isShuttingDown && !db.isClosed()) db.endBegunWork(promptId)
+    forget()
   }
 }

@@ -2,8 +2,12 @@ import { runsInTerminal } from '../records/resumable.ts'
 import type { BegunPrompt } from './begun-prompts.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 import { sendPrompt } from './send-prompt.ts'
+import { holdUnattendedTerminalSend, reportDropToSender } from './terminal-delivery.ts'
 
-/** Goes on with the prompts for sleeping sessions whose agents the last back end was still starting when it ended. */
+/**
+ * Goes on with the prompts for sleeping sessions whose agents the last back end was still starting when it ended, and
+ * with those that terminals held back.
+ */
 export async function resumeCutOffPrompts(room: DeliveryRoom): Promise<void> {
   const { db, logger, operations } = room
   const launches = new Set(db.listBegunWork('launch').map(({ id }) => id))
@@ -18,7 +22,19 @@ export async function resumeCutOffPrompts(room: DeliveryRoom): Promise<void> {
     }
     if (!operations.isShuttingDown && !db.isClosed()) db.endBegunWork(prompt.promptId)
   }
-  await Promise.all(db.listBegunWork<BegunPrompt>('prompt').map(({ details }) => resume(details)))
+  const begun = db.listBegunWork<BegunPrompt>('prompt').map(({ details }) => details)
+  for (const prompt of begun) if (prompt.isHeld) holdAgain(room, prompt)
+  await Promise.all(begun.filter(({ isHeld }) => !isHeld).map(resume))
+}
+
+/** The program that it waited for may have ended with the last back end. */
+function holdAgain(room: DeliveryRoom, { sessionId, prompt }: BegunPrompt): void {
+  const { db, launching, live } = room
+  const terminal = live.terminal.get(sessionId)
+  if (terminal) return holdUnattendedTerminalSend(room, terminal, prompt, (held) => sendPrompt(room, sessionId, held))
+  const { adapterId = '' } = db.getSessionMetadata(sessionId) ?? {}
+  db.endBegunWork(prompt.promptId)
+  reportDropToSender(room, sessionId, launching.getAdapterMap().get(adapterId)?.name ?? adapterId, prompt)
 }
 
 /** One that was not stored yet is still with its sender, and one that an agent may have had is not sent again. */

@@ -51,7 +51,7 @@ test.each([
 test('a message that nobody waits for gives way to the person, and its sender learns when it is given up', async () => {
   const held: { message: HeldTerminalSend; atHead: boolean }[] = []
   let isOccupied = true
-  const { manager, send, tellSender } = openTerminal({
+  const { manager, send, tellSender, context, db } = openTerminal({
     isInputOccupied: () => isOccupied,
     holdUnattendedSend: (_, message, { atHead }) => void held.push({ message, atHead }),
   })
@@ -81,6 +81,13 @@ test('a message that nobody waits for gives way to the person, and its sender le
   held.at(-1)!.message.drop()
   await new Promise(setImmediate)
   expect([onDropped.mock.calls.length, tellSender.mock.calls.length]).toEqual([2, 1])
+
+  // As after a restart that the program did not outlive.
+  await deliver('session_send')
+  context.live.terminal.delete('t')
+  await manager.resumeCutOffPrompts()
+  await vi.waitFor(() => expect(tellSender).toHaveBeenCalledTimes(2))
+  expect(db.listBegunWork('prompt')).toEqual([])
 })
 
 test.each([

@@ -2,6 +2,7 @@ import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
 import type { OutgoingPrompt, AdmittedPrompt } from '../prompts/outgoing-prompt.ts'
 import { later } from '../registry/ownership.ts'
 import { TerminalPromptRejectedError } from '../session-errors.ts'
+import { notePrompt } from './begun-prompts.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 
 /** As much of a message as its sender is reminded of. */
@@ -50,8 +51,8 @@ export function assertNoStagedPromptAhead(
   throw new TerminalPromptRejectedError('staged_prompt_waiting', `The prompt was not sent. ${reason}`)
 }
 
-/** Keeps the prompt until the person has cleared the input line. */
-function holdUnattendedTerminalSend(
+/** Keeps the prompt until the person has cleared the input line, for as long as the program runs. */
+export function holdUnattendedTerminalSend(
   room: DeliveryRoom,
   session: TerminalAgentSession,
   prompt: AdmittedPrompt,
@@ -61,11 +62,14 @@ function holdUnattendedTerminalSend(
   const { id, adapterName } = session
   const { text, attachments, origin, heldReplay = false, onHeld, onDropped } = prompt
   const sender = origin?.kind === 'session' ? live.get(origin.sessionId)?.session : undefined
+  const forget = notePrompt(room, { sessionId: id, prompt: { ...prompt, heldReplay: false }, isHeld: true })
   const drop = () => {
+    forget()
     onDropped?.(id)
     reportDropToSender(room, id, adapterName, prompt)
   }
   const send = async () => {
+    forget()
     try {
       await resend({ ...prompt, heldReplay: true, onHeld: undefined })
     } catch (err) {
@@ -80,7 +84,7 @@ function holdUnattendedTerminalSend(
 }
 
 /** Only an agent that sent the message with its own tool expects an answer. */
-function reportDropToSender(
+export function reportDropToSender(
   room: DeliveryRoom,
   id: string,
   adapterName: string,
