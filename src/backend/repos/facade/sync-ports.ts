@@ -30,8 +30,11 @@ export interface SyncGitPort {
   ): Promise<void>
 }
 
-/** Output that can be parsed, whatever the person's settings, and a rebase that moves no branch but its own. */
-const syncConfigs = [...logReadConfigs, '-c', 'rebase.updateRefs=false']
+/**
+ * Output that can be parsed, whatever the person's settings, and a rebase that moves no branch but its own. Files with other
+ * line ends than git will give them are no reason to stop.
+ */
+const syncConfigs = [...logReadConfigs, '-c', 'rebase.updateRefs=false', '-c', 'core.safecrlf=false']
 
 export function createSyncGitPort(lib: GitLibrary, repoPath: string): SyncGitPort {
   return {

@@ -189,12 +189,12 @@ export async function buildWorkdirTree(
     }
     if (includeStaged) await addLayer('staged')
     if (includeUnstaged) {
-      await index.exec(['-c', 'core.safecrlf=false', 'add', '--update'])
+      await index.exec(['add', '--update'])
       await addLayer('unstaged')
     }
     if (includeUntracked) {
       const untracked = await listUntrackedFiles(git)
-      await index.exec(['-c', 'core.safecrlf=false', 'update-index', '--add', '--remove', '-z', '--stdin'], {
+      await index.exec(['update-index', '--add', '--remove', '-z', '--stdin'], {
         stdin: untracked.map((path) => `${path}\0`).join(''),
       })
       await addLayer('untracked')

@@ -58,7 +58,9 @@ test('the risk of an apply is the worst that it would do', () => {
 
 test('a backup holds untracked files of any name, and leaves index and working tree alone', async () => {
   const { repository, port } = await openRepository()
-  writeFiles(repository.path, { a: '2\n', 'é *.txt': 'new', '.git/info/exclude': 'ignored', ignored: '' })
+  for (const setting of ['autocrlf=input', 'safecrlf=true'])
+    await repository.git('config', ...`core.${setting}`.split('='))
+  writeFiles(repository.path, { a: '2\n', 'é *.txt': 'new\r\n', '.git/info/exclude': 'ignored', ignored: '' })
   const before = await repository.git('status', '--porcelain')
   const { workdirBackupSha = '', workdirClean, headBranch } = await captureWorkspace(port)
   expect([workdirClean, headBranch, await repository.git('status', '--porcelain')]).toEqual([false, 'main', before])
