@@ -96,6 +96,7 @@ export function createAgentLaunching({
     environment: createCapturedEnvironment(env),
     env,
     onPath: (entries) => void (env.PATH = joinPath([...entries, ...pathEntries(env)])),
+    onLatePath: () => void launching.installs.announceAdapters(),
   })
   const programs = createAgentPrograms({
     loginShell,

@@ -26,6 +26,8 @@ export interface AdapterInstallService
   extends AdapterMutations, Pick<AdapterUpdates, 'listAdapterUpdates' | 'dismissAdapterUpdateNotice'> {
   registry: PackageRegistry
   listAdapters(): Promise<AgentListEntry[]>
+  /** Says so when the list is another one than it was. */
+  announceAdapters(): Promise<unknown>
   /** Looks for the agent's program afresh, after a start found none. */
   redetectAdapter(adapterId: AgentAdapterId): Promise<void>
   /** The same for all agents; answers the new list. */
@@ -114,9 +116,11 @@ export function createAdapterInstallService({
     return announceChange()
   }
 
-  const onSettings = (settings: readonly { key: string }[]) => {
-    if (!settings.some(({ key }) => key === customAgentsKey || key.startsWith(agentSettingPrefix))) return
+  const announceAdapters = () =>
     announceChange().catch((err: unknown) => logger.warn('failed to list the agents after a change', { err }))
+  const onSettings = (settings: readonly { key: string }[]) => {
+    if (settings.some(({ key }) => key === customAgentsKey || key.startsWith(agentSettingPrefix)))
+      void announceAdapters()
   }
   events.on('settings-changed', onSettings)
 
@@ -133,6 +137,7 @@ export function createAdapterInstallService({
     dismissAdapterUpdateNotice: updates.dismissAdapterUpdateNotice,
     registry,
     listAdapters,
+    announceAdapters,
     detectAdapters,
     async redetectAdapter(adapterId) {
       requireAdapter(getAdapterMap(), adapterId)

@@ -5,7 +5,7 @@ import { createRecordingLogger } from '#backend/foundation/logging/testing/recor
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { createCapturedEnvironment } from './captured-environment.ts'
 import { parseEnvDump } from './environment-dump.ts'
-import { createLoginShell } from './login-shell.ts'
+import { createLoginShell, type LoginShellOptions } from './login-shell.ts'
 
 test.each([
   { name: 'ended values', dump: 'A=1\0B=x=y\nz\0\0', expected: { env: { A: '1', B: 'x=y\nz' } } },
@@ -54,7 +54,11 @@ test('what the shell changes reaches the process, except where somebody else cha
   expect(env).toEqual({ HELD: 'process', PATH: '/bin', A: '2', B: 'user', GONE: '1', DISPLAY: ':0', NEW: '1' })
 })
 
-function openShell(script: string, env: NodeJS.ProcessEnv = { PATH: '/usr/bin:/bin' }, timeoutMs = 5000) {
+function openShell(
+  script: string,
+  env: NodeJS.ProcessEnv = { PATH: '/usr/bin:/bin' },
+  own: Partial<LoginShellOptions> = {},
+) {
   const folder = temporaryFolder({ shell: `#!/bin/sh\n${script}\n` })
   const shell = join(folder.path, 'shell')
   chmodSync(shell, 0o755)
@@ -65,7 +69,7 @@ function openShell(script: string, env: NodeJS.ProcessEnv = { PATH: '/usr/bin:/b
     folder,
     env,
     onPath,
-    login: createLoginShell({ logger, environment, env, shell, skip: false, onPath, timeoutMs }),
+    login: createLoginShell({ logger, environment, env, shell, skip: false, onPath, ...own }),
   }
 }
 /** As a shell does it that was started with `-i -l -c COMMAND`. */
@@ -90,10 +94,21 @@ test.each([
     expected: { exitStatus: null, error: expect.stringContaining('timed out') },
   },
 ])('a login shell that $name leaves the path as it is', async ({ script, expected }) => {
-  const { login, onPath } = openShell(script, { PATH: '/usr/bin:/bin' }, 500)
+  const { login, onPath } = openShell(script, { PATH: '/usr/bin:/bin' }, { timeoutMs: 500 })
   expect(await login.captureLoginShellPath()).toEqual(['/usr/bin', '/bin'])
   expect(onPath).not.toHaveBeenCalled()
   expect(login.diagnostics().shell).toMatchObject(expected)
+})
+
+test('a slow shell holds nobody up, and its answer is taken over when it comes', async () => {
+  const onLatePath = vi.fn<() => void>()
+  const { login, env } = openShell(`sleep 1; export PATH="/late:$PATH" OF_SHELL=1; ${runCommand}`, undefined, {
+    patienceMs: 100,
+    onLatePath,
+  })
+  expect(await login.captureLoginShellPath()).toEqual(['/usr/bin', '/bin'])
+  await vi.waitFor(() => expect(onLatePath).toHaveBeenCalledOnce(), 10_000)
+  expect([login.searchPath(), env.OF_SHELL]).toEqual([['/late', '/usr/bin', '/bin'], '1'])
 })
 
 test('a shell that answers no more keeps its earlier answer', async () => {

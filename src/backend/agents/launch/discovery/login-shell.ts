@@ -1,5 +1,6 @@
 import { delimiter } from 'node:path'
 import { isatty } from 'node:tty'
+import { waitWithTimeout } from '#common/async/cancellation.ts'
 import { findUserShell } from '#backend/foundation/processes/user-shell.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { CapturedEnvironment, EnvironmentChanges } from './captured-environment.ts'
@@ -23,7 +24,8 @@ export interface LoginShell {
   /**
    * The search path of the user's own shell, which a program started from a dock or a start menu doesn't inherit.
    * The first call runs the shell and later ones share its answer; `again` runs it anew and keeps the earlier answer if
-   * the shell gives none. Whoever starts a program waits for it first.
+   * the shell gives none. Whoever starts a program waits for it first, but not for long: a slow shell's answer is taken
+   * over when it comes.
    */
   captureLoginShellPath(options?: { again?: boolean }): Promise<readonly string[]>
   /** What is known of it by now: our own, until the shell has answered. */
@@ -43,10 +45,14 @@ export interface LoginShellOptions {
   skip?: boolean
   onPath?: (entries: readonly string[]) => void
   onEnvironment?: (changes: EnvironmentChanges) => void
+  /** The shell has told its search path after others had stopped waiting for it. */
+  onLatePath?: () => void
+  patienceMs?: number
   timeoutMs?: number
 }
 
-const captureTimeoutMs = 5000
+const standardPatienceMs = 5000
+const captureTimeoutMs = 30_000
 const slowCaptureMs = 2000
 const keptOutputLength = 512
 
@@ -71,6 +77,8 @@ export function createLoginShell({
   skip = process.platform === 'win32' || isatty(0),
   onPath,
   onEnvironment,
+  onLatePath,
+  patienceMs = standardPatienceMs,
   timeoutMs = captureTimeoutMs,
 }: LoginShellOptions): LoginShell {
   const diagnostics: Record<string, CaptureDiagnostics> = {}
@@ -105,14 +113,24 @@ export function createLoginShell({
     return captured
   }
   const fallbackPath = () => splitPath(env.PATH ?? '')
+  const searchPath = () => (captured.length > 0 ? captured : fallbackPath())
+
+  async function captureWithPatience(again: boolean): Promise<readonly string[]> {
+    const capturing = capture(again)
+    const path = await waitWithTimeout(capturing, patienceMs)
+    if (path) return path
+    const known = captured
+    void capturing.then(() => captured !== known && onLatePath?.())
+    return searchPath()
+  }
 
   return {
     captureLoginShellPath({ again = false } = {}) {
       if (skip) return Promise.resolve(fallbackPath())
-      if (!capturing || again) capturing = capture(again)
+      if (!capturing || again) capturing = captureWithPatience(again)
       return capturing
     },
-    searchPath: () => (captured.length > 0 ? captured : fallbackPath()),
+    searchPath,
     captureHostShell(hostShell, flag) {
       const key = JSON.stringify([hostShell, flag])
       const known = hostCaptures.get(key)
