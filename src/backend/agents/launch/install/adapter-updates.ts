@@ -49,6 +49,8 @@ export interface AdapterUpdatesOptions {
 }
 
 const dismissedKey = 'agentUpdates.dismissedVersions'
+/** What version managers put on the search path stays the same file when the program behind it is updated. */
+const versionMaxAgeMs = 3_600_000
 
 export function createAdapterUpdates(options: AdapterUpdatesOptions): AdapterUpdates {
   const { getAdapterMap, programs, versions, registry, db, events, logger } = options
@@ -68,7 +70,8 @@ export function createAdapterUpdates(options: AdapterUpdatesOptions): AdapterUpd
     const copy = path === null ? undefined : programs.resolve(adapter)?.applicationCopy
     // An agent of the user's own may do anything when it is started, also with `--version`.
     const mayAsk = path !== null && !adapter.checkInstalled
-    const version = copy?.version ?? (mayAsk ? await versions.probeProgramVersion(path) : null)
+    const version =
+      copy?.version ?? (mayAsk ? await versions.probeProgramVersion(path, { maxAgeMs: versionMaxAgeMs }) : null)
     installedVersions.set(adapter.id, version)
     return path === null ? null : { path, version, isApplicationCopy: copy !== undefined }
   }

@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { InstallMethod } from '#backend/agents/adapters/members/install.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
@@ -46,6 +46,20 @@ test.each([
   const failures = t.collect('agent-install-failed')
   await expect(t.installs.installAdapter('a', 'm')).rejects.toThrow(message)
   expect(failures[0]!.message).toContain(message)
+})
+
+test('an update behind the launcher of a version manager is noticed within the hour', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const t = openTestLaunching([{ updateArgs: ['update'] }])
+  t.writeProgram('made-up-agent', 'cat "$0.version"')
+  const install = async (version: string) => {
+    writeFileSync(join(t.home, 'bin/made-up-agent.version'), version)
+    return (await t.installs.listAdapterUpdates())[0]!.installedVersion
+  }
+  expect([await install('1.0.0'), await install('2.0.0')]).toEqual(['1.0.0', '1.0.0'])
+  vi.setSystemTime(Date.now() + 3_600_001)
+  expect(await install('2.0.0')).toBe('2.0.0')
 })
 
 test('a cancelled install ends with all that it started, and one that waits never runs', async () => {
