@@ -52,6 +52,7 @@ test('only what a change makes untrue is read again', async () => {
     [{ origin: 'watcher', paths: ['src'] }, ['status', 'written']],
     [{ origin: 'watcher' }, ['status', 'untouched', 'written']],
     [{ scopes: ['refs'] }, ['log', 'status']],
+    [{ scopes: ['config'] }, ['log', 'status']],
     [{ scopes: ['worktree-state'], paths: ['src/x'] }, ['status', 'untouched', 'written']],
     [{ scopes: ['all'], repoPaths: ['/b'] }, ['other worktree']],
   ]

@@ -121,6 +121,11 @@ export const configScopeKeys: KeysOf = (path) => [
   queryKeys.gitRemotes(path),
   queryKeys.gitHeadPushed(path),
   queryKeys.gitDefaultBranch(path),
+  // An upstream may be what the branch is compared with.
+  queryKeys.gitLogScopedRoot(path),
+  queryKeys.gitDiffBaseRoot(path),
+  queryKeys.gitFileContentsRoot(path, 'base'),
+  queryKeys.gitMergeBaseRoot(path),
   queryKeys.gitPublishTarget(path),
   queryKeys.gitStatus(path),
   queryKeys.worktreeSignals(path),
