@@ -34,6 +34,7 @@ import {
   changeAssistantPanel,
   closeAskOrvane,
   openAskOrvane,
+  showStartedChat,
   useAssistantPanel,
   type PanelTab,
 } from '#ui/foundation/assistant-panel.ts'
@@ -265,7 +266,7 @@ function ChatContent({ target, active, location, focusRequest, onLookAgain }: Ch
           onSourceRemoved={() => setContinuation((now) => now && { ...now, source: { ...now.source, include: false } })}
           onStarted={(sessionId) => {
             setContinuation(undefined)
-            openAskOrvane({ sessionId })
+            showStartedChat(sessionId)
           }}
           onAuthRequired={(prompt) => openAttempt?.({ prompt, accountId: null }, document.activeElement)}
         />

@@ -12,7 +12,7 @@ import { askOrvaneDraft } from '#ui/foundation/assistant-panel.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { continuationPrompt, type DraftSource } from '#ui/foundation/drafts/composer-draft.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
-import { usePageValue } from '#ui/foundation/page-value.ts'
+import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { countAttachments, createId } from '#ui/session/composer/attachments/composer-attachment.ts'
 import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
@@ -35,6 +35,13 @@ import { recordReportedLocation, type PanelLocation } from './panel-location.ts'
 
 /** The agent that answered last. */
 const lastAgent = createStoredValue('askOrvaneAgent', parseLaunchOverrides)
+
+/** A chat is starting. It goes on doing so while the person looks at another one. */
+const isStarting = createPageValue(false)
+
+const noIdentity = { key: '', sessionId: '', initialPromptId: '' }
+/** The same prompt, sent again after a failure, asks for the same chat. */
+let identity = noIdentity
 
 const noSuggestions: readonly never[] = []
 
@@ -74,11 +81,8 @@ export function NewChat(props: NewChatProps) {
     return isKept ? { agent: stored, agentChosen: true } : {}
   })
   const { picker, agent, readSelection } = useComposerAgent({ draft, onChange: setDraft, surface: askPanelSurface })
-  const [isUploading, setUploading] = useState(false)
-  const start = useStartPanelSession(onAuthRequired)
-  /** The same prompt, sent again after a failure, asks for the same chat. */
-  const identity = useRef({ key: '', sessionId: '', initialPromptId: '' })
-  const isBusy = isUploading || start.isPending
+  const { mutateAsync: start } = useStartPanelSession(onAuthRequired)
+  const isBusy = usePageValue(isStarting)
   const isEmpty = useDraft(prompt, saysNothing) && !source
 
   useEffect(() => composer.current?.focus(), [focusRequest])
@@ -86,26 +90,32 @@ export function NewChat(props: NewChatProps) {
   async function send(written: string): Promise<void> {
     // What was dictated a moment ago stands in the prompt, and is not drawn yet.
     const isSilent = written === '' && saysNothing(prompt.read())
-    const text = isSilent && source ? continuationPrompt : written
+    if (isStarting.read() || (isSilent && !source) || composer.current?.isPreparing()) return
+    isStarting.set(true)
+    try {
+      await startChat(isSilent ? continuationPrompt : written)
+    } finally {
+      isStarting.set(false)
+    }
+  }
+
+  async function startChat(text: string): Promise<void> {
     const selection = readSelection()
     const { adapterIdOverride: adapterId, accountId, presetId, presetEdited } = selection
-    if (isBusy || (isSilent && !source) || !agent || adapterId === null || !isStartable(agent)) return
-    if (composer.current?.isPreparing()) return
+    if (!agent || adapterId === null || !isStartable(agent)) return
     const given = prompt.read().attachments
     const key = [adapterId, accountId, text, given.map(({ id }) => id).join(), source?.sessionId].join('\0')
-    if (identity.current.key !== key) {
-      identity.current = { key, sessionId: crypto.randomUUID(), initialPromptId: createId() }
-    }
-    setUploading(true)
+    if (identity.key !== key) identity = { key, sessionId: crypto.randomUUID(), initialPromptId: createId() }
+    const { sessionId, initialPromptId } = identity
+
     const uploader = { ...createAttachmentUploader(client, access), attachLink: undefined }
     const uploaded = await uploadPromptAttachments(given, { kind: 'staging' }, uploader).catch(() => undefined)
-    setUploading(false)
     // A notice has told why.
     if (!uploaded) return
     prompt.setAttachments(uploaded.updated)
     lastAgent.update(() => selection)
 
-    const { sessionId, initialPromptId } = identity.current
+    const sent = prompt.read()
     const overrides = toSelectionOverrides(selection)
     const request = {
       adapterId,
@@ -119,24 +129,24 @@ export function NewChat(props: NewChatProps) {
       location,
       ...(source && { sourceSessionId: source.sessionId, origin: 'from-session' as const }),
     }
-    start.mutate(request, {
-      onSuccess({ stagedMissing = [], promptDelivered, promptRetained }) {
-        identity.current = { key: '', sessionId: '', initialPromptId: '' }
-        const sent = prompt.read()
-        prompt.clear()
-        // What the agent didn't get stands in the composer of its chat.
-        if (promptDelivered === false && !promptRetained) sessionDrafts.draftOf(sessionId).write(sent)
-        if (stagedMissing.length > 0) {
-          toast.warning({
-            title: t('taskComposer.stagedMissing.title'),
-            message: t('taskComposer.stagedMissing.message'),
-            items: stagedMissing.map((primary) => ({ primary })),
-          })
-        }
-        recordReportedLocation(sessionId, location)
-        onStarted(sessionId)
-      },
-    })
+    // A notice tells why a chat could not start.
+    const started = await start(request).catch(() => undefined)
+    if (!started) return
+    const { stagedMissing = [], promptDelivered, promptRetained } = started
+    identity = noIdentity
+    // Another chat may have moved its own draft here by now.
+    if (prompt.read().text === sent.text) prompt.clear()
+    // What the agent didn't get stands in the composer of its chat.
+    if (promptDelivered === false && !promptRetained) sessionDrafts.draftOf(sessionId).write(sent)
+    if (stagedMissing.length > 0) {
+      toast.warning({
+        title: t('taskComposer.stagedMissing.title'),
+        message: t('taskComposer.stagedMissing.message'),
+        items: stagedMissing.map((primary) => ({ primary })),
+      })
+    }
+    recordReportedLocation(sessionId, location)
+    onStarted(sessionId)
   }
   const menu = useSessionComposerActions({
     taskId: undefined,

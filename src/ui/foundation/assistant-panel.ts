@@ -60,6 +60,11 @@ export function openAskOrvane({ tab = 'chat', sessionId }: { tab?: PanelTab; ses
   changeAssistantPanel({ mounted: true, open: true, tab, ...chat, openRequest: openRequest + 1 })
 }
 
+/** Shows a chat that has just begun, unless the person has gone on to another one by then. */
+export function showStartedChat(sessionId: string): void {
+  if (panel.read().chatId === null) changeAssistantPanel({ chatId: sessionId })
+}
+
 export const closeAskOrvane = (): void => changeAssistantPanel({ open: false })
 
 /** The key of a tab closes the panel while that tab is shown. */
