@@ -265,6 +265,13 @@ describe('typing', () => {
     expect(session.toRecord().terminalPromptDelivery).toMatchObject({ status: 'uncertain', promptPreview: 'Next' })
   })
 
+  test('a backslash at the end of a prompt is kept away from the Enter, which would only break the line', async () => {
+    const { service, session, typed } = await atRest()
+    void service.send(session, String.raw`Look in C:\logs` + '\\', { promptId: 'p' })
+    await pass(1000)
+    expect(typed).toEqual([String.raw`Look in C:\logs\ `, '\r'])
+  })
+
   test('a prompt that no hook confirms is in doubt, until the program quotes it', async () => {
     const { service, session, typed, hook } = await atRest()
     void service.send(session, 'Next', { promptId: 'p' })

@@ -172,7 +172,9 @@ export async function typeTerminalPrompt(
   if (run.draftLine.dirty && !passesLine) return 'input_line_not_empty'
 
   const composed = withContext(session, prompt)
-  const parts = [composed.text && files.length > 0 ? `${composed.text} ` : composed.text, ...files].filter(Boolean)
+  // Behind a backslash, many programs take the Enter for a line break.
+  const needsBlank = composed.text.endsWith('\\') || (composed.text !== '' && files.length > 0)
+  const parts = [needsBlank ? `${composed.text} ` : composed.text, ...files].filter(Boolean)
   const lastKeyAt = run.lastUserInputAt
   beforeWrite?.()
   for (const part of parts) writeOwnInput(session, toTypedText(part, run.takesPastes))
