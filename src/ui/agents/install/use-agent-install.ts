@@ -31,25 +31,22 @@ export function useAgentInstall(
   onInstalled?: (adapterId: string) => void,
 ): AgentInstall {
   const t = useTranslation()
-  const { data, error, isPending, mutate } = useInstallAdapter()
+  const { last, mutate } = useInstallAdapter(adapterId)
   const [installer] = installers ?? []
-  const hasFailed = error !== null || (data !== undefined && data.exitCode !== 0)
+  const hasFailed = last?.status === 'error' || (last?.status === 'success' && last.data?.exitCode !== 0)
   return {
     command: installer?.command,
-    isInstalling: isPending,
-    problem: hasFailed ? [t('agentInstall.failed'), error?.message].filter(Boolean).join(' ') : undefined,
+    isInstalling: last?.status === 'pending',
+    problem: hasFailed ? [t('agentInstall.failed'), last?.error?.message].filter(Boolean).join(' ') : undefined,
     install:
       installer &&
       (() =>
-        mutate(
-          { adapterId, methodId: installer.id },
-          {
-            onSuccess({ exitCode }) {
-              if (exitCode !== 0) return
-              toast.success({ title: t('agentInstall.done', { name }) })
-              onInstalled?.(adapterId)
-            },
+        mutate(installer.id, {
+          onSuccess({ exitCode }) {
+            if (exitCode !== 0) return
+            toast.success({ title: t('agentInstall.done', { name }) })
+            onInstalled?.(adapterId)
           },
-        )),
+        })),
   }
 }

@@ -183,3 +183,21 @@ test('an agent that is missing is installed, and then chosen', async () => {
   await vi.waitFor(() => expect(installAdapter).toHaveBeenCalledWith('three', 'npm'))
   expect(onChange).toHaveBeenLastCalledWith(expect.objectContaining({ adapterIdOverride: 'three' }), 'agent')
 })
+
+test('whoever comes back to an install finds it at work, and then why it failed', async () => {
+  const installing = Promise.withResolvers<never>()
+  await openPicker({}, { installAdapter: () => installing.promise })
+  const install = page.getByRole('button', { name: 'Install Agent Three' })
+  const openInstalls = async () => {
+    await userEvent.click(agentButton)
+    await userEvent.click(page.getByRole('option', { name: 'Install another agent' }))
+  }
+  await openInstalls()
+  await userEvent.click(install)
+  await userEvent.keyboard('{Escape}')
+  await expect.element(install).not.toBeInTheDocument()
+  await openInstalls()
+  await expect.element(install).toHaveAttribute('aria-busy', 'true')
+  installing.reject(new Error('npm is missing'))
+  await expect.element(page.getByRole('alert')).toHaveTextContent('npm is missing')
+})

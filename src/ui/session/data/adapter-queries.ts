@@ -1,4 +1,12 @@
-import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import {
+  queryOptions,
+  useMutation,
+  useMutationState,
+  useQuery,
+  useQueryClient,
+  type MutationState,
+} from '@tanstack/react-query'
+import type { MutationResult } from '#common/agents/installs.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
@@ -86,14 +94,21 @@ export const agentAccountsQuery = ({ agent }: Pick<BackendClient, 'agent'>) =>
     staleTime: Infinity,
   })
 
-export function useInstallAdapter() {
+/** An install takes minutes: whoever comes back to the agent finds how it stands, or how it ended. */
+export function useInstallAdapter(adapterId: string) {
   const { agent } = useBackendClient()
   const queryClient = useQueryClient()
-  return useMutation({
-    mutationFn: ({ adapterId, methodId }: { adapterId: string; methodId: string }) =>
-      agent.installAdapter(adapterId, methodId),
+  const mutationKey = ['install-agent', adapterId]
+  const { mutate } = useMutation({
+    mutationKey,
+    mutationFn: (methodId: string) => agent.installAdapter(adapterId, methodId),
     onSuccess: () => queryClient.invalidateQueries({ queryKey: queryKeys.agentAdapters() }),
   })
+  const last = useMutationState({
+    filters: { mutationKey, exact: true },
+    select: ({ state }) => state as MutationState<MutationResult>,
+  }).at(-1)
+  return { mutate, last }
 }
 
 /** A new account has no login yet. */
