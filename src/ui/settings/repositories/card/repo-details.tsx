@@ -140,7 +140,8 @@ function Description({ repo: { description }, found, save }: DescriptionProps) {
       onBlur={() => {
         if (draft === null || draft === text) return setDraft(null)
         save({ description: draft.trim() || null }).then(
-          () => setDraft(null),
+          // The person may have gone on writing.
+          () => setDraft((now) => (now === draft ? null : now)),
           (err: Error) => reportTaskFailure('repo.card.saveFailed', err),
         )
       }}
