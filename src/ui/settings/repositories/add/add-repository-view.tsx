@@ -13,6 +13,7 @@ import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import { cloneOrAdoptRepository } from '#ui/providers/data/clone-repository.ts'
 import { Subpage } from '#ui/settings/frame/subpage.tsx'
 import { RepoDescriptionField } from '../card/description-field.tsx'
@@ -134,7 +135,7 @@ function useCloneTarget(state: AddRepositoryState) {
   return clone && data
 }
 
-function useSubmit(send: Send, onAdded: AddRepositoryViewProps['onAdded']) {
+function useSubmit(send: Send, show: AddRepositoryViewProps['onAdded']) {
   const t = useTranslation()
   const { app, git } = useBackendClient()
   const queryClient = useQueryClient()
@@ -143,6 +144,9 @@ function useSubmit(send: Send, onAdded: AddRepositoryViewProps['onAdded']) {
     isShown.current = true
     return () => void (isShown.current = false)
   }, [])
+
+  /** Whoever has left meanwhile stays where they are. */
+  const onAdded: typeof show = (repoId) => isShown.current && show(repoId)
 
   function fail(title: string, err: unknown): void {
     toast.error({ title, message: errorMessage(err), cause: err })
@@ -167,17 +171,18 @@ function useSubmit(send: Send, onAdded: AddRepositoryViewProps['onAdded']) {
     if (target.status === 'tracked') return onAdded(target.repoId)
     const adding = cloneOrAdoptRepository(app, git, queryClient, { ...options, ...words })
     if (target.status === 'conflict') return onAdded((await adding).id)
-    // A clone takes its time, and needs nobody to wait for it here.
+    // A clone takes its time, and needs nobody to wait for it here. Only the page then adds it, as it was described.
     onAdded(null)
-    adding.then(
-      ({ name: cloned }) => toast.success({ title: t('repo.add.cloned', { name: cloned }) }),
-      (err: unknown) =>
-        toast.error({
-          title: t('repo.add.cloneFailed', { url: inspection.url }),
-          message: errorMessage(err),
-          cause: err,
-        }),
-    )
+    const release = holdUnsavedWork()
+    const { url } = inspection
+    const id = toast.info({ id: `clone ${url}`, title: t('repo.add.cloning', { url }), duration: Infinity })
+    adding
+      .then(
+        ({ name: cloned }) => toast.success({ id, title: t('repo.add.cloned', { name: cloned }) }),
+        (err: unknown) =>
+          toast.error({ id, title: t('repo.add.cloneFailed', { url }), message: errorMessage(err), cause: err }),
+      )
+      .finally(release)
   }
 
   return async (state: Extract<AddRepositoryState, { step: 'card' | 'create' }>) => {
