@@ -23,14 +23,19 @@ interface DiscardStep {
   restore: string[]
 }
 
-/** A chosen path stands for itself and for all that is below it. */
+/** A chosen folder stands for all that is below it. */
 function groupByChosenPath<File extends { path: string }>(
   chosen: readonly string[],
   files: readonly File[],
+  changed: readonly { path: string }[] = files,
 ): Map<string | undefined, File[]> {
   const isChosen = new Set(chosen)
-  return Map.groupBy(files, ({ path }) =>
-    ['.', ...ancestorsOf(path), path].find((candidate) => isChosen.has(candidate)),
+  // A deleted file may have a folder in its place by now, whose files nobody chose.
+  const folders = isChosen.difference(new Set(changed.map(({ path }) => path)))
+  return Map.groupBy(
+    files,
+    ({ path }) =>
+      ['.', ...ancestorsOf(path)].find((folder) => folders.has(folder)) ?? (isChosen.has(path) ? path : undefined),
   )
 }
 
@@ -90,7 +95,9 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
     const nested = untracked.find(({ path }) => path.endsWith('/'))
     if (nested) throw commandFailed(`Refusing to discard a repository of its own: ${nested.path}`)
 
-    const [changedBelow, untrackedBelow] = [groupByChosenPath(names, status.files), groupByChosenPath(names, untracked)]
+    const changed = [...status.files, ...untracked]
+    const changedBelow = groupByChosenPath(names, status.files, changed)
+    const untrackedBelow = groupByChosenPath(names, untracked, changed)
     const steps: DiscardStep[] = []
     for (const [name, path] of chosen) {
       const files = untrackedBelow.get(name)?.map((file) => file.path) ?? []
@@ -145,14 +152,18 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
           const done = steps.slice(0, completed)
           const [removed, restored] = [done.flatMap(({ remove }) => remove), done.flatMap(({ restore }) => restore)]
           await removeEmptyFolders(root, removed)
+          let occupied: string | undefined
           try {
             await repo.staging.unstageFiles(done.flatMap(({ unstage }) => unstage))
-            await repo.operations.restore(await onlyFree(root, restored))
+            const free = new Set(await onlyFree(root, restored))
+            await repo.operations.restore([...free])
+            occupied = restored.find((path) => !free.has(path))
           } catch (err) {
             await writeFromIndex(repo, await onlyFree(root, [...removed, ...restored]))
             throw err
           }
           if (failure) throw failure
+          if (occupied) throw commandFailed(`${occupied} was not restored, because something else is in its place`)
         } finally {
           const scope = steps
             .flatMap(({ remove, restore }) => [...remove, ...restore])

@@ -281,6 +281,16 @@ test('a discard that fails halfway leaves no file missing', async () => {
   expect(readFileSync(join(path, 'c'), 'utf8')).toBe('work')
 })
 
+test('discarding the deletion of a file keeps the folder that took its place, unless that goes too', async () => {
+  const { git, repository, path } = await openGitPage({ page: 'base' })
+  rmSync(join(path, 'page'))
+  writeFiles(path, { 'page/index': 'new' })
+  await expect(git.discard(path, ['page'])).rejects.toThrow('something else is in its place')
+  expect(readFileSync(join(path, 'page/index'), 'utf8')).toBe('new')
+  await git.discard(path, ['page', 'page/index'])
+  expect(await repository.git('status', '--porcelain')).toBe('')
+})
+
 test('a submodule keeps its changes, and says so when they alone are to be discarded', async () => {
   const { git, repository, path } = await openGitPage()
   await repository.git('clone', '--quiet', path, 'library')
