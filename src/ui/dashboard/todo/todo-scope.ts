@@ -17,6 +17,9 @@ export interface TodoScope {
   repos: readonly string[]
 }
 
+/** Always the same one: the whole list is put together anew for another. */
+const allRepositories: readonly string[] = []
+
 export const todoScopeOf = (search: {
   scope?: 'everything' | undefined
   repos?: readonly string[] | undefined
@@ -24,7 +27,7 @@ export const todoScopeOf = (search: {
 }): TodoScope => ({
   scope: search.scope ?? 'related',
   windowDays: search.days ?? defaultWindowDays,
-  repos: search.repos ?? [],
+  repos: search.repos ?? allRepositories,
 })
 
 /** A list of a repository that is left out because it is so long. */
