@@ -3,6 +3,7 @@ import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import type { ChatSessionServices } from '#backend/agents/sessions/chat/session-services.ts'
 import type { Inbox } from '#backend/agents/sessions/inbox/inbox-service.ts'
 import type { TranscriptFeeds } from '#backend/agents/sessions/manager/ports/transcript-feeds.ts'
+import type { TerminalSubmissionRecovery } from '#backend/agents/sessions/submissions/submission-recovery.ts'
 import type { TerminalSessionReports } from '#backend/agents/sessions/manager/terminal-reports.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -46,6 +47,7 @@ export interface TerminalAgentPorts extends Pick<
     markSent(sessionId: string, itemIds: readonly string[], promptId: string): unknown
     revertSend(sessionId: string, promptId: string): unknown
   }
+  submissions: Pick<TerminalSubmissionRecovery, 'settle'>
   /** Asked at each use: the manager is built after this service. */
   manager: () => TerminalSessionReports
   folders: SessionFolders

@@ -273,22 +273,26 @@ describe('typing', () => {
   })
 
   test('a prompt that no hook confirms is in doubt, until the program quotes it', async () => {
-    const { service, session, typed, hook } = await atRest()
+    const { service, session, submissions, typed, hook } = await atRest()
     void service.send(session, 'Next', { promptId: 'p' })
     void service.send(session, 'Next', { promptId: 'p' })
     await pass(21_000)
     expect([typed, service.getStagedPrompt(session.id)?.prompt]).toEqual([['Next', '\r'], 'Next'])
     expect(service.relaunchBlocker(session)).toBe('queued-input')
+    expect(submissions.settle).not.toHaveBeenCalled()
     hook({ type: 'prompt_submitted', prompt: 'Next' })
     expect(service.getStagedPrompt(session.id)).toBeNull()
+    expect(submissions.settle).toHaveBeenCalledExactlyOnceWith(session.id, 'p', 'delivered')
   })
 
   test('comments are sent with the prompt that was staged, and come back when it is cancelled', async () => {
-    const { launch, service, reviewItems } = openTerminalAgents()
+    const { launch, service, reviewItems, submissions } = openTerminalAgents()
     const start = (promptId: string) => launch({ firstPrompt: { text: 'Go', promptId, reviewItems: ['c'] } })
     const [typed, cancelled] = [await start('typed'), await start('cancelled')]
     expect(reviewItems.markSent).not.toHaveBeenCalled()
     service.cancelStagedPrompt(cancelled.session.id)
+    // It would be offered a second time.
+    expect(submissions.settle).toHaveBeenCalledExactlyOnceWith(cancelled.session.id, 'cancelled', 'delivered')
     for (const { print } of [typed, cancelled]) print()
     await pass(5000)
     expect(reviewItems.markSent).toHaveBeenCalledExactlyOnceWith(typed.session.id, ['c'], 'typed')

@@ -53,6 +53,7 @@ export function createSessions(
     agentTerminals: TerminalService
     isWatched: TerminalAgentPorts['isWatched']
     reviewItems: TerminalAgentPorts['reviewItems']
+    submissions: TerminalAgentPorts['submissions']
     refreshLogin: TerminalAgentPorts['refreshLogin']
     inboxService: InboxService
     approvals: ApprovalQueue
@@ -113,6 +114,7 @@ export function createSessions(
     childRuns: observing.childRuns,
     inbox,
     reviewItems: neighbours.reviewItems,
+    submissions: neighbours.submissions,
     manager: () => manager.terminalReports,
     folders: observing.terminalFolders,
     attachments: folders,

@@ -48,6 +48,7 @@ export function confirmSubmission(session: TerminalSession, reportedText?: strin
   const isQuoted = retained.state.status === 'uncertain' && text !== '' && reportedText?.includes(text)
   if (!retained.submitted && !isQuoted) return
   dropRetainedPrompt(session)
+  settleAttempts(session.services, session.id, retained)
   if (session.lastError?.code === deliveryFailure) session.lastError = undefined
 }
 
@@ -124,6 +125,7 @@ export function cancelStagedPrompt(
   const session = services.sessions.get(id)
   storeRetainedPrompt(services.folders, id)
   settleReviewItems(services, id, retained, 'withdrawn')
+  settleAttempts(services, id, retained)
   if (session) dropRetainedPrompt(session)
   if (session?.lastError?.code === deliveryFailure) session.lastError = undefined
   if (session?.isCurrent) commitTerminalState(session)
@@ -144,6 +146,15 @@ export function handOverStagedPrompt(
   take({ text: payload.prompt, attachments: payload.attachments, promptId: reviewItems[0]?.promptId, origin })
   storeRetainedPrompt(services.folders, id)
   settleReviewItems(services, id, retained, 'sent')
+  settleAttempts(services, id, retained)
+}
+
+/**
+ * When a back end ends while it types, both the prompt and its page's attempt are left. Once the fate of the one is known, the
+ * other must not be offered any more: it would be sent twice.
+ */
+function settleAttempts({ submissions }: TerminalServices, sessionId: string, { reviewItems }: RetainedPrompt): void {
+  for (const { promptId } of reviewItems) submissions.settle(sessionId, promptId, 'delivered')
 }
 
 /** Comments go where their prompt goes. What becomes of the prompt never depends on their record. */

@@ -50,6 +50,7 @@ export function openTerminalAgents(members: Partial<AgentAdapter> = {}) {
   })
   const inbox = spies<TerminalAgentPorts['inbox']>()
   const reviewItems = spies<TerminalAgentPorts['reviewItems']>()
+  const submissions = spies<TerminalAgentPorts['submissions']>()
   const recordFact = vi.fn<TerminalAgentPorts['recordFact']>()
   const hooks = spies<TerminalAgentPorts['hooks']>({
     async prepareTerminalHooks({ sessionId, originRunId }: { sessionId: string; originRunId: string }) {
@@ -101,6 +102,7 @@ export function openTerminalAgents(members: Partial<AgentAdapter> = {}) {
     childRuns: spies(),
     inbox,
     reviewItems,
+    submissions,
     manager: () => manager,
     folders: createSessionFolders(folder.path),
     attachments: { staging: folder.path, ofTask: () => `${folder.path}/attachments` },
@@ -149,5 +151,18 @@ export function openTerminalAgents(members: Partial<AgentAdapter> = {}) {
     }
   }
 
-  return { screen, service, db, manager, hooks, recordFact, inbox, reviewItems, folder: folder.path, launch, route }
+  return {
+    screen,
+    service,
+    db,
+    manager,
+    hooks,
+    recordFact,
+    inbox,
+    reviewItems,
+    submissions,
+    folder: folder.path,
+    launch,
+    route,
+  }
 }
