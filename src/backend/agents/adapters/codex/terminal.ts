@@ -43,8 +43,8 @@ export const terminalMembers = {
       env: { [tokenVariable]: token },
     }),
   },
-  // Every dialog is a numbered list with a marker on one line.
-  terminalDialogPattern: /^\s*› \d\. \S/m,
+  // A question is a numbered list with a marker on one line. A command's own screen says in its last line how it closes.
+  terminalDialogPattern: /^\s*› \d\. \S|\besc (close|cancel|back)\b.*\s*(?![^])/m,
   terminalWakeRoutes: ['typed'],
   terminalFolderTrusted: isFolderTrusted,
   markFolderTrusted,

@@ -34,7 +34,8 @@ export const terminalMembers: TerminalMembers = {
   terminalLaunchModelOptionId: 'model',
   terminalPromptArgs: (prompt) => [`--interactive=${prompt}`],
   terminalWakeRoutes: ['typed'],
-  terminalDialogPattern: /Do you trust the files|❯ \d\. /,
+  // A command's own screen says in its last line, perhaps above a border, how it closes.
+  terminalDialogPattern: /Do you trust the files|❯ \d\. |\besc (close|cancel)\b.*[─\s]*(?![^])/,
   terminalSessionIdArgs: (id) => [`--session-id=${id}`],
   terminalResumeArgs: (id) => [`--resume=${id}`],
   terminalInteractiveResumeArgs: () => ['--resume'],

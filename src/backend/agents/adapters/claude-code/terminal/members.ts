@@ -42,8 +42,8 @@ export const terminalMembers = (find: FindProgram) =>
     terminalKnownDefaults: { model: true, mode: true, config: true },
     terminalStatusLineTellsReady: true,
     terminalWakeRoutes: ['helper', 'typed'],
-    // Its pickers and questions that come before any hook or status.
-    terminalDialogPattern: /\bEnter to (confirm|select|continue)\b/i,
+    // Its pickers, questions that come before any hook or status, and the screens of its commands, by their last line.
+    terminalDialogPattern: /\bEnter to (confirm|select|continue)\b|\besc to (close|cancel|go back)\s*$/i,
     terminalWorkspaceMcp: {
       route: 'file',
       launch({ name, url, token }, { dir }) {
