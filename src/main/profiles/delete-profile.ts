@@ -44,7 +44,7 @@ export async function deleteProfile(
     logger.warn('the worktrees of a deleted profile stay locked', { id: profileId, err })
   const holders = await readWorktreeHolders(databaseOf(dataFolder)).catch(noteHeld)
   await rm(dataFolder, { recursive: true, force: true, maxRetries: 5 })
-  if (deleteFolders) await removeProfileFolders(home, entry)
+  const removedFolders = deleteFolders ? await removeProfileFolders(home, entry) : []
   let removals: ServerCleanupRecord[] = []
   await profiles.update((state) => {
     removals = deleteFolders ? planRemovals(state, entry) : []
@@ -57,6 +57,6 @@ export async function deleteProfile(
     }
   })
   // After the update, for which another instance may wait: git takes its time in many repositories.
-  if (holders) await releaseWorktrees(holders).catch(noteHeld)
+  if (holders) await releaseWorktrees(holders, removedFolders, noteHeld)
   if (removals.length > 0) await runRemovals(removals, options)
 }

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
 import { runExecFile } from '#backend/foundation/processes/run-program.ts'
 import { findGitPath } from '#backend/git/process/locator.ts'
+import { isAtOrBelow } from '#backend/git/paths.ts'
 import { parseWorktreeList } from '#backend/git/providers/worktrees/worktree-list.ts'
 import { readProfileDatabase } from './profile-data.ts'
 
@@ -29,19 +30,25 @@ export async function readWorktreeHolders(databasePath: string): Promise<Worktre
 }
 
 /**
- * Frees the worktrees that tasks without a profile hold, and the branches of those whose folder is gone: git would never
- * let anyone check them out or delete them again.
+ * Frees the worktrees that tasks without a profile hold. Those in the removed folders go, since git would never let anyone
+ * check out their branches again; others that can't be found may lie on a drive that is not connected.
  */
-export async function releaseWorktrees({ repoPaths, taskIds }: WorktreeHolders): Promise<void> {
+export async function releaseWorktrees(
+  { repoPaths, taskIds }: WorktreeHolders,
+  removedFolders: readonly string[],
+  onFailure: (err: unknown) => void,
+): Promise<void> {
   const repos = taskIds.size > 0 ? repoPaths.filter((path) => existsSync(path)) : []
   if (repos.length === 0) return
   const { path: program } = await findGitPath()
-  for (const cwd of repos) {
+  const releaseIn = async (cwd: string) => {
     const git = (...args: string[]) => runExecFile(program, ['worktree', ...args], undefined, { cwd })
     const { stdout } = await git('list', '--porcelain')
     for (const { path, locked } of parseWorktreeList(stdout, cwd, [])) {
       if (!taskIds.has(taskIdOfLockReason(locked === true ? null : locked || null) ?? '')) continue
-      await (existsSync(path) ? git('unlock', path) : git('remove', '--force', '--force', path))
+      const isRemoved = removedFolders.some((folder) => isAtOrBelow(path, folder))
+      await (isRemoved ? git('remove', '--force', '--force', path) : git('unlock', path))
     }
   }
+  for (const repo of repos) await releaseIn(repo).catch(onFailure)
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { taskLockReason } from '#common/git/worktree-lock-reason.ts'
@@ -113,13 +113,16 @@ test('the worktrees of a deleted profile are free again, and so are the branches
   const inside = join(claimProfileTaskFolder(home, three.profiles[0]!, options.logger), 'gone')
   await repo.git('worktree', 'add', '-b', 'gone', inside)
   const [kept, foreign] = [await repo.addWorktree('kept'), await repo.addWorktree('foreign')]
-  for (const path of [inside, kept]) await repo.git('worktree', 'lock', path, '--reason', taskLockReason(id))
+  const away = await repo.addWorktree('away')
+  rmSync(away, { recursive: true })
+  for (const path of [inside, kept, away]) await repo.git('worktree', 'lock', path, '--reason', taskLockReason(id))
   await repo.git('worktree', 'lock', foreign, '--reason', taskLockReason('another'))
 
   await service.delete(a, { deleteFolders: true })
   const worktrees = parseWorktreeList(`${await repo.git('worktree', 'list', '--porcelain')}\n\n`, repo.path, [])
   expect(worktrees.map(({ branchName, locked }) => [branchName, locked])).toEqual([
     ['main', false],
+    ['away', false],
     ['foreign', taskLockReason('another')],
     ['kept', false],
   ])
