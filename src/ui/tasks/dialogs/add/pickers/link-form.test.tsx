@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import type { LaunchLink } from '#common/tasks/launch.ts'
 import { PickChangesContext, usePickChangeRegistry } from '#ui/providers/add-dialog/pick-changes.tsx'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
@@ -29,4 +29,27 @@ test('a dialog that closes adds the addresses that were typed, and names what is
   await page.getByRole('button', { name: 'Save and close' }).click()
   expect(onAddLinks.mock.calls).toEqual([[[expect.objectContaining({ url: 'https://a.dev/plan' })]]])
   await expect.element(page.getByText('“nowhere” is no web address')).toBeVisible()
+})
+
+test('the next address can be typed while the first is being added, and one that failed comes back before it', async () => {
+  const adding = Promise.withResolvers<never>()
+  await openTestWindow({
+    pages: {
+      dashboard: () => (
+        <LinkForm
+          kind="link"
+          target={{ mode: 'task', taskId: 't' }}
+          announcer={{ isUp: () => true, landed() {}, failed() {} }}
+        />
+      ),
+    },
+    client: { app: { addTaskLink: () => adding.promise } },
+  })
+  const field = page.getByRole('textbox')
+  await field.fill('https://a.dev/1')
+  await userEvent.keyboard('{Enter}')
+  await field.fill('https://a.dev/2')
+  adding.reject(new Error('The host is away'))
+  await expect.element(page.getByText('The host is away')).toBeVisible()
+  await expect.element(field).toHaveValue('https://a.dev/1 https://a.dev/2')
 })

@@ -48,9 +48,9 @@ export function LinkForm({ kind, target, announcer }: LinkFormProps) {
 
   async function addAll(): Promise<void> {
     setMessage(null)
+    setText('')
     if (target.mode === 'collect') {
       target.collect.onAddLinks(urls.map((url) => launchLinkOf(url, kind === 'link' ? 'url' : kind)))
-      setText('')
       return
     }
     setAdding(urls.length)
@@ -76,8 +76,8 @@ export function LinkForm({ kind, target, announcer }: LinkFormProps) {
       }),
     )
     setAdding(0)
-    // What could not be added is still there to be mended.
-    setText(failed.join(' '))
+    // What could not be added is there again to be mended, before what was typed since.
+    setText((now) => [...failed, now].filter(Boolean).join(' '))
     if (failed[0]) {
       const words = { title: failed[0], reason: reasons[0] ?? '' }
       setMessage({ tone: 'error', text: t('taskDetail.resources.row.addFailed', words), focus: true })

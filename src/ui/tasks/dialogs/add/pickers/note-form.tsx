@@ -33,16 +33,22 @@ export function NoteForm({ taskId, announcer }: NoteFormProps) {
     noteDrafts.delete(taskId)
     setDraft(emptyDraft)
   }
+  /** Before what the person has written since. */
+  function bringBack(sent: typeof emptyDraft) {
+    const now = noteDrafts.get(taskId) ?? emptyDraft
+    const contents = [sent.content, now.content].filter((text) => text.trim() !== '')
+    const draft = { title: now.title || sent.title, content: contents.join('\n\n') }
+    noteDrafts.set(taskId, draft)
+    setDraft(draft)
+  }
   function add() {
     if (!isWritten || isPending) return
     const note = { content, title: title.trim() || null }
+    clear()
     // The dialog may be gone before the answer comes. The mutation itself tells of a failure.
     void mutateAsync({ taskId, note }).then(
-      () => {
-        clear()
-        announcer.landed('added', note.title ?? t('taskDetail.resource.untitledNote'))
-      },
-      () => {},
+      () => announcer.landed('added', note.title ?? t('taskDetail.resource.untitledNote')),
+      () => bringBack({ title, content }),
     )
   }
   useRegisterPickChanges('note', { adds: isWritten ? 1 : 0, removes: 0 }, add, clear)
