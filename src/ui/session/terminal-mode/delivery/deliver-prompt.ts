@@ -6,11 +6,14 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { holdWorkUnderWay } from '#ui/foundation/unsaved-work.ts'
 import type { ComposerAttachment } from '#ui/session/composer/attachments/composer-attachment.ts'
+import type { DraftContent } from '#ui/session/composer/drafts/session-drafts.ts'
 import { retryOnce } from '#ui/session/composer/sending/send-rules.ts'
 import type { SubmissionAttempt } from '../submission-attempt.ts'
 import { classifySendFailure } from './delivery-notice.ts'
 import { forgetAttemptDraftChange } from './draft-rewind.ts'
 import {
+  findAttemptForDraft,
+  isOwnAttempt,
   listSubmissionAttempts,
   noteSubmissionAttempt,
   recordSubmissionAttempt,
@@ -122,6 +125,16 @@ function dropRestoredAttempt(agent: BackendClient['agent'], sessionId: string, k
   const done = listSubmissionAttempts(sessionId).find(({ id, restored }) => restored && id !== keptId)
   if (done) discardAttempt({ agent }, sessionId, done)
   return done !== undefined
+}
+
+/**
+ * For a page that has just begun: an earlier one may have ended between storing a prompt and sending it. The prompt still stands
+ * in the draft then, and nobody has to wonder what became of it.
+ */
+export function dropUnsentAttempt(client: Pick<BackendClient, 'agent'>, sessionId: string, draft: DraftContent): void {
+  if (draft.text.trim() === '' && draft.attachments.length === 0) return
+  const attempt = findAttemptForDraft(sessionId, draft)
+  if (attempt?.outcome === 'sending' && !isOwnAttempt(attempt.id)) discardAttempt(client, sessionId, attempt)
 }
 
 export function discardAttempt(

@@ -12,6 +12,7 @@ import { AttachmentTooLargeError } from '#ui/session/composer/attachments/attach
 import type { AttachmentUploader } from '#ui/session/composer/attachments/uploader.ts'
 import { createSessionDraftStore, type DraftContent } from '#ui/session/composer/drafts/session-drafts.ts'
 import { classifySendFailure, terminalDeliveryNotice, terminalDeliveryNoticeText } from './delivery-notice.ts'
+import { dropUnsentAttempt } from './deliver-prompt.ts'
 import { recordAttemptDraftChange, rewindDraftForVanishedAttempts } from './draft-rewind.ts'
 import { recoverTerminalDelivery, type RecoverySteps } from './recover-delivery.ts'
 import { reviewItemsToReattach } from './replacement-session.ts'
@@ -70,6 +71,20 @@ test('an attempt of this page keeps its files when the back end tells of it, and
 })
 
 const draft = (text: string): DraftContent => ({ text, attachments: [] })
+
+test('a prompt that an earlier page has stored and never sent is only in the draft', () => {
+  const session = 'unsent'
+  const clearTerminalSubmissionRecovery = vi.fn<(sessionId: string, id: string) => Promise<void>>(async () => {})
+  const client = fakeClient({ agent: { clearTerminalSubmissionRecovery } })
+  const own = recordSubmissionAttempt(session, 'Mine', [])!
+  const silent = stored('silent', { text: '', outcome: 'sending', reviewItemIds: ['c'] })
+  reconcileSubmissionAttempts(session, [silent, stored('left', { outcome: 'sending' })])
+  for (const text of ['', 'Mine', 'text of left, and more']) dropUnsentAttempt(client, session, draft(text))
+  expect(idsOf(session)).toEqual(['silent', 'left', own.id])
+  dropUnsentAttempt(client, session, draft('text of left'))
+  expect(idsOf(session)).toEqual(['silent', own.id])
+  expect(clearTerminalSubmissionRecovery.mock.calls).toEqual([[session, 'left']])
+})
 
 test('prompts that arrived after all leave the draft again, unless it was changed since', () => {
   const put = (sessionId: string) => {

@@ -11,6 +11,7 @@ import { useTerminalRichInput } from '#ui/session/terminal/settings/terminal-ric
 import type { HeldReviewItems } from '#ui/session/transcript/requests/reviews/use-held-review-items.ts'
 import { buildReviewPrompt } from '#ui/session/transcript/requests/reviews/review-prompt.ts'
 import { setComposerOpened } from './composer-visibility.ts'
+import { dropUnsentAttempt } from './deliver-prompt.ts'
 import { rewindDraftForVanishedAttempts } from './draft-rewind.ts'
 import {
   isOwnAttempt,
@@ -73,13 +74,13 @@ function useSubmissionRecovery(sessionId: string, draft: PromptDraft): void {
         pageLog('composer', 'reading earlier prompts failed', { sessionId, err }, 'warn')
       }
     }
-    void read()
+    void Promise.all([read(), draft.loaded]).then(() => dropUnsentAttempt({ agent }, sessionId, draft.read()))
     const stop = events.onReconnect?.(() => void read())
     return () => {
       isCurrent = false
       stop?.()
     }
-  }, [agent, events, sessionId])
+  }, [agent, events, sessionId, draft])
 
   const othersSend = useSubmissionAttempts(sessionId)
     .filter(({ id, outcome }) => outcome === 'sending' && !isOwnAttempt(id))
