@@ -33,6 +33,7 @@ import {
   askOrvaneDraft,
   changeAssistantPanel,
   closeAskOrvane,
+  leaveChat,
   openAskOrvane,
   showStartedChat,
   useAssistantPanel,
@@ -93,9 +94,7 @@ export default function AssistantPanel() {
         icon={Archive}
         label={t('askOrvane.archiveChat')}
         disabled={!live}
-        onClick={() =>
-          live && archive.mutate({ sessionId: live.id }, { onSuccess: () => changeAssistantPanel({ chatId: null }) })
-        }
+        onClick={() => live && archive.mutate({ sessionId: live.id }, { onSuccess: () => leaveChat(live.id) })}
       />
       <ToolbarIconButton
         icon={Plus}

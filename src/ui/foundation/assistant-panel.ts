@@ -65,6 +65,11 @@ export function showStartedChat(sessionId: string): void {
   if (panel.read().chatId === null) changeAssistantPanel({ chatId: sessionId })
 }
 
+/** For a chat that was put away. The person may look at another one by then. */
+export function leaveChat(sessionId: string): void {
+  if (panel.read().chatId === sessionId) changeAssistantPanel({ chatId: null })
+}
+
 export const closeAskOrvane = (): void => changeAssistantPanel({ open: false })
 
 /** The key of a tab closes the panel while that tab is shown. */
