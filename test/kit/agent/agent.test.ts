@@ -211,7 +211,7 @@ test('a person gets a question, a plan and an echo by plain words', async () => 
   expect(text.join('')).toMatch(/^You said: Hello\n/)
 })
 
-test('a prompt that steers joins the running turn, others wait, and a cancelled turn ends as such', async () => {
+test('steering joins the running turn, other prompts wait, and a cancelled turn ends as such', async () => {
   using scripted = scriptedAgent({
     opened: [],
     prompts: {
@@ -220,7 +220,6 @@ test('a prompt that steers joins the running turn, others wait, and a cancelled 
         { do: 'request', method: '_test/hold' },
       ],
     },
-    steering: { _meta: { outcome: 'injected' } },
   })
   const held = Promise.withResolvers<void>()
   await using connected = await connect(scripted, { '_test/hold': () => held.promise.then(() => ({})) })
@@ -228,12 +227,8 @@ test('a prompt that steers joins the running turn, others wait, and a cancelled 
   const first = prompt(connected, sessionId, 'first')
   await waitUntil(() => connected.updates().length === 1, { what: 'the first words' })
   const waiting = prompt(connected, sessionId, 'hang')
-  const steering = await connected.agent.request('session/prompt', {
-    sessionId,
-    prompt: [{ type: 'text', text: 'say two' }],
-    _meta: { steering: { promptId: 'p' } },
-  })
-  expect(steering._meta).toEqual({ outcome: 'injected' })
+  const steering = { sessionId, prompt: [{ type: 'text', text: 'say two' }] }
+  expect(await connected.agent.request('_session/steering', steering)).toEqual({ outcome: 'injected' })
   held.resolve()
   await first
   expect(connected.updates().map(({ update }) => (update.content as { text: string }).text)).toEqual([

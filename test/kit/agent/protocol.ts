@@ -129,15 +129,10 @@ export async function serveClient({ folder, script, log }: { folder: string; scr
   }
 
   async function takePrompt({ params, client, signal }: AgentRequestContext<PromptRequest>): Promise<PromptResponse> {
-    const { sessionId, prompt, _meta } = params
+    const { sessionId, prompt } = params
     const session = findOpen(sessionId)
     const { conversation } = session
     const steps = findSteps(textOf(prompt), script)
-    if (script.steering && _meta?.steering && session.steps) {
-      session.steps.push(...prompt.map(echo), ...steps)
-      return { stopReason: 'end_turn', ...script.steering }
-    }
-
     const turn = session.lastTurn.then(async (): Promise<PromptResponse> => {
       for (const content of prompt) conversation.keep({ sessionId, update: echo(content).update })
       const cancellation = new AbortController()
@@ -156,6 +151,14 @@ export async function serveClient({ folder, script, log }: { folder: string; scr
     })
     session.lastTurn = turn.catch(() => {})
     return turn
+  }
+
+  /** Takes a prompt into the running turn. */
+  function steer({ sessionId, prompt }: PromptRequest) {
+    const { steps } = findOpen(sessionId)
+    if (!steps) return { outcome: 'promptRequired', reason: 'noRunningTurn' }
+    steps.push(...prompt.map(echo), ...findSteps(textOf(prompt), script))
+    return { outcome: 'injected' }
   }
 
   function choose(sessionId: string, option: string, value: string | boolean) {
@@ -194,6 +197,12 @@ export async function serveClient({ folder, script, log }: { folder: string; scr
       return { sessions: found.map(({ id, cwd }) => ({ sessionId: id, cwd })) }
     })
     .onRequest(session.prompt, takePrompt)
+    // The bridges of Claude Code and Codex name it so.
+    .onRequest(
+      '_session/steering',
+      (params) => params as PromptRequest,
+      ({ params }) => steer(params),
+    )
     .onNotification(session.cancel, ({ params }) => sessions.get(params.sessionId)?.cancel())
     .onRequest(session.setMode, ({ params }) => void choose(params.sessionId, 'mode', params.modeId))
     .onRequest(session.setConfigOption, ({ params }) => ({

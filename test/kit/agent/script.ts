@@ -18,8 +18,6 @@ export interface AgentScript {
   prompts?: Record<string, Step[]>
   /** For a prompt without words of the person, such as the one that points at the inbox. */
   woken?: Step[]
-  /** The answer to a prompt that comes with `_meta.steering` while a turn runs, which takes the prompt in. */
-  steering?: Members
   /** Fixed answers by method: the protocol's own methods as well as any other. */
   answers?: Record<string, ScriptedAnswer>
   /** Laid over each hook event that the terminal program posts. */

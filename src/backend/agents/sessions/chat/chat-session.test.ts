@@ -121,7 +121,7 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
   })
 
   test('takes prompts into its running turn where it can', async () => {
-    const script = { initialize: { _meta: { steering: true } }, steering: { _meta: { outcome: 'injected' } } }
+    const script = { initialize: { _meta: { steering: { supported: true } } } }
     const { start, log, agent, folder } = openBackEnd({ road, script })
     const session = await start()
     const taken = join(folder, 'taken')
@@ -140,7 +140,7 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
       'agent: more',
       'ended: end_turn',
     ])
-    expect(agent.received('session/prompt')).toHaveLength(2)
+    expect([agent.received('session/prompt').length, agent.received('_session/steering').length]).toEqual([1, 1])
     expect(session.agentSupportsSteering).toBe(true)
   })
 

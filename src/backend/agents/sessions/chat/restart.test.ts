@@ -79,10 +79,10 @@ test('a back end that ends while an agent starts leaves the start to the next on
 })
 
 test.each([
-  { when: 'still runs', waitMs: 0, how: 'steered' },
-  { when: 'has ended', waitMs: 800, how: 'user' },
-])('a prompt on its way into a turn that $when after a restart is sent once', async ({ waitMs, how }) => {
-  const script = { initialize: { _meta: { steering: true } }, steering: { _meta: { outcome: 'injected' } } }
+  { when: 'still runs', waitMs: 0, how: 'steered', turns: 1 },
+  { when: 'has ended', waitMs: 800, how: 'user', turns: 2 },
+])('a prompt on its way into a turn that $when after a restart is sent once', async ({ waitMs, how, turns }) => {
+  const script = { initialize: { _meta: { steering: { supported: true } } } }
   const { start, log, agent } = openBackEnd({ road: 'Orbiter', script })
   const first = await start()
   first.sendPrompt(promptOf({ do: 'say', text: 'Begin.' }, { do: 'wait', ms: 600 }))
@@ -102,7 +102,7 @@ test.each([
   await waitUntil(() => transcriptOf(log()).includes('agent: more'), { what: 'the answer' })
   await settled(second, 'unread')
   await waitUntil(() => transcriptOf(log()).includes(`${how}: say more`), { what: 'the prompt in the transcript' })
-  expect(agent.received('session/prompt')).toHaveLength(2)
+  expect([agent.received('session/prompt').length, agent.received('_session/steering').length]).toEqual([turns, 1])
   expect(second.hasParkedPrompts()).toBe(false)
 })
 

@@ -5,7 +5,7 @@ import { pendingPromptRows, publishStored, settleDelivery } from '../queue/promp
 import type { QueuedPromptEntry } from '../queue/queued-prompt.ts'
 import { recoverySnapshotOf } from './recovery-snapshot.ts'
 import type { ChatSession } from '../state.ts'
-import { stageOrbiterSteeringRequest } from '../queue/steering.ts'
+import { stageOrbiterSteeringRequest, steeringMethod } from '../queue/steering.ts'
 
 /** How a transport calls back into its session. */
 export function transportHostOf(session: ChatSession): OrbiterTransportHost<QueuedPromptEntry> {
@@ -45,11 +45,10 @@ export function transportHostOf(session: ChatSession): OrbiterTransportHost<Queu
       )
     },
     stageRequest(request) {
-      if (request.method !== methods.agent.session.prompt) return
-      if (session.orbiterOutgoingSteeringPromptId !== undefined) {
+      if (request.method === steeringMethod) {
         stageOrbiterSteeringRequest(session, request)
         session.transport.persistRecovery()
-      } else if (session.inFlightPrompt) {
+      } else if (request.method === methods.agent.session.prompt && session.inFlightPrompt) {
         session.inFlightPrompt.rpcId = request.id
       }
     },

@@ -1,4 +1,4 @@
-import { methods, type SendRequestOptions } from '@agentclientprotocol/sdk/unstable'
+import type { SendRequestOptions } from '@agentclientprotocol/sdk/unstable'
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { ContentBlock } from '#common/session/acp.ts'
 import { toRpcId } from '#backend/terminals/orbiter-link/rpc-lines.ts'
@@ -17,7 +17,8 @@ import { within } from '../within.ts'
 
 /** Hands waiting prompts over into the turn that already runs, to agents that can take them. */
 
-const promptMethod = methods.agent.session.prompt
+/** A second `session/prompt` would wait for a turn of its own, and be answered only at the end of that. */
+export const steeringMethod = '_session/steering'
 
 /** Starts a hand-over when there is something to hand over and the agent can take it now. */
 export function maybeHandOverParkedQueue(session: ChatSession): void {
@@ -91,14 +92,9 @@ function forgetOperation(session: ChatSession, promptId: string): void {
 
 export type SteeringOutcome = 'injected' | 'startedNewTurn'
 
-/**
- * How the agent took the prompt in; undefined when it didn't. An agent that only tells how the prompt's turn has ended
- * has worked on it like on any other, and must not get it again.
- */
+/** How the agent took the prompt in; undefined when it didn't. */
 export function steeringOutcomeOf(answer: unknown): SteeringOutcome | undefined {
-  const record = recordOf(answer)
-  const outcome = record?.outcome ?? recordOf(record?._meta)?.outcome
-  if (outcome === undefined && record?.stopReason === 'end_turn') return 'startedNewTurn'
+  const outcome = recordOf(answer)?.outcome
   return outcome === 'injected' || outcome === 'startedNewTurn' ? outcome : undefined
 }
 
@@ -110,7 +106,7 @@ export function customRequestSender(session: ChatSession): RequestSender | undef
   const { ledger } = transport
   if (!ledger) return connection ? (method, params, options) => connection.request(method, params, options) : undefined
   return (method, params) => {
-    const steering = method === promptMethod ? steeringPromptIdOf(params) : undefined
+    const steering = method === steeringMethod ? steeringPromptIdOf(params) : undefined
     session.orbiterOutgoingSteeringPromptId = steering
     try {
       return ledger.request(method, params)
@@ -134,8 +130,10 @@ export async function requestSteering(
   promptId: string,
 ): Promise<SteeringResult> {
   const cancellation = new AbortController()
-  const params = { sessionId: acpSessionId, prompt, _meta: { steering: { promptId } } }
-  const answer = send(promptMethod, params, { cancellationSignal: cancellation.signal })
+  // When the turn has just ended, the prompt is ours to send: nobody would follow a turn that the agent begins by itself.
+  const steering = { promptId, idleBehavior: 'promptRequired' }
+  const params = { sessionId: acpSessionId, prompt, _meta: { steering } }
+  const answer = send(steeringMethod, params, { cancellationSignal: cancellation.signal })
   try {
     return { kind: 'response', value: await within(session.limits.steeringMs, 'steering request', answer) }
   } catch (error) {
