@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/react-query'
+import { replaceEqualDeep, useQuery } from '@tanstack/react-query'
 import { useNavigate, useRouter, useRouterState, type ParsedLocation } from '@tanstack/react-router'
 import { useEffect, useState } from 'react'
 import { recordOf, textOf } from '#common/json/read.ts'
@@ -65,6 +65,12 @@ const lastTabs = createStoredValue('dashboardLastTabs', (stored): LastTabs => {
 const dashboardHref = (location: ParsedLocation | undefined): string | null =>
   location?.pathname !== '/dashboard' || findSettingsPlace(location) ? null : location.href
 
+/** Parts that are equal stay the same objects. For another list of filters, lists are filtered and counted anew. */
+function createSearchSharing() {
+  let last: DashboardSearch | undefined
+  return (search: DashboardSearch): DashboardSearch => (last = replaceEqualDeep(last, search))
+}
+
 /** The tab that the address means, and how the person changes what it shows. Address and tab follow each other. */
 export function useDashboardPage(search: DashboardSearch) {
   const { resolved } = useDashboardRedirect(search, lastTabs.read().tab !== undefined)
@@ -75,7 +81,9 @@ export function useDashboardPage(search: DashboardSearch) {
   // A deleted tab gives its neighbour in the order that there was.
   const [order, setOrder] = useState<{ tabs: typeof tabs; before: readonly string[] }>({ tabs, before: [] })
   if (order.tabs !== tabs) setOrder({ tabs, before: order.tabs?.map(({ id }) => id) ?? [] })
-  const { tab, isSettled, shownSearch } = resolveDashboardPage(search, tabs, order.before, lastTabs.read())
+  const { tab, isSettled, ...resolution } = resolveDashboardPage(search, tabs, order.before, lastTabs.read())
+  const [share] = useState(createSearchSharing)
+  const shownSearch = share(resolution.shownSearch)
 
   const key = tab && !isSettled ? JSON.stringify(shownSearch) : null
   const router = useRouter()
