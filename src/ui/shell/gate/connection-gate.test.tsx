@@ -6,6 +6,7 @@ import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { BackendClientProvider, type ConnectionState } from '#ui/foundation/client/backend-client.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
+import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import { ConnectionGate } from './connection-gate.tsx'
 
 test.each<{ name: string; states: ConnectionState[]; host?: string; page: boolean; notice: RegExp }>([
@@ -42,4 +43,29 @@ test.each<{ name: string; states: ConnectionState[]; host?: string; page: boolea
   expect(screen.container.querySelector('textarea') !== null).toBe(page)
   const said = screen.container.querySelector('[role=status], [role=alert]')?.textContent ?? 'none'
   expect(said).toMatch(notice)
+})
+
+test('a page with unsaved work is not loaded anew when its server is back', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  const release = holdUnsavedWork()
+  const look = vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({}))
+  const connection = { state: () => 'server-shutdown' as const, onState: () => () => {}, onServerBuild: () => () => {} }
+  const screen = await render(
+    <QueryClientProvider client={createPageQueryClient()}>
+      <BackendClientProvider value={fakeClient({ connection })}>
+        <ConnectionGate>Edits</ConnectionGate>
+      </BackendClientProvider>
+    </QueryClientProvider>,
+  )
+  onTestFinished(async () => {
+    await screen.unmount()
+    release()
+    vi.useRealTimers()
+    look.mockRestore()
+  })
+  // A page that is loaded anew asks no second time.
+  for (let looks = 1; looks < 3; looks++) {
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(look).toHaveBeenCalledTimes(looks)
+  }
 })

@@ -4,6 +4,7 @@ import { useBackendClient, type ConnectionState, type ServerConnection } from '#
 import { readPairingRefusal } from '#ui/foundation/client/session-token.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
 import { SkyMessageScreen } from '../sky/sky-message-screen.tsx'
 import './connection-gate.css'
 
@@ -48,13 +49,13 @@ function describeEnd(state: ConnectionState): 'refused' | 'revoked' | 'stopped' 
 
 const lookEveryMs = 3000
 
-/** A server that was told to stop is often started again soon. */
+/** A server that was told to stop is often started again soon. What the person has not saved can be saved there first. */
 function useReloadWhenBack(isStopped: boolean) {
   useEffect(() => {
     if (!isStopped) return
     const timer = setInterval(() => {
       fetch(serverPaths.health).then(
-        ({ ok }) => ok && location.reload(),
+        ({ ok }) => ok && !isPageNeeded() && location.reload(),
         () => {},
       )
     }, lookEveryMs)
