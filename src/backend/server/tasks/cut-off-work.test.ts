@@ -100,3 +100,14 @@ test('a clean-up that ends with the back end is finished by the next one, unless
   expect((await repository.git('branch', '--format=%(refname:short)')).split('\n')).toEqual(['kept', 'main'])
   expect([kept, archived, deleted].map((task) => existsSync(task!.place.worktreePath))).toEqual([true, false, false])
 })
+
+test('a clean-up that is begun before the cut-off ones go on is made once', async () => {
+  const { root, prepare, record } = await openTaskPage()
+  const { taskId, place } = await prepare('dirty')
+  writeFiles(place.worktreePath, { 'draft.txt': 'work' })
+  const notices = record('task-cleanup-failed')
+  const deleted = root.tasks.deleteTasks([taskId], { deleteWorktrees: true })
+  await until(() => root.db.listBegunWork('clean-up').length > 0)
+  await Promise.all([deleted, root.tasks.resumeCutOff()])
+  expect(notices).toHaveLength(1)
+})

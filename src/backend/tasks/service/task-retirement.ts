@@ -29,6 +29,8 @@ const cleanupsAtOnce = 4
 /** Archiving, unarchiving and deleting. */
 export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
   const { db, agent, logger, insights, recordedRemovals, track } = parts
+  /** Of the last back end. What is noted from here on is this one's own, and under way. */
+  const cutOff = db.listBegunWork<BegunCleanup>('clean-up').map(({ details }) => details)
 
   function toFailure(operation: string, taskId: string, err: unknown) {
     logger.child(operation).warn('the operation failed for a task', { taskId, err })
@@ -161,7 +163,7 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
     },
 
     async resumeCutOff() {
-      const begun = db.listBegunWork<BegunCleanup>('clean-up').map(({ details }) => details)
+      const begun = cutOff.splice(0)
       const statusOf = ({ plan }: BegunCleanup) => db.getTaskSummary(plan.taskId)?.status
       // Of a task that stays open, and of one that is gone: there are no agents to end.
       const others = begun.filter((each) => each.options.ownerTaskId !== undefined || statusOf(each) === undefined)
