@@ -71,7 +71,7 @@ export async function runWorktreeCleanup(
   const result: WorktreeCleanupResult = { deleted: [], kept: [], failures: [] }
   for (const target of plan.targets) {
     if (target.registered?.isMainWorktree || keepWorktreeIds.includes(target.worktreeId)) continue
-    await cleanUp(parts, target, options, result, () => noteBegunCleanup(parts.db, { plan, options }))
+    await cleanUp(parts, target, plan.taskId, options, result, () => noteBegunCleanup(parts.db, { plan, options }))
   }
   // What a shutdown has cut off is not over.
   if (!parts.background.aborted) parts.db.endBegunWork(plan.id)
@@ -83,6 +83,7 @@ export async function runWorktreeCleanup(
 async function cleanUp(
   parts: CleanupParts,
   target: CleanupTarget,
+  taskId: string,
   options: CleanupOptions,
   { deleted, kept, failures }: WorktreeCleanupResult,
   noteProgress: () => void,
@@ -102,7 +103,9 @@ async function cleanUp(
     // One after another: a branch may be safe to delete only because the next one holds the same commits.
     const remotePlan = await withRepoWorktreeLock(parts, repoPath, async () => {
       const { guard, reasons, keptCounts } = await inspect(parts, target, path, options)
-      if (guard.isMainWorktree) return undefined
+      const isTakenBack =
+        taskId !== options.ownerTaskId && db.getTasksForWorktree(worktreeId).some((task) => task.taskId === taskId)
+      if (guard.isMainWorktree || isTakenBack) return undefined
       if (reasons.length > 0) {
         const error = `The worktree was kept, because ${reasons.map((reason) => keptTexts[reason]).join(' and ')}.`
         return void kept.push({ ...named, stage, kept: reasons, keptCounts, error })

@@ -71,6 +71,13 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
     return toTaskSummary(task.status === 'archived' ? db.setTaskStatus(taskId, 'active')! : task)
   }
 
+  async function releaseArchivedLocks(taskId: string, cache: DiscoveryCache): Promise<void> {
+    await releaseTaskWorktreeLocks(parts, taskId, 'archiveTask', cache)
+    // Taken back meanwhile, it found its locks still there and has lost them since.
+    const isTakenBack = (db.getTaskSummary(taskId)?.status ?? 'archived') !== 'archived'
+    if (isTakenBack) await claimTaskWorktreeLocks(parts, taskId, 'archiveTask')
+  }
+
   /** Ends the tasks' sessions and releases their locks. Answers a wait that fails for tasks whose agent may still run. */
   function startArchiveTeardown(taskIds: readonly string[]): (ofTasks: readonly string[]) => Promise<void> {
     const cache: DiscoveryCache = new Map()
@@ -82,7 +89,7 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
         ),
       ),
       ...taskIds.map((taskId) =>
-        releaseTaskWorktreeLocks(parts, taskId, 'archiveTask', cache).catch((err: unknown) =>
+        releaseArchivedLocks(taskId, cache).catch((err: unknown) =>
           logger.warn('failed to unlock the worktrees of an archived task', { taskId, err }),
         ),
       ),

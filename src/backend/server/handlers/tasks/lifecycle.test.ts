@@ -76,6 +76,18 @@ test('worktrees go with tasks that are archived while their agents are being sta
   expect(root.agent.hasBusySessions()).toBe(false)
 })
 
+test('a task that is taken back before its clean-up keeps its worktree and lock, and nobody is told', async () => {
+  const { root, app, prepare, record, locks } = await openTaskPage()
+  const { taskId, place } = await prepare('Work')
+  const notices = record('task-cleanup-failed')
+  const settled = Promise.withResolvers<WorktreeCleanupResult>()
+  await root.tasks.archiveTask(taskId, everything, { onCleanupSettled: settled.resolve })
+  await app.unarchiveTask(taskId)
+  expect(await settled.promise).toEqual({ deleted: [], kept: [], failures: [] })
+  expect([existsSync(place.worktreePath), notices]).toEqual([true, []])
+  expect(await locks()).toEqual([expect.stringContaining(taskId)])
+})
+
 test('a deletion takes all of a task, and nothing of one whose agent cannot be ended', async () => {
   const { root, app, at, prepare, prompts, record, locks } = await openTaskPage()
   const [going, stuck] = await Promise.all(
