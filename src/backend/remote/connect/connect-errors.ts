@@ -27,6 +27,15 @@ export class RemoteForwardingRefusedError extends Error {
   }
 }
 
+/** Ours is free when the tunnel begins, so it is one of the person's own. */
+export class ForwardedPortTakenError extends Error {
+  override readonly name = 'ForwardedPortTakenError'
+
+  constructor(sshStderr: string) {
+    super(withDetails(forwardedPortTaken, sshStderr))
+  }
+}
+
 /** A connection that is valid, but that nothing here can make. */
 export class UnsupportedConnectionError extends Error {
   override readonly name = 'UnsupportedConnectionError'
@@ -56,6 +65,8 @@ export class WslRelayUnreachableError extends Error {
 const relayUnreachable =
   'Nothing inside the WSL distribution leads to the server there. Restart the distribution and try again'
 const notResponding = 'The server runs on the host but does not answer. Restart it, or look into its log there'
+const forwardedPortTaken =
+  'Your SSH configuration forwards a port with each connection to this host, and the port is taken. Remove the forward or end what uses the port, then connect again'
 const forwardingRefused =
   'The SSH server of the host refuses to forward ports. Allow it in its sshd_config (AllowTcpForwarding yes), then connect again'
 

@@ -32,7 +32,11 @@ import type { UpdateSessionSpec } from '../ssh/links/update-session.ts'
 import type { Probe, RemoteOs } from '../ssh/session/probing-session.ts'
 import { explainSshFailure, SshOneTimeCodeUnsupportedError } from '../ssh/ssh-errors.ts'
 import { SshCommandExecutor } from '../ssh/ssh-executor.ts'
-import { RemoteForwardingRefusedError, RemoteServerNotRespondingError } from './connect-errors.ts'
+import {
+  ForwardedPortTakenError,
+  RemoteForwardingRefusedError,
+  RemoteServerNotRespondingError,
+} from './connect-errors.ts'
 import { detectWindows } from './detect-windows.ts'
 import { deliverBuild, provideServer, type ServerAddress, type ServerDelivery } from './server-steps.ts'
 import { createPreparedUpdate, isUpdateAvailable } from './start-plan.ts'
@@ -400,9 +404,11 @@ export class SshResolver implements ConnectionResolver {
   async unansweredDaemonError(executor: RemoteExecutor | undefined, err: unknown, signal?: AbortSignal) {
     const isUnanswered = err instanceof HttpReadyTimeoutError || err instanceof SshTunnelError
     if (!isUnanswered || signal?.aborted) return err
+    const { sshStderr = '' } = err
+    if (/address already in use|cannot listen to port/i.test(sshStderr)) return new ForwardedPortTakenError(sshStderr)
     const verdict = executor ? await this.#askOnHost(executor) : 'unchecked'
     console.error(`[${tag}] the server did not answer through the tunnel; on the remote machine it is ${verdict}`)
-    if (verdict === 'healthy') return new RemoteForwardingRefusedError(err.sshStderr ?? '')
+    if (verdict === 'healthy') return new RemoteForwardingRefusedError(sshStderr)
     return verdict === 'not answering' ? new RemoteServerNotRespondingError() : err
   }
 

@@ -8,11 +8,24 @@ import { pinnedHostKeyOptions, quoteOptionPath } from './known-hosts.ts'
 
 const options = (...settings: readonly string[]): string[] => settings.flatMap((setting) => ['-o', setting])
 
-const baseOptions = options('RequestTTY=no', 'RemoteCommand=none', 'ForwardAgent=no', 'ForwardX11=no')
+const baseOptions = options(
+  'RequestTTY=no',
+  'RemoteCommand=none',
+  'PermitLocalCommand=no',
+  'ForwardAgent=no',
+  'ForwardX11=no',
+  'Tunnel=no',
+)
+/** The ports that the configuration forwards are for the person's own sessions. Where we forward one, it would go too. */
+export const withoutForwards: readonly string[] = options('ClearAllForwardings=yes')
+/** What only speaks to a running master connection needs no configuration, and would bring its forwards along. */
+const withoutConfiguration = ['-F', '/dev/null']
 /** After each `ConnectTimeout`. */
 const connectOptions = options('ConnectionAttempts=1')
 const keepAliveOptions = options('ServerAliveInterval=15', 'ServerAliveCountMax=4')
 const batchMode = options('BatchMode=yes')
+/** Questions reach the askpass program, whatever the configuration says. */
+const promptOptions = ({ sshOpts }: AskpassHandle) => [...options('BatchMode=no'), ...sshOpts]
 
 interface DialOptions {
   askpass?: AskpassHandle | undefined
@@ -40,7 +53,7 @@ function dialArgs(config: DialConfig, { askpass, controlPath }: DialOptions, por
     ...baseOptions,
     ...(sshPort ? [portFlag, String(sshPort)] : []),
     ...identityOptions(sshIdentityFile),
-    ...(askpass ? askpass.sshOpts : batchMode),
+    ...(askpass ? promptOptions(askpass) : batchMode),
     ...hostKeyOptions(knownHostsPath),
     ...controlOptions(controlPath),
     ...hostOptions(host),
@@ -73,7 +86,13 @@ export function buildSshCommandArgs(
   { knownHostsPath = config.knownHostsPath, rawCommand, ...dial }: CommandOptions,
 ): string[] {
   const remoteCommand = rawCommand ?? remoteCommandLine([command, ...args])
-  return [...dialArgs({ ...config, knownHostsPath }, dial), '--', sshDestination(config), remoteCommand]
+  return [
+    ...dialArgs({ ...config, knownHostsPath }, dial),
+    ...withoutForwards,
+    '--',
+    sshDestination(config),
+    remoteCommand,
+  ]
 }
 
 /** `scp`, for one local file to the host. */
@@ -106,8 +125,9 @@ export function buildMasterArgs(
     ...options(`ConnectTimeout=${connectTimeoutSeconds}`),
     ...connectOptions,
     ...hostKeyOptions(knownHostsPath),
-    ...(askpass && !askpass.keepsBatchMode ? askpass.sshOpts : batchMode),
+    ...(askpass && !askpass.keepsBatchMode ? promptOptions(askpass) : batchMode),
     ...hostOptions(host),
+    ...withoutForwards,
     '-N',
   ]
 }
@@ -115,7 +135,7 @@ export function buildMasterArgs(
 /** `ssh`, for what carries a forward; the forward itself and the destination follow. */
 export const buildTunnelBaseArgs = (config: DialConfig, dial: DialOptions): string[] => [
   ...dialArgs(config, dial),
-  ...(dial.controlPath === undefined ? keepAliveOptions : []),
+  ...(dial.controlPath === undefined ? keepAliveOptions : withoutConfiguration),
   ...options('ExitOnForwardFailure=yes'),
 ]
 
@@ -130,6 +150,7 @@ export const forwardSpec = ({ localPort, remoteHost, remotePort }: ForwardTarget
 
 export const buildPortForwardArgs = (config: DialConfig, forward: ForwardTarget, dial: DialOptions): string[] => [
   ...dialArgs(config, dial),
+  ...(dial.controlPath === undefined ? [] : withoutConfiguration),
   ...options('ExitOnForwardFailure=yes'),
   '-N',
   '-L',
@@ -177,6 +198,7 @@ export const buildControlArgs = (
   request: 'check' | 'exit' | 'forward' | 'cancel',
   args: readonly string[] = [],
 ): string[] => [
+  ...withoutConfiguration,
   '-O',
   request,
   '-o',

@@ -242,6 +242,32 @@ test.skipIf(skipReason)('a port of the host is forwarded, with a connection of i
   server.close()
 })
 
+test.skipIf(skipReason)('what people set for their own sessions with a host changes none of ours', async () => {
+  await using host = await openHost()
+  const server = createServer((socket) => socket.on('error', () => {}).end('hello'))
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port: takenPort } = server.address() as AddressInfo
+  const settings = ['Host *', 'BatchMode yes', 'PermitLocalCommand yes', 'LocalCommand echo connected']
+  const forward = ['ExitOnForwardFailure yes', `LocalForward ${takenPort} localhost:80`, '']
+  writeFileSync(join(host.clientHome, '.ssh/config'), [...settings, ...forward].join('\n'))
+
+  const { config, password } = host
+  const askpass = await passwordAskpass(password, { target: config, exec: runSsh })
+  const master = await startMasterConnection(config, askpass, undefined)
+  const { controlPath } = master
+  for (const executor of [
+    new SshCommandExecutor(config, askpass),
+    new SshCommandExecutor(config, undefined, undefined, controlPath),
+  ])
+    expect(await executor.execFile('echo', ['hi'])).toEqual({ stdout: 'hi\n', stderr: '', exitCode: 0 })
+  const localPort = await findFreePort()
+  const forwarded = await openPortForward({ config, controlPath, localPort, remotePort: takenPort, onExit: () => {} })
+  expect(await text(connect(localPort, '127.0.0.1'))).toBe('hello')
+  await forwarded.close()
+  await Promise.all([master.cleanup(), askpass?.cleanup()])
+  server.close()
+})
+
 test.skipIf(skipReason)('an alias is dialled while it leads to the saved host and changes nothing else', async () => {
   await using host = await openHost()
   const { sshHost, sshPort } = host.config

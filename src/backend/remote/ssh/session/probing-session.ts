@@ -8,7 +8,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { hasExited } from '#backend/foundation/processes/kill.ts'
 import { abortError } from '#backend/foundation/processes/sleep.ts'
 import type { AskpassHandle } from '../askpass/askpass-handle.ts'
-import { buildTunnelBaseArgs, remoteCommandLine } from '../command-line.ts'
+import { buildTunnelBaseArgs, remoteCommandLine, withoutForwards } from '../command-line.ts'
 import { requireSshHost, sshDestination, type DialConfig } from '../dial-config.ts'
 import { startFailure, startSsh } from '../run-ssh.ts'
 import { SpawnServerUnavailableError } from './session-errors.ts'
@@ -101,11 +101,18 @@ export function startProbingSession(
   os: RemoteOs,
   probe: Probe,
   signal: AbortSignal | undefined,
-  extraArgs: readonly string[] = [],
+  forwardArgs: readonly string[] = withoutForwards,
 ): ProbingSession {
   const markers = createProbeMarkers()
   const command = buildProbeCommand(os, probe.script, markers, probe.remoteDirName)
-  const args = [...buildTunnelBaseArgs(config, { askpass }), '-T', ...extraArgs, '--', sshDestination(config), command]
+  const args = [
+    ...buildTunnelBaseArgs(config, { askpass }),
+    '-T',
+    ...forwardArgs,
+    '--',
+    sshDestination(config),
+    command,
+  ]
   let stderr = ''
   const child = startSsh(args, { askpass, signal, stdio: ['pipe', 'pipe', 'pipe'], errorOutput: () => stderr })
   const [stdin, stdout] = [child.stdin!, child.stdout!]
