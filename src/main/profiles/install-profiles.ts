@@ -40,7 +40,7 @@ export function installProfiles(desktop: DesktopContext, servers: HostServers): 
   const service = createProfileService(options)
   const hosts = createHostProfileService(options, service)
   offer(createProfileChannels({ service, showsRemotePage, confirmRemoteDelete }))
-  offer(createHostProfileChannels(hosts))
+  offer(createHostProfileChannels({ hosts, showsRemotePage, confirmRemoteRemoval }))
   publishWindows(desktop)
 
   async function confirmRemoteDelete(window: ShellWindow, profileId: string, deleteFolders: boolean): Promise<boolean> {
@@ -50,11 +50,25 @@ export function installProfiles(desktop: DesktopContext, servers: HostServers): 
     const detail = [t('profiles.remoteDelete.detail')]
     if (deleteFolders) detail.push(t('profiles.remoteDelete.folders'))
     if (deleteFolders && hostProfiles.length > 0) detail.push(t('profiles.deleteServers'))
+    return confirmDelete(window, t('profiles.remoteDelete.message', { name }), detail.join(' '))
+  }
+
+  function confirmRemoteRemoval(window: ShellWindow, hostId: string, serverId: string): Promise<boolean> {
+    const t = translate()
+    const host = profiles.snapshot().hostProfiles.find(({ id }) => id === hostId)
+    const machine = host?.machine ?? hostId
+    const name = host?.profiles.find(({ id }) => id === serverId)?.name ?? t('remote.profiles.unnamed')
+    const question = t('profiles.hosts.removeQuestion', { name, machine })
+    return confirmDelete(window, question, t('profiles.hosts.removeNote', { machine }))
+  }
+
+  async function confirmDelete(window: ShellWindow, message: string, detail: string): Promise<boolean> {
+    const t = translate()
     const answer = await shell.dialog.message(window, {
       type: 'warning',
       title: 'Orvane',
-      message: t('profiles.remoteDelete.message', { name }),
-      detail: detail.join(' '),
+      message,
+      detail,
       buttons: [t('profiles.remoteDelete.confirm'), t('common.cancel')],
       defaultId: 1,
       cancelId: 1,

@@ -50,8 +50,18 @@ export function createProfileChannels({
   }
 }
 
+export interface HostProfileChannelOptions extends Pick<ProfileChannelOptions, 'showsRemotePage'> {
+  hosts: HostProfileService
+  /** Asks in a dialog that the page can't reach: one machine has no say over what lies on another. */
+  confirmRemoteRemoval: (window: ShellWindow, hostId: string, serverId: string) => Promise<boolean>
+}
+
 /** Only where Orvane knows of other machines. */
-export const createHostProfileChannels = (hosts: HostProfileService): NativeChannels => ({
+export const createHostProfileChannels = ({
+  hosts,
+  showsRemotePage,
+  confirmRemoteRemoval,
+}: HostProfileChannelOptions): NativeChannels => ({
   'orvane:profiles:open-host-profile': (_page, hostId, serverId, options) =>
     hosts.openHostProfile(requireHostId(hostId), requireProfileId(serverId), parseTakenSignIn(options)),
   'orvane:profiles:local-accounts': (_page, hostId, serverId) =>
@@ -61,8 +71,11 @@ export const createHostProfileChannels = (hosts: HostProfileService): NativeChan
     hosts.useHostProfile(optionalProfileId(profileId), requireHostId(hostId), requireProfileId(serverId)),
   'orvane:profiles:retry-server-cleanup': (_page, id) => hosts.retryServerCleanup(requireHostId(id)),
   'orvane:profiles:forget-server-cleanup': (_page, id) => hosts.forgetServerCleanup(requireHostId(id)),
-  'orvane:profiles:remove-from-host': (_page, hostId, serverId, options) =>
-    hosts.removeFromHost(requireHostId(hostId), requireProfileId(serverId), {
-      force: recordOf(options)?.force === true,
-    }),
+  'orvane:profiles:remove-from-host': async ({ window }, hostId, serverId, options) => {
+    const server = [requireHostId(hostId), requireProfileId(serverId)] as const
+    if (showsRemotePage(window) && !(await confirmRemoteRemoval(window, ...server))) {
+      throw new RemoteProfileDeleteDeclinedError()
+    }
+    return hosts.removeFromHost(...server, { force: recordOf(options)?.force === true })
+  },
 })

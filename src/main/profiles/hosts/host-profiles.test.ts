@@ -5,11 +5,13 @@ import type { CleanupRunResult } from '#common/remote/cleanup-report.ts'
 import { parseProfileSeed } from '#common/settings/profile-seed.ts'
 import { storedTokenFileName } from '#backend/account/stored-token.ts'
 import { openLocalHost } from '#backend/remote/testing/local-host.ts'
+import type { Page } from '#platform/page.ts'
 import { createSecrets } from '#platform/secrets.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { createHostCleanup } from '../../remote/hosts/cleanup/host-cleanup.ts'
 import { parseProfilesState, type HostProfileRecord, type ProfilesState } from '../state/profiles-state.ts'
 import { hostIdOf } from '../state/snapshot.ts'
+import { createHostProfileChannels } from '../profile-channels.ts'
 import { createProfileService } from '../profile-service.ts'
 import { createTestProfiles, testProfile } from '../testing/test-profiles.ts'
 import { createHostProfileService } from './host-profiles.ts'
@@ -154,6 +156,22 @@ test('a server that a profile here uses is removed only by force', async () => {
   expect(await hosts.removeFromHost(hostId, taken, { force: true })).toEqual({ status: 'removed' })
   await hosts.retryServerCleanup('x')
   expect(rig.service.state().serverCleanups).toEqual([])
+})
+
+test("another machine's page has a server removed only when the person agrees", async () => {
+  using rig = createTestHosts({ uninstall: { status: 'ok' } })
+  const answers = [false, true]
+  const channels = createHostProfileChannels({
+    hosts: rig.hosts,
+    showsRemotePage: () => true,
+    confirmRemoteRemoval: async (_window, ...server) =>
+      server.join() === `${hostId},${far}` && answers.shift() === true,
+  })
+  const remove = () =>
+    Promise.try(channels['orvane:profiles:remove-from-host']!, { window: {} } as Page, hostId, far, { force: true })
+  await expect(remove()).rejects.toThrow('The profile was not deleted')
+  expect(rig.done).toEqual([])
+  expect(await remove()).toEqual({ status: 'removed' })
 })
 
 test.skipIf(process.platform === 'win32')('a deleted profile takes its server along', async () => {
