@@ -13,6 +13,7 @@ import { signInToMcpServer, switchMcpServers } from './agents/mcp-steps.ts'
 import { closingSentence, startModel, writeWord, writtenText } from './agents/model.ts'
 import { startOrvaneWith } from './agents/orvane.ts'
 import { claudeCode } from './agents/programs.ts'
+import { sendIntoRunningTurn } from './agents/running-turn.ts'
 import { goFromChatToTerminalAndBack, workInTerminal } from './agents/terminal-steps.ts'
 import type { Peer } from './run.ts'
 
@@ -91,6 +92,7 @@ export default {
     await workInTerminal({ ...inTerminal, overrides: { modeId: 'default' }, permission: 'hook' })
     await goFromChatToTerminalAndBack({ ...inTerminal, permission: 'hook' })
 
+    await sendIntoRunningTurn(orvane, model, id, repository.path)
     await switchMcpServers(orvane, model, id, repository.path)
     await signInToMcpServer(orvane, id)
   },

@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
+import { setTimeout as delay } from 'node:timers/promises'
 import { parseJson, recordOf, type JsonRecord } from '#common/json/read.ts'
 
 /** A prompt with this word is answered by a call of the agent's own tool that writes a file. */
@@ -15,6 +16,9 @@ export const taskWord = 'TASK!'
 const wakeWords = ['unread in your Orvane inbox', 'reports new inbox items']
 /** And with this one, by a command that runs on in the background. */
 export const backgroundWord = 'BACKGROUND!'
+/** One with this word is answered only after a while. */
+export const slowWord = 'SLOW!'
+const slowMs = 4000
 export const writtenText = 'hello from the agent\n'
 export const closingSentence = 'All done: the file is written.'
 
@@ -45,11 +49,12 @@ export async function startModel(
   const requests: ScriptedModel['requests'] = []
   const server = createServer((request, response) => {
     void text(request).then(
-      (sent) => {
+      async (sent) => {
         const body = recordOf(parseJson(sent)) ?? {}
         const path = request.url!.split('?')[0]!
         const id = String(requests.push({ path, headers: request.headers, body }))
         const dialect = dialects[path]
+        if (asksFor(slowWord, body)) await delay(slowMs)
         if (isToBeRefused(body)) {
           const error = { type: 'invalid_request_error', message: refusal }
           response
