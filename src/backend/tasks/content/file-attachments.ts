@@ -90,13 +90,12 @@ export function createFileAttachments({
       else answer.unchanged.push(file.path)
     }
 
-    await db.deferTaskRowChanges(async () => {
-      for (const path of paths) {
-        await attach(path).catch((err: unknown) =>
-          answer.errors.push({ path, error: err instanceof Error ? err.message : String(err) }),
-        )
-      }
-    })
+    // Not inside `deferTaskRowChanges`: files on a slow drive would hold back the news of all tasks.
+    for (const path of paths) {
+      await attach(path).catch((err: unknown) =>
+        answer.errors.push({ path, error: err instanceof Error ? err.message : String(err) }),
+      )
+    }
     if (answer.attached.some(({ owned }) => owned)) events.emit('task-resources-changed', { taskId })
     return answer
   }

@@ -22,22 +22,19 @@ export async function adoptStagedUploads(
   attachments: readonly PromptAttachment[] = [],
   stagedFiles: readonly StagedFile[] = [],
 ): Promise<Adoption> {
-  const { db, events, logger, taskAttachments } = parts
+  const { events, logger, taskAttachments } = parts
   const copies = new Map<string, string | null>()
   const stagedMissing: string[] = []
   const files = [...attachments, ...stagedFiles].filter(({ path }) => taskAttachments.isStaged(path))
-  if (files.length > 0) {
-    await db.deferTaskRowChanges(async () => {
-      for (const file of files) {
-        const path = resolve(file.path)
-        if (copies.has(path)) continue
-        const copy = await taskAttachments.adopt(taskId, { ...file, path })
-        copies.set(path, copy?.path ?? null)
-        if (copy) continue
-        logger.warn('staged upload gone before adoption; launching without it', { taskId, path })
-        stagedMissing.push(file.name)
-      }
-    })
+  // Not inside `deferTaskRowChanges`: large files would hold back the news of all tasks.
+  for (const file of files) {
+    const path = resolve(file.path)
+    if (copies.has(path)) continue
+    const copy = await taskAttachments.adopt(taskId, { ...file, path })
+    copies.set(path, copy?.path ?? null)
+    if (copy) continue
+    logger.warn('staged upload gone before adoption; launching without it', { taskId, path })
+    stagedMissing.push(file.name)
   }
   const adoptedAny = copies.size > stagedMissing.length
   if (adoptedAny) events.emit('task-resources-changed', { taskId })
