@@ -1,3 +1,4 @@
+import { recordOf, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 
 /** A request got no answer from the back end, so nobody knows whether it was carried out. */
@@ -16,6 +17,10 @@ export const isDefiniteRefusal = (error: unknown): boolean =>
 /** What the back end calls the reason of its refusal. */
 export const errorCodeOf = (error: unknown): string | undefined =>
   error instanceof CodedError ? error.code : undefined
+
+/** What git wrote when it failed: also the words of a hook or a remote that refused something. */
+export const gitOutputOf = (error: unknown): string | undefined =>
+  error instanceof CodedError ? textOf(recordOf(error.data)?.stderr)?.trim() : undefined
 
 /** The back end is older than the page, or lacks the part that would answer. */
 export const isMethodNotOffered = (error: unknown): boolean => errorCodeOf(error) === 'method_not_found'

@@ -10,6 +10,7 @@ import { useTheme } from '../theme/apply/theme-provider.tsx'
 import { restoreShellFocus } from '../hooks/shell-focus.ts'
 import { installCauseFormatter, toast } from '#ui/components/toasts/toast.tsx'
 import styles from '#ui/components/toasts/toasts.module.css'
+import { quoteGitOutput } from './quote-git-output.ts'
 import { decorateTrustRefusalToast } from './trust-refusal.ts'
 
 /** From so many toasts on, one button dismisses them all. */
@@ -30,10 +31,10 @@ export function ToastHost() {
   const hasButton = count >= dismissAllCount
   const top = hasButton ? tops.withButton : tops.plain
 
-  useEffect(
-    () => installCauseFormatter(decorateTrustRefusalToast({ translate: t, app, queryClient, toast })),
-    [t, app, queryClient],
-  )
+  useEffect(() => {
+    const decorateRefusal = decorateTrustRefusalToast({ translate: t, app, queryClient, toast })
+    return installCauseFormatter((options) => decorateRefusal(quoteGitOutput(options)))
+  }, [t, app, queryClient])
   return (
     // Pressing a toast leaves the dialogs and menus open that it lies above.
     <DismissableLayerBranch data-slot="toast-host" className={styles.host} {...overCovers} {...focus}>

@@ -47,6 +47,17 @@ async function showHost({ repos = [], trust = async () => {} }: { repos?: Place[
 const refusal = (...locations: { kind: string; id: string }[]) =>
   new Error('Start failed', { cause: new CodedError('REPO_UNTRUSTED', 'No', { data: { locations } }) })
 
+test('a failure of git shows what git said, unless the message says it already', async () => {
+  await showHost()
+  const failure = (message: string, stderr: string) => new CodedError('COMMAND_FAILED', message, { data: { stderr } })
+  const refused = failure('Push rejected', 'remote: error: Protected branch\nerror: failed to push some refs')
+  const repeated = failure('Invalid name: x y', 'fatal: Invalid name: x y\n')
+  for (const cause of [refused, repeated]) toast.error({ title: 'Failed', message: cause.message, cause })
+  await expect.element(page.getByText('remote: error: Protected branch')).toBeVisible()
+  await expect.element(page.getByText('Invalid name: x y')).toBeVisible()
+  expect(page.getByText('fatal: Invalid name').query()).toBeNull()
+})
+
 test('a refusal for want of trust says whose, and offers to trust and try again', async () => {
   const places = [
     { id: 'a', name: 'site' },

@@ -6,7 +6,7 @@ import { finiteNumberOf, recordOf, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { errorCodeOf } from '#ui/foundation/client/errors.ts'
+import { errorCodeOf, gitOutputOf } from '#ui/foundation/client/errors.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { gitWriteOptions } from '#ui/changes/data/git-writes.ts'
 import { ForcePushDialog } from './force-push-dialog.tsx'
@@ -89,7 +89,8 @@ export function useWorktreePush(path: string, { publish, onError }: WorktreePush
       ask(null)
     } catch (err) {
       const isTaken = errorCodeOf(err) === 'PUSH_LEASE_REJECTED'
-      setPublishFailure(isTaken ? t('sync.publishTaken', { ...target }) : errorMessage(err))
+      const reasons = [errorMessage(err), gitOutputOf(err)].filter(Boolean).join(': ')
+      setPublishFailure(isTaken ? t('sync.publishTaken', { ...target }) : reasons)
     }
   }
 
