@@ -31,9 +31,9 @@ export async function resolveDialAlias(
     const hostname = settingOf(settings, 'hostname')
     if (hostname?.toLowerCase() !== config.sshHost?.toLowerCase())
       return keepAddress(`it resolves to ${hostname ?? 'nothing'}, not the saved host`)
-    const option = sessionChangingOption(settings)
-    if (option) return keepAddress(`its ${option} option would change every Orvane session`)
     const proxied = isProxied(settings)
+    const option = sessionChangingOption(settings, proxied)
+    if (option) return keepAddress(`its ${option} option would change every Orvane session`)
     if (proxied && withPassword) return keepAddress('it goes through a proxy that would see the stored password prompt')
     return { ...config, sshDialHost: alias, sshDialProxied: proxied }
   } catch (err) {
@@ -41,8 +41,18 @@ export async function resolveDialAlias(
   }
 }
 
-/** The first option of an alias that no command of ours can live with. */
-export function sessionChangingOption(settings: SshSettings): string | undefined {
+/** Options of ours win over these, whichever alias is dialled. */
+const overridden = new Set([
+  'localforward',
+  'remoteforward',
+  'dynamicforward',
+  'remotecommand',
+  'requesttty',
+  'localcommand',
+])
+
+/** The first option of an alias that would reach into commands of ours. Where the alias is the only way, few are reason enough. */
+export function sessionChangingOption(settings: SshSettings, isOnlyWay = false): string | undefined {
   const valueOf = (keyword: string) => settingOf(settings, keyword)?.toLowerCase()
   const rules: readonly (readonly [keyword: string, applies: (value: string) => boolean])[] = [
     ['localforward', () => true],
@@ -57,6 +67,6 @@ export function sessionChangingOption(settings: SshSettings): string | undefined
   ]
   return rules.find(([keyword, applies]) => {
     const value = valueOf(keyword)
-    return value !== undefined && applies(value)
+    return value !== undefined && applies(value) && !(isOnlyWay && overridden.has(keyword))
   })?.[0]
 }

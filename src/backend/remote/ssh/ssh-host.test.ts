@@ -281,6 +281,9 @@ test.skipIf(skipReason)('an alias is dialled while it leads to the saved host an
   expect(await resolve('')).toEqual(plain)
   expect(await resolve('ProxyJump other')).toEqual({ ...plain, sshDialProxied: true })
   expect(await resolve('ProxyJump other', true)).toBe(config)
+  // Only the alias leads there.
+  expect(await resolve('ProxyJump other\nLocalForward 80 x:80')).toEqual({ ...plain, sshDialProxied: true })
+  expect(await resolve('ProxyJump other\nSessionType none')).toBe(config)
   for (const line of ['LocalForward 80 x:80', 'RemoteCommand top', 'RequestTTY force', 'SessionType none'])
     expect(await resolve(line)).toBe(config)
   expect(await resolveDialAlias({ ...config, sshHost: 'elsewhere' }, { withPassword: false })).not.toHaveProperty(
