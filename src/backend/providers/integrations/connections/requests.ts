@@ -38,10 +38,13 @@ export function validateSelfHostedRegistration(
   return { ok: true, value }
 }
 
+/** What follows an installation's own address when somebody gives that of its API. */
+const apiPath = /\/(?:api\/v[34]|rest\/api\/(?:[\d.]+|latest))$/
+
 /** The address of a public kind must be that service's own: no request may lead its token elsewhere. */
 function registrationDomain(providerId: ProviderId, address: string): string | undefined {
   const base = normalizeBaseUrl(address)
-  if (!base || isSelfHostedProvider(providerId)) return base
+  if (!base || isSelfHostedProvider(providerId)) return base?.replace(apiPath, '')
   const { host, pathname } = new URL(base)
   if ((cloudProviderOfHost(host) ?? cloudTrackerOfHost(host)) !== providerId) return undefined
   if (providerId === 'jira') return `https://${host}`

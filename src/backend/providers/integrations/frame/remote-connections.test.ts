@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import { matchRemoteUrlToConnections } from '#common/providers/addresses/match-remote.ts'
 import type { IntegrationId } from '#common/providers/integration-ids.ts'
+import { GitHubStandIn } from '#test/kit/hosts/github/github.ts'
 import { GitLabStandIn } from '#test/kit/hosts/gitlab/gitlab.ts'
 import { startConnected, toRemotes } from '../testing/connected.ts'
 import { placeRemote } from './remote-connections.ts'
@@ -48,4 +50,15 @@ test('a remote is read at its own installation, also where another one leads on 
     value: [{ url: expect.stringContaining('git.test/two/') }],
   })
   await expect.poll(() => changes).toEqual([{ key: 'cloud-gitlab-self-hosted:git.test', reason: 'connected' }])
+})
+
+test('a server that was connected by the address of its API serves its remotes, and is one with the same server', async () => {
+  const github = new GitHubStandIn('https://hub.test')
+  await using world = await startConnected([github])
+  await world.connect('cloud-github-enterprise', github.addToken('ghp-one', 'ada'), github.apiUrl)
+  await world.connect('cloud-github-enterprise', github.addToken('ghp-two', 'ada'), 'hub.test')
+  const { connections } = (await world.catalogue.listProviders()).find(({ id }) => id === 'githubEnterprise')!
+  for (const remote of ['https://hub.test/acme/app.git', 'git@hub.test:acme/app.git']) {
+    expect(matchRemoteUrlToConnections(connections, remote, 'githubEnterprise')).toEqual(connections)
+  }
 })
