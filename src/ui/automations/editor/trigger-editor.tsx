@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { useId, useRef, useState, type ReactNode } from 'react'
+import { useId, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import type { AiTrigger } from '#common/automations/automation.ts'
 import { agentPresetsKey, parseAgentPresets } from '#common/agents/selection/launch-options.ts'
 import { taskGroupColors } from '#common/tasks/organising.ts'
@@ -17,6 +17,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#ui/components/primitives/dialog/dialog.tsx'
+import { useDiscardQuestion } from '#ui/components/primitives/dialog/discard-question.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -42,8 +43,14 @@ interface TriggerEditorProps {
 export function TriggerEditor({ saved, onClose }: TriggerEditorProps) {
   const t = useTranslation()
   const presets = useAppSetting(agentPresetsKey)
+  const [isEdited, setEdited] = useState(false)
+  const { close, question } = useDiscardQuestion({
+    edited: isEdited,
+    description: t('automations.editor.discardBody'),
+    onClose,
+  })
   return (
-    <Dialog open onOpenChange={(open) => !open && onClose()}>
+    <Dialog open onOpenChange={(open) => !open && close()}>
       <DialogContent className={styles.editor}>
         <DialogHeader>
           <DialogTitle>{t(saved ? 'automations.editor.edit' : 'automations.editor.new')}</DialogTitle>
@@ -56,21 +63,36 @@ export function TriggerEditor({ saved, onClose }: TriggerEditorProps) {
               saved,
               overridesOfAgentConfig(saved?.agentConfig, parseAgentPresets(presets.value)),
             )}
+            onEdited={setEdited}
+            onCancel={close}
             onClose={onClose}
           />
         ) : (
           <LoadingStatus label={t('common.loading')} />
         )}
+        {question}
       </DialogContent>
     </Dialog>
   )
 }
 
-function EditorForm({ saved, initial, onClose }: TriggerEditorProps & { initial: EditorState }) {
+interface EditorFormProps extends TriggerEditorProps {
+  initial: EditorState
+  /** Hears whether something would be lost with the form. */
+  onEdited: (isEdited: boolean) => void
+  onCancel: () => void
+}
+
+function EditorForm({ saved, initial, onEdited, onCancel, onClose }: EditorFormProps) {
   const t = useTranslation()
   const id = useId()
   const formElement = useRef<HTMLFormElement>(null)
-  const [state, setState] = useState(initial)
+  const [first] = useState(initial)
+  const [state, setState] = useState(first)
+  // An agent's settings are corrected without anybody's doing.
+  const textOf = (each: EditorState) => JSON.stringify(finishedForm({ ...each, agent: first.agent }))
+  const isEdited = textOf(state) !== textOf(first)
+  useLayoutEffect(() => onEdited(isEdited), [isEdited, onEdited])
   const [showsProblems, setShowsProblems] = useState(false)
   const [asksAboutAnyone, setAsksAboutAnyone] = useState(false)
   const { saveTrigger, isSaving, error } = useTriggerSave(saved)
@@ -155,7 +177,7 @@ function EditorForm({ saved, initial, onClose }: TriggerEditorProps & { initial:
         </p>
       )}
       <DialogFooter>
-        <Button onClick={onClose}>{t('common.cancel')}</Button>
+        <Button onClick={onCancel}>{t('common.cancel')}</Button>
         <Button type="submit" variant="primary" loading={isSaving}>
           {t('common.save')}
         </Button>

@@ -29,6 +29,7 @@ export const automations = {
   'automations.editor.anyone.confirm': 'Save',
   'automations.editor.anyone.title': 'Let anyone start this agent?',
   'automations.editor.description': 'What happens without you, and when.',
+  'automations.editor.discardBody': 'The automation is not saved.',
   'automations.editor.edit': 'Edit automation',
   'automations.editor.group.failed': 'The automation is saved, but its group could not be made',
   'automations.editor.ignoreOwn': 'Not for what I do myself',

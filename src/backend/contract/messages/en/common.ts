@@ -11,6 +11,8 @@ export const common = {
   'common.create': 'Create',
   'common.delete': 'Delete',
   'common.deny': 'Deny',
+  'common.discard': 'Discard',
+  'common.discardTitle': 'Discard what you wrote?',
   'common.dismiss': 'Dismiss',
   'common.labels': 'Labels',
   'common.linkCopied': 'Link copied',

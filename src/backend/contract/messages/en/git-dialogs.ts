@@ -58,9 +58,7 @@ export const gitDialogs = {
   'githubPullRequests.invalidBranch': 'This is no valid name of a branch.',
   'githubPullRequests.loading': 'Reading the pull request',
   'githubPullRequests.movedOn': 'It has changed since you looked at it. Look at it again before you merge it.',
-  'githubPullRequests.discardTitle': 'Discard what you wrote?',
   'githubPullRequests.discardBody': 'It was not sent to GitHub.',
-  'githubPullRequests.discard': 'Discard',
   'githubPullRequests.saveFirst': 'Save your changes before you close or merge it.',
   'githubPullRequests.created': 'Pull request created',
   'githubPullRequests.notAccepted':

@@ -30,6 +30,7 @@ export const automations: TranslationOf<typeof english> = {
   'automations.editor.anyone.confirm': 'Guardar',
   'automations.editor.anyone.title': '¿Dejar que cualquiera ponga en marcha este agente?',
   'automations.editor.description': 'Qué ocurre sin ti, y cuándo.',
+  'automations.editor.discardBody': 'La automatización no está guardada.',
   'automations.editor.edit': 'Editar automatización',
   'automations.editor.group.failed': 'La automatización está guardada, pero no se ha podido crear su grupo',
   'automations.editor.ignoreOwn': 'No por lo que haga yo',

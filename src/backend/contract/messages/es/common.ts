@@ -12,6 +12,8 @@ export const common: TranslationOf<typeof english> = {
   'common.create': 'Crear',
   'common.delete': 'Eliminar',
   'common.deny': 'Denegar',
+  'common.discard': 'Descartar',
+  'common.discardTitle': '¿Descartar lo que has escrito?',
   'common.dismiss': 'Ocultar',
   'common.labels': 'Etiquetas',
   'common.linkCopied': 'Enlace copiado',

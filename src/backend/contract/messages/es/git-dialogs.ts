@@ -58,9 +58,7 @@ export const gitDialogs: TranslationOf<typeof english> = {
   'githubPullRequests.invalidBranch': 'No es un nombre de rama válido.',
   'githubPullRequests.loading': 'Leyendo la pull request',
   'githubPullRequests.movedOn': 'Ha cambiado desde que la miraste. Mírala de nuevo antes de fusionarla.',
-  'githubPullRequests.discardTitle': '¿Descartar lo que has escrito?',
   'githubPullRequests.discardBody': 'No se ha enviado a GitHub.',
-  'githubPullRequests.discard': 'Descartar',
   'githubPullRequests.saveFirst': 'Guarda los cambios antes de cerrarla o fusionarla.',
   'githubPullRequests.created': 'Pull request creada',
   'githubPullRequests.notAccepted':

@@ -1,8 +1,7 @@
-import { useEffect, useState, type ReactNode, type SubmitEvent } from 'react'
-import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
+import type { ReactNode, SubmitEvent } from 'react'
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
+import { useDiscardQuestion } from '#ui/components/primitives/dialog/discard-question.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import styles from '../dialogs.module.css'
 
 interface GitHubDialogProps {
@@ -20,19 +19,13 @@ interface GitHubDialogProps {
 /** A form that gives the focus back to what opened it, and asks before it forgets what was written. */
 export function GitHubDialog({ title, opener, busy, edited = false, onClose, onSubmit, children }: GitHubDialogProps) {
   const t = useTranslation()
-  const [isAsking, setAsking] = useState(false)
-  useEffect(() => (edited ? holdUnsavedWork() : undefined), [edited])
-  const close = () => {
-    if (busy) return
-    if (edited) setAsking(true)
-    else onClose()
-  }
+  const { close, question } = useDiscardQuestion({ edited, description: t('githubPullRequests.discardBody'), onClose })
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
     if (!busy) onSubmit()
   }
   return (
-    <Dialog open onOpenChange={(open) => !open && close()}>
+    <Dialog open onOpenChange={(open) => !open && !busy && close()}>
       <DialogContent
         aria-describedby={undefined}
         onCloseAutoFocus={(event) => {
@@ -47,15 +40,7 @@ export function GitHubDialog({ title, opener, busy, edited = false, onClose, onS
           </DialogHeader>
           {children}
         </form>
-        <ConfirmDialog
-          open={isAsking}
-          destructive
-          title={t('githubPullRequests.discardTitle')}
-          description={t('githubPullRequests.discardBody')}
-          confirmLabel={t('githubPullRequests.discard')}
-          onConfirm={onClose}
-          onClose={() => setAsking(false)}
-        />
+        {question}
       </DialogContent>
     </Dialog>
   )
