@@ -55,6 +55,7 @@ export function PlanCommentEditor({ selection, body, onSave, onRemove, onClose }
       onSubmit={submit}
       onPointerUp={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
+        if (event.nativeEvent.isComposing) return
         if (event.key === 'Escape') leave()
         else if (event.key === 'Enter' && (event.metaKey || event.ctrlKey)) submit(event)
         else return

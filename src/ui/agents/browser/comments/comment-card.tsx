@@ -51,6 +51,7 @@ export function CommentCard({ sessionId, comment }: { sessionId: string; comment
         if (isReady) send.mutate()
       }}
       onKeyDown={(event) => {
+        if (event.nativeEvent.isComposing) return
         if (event.key === 'Escape') writeBrowserComment(sessionId, null)
         if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) event.currentTarget.requestSubmit()
       }}
