@@ -39,6 +39,8 @@ export function ActionEditor({ action, isChanged, onClose }: ActionEditorProps) 
   const [content, setContent] = useState(before.content)
   const [targets, setTargets] = useState(before.targets)
   const [agentConfig, setAgentConfig] = useState(before.agentConfig)
+  /** Else it was at most corrected to what the agent still offers. */
+  const [isAgentPicked, setAgentPicked] = useState(false)
   const [isTried, setTried] = useState(false)
   const [isAsking, setAsking] = useState(false)
   const [isFinished, finish] = useFinish(onClose)
@@ -49,7 +51,7 @@ export function ActionEditor({ action, isChanged, onClose }: ActionEditorProps) 
     title !== before.title ||
     content !== before.content ||
     targets.join() !== before.targets.join() ||
-    !isSameAgentChoice(agentConfig, before.agentConfig)
+    (isAgentPicked && !isSameAgentChoice(agentConfig, before.agentConfig))
   const titleError = title.trim() ? undefined : t('settings.actions.titleMissing')
   const contentError = content.trim() ? undefined : t('settings.actions.contentMissing')
 
@@ -139,7 +141,10 @@ export function ActionEditor({ action, isChanged, onClose }: ActionEditorProps) 
                 label: t('settings.actions.anyAgent'),
                 description: t('automations.editor.agent.inheritHelp'),
               }}
-              onChange={(value) => setAgentConfig(agentConfigOf(value) as PromptPreset['agentConfig'])}
+              onChange={(value) => {
+                setAgentPicked(true)
+                setAgentConfig(agentConfigOf(value) as PromptPreset['agentConfig'])
+              }}
               onCorrect={(value) => setAgentConfig(agentConfigOf(value) as PromptPreset['agentConfig'])}
             />
           </div>
