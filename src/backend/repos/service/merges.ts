@@ -4,6 +4,7 @@ import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { PausedOperationContinueError } from '#backend/git/errors/paused-operation-errors.ts'
 import type { OperationResult } from '#backend/git/providers/operations/types.ts'
 import { shortRefName } from '#backend/git/records/ref-names.ts'
+import { branchRevision } from '../facade/branch-revision.ts'
 import { toConflictedFile } from '../facade/records.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
@@ -37,13 +38,13 @@ export function createMergeOperations({
   return {
     merge: repositoryOperation(lib, (repo, branch: string, caller: GitCaller) =>
       signing.withSigningGuard(repo, 'merge', caller, async () =>
-        toOutcome(await repo.operations.merge(branch, {}, await running())),
+        toOutcome(await repo.operations.merge(await branchRevision(repo, branch), {}, await running())),
       ),
     ),
 
     rebase: repositoryOperation(lib, (repo, upstream: string, caller: GitCaller) =>
       signing.withSigningGuard(repo, 'rebase', caller, async () =>
-        toOutcome(await repo.operations.rebase(upstream, {}, await running())),
+        toOutcome(await repo.operations.rebase(await branchRevision(repo, upstream), {}, await running())),
       ),
     ),
 

@@ -12,6 +12,7 @@ import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import type { FoundWorktree } from '#backend/storage/tables/worktrees.ts'
 import { commandFailed, GitCommandError, hasGitErrorCode } from '../errors/git-command-error.ts'
 import { repoHasNoCommits } from '../errors/reason-mappings.ts'
+import { branchRevision } from '../facade/branch-revision.ts'
 import { configEnvironment } from '../facade/config-environment.ts'
 import { withCodedErrors } from '../facade/repository-operation.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -98,8 +99,11 @@ export function createWorktreeCreation(
     const tuning = await checkoutTuning(repo)
     // Newer gits would start a branch without history there, which shares nothing with the first commit to come.
     if (!add.commitish && !(await repo.refs.validateReference('HEAD'))) throw repoHasNoCommits()
+    // Without a new branch, the name says which one is to be checked out.
+    const commitish = add.createBranch && add.commitish && (await branchRevision(repo, add.commitish))
     try {
-      await withCodedErrors(lib, repo.path, () => repo.worktrees.createWorktree(path, add, tuning))
+      const options = commitish ? { ...add, commitish } : add
+      await withCodedErrors(lib, repo.path, () => repo.worktrees.createWorktree(path, options, tuning))
       return true
     } catch (err) {
       if (!(err instanceof GitCommandError) || hasGitErrorCode(err, 'CANCELLED', 'REPO_UNTRUSTED')) throw err

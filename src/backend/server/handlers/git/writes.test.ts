@@ -52,6 +52,20 @@ test('a rebase is taken through two conflicts, and a merge is continued without 
   })
 })
 
+test('a branch that shares its name with a tag is what is merged, and what a worktree begins from', async () => {
+  const { git, repository, path, repoId, folder } = await openGitPage()
+  await repository.git('tag', 'v2')
+  await repository.addBranch('v2', { new: '' })
+  const tip = await repository.git('rev-parse', 'refs/heads/v2')
+  const { worktrees } = await git.createWorktree(path, repoId, {
+    path: join(folder, 'fix'),
+    branch: 'fix',
+    baseBranch: 'v2',
+  })
+  expect(worktrees.find(({ branch }) => branch === 'fix')?.head).toBe(tip)
+  expect([await git.merge(path, 'v2'), await repository.git('rev-parse', 'HEAD')]).toEqual([{ conflicted: false }, tip])
+})
+
 test('a rebase that stops at a conflict which git resolved from memory is not reported as finished', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base\n', b: 'base\n' })
   for (const key of ['rerere.enabled', 'rerere.autoUpdate']) await repository.git('config', key, 'true')
