@@ -9,7 +9,7 @@ export interface TerminalInputLine {
 
 export const emptyInputLine: TerminalInputLine = { dirty: false, inPaste: false, lineStart: 'empty' }
 
-type InputEvent = { kind: 'clear' | 'submit' | 'key' } | { kind: 'text'; character: string }
+type InputEvent = { kind: 'clear' | 'submit' | 'key' | 'mode' } | { kind: 'text'; character: string }
 
 const escape = '\u001b'
 const pasteStart = `${escape}[200~`
@@ -56,6 +56,8 @@ function applyEvent(line: TerminalInputLine, event: InputEvent): TerminalInputLi
       return { ...line, dirty: lineStart === 'empty' ? dirty : lineStart !== 'text', lineStart: 'empty' }
     case 'key':
       return { ...line, dirty: true, lineStart: 'unknown' }
+    case 'mode':
+      return line
     case 'text': {
       // Long pastes come character by character.
       if (dirty && lineStart !== 'empty') return line
@@ -122,6 +124,8 @@ function isReport(parameters: string, final: string): boolean {
 function keyOf(parameters: string, final: string): InputEvent | null {
   const [, code, modifiers = '1', event] = (final === 'u' && /^(\d+)[\d:]*(?:;(\d+)(?::(\d))?)?/.exec(parameters)) || []
   if (event === '3') return null
+  // Shift+Tab changes an agent's mode, and nothing on its line.
+  if (final === 'Z' || (code === '9' && modifiers === '2')) return { kind: 'mode' }
   const isControl = ((Number(modifiers) - 1) & 4) !== 0
   if (code === '13' && modifiers === '1') return { kind: 'submit' }
   return isControl && (code === '99' || code === '117') ? { kind: 'clear' } : key

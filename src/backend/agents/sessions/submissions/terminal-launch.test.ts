@@ -29,6 +29,8 @@ test.each<[string, string, string]>([
   ['the focus', `${esc}[I${esc}[O`, 'untouched'],
   ['answers to a program', `${esc}[?1;2c${esc}[3;4R${esc}]11;rgb:0/0/0\u0007${esc}P>|x${esc}\\${esc}[0n`, 'untouched'],
   ['a command key by its code', `x${esc}[99;5u`, 'clean empty'],
+  ['the key that changes the mode', `${esc}[Z${esc}[9;2u`, 'clean empty'],
+  ['the same within a text that is sent', `h${esc}[Zi\r`, 'clean empty'],
   ['the release of a key', `${esc}[97;1:3u`, 'untouched'],
 ])('%s', (_name, data, expected) => {
   const { state, touched } = trackTerminalInputLine(emptyInputLine, data)
