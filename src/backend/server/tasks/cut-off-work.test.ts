@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
+import { createPlacesPort } from '#backend/tools/ports/places/places-port.ts'
 import { openScratchBackend } from '#test/kit/backend.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { openTaskPage, scriptedAdapterId as adapterId, until } from '../handlers/tasks/testing/task-page.ts'
@@ -99,6 +100,25 @@ test('a clean-up that ends with the back end is finished by the next one, unless
   await until(() => next.db.listBegunWork('clean-up').length === 0)
   expect((await repository.git('branch', '--format=%(refname:short)')).split('\n')).toEqual(['kept', 'main'])
   expect([kept, archived, deleted].map((task) => existsSync(task!.place.worktreePath))).toEqual([true, false, false])
+})
+
+test('a worktree whose approved deletion ends with the back end also leaves its task', async () => {
+  const page = await openTaskPage()
+  const { root, prepare } = page
+  const { taskId, place } = await prepare('old')
+  const { worktreeId, worktreePath } = place
+  const remove = root.git.worktreeDelete
+  const reached = vi.spyOn(root.git, 'worktreeDelete').mockImplementation(async (...args) => {
+    await remove(...args)
+    return never()
+  })
+  const asked = { worktreeId, deleteBranch: false, confirmed: true }
+  void createPlacesPort(root).worktreeDelete(asked, { taskIds: new Set([taskId]) })
+  await until(() => reached.mock.calls.length > 0 && !existsSync(worktreePath))
+
+  const next = await startAgain(page)
+  await until(() => next.db.listBegunWork('clean-up').length === 0)
+  expect([next.db.getTaskWorktreeEntries(taskId), existsSync(worktreePath)]).toEqual([[], false])
 })
 
 test('a clean-up that is begun before the cut-off ones go on is made once', async () => {

@@ -17,6 +17,8 @@ export interface CleanupOptions extends ArchiveOptions {
   exceptSessionId?: string
   /** A task that stays open, and whose binding and lock are no reason to keep a worktree. */
   ownerTaskId?: string
+  /** `ownerTaskId` no longer lists what is deleted. */
+  detachDeleted?: boolean
   /** False: agents that still run in a worktree are ended. */
   keepIfInUse?: boolean
   announceKept?: boolean
@@ -37,7 +39,7 @@ export const noteBegunCleanup = (db: AppDatabase, cleanup: BegunCleanup): void =
 
 type CleanupParts = Pick<
   TaskParts,
-  'agent' | 'background' | 'branches' | 'db' | 'events' | 'git' | 'logger' | 'pullRequests' | 'repoQueue'
+  'agent' | 'background' | 'branches' | 'db' | 'events' | 'git' | 'logger' | 'pullRequests' | 'repoQueue' | 'track'
 >
 
 const keptReasonOfLoss: Record<WorktreeLoss['kind'], KeptReason> = {
@@ -118,6 +120,7 @@ async function cleanUp(
       await git.worktreeDelete(repoPath, repoId, path, { force: options.confirmed, unlock: true, reclaim: true })
       const entry = { ...named, branchDeleted: false }
       deleted.push(entry)
+      if (options.detachDeleted && options.ownerTaskId) detach(parts, options.ownerTaskId, worktreeId)
       stage = 'branch'
       entry.branchDeleted = await deleteBranch(parts, repoId, target.removal, options, isResumed)
       return target.removal.remotePlan
@@ -129,6 +132,12 @@ async function cleanUp(
     logger.child(options.origin).warn('failed to clean up a worktree', { worktreeId, stage, err })
     failures.push({ ...named, stage, error: errorMessage(err) })
   }
+}
+
+function detach({ db, events, track }: CleanupParts, taskId: string, worktreeId: string): void {
+  db.removeTaskWorktree(taskId, worktreeId)
+  events.emit('task-resources-changed', { taskId })
+  track('taskResourceRemoved', { taskId, kind: 'worktree' })
 }
 
 async function inspect(

@@ -23,7 +23,7 @@ export interface DeletionRead {
 export type WorktreeDeletion = { kind: 'deleted'; row: object } | { kind: 'kept'; reason: string }
 
 export function createWorktreeDeletion(parts: LaunchParts, lib: GitLibrary) {
-  const { db, git, pullRequests, tasks } = parts
+  const { db, git, pullRequests } = parts
   return {
     /** Null when the worktree, its repository or its folder is gone. */
     async worktreeDeletionRead(
@@ -56,11 +56,17 @@ export function createWorktreeDeletion(parts: LaunchParts, lib: GitLibrary) {
       const { deleted, kept, failures } = await runWorktreeCleanup(
         parts,
         { ...plan, targets: plan.targets.filter((target) => target.worktreeId === worktreeId) },
-        { origin: 'worktreeDelete', ownerTaskId: taskId, confirmed, deleteBranches: deleteBranch, announceKept: false },
+        {
+          origin: 'worktreeDelete',
+          ownerTaskId: taskId,
+          detachDeleted: true,
+          confirmed,
+          deleteBranches: deleteBranch,
+          announceKept: false,
+        },
       )
       const error = (kept[0] ?? failures[0])?.error
       if (!deleted[0]) return { kind: 'kept', reason: error ?? 'It is gone, or is the repository itself.' }
-      await tasks.removeTaskWorktree(taskId, worktreeId)
       const { repoId, branch, path } = worktree
       const row = {
         id: typedId('worktree', worktreeId),
