@@ -87,7 +87,8 @@ export function AgentGraphView(props: AgentGraphViewProps) {
   }
   const coversSeveral = scope?.sessionIds === undefined
   const isEmpty = graph.nodes.length === 0
-  const isFiltered = filters.liveOnly || filters.query !== '' || filters.adapterIds.size > 0 || filters.repoIds.size > 0
+  const { liveOnly, endedOnly, query, adapterIds, repoIds } = filters
+  const isFiltered = liveOnly || endedOnly || query !== '' || adapterIds.size > 0 || repoIds.size > 0
 
   return (
     <div className={styles.view}>
@@ -153,7 +154,16 @@ export function AgentGraphView(props: AgentGraphViewProps) {
             error={error}
             filtered={isFiltered}
             onClear={() =>
-              change({ filters: { ...filters, liveOnly: false, query: '', adapterIds: new Set(), repoIds: new Set() } })
+              change({
+                filters: {
+                  ...filters,
+                  liveOnly: false,
+                  endedOnly: false,
+                  query: '',
+                  adapterIds: new Set(),
+                  repoIds: new Set(),
+                },
+              })
             }
           />
         )}
