@@ -17,8 +17,11 @@ const repeatable: ReadonlySet<ApprovalKind> = new Set([
   'compose',
 ])
 
-export const grantScopesOf = (kind: ApprovalKind): readonly ApprovalGrantScope[] =>
-  repeatable.has(kind) ? ['session', 'always'] : []
+export const grantScopesOf = (facts: ApprovalFacts): readonly ApprovalGrantScope[] =>
+  repeatable.has(facts.kind) && !appliesItself(facts) ? ['session', 'always'] : []
+
+/** Applying what was prepared is a decision of its own, and stays one when it comes with the preparation. */
+const appliesItself = (facts: ApprovalFacts) => facts.kind === 'sync-operation' && facts.autoApply === true
 
 const alwaysDestructive: ReadonlySet<ApprovalKind> = new Set([
   'worktree-delete',

@@ -66,7 +66,7 @@ export function createApprovalGrants({
   const fits = ({ scope, sessionId, kind, severity }: ApprovalGrantRecord, request: ApprovalRequestRecord) =>
     request.kind === kind &&
     (sessionId === null || sessionId === request.requesterSessionId) &&
-    grantScopesOf(kind).includes(scope) &&
+    grantScopesOf(request.facts as ApprovalFacts).includes(scope) &&
     covers(severity, severityOfRequest(request))
 
   async function apply(grant: ApprovalGrantRecord, requests: readonly ApprovalRequestRecord[]): Promise<void> {

@@ -298,7 +298,7 @@ export function createApprovalQueue({ db, events, logger, inbox, journal }: Appr
     const asked = db.getApproval(id)
     if (!asked) return { status: 'expired', reason: goneReason }
     if (asked.status !== 'pending') return { status: 'already-decided' }
-    if (grant && !grantScopesOf(asked.kind).includes(grant)) {
+    if (grant && !grantScopesOf(asked.facts as ApprovalFacts).includes(grant)) {
       throw invalidRequest(`This request cannot be approved in advance for ${grant}.`)
     }
     if (choice && !choicesOf(asked.facts as ApprovalFacts).includes(choice)) {

@@ -119,15 +119,15 @@ test.each([
   { answer: ['approve', 'always', 'allow-command'], message: 'A choice and a grant cannot be combined.' },
   { answer: ['approve', undefined, 'allow-command'], message: 'This request does not offer allow-command.' },
   {
-    kind: 'task-archive',
+    facts: { kind: 'task-archive', taskName: 'Cart' },
     answer: ['approve', 'always'],
     message: 'This request cannot be approved in advance for always.',
   },
-] as { kind?: ApprovalKind; answer: [string, string?, string?]; message: string }[])(
+] as { facts?: ApprovalFacts; answer: [string, string?, string?]; message: string }[])(
   '$answer is refused',
-  async ({ kind, answer, message }) => {
+  async ({ facts, answer, message }) => {
     const { queue, ask, db } = openQueue()
-    const { approvalId } = ask('New', kind && { kind })
+    const { approvalId } = ask('New', facts && { kind: facts.kind, facts })
     await expect(queue.resolve(approvalId, ...answer)).rejects.toThrow(message)
     expect(db.getApproval(approvalId)?.status).toBe('pending')
   },
@@ -173,6 +173,19 @@ test('a grant approves what waits and what comes, for as long as it stands', asy
   expect(always).toMatchObject({ kind: 'session-rename', useCount: 1, createdFrom: { sessionLabel: 'other' } })
   expect([queue.revoke(always!.id), queue.revoke(always!.id)]).toEqual([true, false])
   expect(ask('E', { requesterSessionId: 'other' }).status).toBe('awaiting-approval')
+})
+
+test('a grant for updates that are only prepared covers none that is applied too', async () => {
+  const { queue, executor, ask, settled } = openQueue()
+  queue.registerExecutor({ ...executor, kind: 'sync-operation' })
+  const askForUpdate = (name: string, autoApply: boolean) => {
+    const facts = { kind: 'sync-operation', placeName: name, autoApply, pushAfterUpdate: autoApply } as const
+    return ask(name, { kind: 'sync-operation', facts })
+  }
+  const prepared = askForUpdate('A', false).approvalId
+  await queue.resolve(prepared, 'approve', 'always')
+  await settled(prepared)
+  expect([askForUpdate('B', false).status, askForUpdate('C', true).status]).toEqual(['approved', 'awaiting-approval'])
 })
 
 test('requests end with their session, and none that ran when the back end died runs again', async () => {

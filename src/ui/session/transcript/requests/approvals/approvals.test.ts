@@ -138,7 +138,7 @@ describe('facts read as people need them', () => {
 test('what may lose work is approved one at a time', () => {
   const rename = approvalOf('1')
   const sync = { kind: 'sync-operation', placeName: 'a' } as const
-  const forced = { kind: 'sync-operation', facts: { ...sync, risk: { reason: 'dropped-commits' } } } as const
+  const forced = { facts: { ...sync, risk: { reason: 'dropped-commits' } } } as const
   const command = { kind: 'terminal-command', command: 'make', reason: 'asks' } as const
   expect([rename, forced].map(approvalGrantScopes)).toEqual([['session', 'always'], []])
   expect([command, rename.facts].map(approvalChoices)).toEqual([['allow-command'], []])

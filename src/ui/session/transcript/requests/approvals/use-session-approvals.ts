@@ -126,10 +126,10 @@ export function useSessionApprovals(sessionId: string): SessionApprovals & {
 }
 
 /** Nobody can approve in advance what may lose work for good. */
-export const canApproveInAdvance = ({ kind, facts }: Pick<PendingApproval, 'kind' | 'facts'>): boolean =>
-  grantScopesOf(kind).length > 0 && severityOf(facts) !== 'destructive'
+export const canApproveInAdvance = ({ facts }: Pick<PendingApproval, 'facts'>): boolean =>
+  grantScopesOf(facts).length > 0 && severityOf(facts) !== 'destructive'
 
-export const approvalGrantScopes = (approval: Pick<PendingApproval, 'kind' | 'facts'>): readonly ApprovalGrantScope[] =>
-  canApproveInAdvance(approval) ? grantScopesOf(approval.kind) : []
+export const approvalGrantScopes = (approval: Pick<PendingApproval, 'facts'>): readonly ApprovalGrantScope[] =>
+  canApproveInAdvance(approval) ? grantScopesOf(approval.facts) : []
 
 export const approvalChoices = (facts: ApprovalFacts): readonly ApprovalChoice[] => choicesOf(facts)
