@@ -1,16 +1,15 @@
-import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { IssueWriteAnswer } from '#common/providers/write-requests.ts'
 import { RadioGroup, RadioOption } from '#ui/components/inputs/radio-groups.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { DialogClose, DialogFooter, DialogWarning } from '#ui/components/primitives/dialog/dialog.tsx'
-import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from '../dialogs.module.css'
 import { AccountField } from './account-field.tsx'
 import type { IssueDialogRequest } from './dialog-requests.ts'
 import { GitHubDialog, WriteFailure } from './github-dialog.tsx'
+import { useGitHubWrite } from './use-github-write.ts'
 import { issueFailureKey } from './write-feedback.ts'
 
 /** After it, nobody can tell whether GitHub got the change. */
@@ -36,7 +35,7 @@ export function GitHubIssueDialog({ request, onClose }: { request: IssueDialogRe
   const [reason, setReason] = useState<'completed' | 'not_planned'>('completed')
   const texts = actionTexts[action]
 
-  const write = (): Promise<IssueWriteAnswer> => {
+  const send = (): Promise<IssueWriteAnswer> => {
     const target = { ...issue, providerId: 'github' as const, connectionId }
     if (action === 'delete') return provider.deleteIssue({ ...target, confirmed: true })
     return provider.writeIssue({
@@ -45,17 +44,14 @@ export function GitHubIssueDialog({ request, onClose }: { request: IssueDialogRe
       ...(action === 'close' ? { state: 'closed', reason } : { state: 'open' }),
     })
   }
-  const { mutate, data, isPending } = useMutation({
-    mutationFn: () => answerInTime(write()),
-    onSuccess(answer) {
-      if (!answer.ok) return
-      toast.success({ title: t(texts.done) })
-      onClose()
-    },
+  const { write, answer, isPending } = useGitHubWrite({
+    send: () => answerInTime(send()),
+    describeSuccess: () => t(texts.done),
+    onClose,
   })
 
   return (
-    <GitHubDialog title={t(texts.title)} opener={opener} busy={isPending} onClose={onClose} onSubmit={() => mutate()}>
+    <GitHubDialog title={t(texts.title)} opener={opener} busy={isPending} onClose={onClose} onSubmit={() => write()}>
       <p className={styles.issue}>
         {issue.owner}/{issue.repo}#{issue.number}
       </p>
@@ -75,7 +71,7 @@ export function GitHubIssueDialog({ request, onClose }: { request: IssueDialogRe
         </RadioGroup>
       )}
       {action === 'delete' && <DialogWarning>{t('githubIssues.deleteWarning')}</DialogWarning>}
-      <WriteFailure text={data && !data.ok && !isPending ? t(issueFailureKey(data)) : undefined} />
+      <WriteFailure text={answer && !answer.ok && !isPending ? t(issueFailureKey(answer)) : undefined} />
       <DialogFooter>
         <DialogClose asChild>
           <Button aria-disabled={isPending}>{t('common.cancel')}</Button>

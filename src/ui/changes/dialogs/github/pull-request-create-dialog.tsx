@@ -1,4 +1,4 @@
-import { useMutation, useQuery } from '@tanstack/react-query'
+import { useQuery } from '@tanstack/react-query'
 import { useId, useState } from 'react'
 import type { PullRequestWriteFailure } from '#common/providers/pull-request-writes.ts'
 import { isNonBlankText, isValidBranchName } from '#common/providers/write-checks.ts'
@@ -8,7 +8,6 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#
 import { Input, TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { DialogClose, DialogFooter } from '#ui/components/primitives/dialog/dialog.tsx'
-import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from '../dialogs.module.css'
@@ -16,6 +15,7 @@ import { AccountField } from './account-field.tsx'
 import type { PullRequestCreateRequest } from './dialog-requests.ts'
 import { GitHubDialog, WriteFailure } from './github-dialog.tsx'
 import { usePublishedBranches } from './published-branches.ts'
+import { useGitHubWrite } from './use-github-write.ts'
 import { orUnknown, pullRequestDone, pullRequestFailures } from './write-feedback.ts'
 
 interface PullRequestCreateDialogProps {
@@ -71,8 +71,8 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
     isValidBranchName(baseRef) &&
     headRef !== baseRef
 
-  const { mutate, data, isPending } = useMutation({
-    mutationFn: (): Promise<PullRequestWriteAnswer> =>
+  const { write, answer, isPending } = useGitHubWrite({
+    send: (): Promise<PullRequestWriteAnswer> =>
       orUnknown(
         provider.writePullRequest({
           ...target!,
@@ -84,11 +84,8 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
           ...(capability?.ok && { expectedRepositoryId: capability.repositoryId }),
         }),
       ),
-    onSuccess(answer) {
-      if (!answer.ok) return
-      toast.success({ title: t(pullRequestDone[answer.status]) })
-      onClose()
-    },
+    describeSuccess: ({ status }) => t(pullRequestDone[status]),
+    onClose,
   })
   const describeRefusal = (reason: PullRequestWriteFailure) => {
     if (reason === 'invalid-input') return t('githubPullRequests.notAccepted', { head: headRef, base: baseRef })
@@ -108,7 +105,7 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
     ? capability?.ok === false && { text: t(pullRequestFailures[capability.reason]), read: checked }
     : listFailed && { text: t('githubPullRequests.repositoriesFailed'), read: listed }
   const failure = readFailure && !readFailure.read.isFetching ? readFailure : undefined
-  const refusal = data && !data.ok && !isPending ? describeRefusal(data.reason) : undefined
+  const refusal = answer && !answer.ok && !isPending ? describeRefusal(answer.reason) : undefined
   const isEmpty = listed.isSuccess && !listFailed && repos.size === 0
 
   return (
@@ -118,7 +115,7 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
       busy={isPending}
       edited={title !== '' || body !== ''}
       onClose={onClose}
-      onSubmit={() => canCreate && mutate()}
+      onSubmit={() => canCreate && write()}
     >
       <AccountField connectionId={connectionId} onChange={chooseAccount} disabled={isPending} />
       <Field

@@ -1,4 +1,4 @@
-import { useMutation, useQuery } from '@tanstack/react-query'
+import { useQuery } from '@tanstack/react-query'
 import { useId, useState } from 'react'
 import type { MergeMethod, PullRequestWriteTargetResult } from '#common/providers/pull-request-writes.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
@@ -7,7 +7,6 @@ import { Input, TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { DialogClose, DialogFooter, DialogWarning } from '#ui/components/primitives/dialog/dialog.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
-import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import {
@@ -17,6 +16,7 @@ import {
   type ShownPullRequest,
 } from './dialog-requests.ts'
 import { GitHubDialog, WriteFailure } from './github-dialog.tsx'
+import { useGitHubWrite } from './use-github-write.ts'
 import { orUnknown, pullRequestDone, pullRequestFailures } from './write-feedback.ts'
 
 interface PullRequestManageDialogProps {
@@ -98,16 +98,13 @@ function ManageForm({ request, current, onClose }: ManageFormProps) {
   const [mergeMethod, setMergeMethod] = useState(merge.kind === 'direct' ? merge.defaultMethod : undefined)
 
   const toRequest = (action: ManageAction) => toManageRequest(action, target, shown, { title, body, mergeMethod })
-  const { mutate, data, isPending, variables } = useMutation({
-    mutationFn: (action: ManageAction) => orUnknown(provider.writePullRequest(toRequest(action)!)),
-    onSuccess(answer) {
-      if (!answer.ok) return
-      toast.success({ title: t(pullRequestDone[answer.status]) })
-      onClose()
-    },
+  const { write, answer, isPending, variables } = useGitHubWrite({
+    send: (action: ManageAction) => orUnknown(provider.writePullRequest(toRequest(action)!)),
+    describeSuccess: ({ status }) => t(pullRequestDone[status]),
+    onClose,
   })
   const run = (action: ManageAction) => () => {
-    if (!isPending && toRequest(action)) mutate(action)
+    if (toRequest(action)) write(action)
   }
   const isEdited = title !== shown.title || body !== shown.body
   const stateOf = (action: ManageAction, isAllowed = true) => ({
@@ -162,7 +159,7 @@ function ManageForm({ request, current, onClose }: ManageFormProps) {
       )}
       {merge.kind !== 'unavailable' && hasMovedOn && <DialogWarning>{t('githubPullRequests.movedOn')}</DialogWarning>}
       {isEdited && (toggle || merge.kind !== 'unavailable') && <p role="status">{t('githubPullRequests.saveFirst')}</p>}
-      <WriteFailure text={data && !data.ok && !isPending ? t(pullRequestFailures[data.reason]) : undefined} />
+      <WriteFailure text={answer && !answer.ok && !isPending ? t(pullRequestFailures[answer.reason]) : undefined} />
       <DialogFooter>
         {toggle && <Button {...stateOf(toggle, !isEdited)}>{t(`githubPullRequests.${toggle}`)}</Button>}
         {capabilities.edit && (
