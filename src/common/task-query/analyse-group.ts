@@ -9,7 +9,6 @@ import {
   type FilterNode,
   type ParenNode,
   type StructureProblemKind,
-  type TextPiece,
 } from './query-tree.ts'
 import { orSuggestions, unnestedForm } from './suggestions.ts'
 import type { Span } from './tokenize.ts'
@@ -24,7 +23,7 @@ export interface StructureProblem extends Span {
 
 /** `drop`: it is still being typed, and adds nothing. */
 export type GroupAnalysis =
-  | { kind: 'group'; sides: FilterNode[][]; operators: TextPiece[] }
+  | { kind: 'group'; sides: FilterNode[][]; operators: Span[] }
   | { kind: 'flagged'; problems: StructureProblem[] }
   | { kind: 'drop' }
 

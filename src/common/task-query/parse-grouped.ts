@@ -3,7 +3,6 @@ import type { TaskQueryContext } from './context.ts'
 import {
   buildQueryTree,
   classifySide,
-  gluePiece,
   hasOneKey,
   isDanglingPair,
   isEmptyOpening,
@@ -15,6 +14,7 @@ import {
   isStructured,
   liveNodes,
   operatorPieces,
+  parenPiece,
   splitSides,
   wordPiece,
   type FilterNode,
@@ -23,7 +23,6 @@ import {
   type QueryNode,
   type SearchInPiece,
   type StructureProblemKind,
-  type TextPiece,
   type WordNode,
 } from './query-tree.ts'
 import { commaFormOf, orSuggestions, unnestedForm } from './suggestions.ts'
@@ -39,7 +38,8 @@ export interface TokenPlace {
 export interface TaskQueryParse {
   filters: Set<FilterToken>
   groups: FilterGroup[]
-  free: TextPiece[]
+  /** What is search text, in any order. */
+  free: Span[]
   /** The positions of all characters that acted as operators. */
   operators: Set<number>
   problems: StructureProblem[]
@@ -82,10 +82,10 @@ export function parseGroupedTaskQuery(text: string, context: TaskQueryContext, s
   function readPlainly(node: QueryNode): void {
     if (isFilter(node)) addPlain(node)
     else if (node.kind === 'paren') {
-      parse.free.push(gluePiece(node.from), ...node.carried)
+      parse.free.push(parenPiece(node.from), ...node.carried)
       node.children.forEach(readPlainly)
-      if (node.closeFrom !== undefined) parse.free.push(gluePiece(node.closeFrom))
-    } else if (node.kind === 'close') parse.free.push(gluePiece(node.from))
+      if (node.closeFrom !== undefined) parse.free.push(parenPiece(node.closeFrom))
+    } else if (node.kind === 'close') parse.free.push(parenPiece(node.from))
     else if (node.kind !== 'qualifier' || !node.pending) parse.free.push(wordPiece(node))
   }
 

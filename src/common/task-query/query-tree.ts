@@ -3,11 +3,6 @@ import { isPendingQualifier, qualifierTokens, resolveSearchIn } from './resolve.
 import { tokenizeTaskQuery, type QualifierToken, type SearchInToken, type Span } from './tokenize.ts'
 import { groupKeyOf, isExclusion, type FilterToken, type SearchSource } from './tokens.ts'
 
-/** A piece of search text. `glue` joins its neighbour without a space, where none was typed. */
-export interface TextPiece extends Span {
-  glue: boolean
-}
-
 export interface QualifierNode extends Span {
   kind: 'qualifier'
   /** None when it can't be resolved. */
@@ -24,7 +19,7 @@ export interface ParenNode extends Span {
   closeFrom: number | undefined
   children: QueryNode[]
   /** What is left of the groups that were dissolved in it, and its accepted `AND`s. */
-  carried: TextPiece[]
+  carried: Span[]
 }
 
 /** `close`: a parenthesis that closes nothing. `flagged`: a problem was raised for it. */
@@ -151,15 +146,15 @@ export function splitSides(
   return sides
 }
 
-export const gluePiece = (from: number): TextPiece => ({ from, to: from + 1, glue: true })
-export const wordPiece = ({ from, to }: Span): TextPiece => ({ from, to, glue: false })
+export const parenPiece = (from: number): Span => ({ from, to: from + 1 })
+export const wordPiece = ({ from, to }: Span): Span => ({ from, to })
 
 /** A parenthesis's own characters and words, without what stands between them. */
-export const operatorPieces = (paren: ParenNode): TextPiece[] => [
-  gluePiece(paren.from),
+export const operatorPieces = (paren: ParenNode): Span[] => [
+  parenPiece(paren.from),
   ...paren.carried,
   ...paren.children.filter(({ kind }) => kind === 'or').map(wordPiece),
-  ...(paren.closeFrom === undefined ? [] : [gluePiece(paren.closeFrom)]),
+  ...(paren.closeFrom === undefined ? [] : [parenPiece(paren.closeFrom)]),
 ]
 
 export type StructureProblemKind =

@@ -16,10 +16,10 @@ export const readTaskQuery = (
 
 function filterStateFromParse({ filters, free, groups, searchIns }: TaskQueryParse, text: string): TaskFilterState {
   const pieces = free.toSorted((a, b) => a.from - b.from)
-  const words = pieces.map(({ from, to, glue }, index) => {
+  // Pieces that touch stay together: behind a space of ours, the second could become a filter when it is read again.
+  const words = pieces.map(({ from, to }, index) => {
     const before = pieces[index - 1]
-    const isJoined = !before || ((glue || before.glue) && before.to === from)
-    return (isJoined ? '' : ' ') + text.slice(from, to)
+    return (!before || before.to === from ? '' : ' ') + text.slice(from, to)
   })
   const searchIn = orderSources(searchIns.flatMap(({ inGroup, sources = [] }) => (inGroup ? [] : sources)))
   return {

@@ -70,6 +70,7 @@ test.each<[string, Partial<TaskFilterState>, object[], ('strict' | 'typing')?]>(
     [{ kind: 'parenTooDeep' }],
   ],
   ['fix (login) foo) OR bar', { q: 'fix (login) foo) OR bar' }, []],
+  ['"two words"repo:a is:"odd"repo:b', { q: '"two words"repo:a is:"odd"repo:b' }, [{ kind: 'unknownState' }]],
   ['repo:a )', { filters: [a], q: ')' }, [{ kind: 'parenUnmatched' }]],
   ['repo:a OR foo', { filters: [a], q: 'OR foo' }, [{ kind: 'orDangling' }]],
   ['(repo:a fix)', { filters: [a], q: '( fix)' }, [{ kind: 'textInGroup' }]],
