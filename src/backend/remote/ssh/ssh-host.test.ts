@@ -225,7 +225,8 @@ test.skipIf(skipReason)('a port of the host is forwarded, with a connection of i
   const master = await startMasterConnection(config, askpass, undefined)
   const onExit = vi.fn<(code: number | null) => void>()
 
-  for (const way of [{ controlPath: master.controlPath }, { password }]) {
+  const withKey = { config: { ...config, sshIdentityFile: addKey(host, '') } }
+  for (const way of [{ controlPath: master.controlPath }, { password }, withKey, withKey]) {
     const localPort = await findFreePort()
     const forward = await openPortForward({ config, ...way, localPort, remotePort, onExit })
     expect(await text(connect(localPort, '127.0.0.1'))).toBe('hello')

@@ -1,3 +1,4 @@
+import { endChild, hasExited } from '#backend/foundation/processes/kill.ts'
 import { once } from '#common/collections/once.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { passwordAskpass, waitForAskpassHelper } from '../askpass/handles.ts'
@@ -46,7 +47,12 @@ export async function openPortForward({
   const child = startSsh(args, { askpass, signal, stdio: ['ignore', 'ignore', 'ignore'] })
   const close = once(async () => {
     if (controlPath !== undefined) await cancelMasterForward(dialConfig, controlPath, forward)
-    if (!child.killed) child.kill('SIGTERM')
+    // Until it is gone, it keeps the port.
+    if (!hasExited(child)) {
+      const gone = new Promise((resolve) => child.once('close', resolve))
+      endChild(child)
+      await gone
+    }
     await askpass?.cleanup()
   })
   try {
