@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest'
+import { QueryClient, QueryObserver } from '@tanstack/react-query'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { FileWindow } from '#contract/requests/file-bytes.ts'
 import { decodeReadChunks } from './disk/decode-windows.ts'
 import { nextDiskState } from './disk/disk-state.ts'
+import { fileReadingQuery, readAgainOnceWatched } from './disk/file-reading.ts'
 import { breadcrumbOf } from './overlay/breadcrumb.ts'
 import { shownEntries } from './overlay/folder-listing.ts'
 import { findReadOnlyReason } from './pane/read-only-reason.ts'
@@ -59,6 +61,26 @@ test('what somebody saw first stays what a new version is compared with', () => 
   expect(nextDiskState(whole, windowsOf([bytesOf('one '), bytesOf('two')]))).toBe(whole)
   const changed = nextDiskState(whole, windowsOf([bytesOf('three')], { mtimeMs: 2 }))
   expect(changed).toMatchObject({ decoded: { text: 'three' }, baseline: { text: 'one two' } })
+})
+
+test('a file that changes between its first read and the watch is read again', async () => {
+  const answers = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  let onDisk = windowsOf([bytesOf('old')])[0]!
+  const readFile = vi.fn<() => Promise<FileWindow>>(async () => {
+    const read = onDisk
+    await answers[readFile.mock.calls.length - 1]?.promise
+    return read
+  })
+  const queryClient = new QueryClient()
+  const observer = new QueryObserver(queryClient, fileReadingQuery({ app: { readFile } }, queryClient, '/a'))
+  onTestFinished(observer.subscribe(() => {}))
+  answers[0]!.resolve()
+  await vi.waitFor(() => expect(readFile).toHaveBeenCalledTimes(2))
+  onDisk = windowsOf([bytesOf('new')], { mtimeMs: 2 })[0]!
+  const watched = readAgainOnceWatched(queryClient, '/a')
+  answers[1]!.resolve()
+  await watched
+  expect(observer.getCurrentResult().data?.state?.decoded).toMatchObject({ text: 'new' })
 })
 
 test.each([

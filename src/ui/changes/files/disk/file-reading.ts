@@ -90,6 +90,15 @@ export function useFileReading(path: string | undefined, enabled: boolean) {
   return { ...query, loadRest }
 }
 
+/** A read that is under way may have begun before the last change that nobody announced, so another follows it. */
+export async function readAgainOnceWatched(queryClient: QueryClient, path: string): Promise<void> {
+  const queryKey = queryKeys.fileViewOf(path)
+  const readAgain = () => queryClient.invalidateQueries({ queryKey }, { cancelRefetch: false })
+  const isUnderWay = queryClient.isFetching({ queryKey }) > 0
+  await readAgain()
+  if (isUnderWay) await readAgain()
+}
+
 /** The back end says when one of these files changes, for as long as they are shown. */
 export function useFileWatch(paths: readonly (string | undefined)[]): void {
   const client = useBackendClient()
@@ -97,11 +106,9 @@ export function useFileWatch(paths: readonly (string | undefined)[]): void {
   const text = paths.filter((path) => path !== undefined).join('\0')
   useEffect(() => {
     if (text === '') return
-    const releases = text.split('\0').map((path) =>
-      watchFilesOf(client).acquire(path, () => {
-        void queryClient.invalidateQueries({ queryKey: queryKeys.fileViewOf(path) }, { cancelRefetch: false })
-      }),
-    )
+    const releases = text
+      .split('\0')
+      .map((path) => watchFilesOf(client).acquire(path, () => void readAgainOnceWatched(queryClient, path)))
     return () => releases.forEach((release) => release())
   }, [client, queryClient, text])
 }
