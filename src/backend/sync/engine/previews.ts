@@ -134,7 +134,8 @@ export async function previewConflicts(
     const content = await repository.revision
       .getRevisionContent(file, treeOid, { literalPath: true })
       .catch(unlessCancelled)
-    const lines = content?.toString('utf8').split('\n') ?? []
+    // Git ends its markers as the file ends its lines.
+    const lines = content?.toString('utf8').split(/\r?\n/) ?? []
     const regions = lines.length > maxPreviewedLines ? [] : parseConflictRegions(lines)
     if (regions.length === 0) continue
     const commits = mergeBase

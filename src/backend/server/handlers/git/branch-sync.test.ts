@@ -71,16 +71,16 @@ test.each(['rebase', 'merge'] as const)('a %s is prepared, looked at, applied, p
 })
 
 test.each(['rebase', 'merge'] as const)('the conflicts of a %s are named, and nothing changes', async (type) => {
-  const files = { base: 'topic\n', 'é ü.txt': 'topic\n' }
+  const files = { base: 'topic\n', 'é ü.txt': 'topic\r\n' }
   const { repository, path, sync, tips, leftovers, record } = await openTopic(files, {
     base: 'main\n',
-    'é ü.txt': 'main\n',
+    'é ü.txt': 'main\r\n',
   })
   const [refs, topic, progress] = [await tips(), await repository.git('rev-parse', 'HEAD'), record('sync-progress')]
   expect(await sync.detect(path)).toMatchObject({ conflicts: true, files: Object.keys(files) })
   expect(await sync.conflictPreview(path)).toMatchObject([
     { file: 'base', regions: [{ startLine: 1, ours: ['topic'], theirs: ['main'] }], commits: [expect.any(String)] },
-    { file: 'é ü.txt' },
+    { file: 'é ü.txt', regions: [{ startLine: 1, ours: ['topic'], theirs: ['main'] }] },
   ])
 
   const run = await sync.run(path, { type, target: 'main' })
