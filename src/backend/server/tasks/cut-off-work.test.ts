@@ -80,6 +80,22 @@ test.each([
   },
 )
 
+test('a session whose agent was still starting when the back end ended goes on with its first prompt', async () => {
+  const page = await openTaskPage()
+  const { root, agent, prepare } = page
+  const { place, taskId } = await prepare('Doors')
+  vi.spyOn(root.launching.programs, 'ready').mockImplementation(never)
+  const sessionId = crypto.randomUUID()
+  const request = { adapterId, taskId, sessionId, worktreePath: place.worktreePath, initialPrompt: 'say hinges' }
+  root.agent.startSession(request).catch(() => {})
+  await until(() => root.db.getSessionPendingPrompts(sessionId).length > 0)
+
+  const next = await startAgain(page)
+  const heard = () => agent.log().filter(({ kind, text }) => kind === 'line' && text.includes('say hinges'))
+  await until(() => heard().length > 0 && next.db.listBegunWork('prompt').length === 0)
+  expect(heard()).toHaveLength(1)
+})
+
 test('a clean-up that ends with the back end is finished by the next one, unless the task was taken back', async () => {
   const page = await openTaskPage()
   const { root, prepare, repository } = page

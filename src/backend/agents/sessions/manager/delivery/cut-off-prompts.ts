@@ -1,11 +1,11 @@
 import { runsInTerminal } from '../records/resumable.ts'
-import type { BegunPrompt } from './begun-prompts.ts'
+import type { BegunPrompt } from '../prompts/begun-prompts.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 import { sendPrompt } from './send-prompt.ts'
 import { holdUnattendedTerminalSend, reportDropToSender } from './terminal-delivery.ts'
 
 /**
- * Goes on with the prompts for sleeping sessions whose agents the last back end was still starting when it ended, and
+ * Goes on with the prompts for sessions whose agents the last back end was still starting when it ended, and
  * with those that terminals held back.
  */
 export async function resumeCutOffPrompts(room: DeliveryRoom): Promise<void> {

@@ -2,7 +2,7 @@ import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
 import type { OutgoingPrompt, AdmittedPrompt } from '../prompts/outgoing-prompt.ts'
 import { later } from '../registry/ownership.ts'
 import { TerminalPromptRejectedError } from '../session-errors.ts'
-import { notePrompt } from './begun-prompts.ts'
+import { notePrompt } from '../prompts/begun-prompts.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 
 /** As much of a message as its sender is reminded of. */

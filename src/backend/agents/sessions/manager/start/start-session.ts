@@ -12,7 +12,8 @@ import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { FirstPromptFate } from '../prompts/first-prompt.ts'
-import type { OutgoingPrompt } from '../prompts/outgoing-prompt.ts'
+import { whileNoted } from '../prompts/begun-prompts.ts'
+import { admitPrompt, type OutgoingPrompt } from '../prompts/outgoing-prompt.ts'
 import { SessionClosedError, ShuttingDownError } from '../session-errors.ts'
 import { launchChat } from './launch-chat.ts'
 import { launchTerminal } from './launch-terminal.ts'
@@ -66,9 +67,10 @@ async function start(room: StartingRoom, id: string, asked: StartSessionRequest)
   recordSessionLineage(room, id, request)
   roster.requestSessionsChanged()
   try {
-    const prompt = await firstPromptOf(room, id, request)
-    if (strategy === 'terminal') return await startInTerminal(room, id, request, prompt)
-    return await startChat(room, id, request, prompt)
+    const outgoing = await firstPromptOf(room, id, request)
+    const prompt = outgoing && admitPrompt(outgoing)
+    const launch = () => (strategy === 'terminal' ? startInTerminal : startChat)(room, id, request, prompt)
+    return await (prompt ? whileNoted(room, { sessionId: id, prompt }, launch) : launch())
   } catch (err) {
     if (err instanceof AdapterAuthRequiredError) {
       await discardStart(room, id)

@@ -1,5 +1,7 @@
-import type { AdmittedPrompt } from '../prompts/outgoing-prompt.ts'
-import type { DeliveryRoom } from './delivery-room.ts'
+import type { GroundPart } from '../manager-ground.ts'
+import type { AdmittedPrompt } from './outgoing-prompt.ts'
+
+type Ground = GroundPart<readonly ['db', 'operations']>
 
 /** What is stored, under the prompt's id, until its agent has it. */
 export interface BegunPrompt {
@@ -10,10 +12,7 @@ export interface BegunPrompt {
 }
 
 /** When this back end ends before the result is called, the next one goes on with the prompt. */
-export function notePrompt(
-  { db, operations }: Pick<DeliveryRoom, 'db' | 'operations'>,
-  { prompt, ...begun }: BegunPrompt,
-): () => void {
+export function notePrompt({ db, operations }: Ground, { prompt, ...begun }: BegunPrompt): () => void {
   const { promptId } = prompt
   // Its files were looked up already.
   db.noteBegunWork('prompt', promptId, { ...begun, prompt: { ...prompt, composer: false } } satisfies BegunPrompt)
@@ -23,11 +22,7 @@ export function notePrompt(
 }
 
 /** Notes the prompt until its session has an agent. */
-export async function whileNoted<T>(
-  room: Pick<DeliveryRoom, 'db' | 'operations'>,
-  begun: BegunPrompt,
-  start: () => Promise<T>,
-): Promise<T> {
+export async function whileNoted<T>(room: Ground, begun: BegunPrompt, start: () => Promise<T>): Promise<T> {
   // Whoever has something in the inbox wakes the agent again.
   if (begun.prompt.inboxOnly) return start()
   const forget = notePrompt(room, begun)
