@@ -86,8 +86,9 @@ export function useGuidedOnboardingState(): GuidedOnboarding {
     save: (changes) => write({ ...begun(), ...changes }),
     end(outcome) {
       const at = Date.now()
-      write({ ...begun(), start: { outcome, at } })
+      // First, as only the last write is heard of again, and one that fails must not keep anybody in the guide.
       if (!stored?.has(welcomedAtKey)) mutate({ key: welcomedAtKey, value: JSON.stringify(at) })
+      write({ ...begun(), start: { outcome, at } })
     },
   }
 }
