@@ -1,6 +1,7 @@
 import { wait } from '#common/async/wait.ts'
 import { isServedPage } from '../client/session-token.ts'
 import { logFailure } from '../diagnostics/page-log.ts'
+import { isPageNeeded } from '../unsaved-work.ts'
 
 const storageKey = 'orvane.reloadedStalePage'
 /** A page that finds modules missing again so soon is broken, not stale. */
@@ -23,14 +24,14 @@ export function installStalePageReload(): void {
   })
 }
 
-/** Without a server the person would be left with the browser's own error page. */
+/** Without a server the person would be left with the browser's own error page. What they have not saved comes first. */
 async function reloadOnceServed(): Promise<void> {
   const isServed = () =>
     fetch(location.origin + location.pathname, { cache: 'no-store' }).then(
       ({ ok }) => ok,
       () => false,
     )
-  while (!(await isServed())) await wait(askAgainMs)
+  while (!(await isServed()) || isPageNeeded()) await wait(askAgainMs)
   sessionStorage.setItem(storageKey, String(Date.now()))
   location.reload()
 }

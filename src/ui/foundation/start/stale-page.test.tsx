@@ -1,0 +1,23 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { holdUnsavedWork } from '../unsaved-work.ts'
+import { installStalePageReload } from './stale-page.ts'
+
+test('a page whose modules are gone is not loaded anew while it has unsaved work', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const release = holdUnsavedWork()
+  const look = vi.spyOn(window, 'fetch').mockImplementation(async () => new Response())
+  onTestFinished(() => {
+    vi.useRealTimers()
+    look.mockRestore()
+    release()
+  })
+  installStalePageReload()
+  const missing = new Event('vite:preloadError', { cancelable: true })
+  dispatchEvent(missing)
+  expect(missing.defaultPrevented).toBe(true)
+  // A page that is loaded anew asks no second time.
+  for (let looks = 1; looks < 3; looks++) {
+    expect(look).toHaveBeenCalledTimes(looks)
+    await vi.advanceTimersByTimeAsync(2000)
+  }
+})
