@@ -72,6 +72,11 @@ export function createStagingOperations({ lib, events, trash }: Pick<GitServiceP
           for (const { path, version } of done.submodules ?? [])
             await runGit(lib, repo.path, ['update-index', '--cacheinfo', `${submoduleMode},${version!.oid},${path}`])
           await repo.staging.removeFiles(removed!, { force: true })
+        } catch (err) {
+          // Somebody else holds the index. Where the files stayed away, the next `git add` would settle on their deletion.
+          const args = ['checkout-index', '--quiet', `--stage=${side === 'current' ? 2 : 3}`, '-z', '--stdin']
+          await runGit(lib, repo.path, args, { stdin: files!.join('\0'), errors: 'ignore' })
+          throw err
         } finally {
           const scope = chosen.map(({ path }) => scopeOfFilePath(path)).reduce(broaderScope, 'worktree-state')
           events.emit('git-changed', { repoPath: repo.path, scopes: [scope] })
