@@ -2,7 +2,6 @@ import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { ImportRequest, ImportSourceInfo } from '#common/onboarding/import.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { toast } from '#ui/components/toasts/toast.tsx'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useImportSources, useImportWorkspaces, useStartImportRun } from '../import/import-queries.ts'
 import { ImportSourcePanel } from '../import/import-source-panel.tsx'
@@ -38,7 +37,6 @@ export function ImportStep({ onNext, onBack }: StepProps) {
         })),
       }),
     onSuccess: onNext,
-    onError: (cause) => void toast.error({ title: t('importApps.startError'), cause }),
   })
   return (
     <Stage

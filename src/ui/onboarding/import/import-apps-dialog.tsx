@@ -6,7 +6,6 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { Dialog, DialogContent, DialogFooter } from '#ui/components/primitives/dialog/dialog.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { Alert, AlertTitle } from '#ui/components/surfaces/cards.tsx'
-import { toast } from '#ui/components/toasts/toast.tsx'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
@@ -108,10 +107,7 @@ function ImportChoice({ sources, counts, first }: ImportChoiceProps) {
 
   function run() {
     const workspaceKeys = chosen.map(({ key }) => key)
-    start.mutate(
-      { origin: 'dialog', sources: [{ sourceId: source.id, workspaceKeys, automationKeys: [] }] },
-      { onError: (cause) => void toast.error({ title: t('importApps.startError'), cause }) },
-    )
+    start.mutate({ origin: 'dialog', sources: [{ sourceId: source.id, workspaceKeys, automationKeys: [] }] })
     closeImportAppsDialog()
   }
   return (

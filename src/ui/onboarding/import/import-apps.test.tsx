@@ -2,7 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { ImportRequest, ImportRun, ImportWorkspace } from '#common/onboarding/import.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
-import { ImportAppsDialog } from './import-apps-dialog.tsx'
+import { openImportAppsDialog } from './import-apps-request.ts'
+import importAppsHost from './import-apps.host.tsx'
 import { ImportRunPanel } from './import-run-panel.tsx'
 
 const workspace = (key: string, repoRoot: string, more: Partial<ImportWorkspace> = {}): ImportWorkspace => ({
@@ -32,7 +33,7 @@ test('an app that is still open can be closed and tried again, and repositories 
     ])
   const startImportRun = vi.fn<(request: ImportRequest) => Promise<ImportRun>>().mockRejectedValue(new Error('No'))
   await openTestWindow({
-    pages: { dashboard: () => <ImportAppsDialog openedFrom="command" /> },
+    hosts: [importAppsHost],
     client: {
       app: {
         listImportSources: async () => [{ id: 'orca', label: 'Orca' }],
@@ -44,6 +45,7 @@ test('an app that is still open can be closed and tried again, and repositories 
       agent: { listAdapters: async () => [] },
     },
   })
+  openImportAppsDialog()
   await expect.element(page.getByText('The app is still using its data. Close it, then retry.')).toBeVisible()
   await page.getByRole('button', { name: 'Try again' }).click()
   await page.getByRole('checkbox', { name: 'Select all workspaces of ada/shop' }).click()

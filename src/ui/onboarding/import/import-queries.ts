@@ -1,9 +1,11 @@
 import { queryOptions, useMutation, useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useEffectEvent } from 'react'
 import { newerImportRun, type ImportRequest, type ImportRun } from '#common/onboarding/import.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 
 type Client = Pick<BackendClient, 'app'>
 
@@ -53,13 +55,16 @@ export function useImportRun() {
   return useQuery({ queryKey: queryKeys.importRun(), queryFn: () => app.getImportRun(), staleTime: Infinity })
 }
 
+/** Tells of a failure itself, as the dialog that starts a run is closed at once. */
 export function useStartImportRun() {
+  const t = useTranslation()
   const { app } = useBackendClient()
   const queryClient = useQueryClient()
   return useMutation({
     mutationFn: (request: ImportRequest) => app.startImportRun(request),
     onSuccess: (run) =>
       void queryClient.setQueryData<ImportRun | null>(queryKeys.importRun(), (known) => newerImportRun(known, run)),
+    onError: (cause) => void toast.error({ title: t('importApps.startError'), cause }),
   })
 }
 
