@@ -14,6 +14,7 @@ import { showsRemotePage } from '../windows/outside-addresses.ts'
 import { runAppAction, runWindowAction } from './actions.ts'
 import { createApplicationMenu } from './application-menu.ts'
 import { createMainHotkeys } from './main-hotkeys.ts'
+import { createReloadGuard } from './reload-guard.ts'
 
 /** Commands of the hotkey catalogue, by the action behind each. */
 const windowActions = {
@@ -23,9 +24,8 @@ const windowActions = {
   'toggle-full-screen': 'toggle-full-screen',
   'minimize-window': 'minimize',
   'zoom-window': 'zoom',
-  'reload-window': 'reload',
-  'force-reload-window': 'force-reload',
 }
+const reloads = { 'reload-window': 'reload', 'force-reload-window': 'force-reload' }
 const appActions = {
   quit: 'quit',
   'quit-mac': 'quit',
@@ -47,8 +47,15 @@ export function installApplicationMenu(desktop: DesktopContext): void {
   const isMac = process.platform === 'darwin'
   const byCommand = (actions: Record<string, string>, handlerOf: (action: string) => Handler) =>
     Object.fromEntries(Object.entries(actions).map(([command, action]) => [command, handlerOf(action)]))
+  const mayReload = createReloadGuard(desktop)
+  const reload = async (window: ShellWindow, action: string) => {
+    if ((await mayReload(window)) && !window.destroyed) runWindowAction(zoom, window, action)
+  }
   const handlers: Record<string, Handler> = {
     ...byCommand(windowActions, (action) => (window) => runWindowAction(zoom, window, action)),
+    ...byCommand(reloads, (action) => (window) => {
+      reload(window, action).catch((err: unknown) => logger.warn('the window was not reloaded', { err }))
+    }),
     ...byCommand(appActions, (action) => () => runAppAction(desktop, action)),
     'new-window'() {
       const focused = windows.list('main').find((window) => window.focused)
