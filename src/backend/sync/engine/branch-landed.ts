@@ -3,6 +3,7 @@ import type { BranchLanded } from '#common/git/branch-sync.ts'
 import { isLandedOnTarget } from '#backend/repos/facade/landed-count.ts'
 import type { GitLibrary } from '#backend/repos/library/git-library.ts'
 import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
+import { resolveNow, resolveTargetNow } from './sync-target.ts'
 
 const maxRememberedChecks = 1000
 const rememberedChecks = new LruMap<string, boolean>(maxRememberedChecks)
@@ -20,9 +21,7 @@ export async function detectBranchLanded(
   if (!branch || !counts || branch.detached || target === branch.name || target === branch.upstream?.name) return null
   if (counts.right === 0) return counts.left > 0 && branch.upstream?.missing ? { confidence: 'highest' } : null
 
-  const [head, targetSha] = await Promise.all(
-    ['HEAD', target].map((ref) => repository.refs.validateReference(ref, { force: true })),
-  )
+  const [head, targetSha] = await Promise.all([resolveNow(repository, 'HEAD'), resolveTargetNow(repository, target)])
   if (!head || !targetSha) return null
   const key = [repoPath, head, targetSha, counts.right].join('\0')
   const landed = rememberedChecks.get(key) ?? (await isLandedOnTarget(lib, repoPath, targetSha, head))

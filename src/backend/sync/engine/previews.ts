@@ -8,20 +8,22 @@ import { statusWords } from '#backend/repos/diffs/changed-files.ts'
 import { groupCommitsByPullRequest } from '#backend/repos/facade/pull-request-groups.ts'
 import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
 import { parseConflictRegions } from './conflict-regions.ts'
-import { resolveSyncTarget } from './sync-target.ts'
+import { resolveNow, resolveSyncTarget, resolveTargetNow } from './sync-target.ts'
 
 const maxLandedCommits = 500
 const maxPreviewedLines = 50_000
 const maxCommitsPerFile = 5
 const previewShaLength = 7
 
-const resolveNow = (repository: RepositoryHandle, ref: string) =>
-  repository.refs.validateReference(ref, { force: true })
-
-/** What merging the target into a commit would run into, without touching any working tree. */
-async function predictMergeConflicts(repository: RepositoryHandle, target: string, ours: string | undefined) {
-  // By their shas: each worktree has a HEAD of its own, and they share what is remembered.
-  const theirs = await resolveNow(repository, target)
+/**
+ * What merging one commit into another would run into, without touching any working tree. By their shas: each worktree
+ * has a HEAD of its own, and they share what is remembered.
+ */
+async function predictMergeConflicts(
+  repository: RepositoryHandle,
+  theirs: string | undefined,
+  ours: string | undefined,
+) {
   const prediction = ours && theirs && (await repository.branches.getPotentialMergeConflicts(ours, theirs))
   if (!prediction || prediction.status !== 'conflicts') return { conflicts: false, files: [], treeOid: undefined }
   return {
@@ -40,12 +42,12 @@ export async function detectSync(
   if (!target) return { target, head: null, conflicts: false, files: [], ahead: 0, behind: 0, diff: null }
   const ref = branch === undefined ? 'HEAD' : headsPrefix + branch
   // Once for all reads: whoever gets the answer can tell whether the branch has moved since.
-  const head = await resolveNow(repository, ref)
-  const range = `${target}...${head ?? ref}`
+  const [head, tip] = await Promise.all([resolveNow(repository, ref), resolveTargetNow(repository, target)])
+  const range = `${tip ?? target}...${head ?? ref}`
   const [counts, changes = [], { conflicts, files }] = await Promise.all([
     repository.commits.getLeftRightCommitCount(range).catch(degradeTo(undefined, 'counting commits')),
     repository.diff.getDiffStatus(range).catch(degradeTo(undefined, 'reading changed files')),
-    predictMergeConflicts(repository, target, head),
+    predictMergeConflicts(repository, tip, head),
   ])
   const sum = (of: 'additions' | 'deletions') => changes.reduce((total, { stats }) => total + (stats?.[of] ?? 0), 0)
   return {
@@ -94,10 +96,11 @@ export async function readLandedOnTarget(
   requested?: string,
 ): Promise<LandedOnTarget | null> {
   const target = await resolveSyncTarget(repository, requested, undefined)
+  const tip = target && (await resolveTargetNow(repository, target))
   const mergeBaseSha =
-    target && (await repository.refs.getMergeBase('HEAD', target).catch(degradeTo(undefined, 'reading the merge base')))
+    tip && (await repository.refs.getMergeBase('HEAD', tip).catch(degradeTo(undefined, 'reading the merge base')))
   if (!target || !mergeBaseSha) return null
-  const range = `${mergeBaseSha}..${target}`
+  const range = `${mergeBaseSha}..${tip}`
   const [log, files = [], mergeBase] = await Promise.all([
     repository.commits.getLog(range, { includeFiles: true, merges: 'first-parent', limit: maxLandedCommits }),
     repository.diff.getDiffStatus(range).catch(degradeTo(undefined, 'reading changed files')),
@@ -123,10 +126,11 @@ export async function previewConflicts(
 ): Promise<ConflictPreviewFile[]> {
   const target = await resolveSyncTarget(repository, requested, undefined)
   if (!target) return []
-  const { files, treeOid } = await predictMergeConflicts(repository, target, await resolveNow(repository, 'HEAD'))
-  if (!treeOid) return []
+  const [head, tip] = await Promise.all([resolveNow(repository, 'HEAD'), resolveTargetNow(repository, target)])
+  const { files, treeOid } = await predictMergeConflicts(repository, tip, head)
+  if (!tip || !treeOid) return []
   const mergeBase = await repository.refs
-    .getMergeBase('HEAD', target)
+    .getMergeBase('HEAD', tip)
     .catch(degradeTo(undefined, 'reading the merge base'))
 
   const previews: ConflictPreviewFile[] = []
@@ -140,7 +144,7 @@ export async function previewConflicts(
     if (regions.length === 0) continue
     const commits = mergeBase
       ? await repository.commits
-          .getLogShas(`${mergeBase}..${target}`, { pathOrUri: file, limit: maxCommitsPerFile })
+          .getLogShas(`${mergeBase}..${tip}`, { pathOrUri: file, limit: maxCommitsPerFile })
           .catch(unlessCancelled)
       : []
     previews.push({ file, regions, commits: (commits ?? []).map((sha) => sha.slice(0, previewShaLength)) })

@@ -1,4 +1,5 @@
 import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { withinBudget } from '#backend/repos/facade/read-budget.ts'
 import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
 import { resolveBranchBase } from '#backend/repos/summaries/branch-base.ts'
@@ -37,8 +38,19 @@ async function isLevelWithUpstream(repository: RepositoryHandle, name: string, t
   const branch = await repository.branches.getBranch(name)
   if (branch?.name !== name || branch.detached || branch.upstream?.missing || branch.upstream?.name !== target)
     return false
-  const [targetSha, tip] = await Promise.all(
-    [target, branch.refName].map((ref) => repository.refs.validateReference(ref, { force: true })),
-  )
+  const [targetSha, tip] = await Promise.all([
+    resolveTargetNow(repository, target),
+    resolveNow(repository, branch.refName),
+  ])
   return targetSha !== undefined && targetSha === tip
+}
+
+export const resolveNow = (repository: RepositoryHandle, ref: string): Promise<string | undefined> =>
+  repository.refs.validateReference(ref, { force: true })
+
+/** The commit that an update would take: to git, a tag of the target's name would come first. */
+export async function resolveTargetNow(repository: RepositoryHandle, target: string): Promise<string | undefined> {
+  const refs = [headsPrefix + target, remotesPrefix + target]
+  const [local, remote] = await Promise.all(refs.map((ref) => resolveNow(repository, ref)))
+  return local ?? remote ?? resolveNow(repository, target)
 }

@@ -77,8 +77,10 @@ test.each(['rebase', 'merge'] as const)('the conflicts of a %s are named, and no
     'é ü.txt': 'main\r\n',
   })
   const [refs, topic, progress] = [await tips(), await repository.git('rev-parse', 'HEAD'), record('sync-progress')]
-  expect(await sync.detect(path)).toMatchObject({ conflicts: true, files: Object.keys(files) })
-  expect(await sync.conflictPreview(path)).toMatchObject([
+  // To git, the tag comes before the branch.
+  await repository.git('tag', 'main', 'main~')
+  expect(await sync.detect(path, 'main')).toMatchObject({ behind: 1, conflicts: true, files: Object.keys(files) })
+  expect(await sync.conflictPreview(path, 'main')).toMatchObject([
     { file: 'base', regions: [{ startLine: 1, ours: ['topic'], theirs: ['main'] }], commits: [expect.any(String)] },
     { file: 'é ü.txt', regions: [{ startLine: 1, ours: ['topic'], theirs: ['main'] }] },
   ])
