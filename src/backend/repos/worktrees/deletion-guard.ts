@@ -99,13 +99,34 @@ export async function readWorkAtStake(
     return ofBranch ? readBranchWork(lib, repo, checkout, branch, head) : noBranchWork
   }
 
-  const [status, submodules, unpushed] = await Promise.all([
+  const [status, hidden, submodules, unpushed] = await Promise.all([
     checkout ? checkout.status.getStatus({ branch: false, force: true, untracked: 'all' }) : { files: [] },
+    checkout ? listHiddenEdits(lib, checkout) : [],
     checkout ? listSubmodulesAtRisk(lib, repo, place) : [],
     readUnpushed(),
   ])
-  if (!status || !submodules) return unreadable
-  return { uncommittedFiles: new Set([...status.files.map((file) => file.path), ...submodules]).size, unpushed }
+  if (!status || !hidden || !submodules) return unreadable
+  const uncommitted = new Set([...status.files.map((file) => file.path), ...hidden, ...submodules])
+  return { uncommittedFiles: uncommitted.size, unpushed }
+}
+
+/**
+ * Edits to files marked `assume-unchanged` or `skip-worktree` show in no status. An index without the marks shows them. A
+ * sparse checkout marks the files that it leaves out, so one that is missing is no edit.
+ */
+async function listHiddenEdits(lib: GitLibrary, { path, staging }: RepositoryHandle): Promise<string[] | undefined> {
+  try {
+    const { stdout } = await runGit(lib, path, ['ls-files', '-v', '--stage', '-z'])
+    const marked = stdout.match(/(?<=(?:^|\0)[a-zS] )[^\0]+\0/g)
+    if (!marked) return []
+    await using index = await staging.createTemporaryIndex('empty')
+    const { env } = index
+    await runGit(lib, path, ['update-index', '-z', '--index-info'], { env, stdin: marked.join('') })
+    const edits = await runGit(lib, path, ['diff', '--name-only', '--diff-filter=d', '--no-renames', '-z'], { env })
+    return edits.stdout.split('\0').filter(Boolean)
+  } catch (err) {
+    return degradeTo(undefined, 'listHiddenEdits')(err)
+  }
 }
 
 const nameSubmoduleAtRisk = [

@@ -262,6 +262,22 @@ test('the guard counts the work in a submodule that no status of the worktree sh
   expect([await run('status', '--porcelain'), await counted()]).toEqual(['', 1])
 })
 
+test('edits that git was told to overlook keep a worktree, and files outside of a sparse checkout do not', async () => {
+  const { git, path, repoId, repository, addWorktree } = await openWithRemote()
+  await repository.commit({ 'settings.json': 'base', 'notes é.md': 'base', 'left/out': '' })
+  const { at, run } = await addWorktree('topic')
+  await run('update-index', '--assume-unchanged', 'settings.json')
+  await run('update-index', '--skip-worktree', 'notes é.md', 'left/out')
+  rmSync(join(at, 'left/out'))
+  const counted = async () => (await git.inspectWorktreeDeletion(path, repoId, at)).uncommittedFiles
+  expect(await counted()).toBe(0)
+
+  writeFiles(at, { 'settings.json': 'mine', 'notes é.md': 'mine' })
+  expect([await run('status', '--porcelain'), await counted()]).toEqual(['', 2])
+  expect(await outcomeOf(git.deleteWorktree(path, repoId, at))).not.toBe('ok')
+  expect(existsSync(join(at, 'settings.json'))).toBe(true)
+})
+
 test('a worktree with submodules is deleted once they hold nothing of their own', async () => {
   const { git, path, repoId, repository, remote, addWorktree } = await openWithRemote()
   const submodule = ['-c', 'protocol.file.allow=always', 'submodule']
