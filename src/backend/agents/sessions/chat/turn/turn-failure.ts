@@ -16,7 +16,7 @@ const retryKinds = new Set<string>([
 const wordings: [RetryKind, RegExp][] = [
   [
     'quota_exhausted',
-    /\b(usage|session|weekly|spending|plan|credit)s? limit|\bquota\b|out of (credits|tokens)|billing/i,
+    /\b(usage|session|weekly|spending|plan|credit)s? limit|\b(hit|reached) your\b.*\blimit\b|\bquota\b|out of (credits|tokens|(extra )?usage)|billing/i,
   ],
   ['rate_limited', /rate[ _-]?limit|too many requests/i],
   ['overloaded', /\boverloaded\b/i],
@@ -33,7 +33,10 @@ export async function turnFailureOf(session: ChatSession, error: unknown, sentAt
   const named = textOf(data?.errorKind)
   if (named === 'model_not_found') return modelUnavailable(session, message)
   const status = finiteNumberOf(data?.status) ?? finiteNumberOf(data?.httpStatusCode)
-  const kind = named && retryKinds.has(named) ? named : ((status && retryKindOfStatus(status)) ?? kindOf(message))
+  const kind =
+    named && retryKinds.has(named)
+      ? named
+      : ((status && retryKindOfStatus(status)) ?? kindOf(message) ?? kindOf(named ?? ''))
   return { code: kind || 'program_error', message }
 }
 

@@ -7,7 +7,7 @@ import { noInbox } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted, transcript } from '../testing/test-manager.ts'
 import { limitAccounts } from './testing/test-limits.ts'
 
-const usedUp = { do: 'fail', message: 'You have hit your usage limit' } as const
+const usedUp = { do: 'fail', message: "You've hit your limit · resets 4:34pm (UTC)" } as const
 /** Long enough for the account to run out while the agent works. */
 const work = { do: 'wait', ms: 150 } as const
 const releaseAt = Date.parse('2030-01-01')
