@@ -60,7 +60,8 @@ export function createWorkingTreeOperations(context: SubProviderContext): Workin
       if (paths.length === 0) return
       refuseOptionLike(ref)
       git.assertPathTrusted(repoPath)
-      const args = ['checkout', ...(side ? [`--${side}`] : ref ? [ref] : [])]
+      // Else git does not know a file outside of a sparse checkout once it is gone from the disk.
+      const args = ['checkout', '--ignore-skip-worktree-bits', ...(side ? [`--${side}`] : ref ? [ref] : [])]
       const takesInput = await git.supports('git:checkout:pathspec-from-file')
       try {
         if (takesInput) {

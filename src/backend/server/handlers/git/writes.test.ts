@@ -305,6 +305,15 @@ test('discarding the deletion of a file keeps the folder that took its place, un
   expect(await repository.git('status', '--porcelain')).toBe('')
 })
 
+test('an edited file outside of a sparse checkout gets its committed text back', async () => {
+  const { git, repository, path } = await openGitPage({ 'in/a': 'base', 'out/b': 'base', 'out/c': 'base' })
+  await repository.git('sparse-checkout', 'set', 'in')
+  writeFiles(path, { 'out/b': 'work' })
+  expect(await git.discard(path, ['out/b'])).toEqual({ trashed: false })
+  expect(await repository.git('status', '--porcelain')).toBe('')
+  expect([readFileSync(join(path, 'out/b'), 'utf8'), existsSync(join(path, 'out/c'))]).toEqual(['base', false])
+})
+
 test('a submodule keeps its changes, and says so when they alone are to be discarded', async () => {
   const { git, repository, path } = await openGitPage()
   await repository.git('clone', '--quiet', path, 'library')
