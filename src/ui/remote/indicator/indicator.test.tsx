@@ -139,3 +139,19 @@ test('a profile goes on with one that another computer has begun on a host', asy
     [own.id, 'h1', begun.id],
   ])
 })
+
+test('a host that can’t be reached for a window of its own is told of, though the list is closed by then', async () => {
+  await page.viewport(1100, 700)
+  const answer = Promise.withResolvers<void>()
+  const openTargetWindow = vi.fn<NonNullable<HostRemote['openTargetWindow']>>(() => answer.promise)
+  await openTestWindow({
+    topBar: [indicator],
+    client: nothingRuns,
+    native: { bindingKind: 'local', remote: remoteOf({ phase: 'disconnected', rtt: null }, { openTargetWindow }) },
+  })
+  await button(/This computer/).click()
+  await button(/Laboratory/).click({ modifiers: ['Control'] })
+  await expect.element(button(/Laboratory/)).not.toBeInTheDocument()
+  answer.reject(new Error('ssh: connect to host lab port 22: Connection refused'))
+  await expect.element(page.getByText(/Unable to connect to Laboratory/)).toBeVisible()
+})

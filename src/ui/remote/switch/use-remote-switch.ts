@@ -44,7 +44,7 @@ export function useRemoteSwitch(enabled = true): RemoteSwitch {
     })
   }, [saved, switchTargets, currentId, isHostWindow])
 
-  /** A failure of this window's own connect is shown by the indicator. */
+  /** A failure of this window's own connect is shown by the indicator. The list of hosts may be closed by then. */
   const reportFailure = (config: SwitchRow['config']) => (err: unknown) => {
     if (isGivenUp(err)) return
     const { headline, detail } = describeConnectFailure(config, err, t)
@@ -60,9 +60,9 @@ export function useRemoteSwitch(enabled = true): RemoteSwitch {
       logFailure('showing a window', Promise.resolve(getHostBridge()?.window?.focusWindow?.(action.windowId)))
     } else if (action.kind === 'connect') {
       const asking = { ...request, prompts: { mayAsk: true } }
-      if (newWindow) openWindow.mutate(asking, { onError })
+      if (newWindow) openWindow.mutateAsync(asking).catch(onError)
       else openHere.mutate(asking)
-    } else if (newWindow) connectWindow.mutate(request, { onError })
+    } else if (newWindow) connectWindow.mutateAsync(request).catch(onError)
     else connectHere.mutate(request)
   }
 
