@@ -1,4 +1,4 @@
-import { textOf, type JsonRecord } from '#common/json/read.ts'
+import { recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import { readToolCallMeta } from '#common/agents/tool-call-meta.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { PermissionRequestUpdate, SessionUpdate, StatusUpdate } from '#common/session/updates.ts'
@@ -57,7 +57,9 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
   const loads = createContextLoadCollector({ startKnown: firstTurnKey === 1, base })
   const requests = createModelRequestCollector({ base })
   const events: InsightsEvent[] = [{ ...base, type: 'session', at: null, source }]
-  const calls = new Map<string, { record: ToolCallRecord; event: ToolCallEvent }>()
+  const calls = new Map<string, { record: ToolCallRecord; event: ToolCallEvent; outputErrorKind?: string }>()
+  /** Of calls that a record says have failed, whatever their updates say. */
+  const failures = new Map<string, string>()
   const blocks = new Map<string, BlockEvent>()
   const ends: TurnEndEvent[] = []
   let turnKey = firstTurnKey - 1
@@ -123,13 +125,17 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
     calls.set(key, call)
     const { record, event } = call
     mergeToolCallUpdate(record, update, options)
+    // The output of a terminal comes before the status, and in its place.
+    const { data: rawOutput } = recordOf(recordOf(update._meta)?.terminal_output) ?? {}
+    call.outputErrorKind ??= rawOutput === undefined ? undefined : toolErrorKind?.({ rawOutput })
     event.kind = record.kind ?? event.kind
     event.pathKey ??= seen.pathKey
     event.inSubagent ||= seen.inSubagent || readToolCallMeta(update._meta)?.parentToolCallId !== undefined
     if (record.subject !== undefined) event.subject = record.subject
     if (record.steps) event.steps = record.steps
     const status = textOf(update.status)
-    if (status) event.status = status === 'failed' ? (toolErrorKind?.(update) ?? status) : status
+    const errorKind = status === 'failed' ? (toolErrorKind?.(update) ?? call.outputErrorKind) : undefined
+    if (status) event.status = failures.get(key) ?? errorKind ?? status
     return event
   }
 
@@ -274,8 +280,8 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
         events.push({ ...base, type: 'compaction', at, contextBefore, mode, ...ofTurn() })
       }
       if (facts.toolFailure) {
-        const call = calls.get(facts.toolFailure.callId)
-        if (call) call.event.status = facts.toolFailure.kind === 'interrupted' ? 'cancelled' : 'failed'
+        const { callId, kind } = facts.toolFailure
+        failures.set(callId, kind === 'interrupted' ? 'cancelled' : 'failed')
       }
       const turn = open ? turnKey : undefined
       loads.add(facts, at, turn)
