@@ -87,8 +87,11 @@ export function useDashboardPage(search: DashboardSearch) {
 
   const key = tab && !isSettled ? JSON.stringify(shownSearch) : null
   const router = useRouter()
-  // `search` follows an address only once that has loaded.
-  const shownHref = useRouterState({ select: ({ resolvedLocation }) => dashboardHref(resolvedLocation) })
+  // `search` follows an address only once that has loaded. Null on the way to somewhere else, also if the person turns back.
+  const shownHref = useRouterState({
+    select: ({ location, resolvedLocation }) =>
+      location.href === resolvedLocation?.href ? dashboardHref(resolvedLocation) : null,
+  })
   useEffect(() => {
     // Whoever is on the way to somewhere else, or in the settings above this page, isn't called back.
     if (!resolved || key === null || shownHref === null || dashboardHref(router.latestLocation) !== shownHref) return

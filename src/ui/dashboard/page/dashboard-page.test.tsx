@@ -1,0 +1,25 @@
+import { useSearch } from '@tanstack/react-router'
+import { expect, test } from 'vitest'
+import type { DashboardView } from '#common/tasks/organising.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { useDashboardPage } from './use-dashboard-page.ts'
+
+test('a tab that changes while a person leaves and comes back is in the address again', async () => {
+  const view = (q: string) => ({ id: 'a', type: 'tasks', name: 'A', state: { q } }) as unknown as DashboardView
+  const Dashboard = () => useDashboardPage(useSearch({ from: '/dashboard' })).search.q
+  const { router, queryClient, screen } = await openTestWindow({
+    address: '/dashboard?tab=a&seg=tasks&q=old',
+    pages: { dashboard: Dashboard },
+    client: { app: { listDashboardViews: async () => [view('old')] } },
+  })
+  await expect.element(screen.getByText('old')).toBeVisible()
+  // A page whose code is still being loaded.
+  Object.assign(router.routesByPath['/task-detail/$taskId']!.options, { beforeLoad: () => new Promise(() => {}) })
+  void router.navigate({ to: '/task-detail/$taskId', params: { taskId: '1' } })
+  await expect.poll(() => router.latestLocation.pathname).toBe('/task-detail/1')
+  queryClient.setQueryData(queryKeys.dashboardViews(), [view('new')])
+  await expect.element(screen.getByText('new')).toBeVisible()
+  router.history.back()
+  await expect.poll(() => router.latestLocation.search).toMatchObject({ q: 'new' })
+})
