@@ -1,5 +1,6 @@
 import { isCancellation } from '#common/async/cancellation.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { branchRevision } from './branch-revision.ts'
 
 const maxCandidates = 10
 
@@ -21,8 +22,9 @@ export async function hasBranchLandedInBase(
     if (target === branch || remotes.some(({ name }) => target === `${name}/${branch}`)) return false
     const entries = await repo.refs.getReflogEntries(`refs/heads/${branch}`, {}, signal)
     const candidates = new Set(entries.filter(({ message }) => ownWork.test(message)).map(({ sha }) => sha))
+    const tip = await branchRevision(repo, target)
     for (const sha of candidates.values().take(maxCandidates)) {
-      if ((await repo.refs.getMergeBase(sha, target, {}, signal)) === sha) return true
+      if ((await repo.refs.getMergeBase(sha, tip, {}, signal)) === sha) return true
     }
     return false
   } catch (err) {

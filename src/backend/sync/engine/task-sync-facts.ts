@@ -1,3 +1,4 @@
+import { branchRevision } from '#backend/repos/facade/branch-revision.ts'
 import { hasBranchLandedInBase } from '#backend/repos/facade/landed-branch.ts'
 import { withinBudget } from '#backend/repos/facade/read-budget.ts'
 import type { GitLibrary } from '#backend/repos/library/git-library.ts'
@@ -32,8 +33,9 @@ export const createTaskSyncFacts =
     const { upstream } = branch
     const landedInBase =
       ahead > 0 ? false : await withinBudget((signal) => hasBranchLandedInBase(repository, name, target, signal))
-    const log =
-      ahead > 0 ? await repository.commits.getLog(`${target}..${name}`, { limit: 0 }).catch(() => undefined) : undefined
+    const ownCommits = async () =>
+      repository.commits.getLog(`${await branchRevision(repository, target)}..${branch.refName}`, { limit: 0 })
+    const log = ahead > 0 ? await ownCommits().catch(() => undefined) : undefined
     const written = Array.from(log?.commits.values() ?? [], ({ authorDate }) => authorDate.getTime())
     return {
       ahead,

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { createTaskSyncFacts } from '#backend/sync/engine/task-sync-facts.ts'
 import { writeFiles, type Files } from '#test/kit/folders.ts'
 import { cloneRepository } from '#test/kit/repositories.ts'
 import { openGitPage } from './testing/git-page.ts'
@@ -257,4 +258,13 @@ test('commits that the target has in one squashed commit are not replayed', asyn
   await sync.apply(path)
   expect(await repository.git('log', '--format=%s', 'main..')).toBe('Mine')
   expect(await repository.git('diff', own, await head(), '--', 'base')).toBe('')
+})
+
+test('a task is dated by the commits of its branch, also where tags have the names of its branches', async () => {
+  const { root, repoId, repository } = await openTopic()
+  const written = Number(await repository.git('log', '-1', '--format=%at', 'topic')) * 1000
+  await repository.git('tag', 'origin/main', 'topic')
+  await repository.git('tag', 'topic', 'topic~')
+  const facts = createTaskSyncFacts({ lib: root.lib, db: root.db })
+  expect(await facts({ repoId, branch: 'topic' })).toMatchObject({ ahead: 1, pushed: true, firstCommitAt: written })
 })

@@ -318,6 +318,8 @@ test('a branch with nothing ahead has landed only if it ever had work of its own
   await addWorktree('empty')
   await (await addWorktree('dropped', { b: '2' })).run('reset', '--hard', 'main')
   await repository.git('merge', 'merged')
+  // To git, the tag comes before the branch.
+  await repository.git('tag', 'main', 'empty')
   const landed = (branch: string) => hasBranchLandedInBase(root.lib.forRepo(path), branch, 'main')
   expect(await Promise.all(['merged', 'empty', 'dropped', 'main'].map(landed))).toEqual([true, false, false, false])
 })
