@@ -19,11 +19,16 @@ export function headlineOf(
   return { title: shown, ...(detail && detail !== title && { detail }) }
 }
 
-/** Where "Open" leads to: the one place that a call names, or the first of several in one file. */
-export function openTargetOf({
-  locations,
-}: Pick<ToolCallEntry, 'locations'>): { path: string; line?: number } | undefined {
+/**
+ * Where "Open" leads to: the one place that a call names, or the first of several in one file. What agents write down in
+ * their transcripts often begins in the session's folder.
+ */
+export function openTargetOf(
+  { locations }: Pick<ToolCallEntry, 'locations'>,
+  folder: string | undefined,
+): { path: string; line?: number } | undefined {
   const [first, ...others] = (locations ?? []).filter(({ path }) => path)
   if (!first || others.some(({ path }) => path !== first.path)) return undefined
-  return { path: first.path, ...(first.line && { line: first.line }) }
+  const isWhole = !folder || /^(?:[~\\/]|[a-z]:)/i.test(first.path)
+  return { path: isWhole ? first.path : `${folder}/${first.path}`, ...(first.line && { line: first.line }) }
 }

@@ -85,7 +85,7 @@ export function ToolCallRow({ call, nested = false }: ToolCallRowProps) {
       )}
     </Tool>
   )
-  const target = openTargetOf(call)
+  const target = openTargetOf(call, folder)
   return target && openFile ? (
     <div className={styles.withButton}>
       {row}
