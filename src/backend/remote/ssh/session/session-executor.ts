@@ -33,7 +33,7 @@ export class SessionCommandExecutor implements RemoteExecutor {
     if (!signal) return child
     const abort = () => {
       child.kill('SIGTERM')
-      child.emit('error', abortError(signal))
+      child.fail(abortError(signal))
     }
     if (signal.aborted) queueMicrotask(abort)
     else signal.addEventListener('abort', abort, { once: true })
@@ -86,6 +86,7 @@ class SessionChild extends EventEmitter implements RemoteChild {
   signalCode: NodeJS.Signals | null = null
   killed = false
   readonly #controls: SpawnControls
+  #hasFailed = false
 
   constructor(
     session: RemoteSpawnSession,
@@ -100,7 +101,7 @@ class SessionChild extends EventEmitter implements RemoteChild {
     this.stdout = stdout!
     this.stderr = stderr!
     const fail = (error: Error) => {
-      this.emit('error', error)
+      this.fail(error)
       this.#end(-1, null)
     }
     this.#controls = session.open(
@@ -129,6 +130,13 @@ class SessionChild extends EventEmitter implements RemoteChild {
     this.killed = true
     this.#controls.kill(signal)
     return true
+  }
+
+  /** Once: who waits for a process listens for one error, and a session that is aborted ends with its processes. */
+  fail(error: unknown): void {
+    if (this.#hasFailed) return
+    this.#hasFailed = true
+    this.emit('error', error)
   }
 
   #createInput(): Writable {

@@ -2,6 +2,7 @@ import { PassThrough } from 'node:stream'
 import { expect, test, vi } from 'vitest'
 import { encodeSpawnFrame, SpawnFrameDecoder, type SpawnFrame } from '#common/orbiter/spawn-frames.ts'
 import type { RemoteSpawnError } from './session-errors.ts'
+import { SessionCommandExecutor } from './session-executor.ts'
 import { RemoteSpawnSession, type SpawnSink } from './spawn-session.ts'
 
 const markers = { spawnReady: 'READY', spawnUnavailable: 'NONE' }
@@ -96,4 +97,17 @@ test('a request that no frame can hold is refused before it is sent', async () =
   ;(await connected).open(sink, 'sh', ['x'.repeat(16_777_216)], { stdinPiped: false })
   await expect.poll(() => events.map((event) => (event as RemoteSpawnError).code)).toEqual(['E2BIG'])
   expect(frames).toEqual([])
+})
+
+test('a session that ends after an abort still tells all of its processes', async () => {
+  const { output, connected } = startSession()
+  output.write(Buffer.concat([Buffer.from('READY\n'), ready]))
+  const session = await connected
+  const abort = new AbortController()
+  const aborted = new SessionCommandExecutor(session, abort.signal).execFile('sleep', ['9'])
+  const other = new SessionCommandExecutor(session).execFile('sleep', ['9'])
+  abort.abort(new Error('given up'))
+  await expect(aborted).rejects.toThrow('given up')
+  session.terminate('the host is gone', 'ended')
+  await expect(other).rejects.toThrow('the host is gone')
 })
