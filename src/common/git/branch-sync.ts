@@ -113,6 +113,7 @@ export interface SyncStatus extends SyncPush {
   /** An undo ran and was not recorded; `discarded` when its result is gone too. */
   review?: 'review' | 'discarded'
   operation?: SyncOperation
+  /** The branch held all of its remote branch until a rebase, an update or an amendment wrote its commits anew. */
   upstreamInPreSyncHistory?: boolean
 }
 

@@ -74,6 +74,11 @@ async function wasStartedFrom(repo: RepositoryHandle, name: string, remote: stri
   return startPoint === `${remote}/${remoteBranch}` && !isCopy
 }
 
+export async function isHeldByAny(lib: GitLibrary, repo: RepositoryHandle, commit: string, tips: readonly string[]) {
+  const stdin = `${[commit, ...tips.map((tip) => `^${tip}`)].join('\n')}\n`
+  return (await runGit(lib, repo.path, ['rev-list', '-n1', '--stdin'], { stdin })).stdout === ''
+}
+
 export function createPush({ lib, remoteAccess }: { lib: GitLibrary; remoteAccess: RemoteAccess }) {
   async function divergence(
     repo: RepositoryHandle,
@@ -88,9 +93,8 @@ export function createPush({ lib, remoteAccess }: { lib: GitLibrary; remoteAcces
 
   /** An automatic fetch moves the tracking ref unseen, so a lease on that ref alone would protect nobody's commits. */
   async function wasEverInBranch(repo: RepositoryHandle, { refName }: _GitBranch, sha: string): Promise<boolean> {
-    const tips = [refName, ...(await repo.refs.getReflogEntries(refName)).map((entry) => entry.sha)]
-    const stdin = `${[sha, ...tips.map((tip) => `^${tip}`)].join('\n')}\n`
-    return (await runGit(lib, repo.path, ['rev-list', '-n1', '--stdin'], { stdin })).stdout === ''
+    const entries = await repo.refs.getReflogEntries(refName)
+    return isHeldByAny(lib, repo, sha, [refName, ...entries.map((entry) => entry.sha)])
   }
 
   async function planLeased(

@@ -1,4 +1,6 @@
 import type { SyncStatus } from '#common/git/branch-sync.ts'
+import { headsPrefix } from '#backend/git/records/ref-names.ts'
+import { isHeldByAny } from '#backend/repos/network/push.ts'
 import { isSyncLocked } from '#backend/repos/network/sync-lock.ts'
 import { countCommits, readRef, resolveTarget } from './git-port.ts'
 import { finishInterrupted, isInterrupted } from './interrupted-sync.ts'
@@ -28,6 +30,7 @@ export async function readSyncStatus(parts: BranchSyncParts, place: BranchPlace)
       targetStale: false,
       hasSupersededUndo: false,
       target: null,
+      upstreamInPreSyncHistory: await isUpstreamInHistory(parts, place),
     }
 
   const state = !locked && isInterrupted(stored, tip) ? await recover(parts, place, stored) : stored
@@ -44,7 +47,7 @@ export async function readSyncStatus(parts: BranchSyncParts, place: BranchPlace)
     target: state.target ?? null,
     review: await checkUndoAlreadyDone(place, state, true),
     operation: state.operation,
-    upstreamInPreSyncHistory: await isUpstreamIn(parts, place, [previousSha, ...(state.rebasedTips ?? [])]),
+    upstreamInPreSyncHistory: await isUpstreamInHistory(parts, place, state),
     pushAfterUpdate: state.pushAfterUpdate,
     pushOutcome: state.pushOutcome,
     pushError: state.pushError,
@@ -71,15 +74,24 @@ async function compareTarget({ port }: BranchPlace, { target, targetSha, result 
   return { targetStale: true, targetAhead: await countCommits(port, [`${result.newSha}..${current}`]) }
 }
 
-/** Then replacing the upstream by the result takes nobody's commits away. */
-async function isUpstreamIn({ lib }: BranchSyncParts, { repoPath, branch }: BranchPlace, tips: readonly string[]) {
+/** Moves of a branch that may write its commits anew, but throw none of them away. */
+const keepsWork = /^(?:commit|merge|pull|rebase|cherry-pick|revert|am)\b/
+
+/** Then replacing the upstream takes nobody's commits away, and pulling it would bring the old ones back. */
+async function isUpstreamInHistory({ lib }: BranchSyncParts, { repoPath, branch }: BranchPlace, state?: SyncState) {
   const repository = lib.forRepo(repoPath)
-  const upstream = (await repository.branches.getBranch(branch, { force: true }))?.upstream
+  const current = await repository.branches.getBranch(branch, { force: true })
+  const upstream = current?.upstream
   if (!upstream || upstream.missing) return undefined
-  let answer: boolean | undefined
-  for (const tip of tips) {
-    answer = await repository.commits.isAncestorOf(upstream.name, tip)
-    if (answer) break
-  }
-  return answer
+  const { newSha, previousSha } = state?.result ?? {}
+  const earlierTips = state ? [state.result.previousSha, ...(state.rebasedTips ?? [])] : []
+  const isAtState = current.sha === newSha || current.sha === previousSha
+  if (isAtState && (await isHeldByAny(lib, repository, upstream.name, earlierTips))) return true
+  if (upstream.state.ahead === 0 || upstream.state.behind === 0) return isAtState ? false : undefined
+
+  const entries = await repository.refs.getReflogEntries(headsPrefix + branch)
+  const isOurs = (sha: string) => state?.applied === true && sha === newSha
+  const end = entries.findIndex(({ sha, message }) => !keepsWork.test(message) && !isOurs(sha))
+  const tips = entries.slice(0, end < 0 ? undefined : end + 1).map(({ sha }) => sha)
+  return isHeldByAny(lib, repository, upstream.name, tips.some(isOurs) ? [...tips, ...earlierTips] : tips)
 }

@@ -6,7 +6,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
-import { useSyncDetect } from '../data/sync-reads.ts'
+import { useSyncDetect, useSyncStatus } from '../data/sync-reads.ts'
 import { useWorktreeStatus } from '../data/worktree-git-state.ts'
 import { useRemoteNames } from './pickers/upstream-picker.tsx'
 import { AheadBehindLabel } from './status/ahead-behind-label.tsx'
@@ -28,14 +28,16 @@ export function WorktreeSyncEntry({ path, parts, separated, onPush }: WorktreeSy
   const status = useWorktreeStatus(path)
   const { data: detection } = useSyncDetect(path)
   const remotes = useRemoteNames(path)
-  if (!status || !detection || !remotes) return null
+  const hasDiverged = status !== undefined && !status.detached && status.ahead > 0 && status.behind > 0
+  const { data: syncStatus, isLoading } = useSyncStatus(path, status?.branch, { enabled: hasDiverged })
+  if (!status || !detection || !remotes || isLoading) return null
   const remote = readRemoteState({
     status,
     target: detection.target,
-    syncStatus: undefined,
+    syncStatus,
     hasRemote: remotes.length > 0,
   })
-  const { next, ahead, behind } = remote
+  const { next, ahead, behind, rebased } = remote
   if (next === null) return null
   const pull = () =>
     git
@@ -47,7 +49,7 @@ export function WorktreeSyncEntry({ path, parts, separated, onPush }: WorktreeSy
   return (
     <>
       {separated && <parts.Separator />}
-      {behind > 0 && (
+      {behind > 0 && !rebased && (
         <parts.Item onSelect={() => void pull()}>
           <Download aria-hidden className={iconClass()} />
           {t('git.pull')}

@@ -158,6 +158,9 @@ test('a branch that tracks its base is not published, and never pushed there', (
   expect(publishedUpstreamOf({ ...tracking, branch: 'main' }, 'origin/main')).toBe('origin/main')
   const facts = { target: 'origin/main', syncStatus: undefined, hasRemote: true }
   expect(readRemoteState({ status: tracking, ...facts })).toMatchObject({ upstream: null, next: 'publish' })
+  const diverged = { status: { ...clean, ahead: 2, behind: 1 }, ...facts }
+  expect(readRemoteState(diverged).next).toBe('pull')
+  expect(readRemoteState({ ...diverged, syncStatus: { upstreamInPreSyncHistory: true } }).next).toBe('force-push')
   const gone = { ...clean, upstreamMissing: true as const, ahead: 5 }
   expect(summarizeBranch(gone, undefined, { detectFailed: true })).toMatchObject({
     liveUpstream: null,

@@ -73,7 +73,7 @@ export const git = {
     ' has diverged from its remote ({ahead} ahead, {behind} behind), so a normal push was rejected.',
   'git.forcePush.confirm': 'Force push',
   'git.forcePush.rebasedBodySuffix':
-    ' was rebased, so its remote holds the old commits ({ahead} ahead, {behind} behind) and a normal push would be rejected.',
+    ' was rewritten, so its remote holds the old commits ({ahead} ahead, {behind} behind) and a normal push would be rejected.',
   'git.forcePush.title': 'Force push?',
   'git.forcePush.warning': 'This rewrites the remote branch history.',
   'git.issueReferencesLimitReached': 'Issue reference matching limit reached',

@@ -21,8 +21,9 @@ export const worktreeTab = {
   'worktreeTab.sync.pushBehindHint': "Pull first: {upstream} has commits you don't have",
   'worktreeTab.sync.pushRewrittenHint': '{upstream} was rewritten, so a normal push would be rejected',
   'worktreeTab.sync.pushing': 'Pushing…',
-  'worktreeTab.sync.rebasedForcePushHint': 'Your branch was rebased onto {target}. Force push to update {upstream}.',
-  'worktreeTab.sync.rebasedForcePushHintNoTarget': 'Your branch was rebased. Force push to update {upstream}.',
+  'worktreeTab.sync.rebasedForcePushHint':
+    'Your commits were rewritten, by a rebase onto {target} or an edit. Force push to update {upstream}.',
+  'worktreeTab.sync.rebasedForcePushHintNoTarget': 'Your commits were rewritten. Force push to update {upstream}.',
   'worktreeTab.sync.reviewConflicts': 'Review conflicts',
   'worktreeTab.sync.title.fetch': 'Fetch from {remote}',
   'worktreeTab.sync.title.publish': 'Publish this branch',

@@ -74,7 +74,7 @@ export const git: TranslationOf<typeof english> = {
     ' se ha separado de su remoto ({ahead} por delante, {behind} por detrás), así que se ha rechazado un push normal.',
   'git.forcePush.confirm': 'Forzar el push',
   'git.forcePush.rebasedBodySuffix':
-    ' se ha reorganizado con un rebase, así que su remoto tiene los commits antiguos ({ahead} por delante, {behind} por detrás) y se rechazaría un push normal.',
+    ' se ha reescrito, así que su remoto tiene los commits antiguos ({ahead} por delante, {behind} por detrás) y se rechazaría un push normal.',
   'git.forcePush.title': '¿Forzar el push?',
   'git.forcePush.warning': 'Esto reescribe el historial de la rama remota.',
   'git.issueReferencesLimitReached': 'Se ha alcanzado el límite de búsqueda de referencias a incidencias',

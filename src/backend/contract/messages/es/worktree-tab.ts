@@ -23,9 +23,9 @@ export const worktreeTab: TranslationOf<typeof english> = {
   'worktreeTab.sync.pushRewrittenHint': '{upstream} se ha reescrito, así que se rechazaría un push normal',
   'worktreeTab.sync.pushing': 'Haciendo push…',
   'worktreeTab.sync.rebasedForcePushHint':
-    'Tu rama se ha reorganizado sobre {target}. Fuerza el push para actualizar {upstream}.',
+    'Tus commits se han reescrito, por un rebase sobre {target} o una edición. Fuerza el push para actualizar {upstream}.',
   'worktreeTab.sync.rebasedForcePushHintNoTarget':
-    'Tu rama se ha reorganizado con un rebase. Fuerza el push para actualizar {upstream}.',
+    'Tus commits se han reescrito. Fuerza el push para actualizar {upstream}.',
   'worktreeTab.sync.reviewConflicts': 'Revisar los conflictos',
   'worktreeTab.sync.title.fetch': 'Hacer fetch de {remote}',
   'worktreeTab.sync.title.publish': 'Publicar esta rama',

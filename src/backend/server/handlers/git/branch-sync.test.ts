@@ -170,6 +170,30 @@ test('the remote may be replaced after several rebases, but not once the person 
   expect(await update()).toBe(false)
 })
 
+test('the remote may be replaced after the person has rewritten the branch, but not once they dropped its commits', async () => {
+  const { repository, path, sync } = await openTopic()
+  const mayReplace = async () => (await sync.status(path)).upstreamInPreSyncHistory ?? false
+  await repository.git('commit', '--quiet', '--amend', '--message', 'Reworded')
+  expect(await mayReplace()).toBe(true)
+  await repository.git('rebase', '--quiet', 'main')
+  await repository.commit({ later: '' })
+  expect(await mayReplace()).toBe(true)
+
+  // The same after an update of ours, with a commit on top.
+  await repository.git('push', '--quiet', '--force')
+  await repository.git('switch', '--quiet', 'main')
+  await repository.commit({ second: '' })
+  await repository.git('switch', '--quiet', 'topic')
+  await sync.run(path, { type: 'rebase', target: 'main' })
+  await sync.apply(path)
+  await repository.commit({ last: '' })
+  expect([(await sync.status(path)).state, await mayReplace()]).toEqual(['modified', true])
+
+  await repository.git('reset', '--quiet', '--hard', 'main')
+  await repository.commit({ other: '' })
+  expect(await mayReplace()).toBe(false)
+})
+
 test("an undo that local changes block leaves the branch with its result, and works once they're gone", async () => {
   const { repository, path, sync, head } = await openTopic({ 'topic.txt': '' }, { base: 'main\n' })
   const before = await head()

@@ -12,7 +12,7 @@ export interface RemoteState {
   goneUpstream: string | null
   ahead: number
   behind: number
-  /** The remote has nothing but what the branch held before its last update. */
+  /** The remote has nothing but what the branch held before its commits were written anew. */
   rebased: boolean
   next: RemoteAction | null
 }
@@ -20,7 +20,7 @@ export interface RemoteState {
 interface RemoteFacts {
   status: StatusAnswer
   target: string | null | undefined
-  syncStatus: Pick<SyncStatus, 'operation' | 'state' | 'upstreamInPreSyncHistory'> | undefined
+  syncStatus: Pick<SyncStatus, 'upstreamInPreSyncHistory'> | undefined
   /** The repository has a remote. */
   hasRemote: boolean
 }
@@ -28,12 +28,7 @@ interface RemoteFacts {
 export function readRemoteState({ status, target, syncStatus, hasRemote }: RemoteFacts): RemoteState {
   const upstream = publishedUpstreamOf(status, target)
   const { ahead, behind } = upstream === null ? { ahead: 0, behind: 0 } : status
-  const rebased =
-    syncStatus?.operation === 'rebase' &&
-    syncStatus.state !== 'modified' &&
-    syncStatus.upstreamInPreSyncHistory === true &&
-    ahead > 0 &&
-    behind > 0
+  const rebased = syncStatus?.upstreamInPreSyncHistory === true && ahead > 0 && behind > 0
   function findNext(): RemoteAction | null {
     if (status.detached || status.head === null) return null
     if (upstream === null) return hasRemote ? 'publish' : null
