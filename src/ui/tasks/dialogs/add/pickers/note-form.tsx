@@ -3,6 +3,7 @@ import { Field } from '#ui/components/inputs/field.tsx'
 import { Input, TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import { useRegisterPickChanges } from '#ui/providers/add-dialog/pick-changes.tsx'
 import { useAddTaskNote } from '#ui/tasks/data/notes.ts'
 import type { ResourceWriteAnnouncer } from '#ui/tasks/dialogs/list/write-announcer.ts'
@@ -14,8 +15,22 @@ interface NoteFormProps {
 }
 
 /** By task, what was written and not saved: closing the dialog, or a failure after it, loses nothing. */
-const noteDrafts = new Map<string, { title: string; content: string }>()
+const noteDrafts = new Map<string, NoteDraft>()
 const emptyDraft = { title: '', content: '' }
+type NoteDraft = typeof emptyDraft
+
+let releasePage: (() => void) | undefined
+
+/** They go with the page, which is therefore asked about first. */
+function keepDraft(taskId: string, draft: NoteDraft): void {
+  if (draft.title || draft.content) noteDrafts.set(taskId, draft)
+  else noteDrafts.delete(taskId)
+  if (noteDrafts.size > 0) releasePage ??= holdUnsavedWork()
+  else {
+    releasePage?.()
+    releasePage = undefined
+  }
+}
 
 /** Writes a note that all agents of the task can read. */
 export function NoteForm({ taskId, announcer }: NoteFormProps) {
@@ -24,22 +39,17 @@ export function NoteForm({ taskId, announcer }: NoteFormProps) {
   const [{ title, content }, setDraft] = useState(() => noteDrafts.get(taskId) ?? emptyDraft)
   const { isPending, mutateAsync } = useAddTaskNote()
   const isWritten = content.trim() !== ''
-  function write(next: Partial<typeof emptyDraft>) {
+  function write(next: Partial<NoteDraft>) {
     const draft = { title, content, ...next }
-    noteDrafts.set(taskId, draft)
+    keepDraft(taskId, draft)
     setDraft(draft)
   }
-  function clear() {
-    noteDrafts.delete(taskId)
-    setDraft(emptyDraft)
-  }
+  const clear = () => write(emptyDraft)
   /** Before what the person has written since. */
-  function bringBack(sent: typeof emptyDraft) {
+  function bringBack(sent: NoteDraft) {
     const now = noteDrafts.get(taskId) ?? emptyDraft
     const contents = [sent.content, now.content].filter((text) => text.trim() !== '')
-    const draft = { title: now.title || sent.title, content: contents.join('\n\n') }
-    noteDrafts.set(taskId, draft)
-    setDraft(draft)
+    write({ title: now.title || sent.title, content: contents.join('\n\n') })
   }
   function add() {
     if (!isWritten || isPending) return
