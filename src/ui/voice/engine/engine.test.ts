@@ -4,6 +4,7 @@ import { buildWhisperPrompt } from '#ui/voice/workers/whisper/prompt.ts'
 import { EngineBusyError, VoiceCancelledError } from './engine-client.ts'
 import { toHostCachedWorkerUrl } from './host-worker.ts'
 import { createEngineLeases } from './leases.ts'
+import { installParakeetModel, modelDownloads } from './model-installs.ts'
 import { checkGpuAgain, modelStates, refreshModel } from './model-status.ts'
 import { settleDictationLanguage } from './qwen-engine.ts'
 import { buildWhisperContext } from './whisper-engine.ts'
@@ -79,6 +80,14 @@ test('a graphics processor that answers late makes its models available', async 
   expect(modelStates.read()).toMatchObject({ qwen: { 'qwen3-asr-1.7b': { readiness: 'absent' } }, parakeet: 'absent' })
   vi.unstubAllGlobals()
   vi.useRealTimers()
+})
+
+test('an install fails where the browser gives no place for models, and does not seem to go on', async () => {
+  vi.stubGlobal('navigator', {})
+  vi.stubGlobal('caches', { open: () => Promise.reject(new Error('the disk is full')) })
+  expect(await installParakeetModel()).toBe('failed')
+  expect(modelDownloads.parakeet.read()).toMatchObject({ phase: 'error', error: { message: 'the disk is full' } })
+  vi.unstubAllGlobals()
 })
 
 test.each([

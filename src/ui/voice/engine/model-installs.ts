@@ -88,8 +88,10 @@ async function install(engine: ModelEngine): Promise<InstallOutcome> {
 
   const gpu = await probeSpeechGpu()
   let variant: QwenVariant | null = engine === 'parakeet' ? null : gpu === 'q4f16' ? 'q4f16' : 'q4'
-  const before = await findInstalledCopy(engine)
+  /** Null until it was looked for: nothing is there to be removed then. */
+  let before: ModelCopy | undefined | null = null
   try {
+    before = await findInstalledCopy(engine)
     if (!canDownload(engine)) throw new Error('This speech model can’t be checked')
     await prepareSpeechDetector()
     // What is on the disk may be evicted by the browser, unless it agrees to keep it.
@@ -116,7 +118,7 @@ async function install(engine: ModelEngine): Promise<InstallOutcome> {
     // The one that has taken its place may be downloading the same files.
     if (!isCurrent()) return 'cancelled'
     const copy = newestCopy(engine, variant)
-    if (!before || !isSameCopy(before, copy)) await deleteUnused([copy]).catch(() => {})
+    if (before !== null && !(before && isSameCopy(before, copy))) await deleteUnused([copy]).catch(() => {})
     if (err instanceof VoiceCancelledError) {
       state.set({ phase: 'idle' })
       return 'cancelled'
