@@ -21,6 +21,7 @@ export interface StopContext {
   hurried: Promise<void>
   /** The session is to end; otherwise it only sleeps or moves. */
   deliberate: boolean
+  keepsQueue: boolean
   /** Holds the session's fence for this stop. */
   fence: symbol
   forceRequested(): boolean

@@ -52,7 +52,8 @@ async function finishArchive(
 ): Promise<void> {
   const { agentVersions, db, events, logger, observed, operations } = room
   try {
-    await endForGood(room, id)
+    // Archived by mistake, it comes back with all that its person has written.
+    await endForGood(room, id, { keepsQueue: true })
   } catch (err) {
     const { message } = err as Error
     if (!isUnproven(err)) {

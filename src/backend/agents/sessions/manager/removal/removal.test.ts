@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import type { SessionMetadataWrite } from '#backend/storage/tables/session-metadata.ts'
 import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
+import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { ObservedConversation } from '../ports/observed-conversations.ts'
 import { openTestManager, scripted, type TestManagerSetup } from '../testing/test-manager.ts'
 import { nothingObserved } from '../testing/quiet-ports.ts'
@@ -66,6 +67,17 @@ test('an archived session ends in the background, and can be restored', async ()
   expect(await manager.listArchivedSessions(rows)).toEqual([
     expect.objectContaining({ sessionId, handle, accountId: null, taskId: null, strategy: 'acp' }),
   ])
+})
+
+test('a session that is archived in the middle of its work comes back with what was still to be sent', async () => {
+  const { manager, db, sessionId, told, settled } = await openSession()
+  await manager.sendPrompt(sessionId, { text: promptOf({ do: 'hang' }) })
+  await settled(sessionId, 'running')
+  await manager.sendPrompt(sessionId, { text: 'say next' })
+  await manager.closeSession(sessionId)
+  await waitUntil(() => told.length === 2, { what: 'the end' })
+  await manager.restoreSession(sessionId)
+  expect(db.getSessionPendingPrompts(sessionId)).toMatchObject([{ text: 'say next' }])
 })
 
 test.each([

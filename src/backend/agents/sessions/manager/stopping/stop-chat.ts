@@ -17,7 +17,7 @@ import type { StoppingRoom } from './stopping-room.ts'
 
 /** False when another object took the session over meanwhile. */
 export async function stopChat(room: StoppingRoom, session: AcpAgentSession, stop: StopContext): Promise<boolean> {
-  const { grace, hurried, deliberate, fence } = stop
+  const { grace, hurried, deliberate, keepsQueue, fence } = stop
   const { db, live, logger, operations, stream, times } = room
   const { id } = session
   if (grace && isBusy(session.state)) {
@@ -37,8 +37,7 @@ export async function stopChat(room: StoppingRoom, session: AcpAgentSession, sto
   } catch (err) {
     logger.error('persistSession on stop failed', { sessionId: id, err })
   }
-  // Whoever only sleeps or moves finds the queue where it was.
-  await session.terminate({ immediate: stop.forceRequested(), retainQueue: !deliberate })
+  await session.terminate({ immediate: stop.forceRequested(), retainQueue: keepsQueue })
   noteStopTime(room, id, deliberate)
   if (!operations.owns(id, session)) return true
   // Whatever it showed while it ended has stored its state of then.
