@@ -16,6 +16,7 @@ export const promptsGround = [
   'logger',
   'states',
   'storedLogs',
+  'submissions',
   'taskContext',
   'terminals',
   'unseen',

@@ -3,6 +3,7 @@ import { describe, expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
+import type { ManagerPorts } from '../manager-ports.ts'
 import type { TerminalAgents, TerminalAgentSession } from '../ports/terminal-agents.ts'
 import { noTerminalAgents } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted, transcript, type TestManagerSetup } from '../testing/test-manager.ts'
@@ -166,7 +167,9 @@ describe('a session that is to run the other way', () => {
     const terminal = { id: '', toRecord: () => ({ id: '' }) } as TerminalAgentSession
     const launch = vi.fn<TerminalAgents['launch']>(async () => terminal).mockRejectedValueOnce(new Error('No room'))
     const terminals = { ...noTerminalAgents, launch }
-    const { manager, id, db, settled } = await openSession({ adapter, options: { terminals } }, { taskId: 't' })
+    const save = vi.fn<ManagerPorts['submissions']['save']>()
+    const options = { terminals, submissions: { save, clearAllTerminalSubmissions: () => {} } }
+    const { manager, id, db, settled } = await openSession({ adapter, options }, { taskId: 't' })
     await manager.sendPrompt(id, { text: promptOf({ do: 'say', text: 'At work.' }, { do: 'hang' }) })
     await settled(id, 'running')
     await manager.sendPrompt(id, { text: 'say next' })
@@ -176,10 +179,19 @@ describe('a session that is to run the other way', () => {
     const kept = db.getSessionPendingPrompts(id)
     expect(kept).toHaveLength(2)
     const ofSystem = { promptId: 'own', position: 2, text: 'Continue', limitContinue: true as const }
-    db.replaceSessionPendingPrompts(id, [...kept, ofSystem])
+    const origin = { kind: 'subagent', action: 'message', toolCallId: 'c', name: 'Explorer' } as const
+    const forSubagent = { promptId: 'sub', position: 3, text: 'Look here too', origin }
+    const notSent = { promptId: 'held', position: 4, text: 'Too large' }
+    db.replaceSessionPendingPrompts(id, [...kept, ofSystem, forSubagent, notSent])
+    db.appendSessionUpdate(id, { type: 'prompts_held', promptIds: ['held'], detail: { message: 'No' } }, '')
     await choose()
     expect(launch.mock.lastCall?.[0].firstPrompt).toMatchObject({ text: 'say next\n\nsay last' })
     expect(db.getSessionPendingPrompts(id)).toEqual([])
+    expect(save.mock.calls).toMatchObject([[id, { attemptId: 'held', text: 'Too large', outcome: 'rejected' }]])
+    const dropped = db.getSessionUpdates(id).filter(({ update }) => update.type === 'prompt_dropped')
+    expect(dropped).toContainEqual(
+      expect.objectContaining({ update: { type: 'prompt_dropped', promptId: 'sub', reason: 'subagent-gone' } }),
+    )
   })
 
   test('brings the prompt that its terminal never took', async () => {

@@ -39,7 +39,7 @@ export interface ReconnectingNeighbours extends GroundPart<typeof reconnectingGr
   >
   stream: Pick<Stream, 'bindTerminalConversation' | 'handleFreshConversation' | 'recordUpdates'>
   stopping: Pick<Stopping, 'endUnconfirmedStop' | 'hasRunningOrbiter' | 'stop'>
-  prompts: Pick<Prompts, 'dropQueuedPrompts' | 'handFirstPrompt' | 'handToChat' | 'withWaitingPrompts'>
+  prompts: Pick<Prompts, 'handFirstPrompt' | 'handToChat' | 'withWaitingPrompts'>
   starting: Pick<Starting, 'launchChat' | 'launchTerminal' | 'readRestoredSession' | 'reattachChatToOrbiter'>
 }
 

@@ -126,7 +126,7 @@ async function resumeTerminal(
     overrides,
     firstPrompt: start.firstPrompt,
   })
-  if (start.queuedIds.length > 0) prompts.dropQueuedPrompts(id, 'delivered', start.queuedIds)
+  start.leaveQueue()
   const isTaken = firstPrompt && ['delivered', 'held'].includes(terminals.firstTurnHold(id))
   return { sessionId: id, ...(firstPrompt && { firstPromptDelivered: isTaken }) }
 }
