@@ -2,6 +2,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import type { Shell } from '#platform/shell.ts'
+import type { ShellWindow } from '#platform/window.ts'
 import type { LinkRouter } from './links/link-router.ts'
 import type { NativeChannels } from './native/channels.ts'
 import type { Profiles } from './profiles/profiles.ts'
@@ -30,6 +31,8 @@ export interface DesktopContext {
   /** Follows an `orvane:` address that another program, or another start of this one, handed over. */
   openLink: (address: string) => void
   quitting: Quitting
+  /** Asks the person when the window's page has unsaved work, which would go with it. */
+  mayReplacePage: (window: ShellWindow) => Promise<boolean>
   profiles: Profiles
   /** Null where this program isn't updated by itself, as in a checkout. */
   updates: Updates | null

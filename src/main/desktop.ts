@@ -25,6 +25,7 @@ import { installProfiles } from './profiles/install-profiles.ts'
 import { createProfiles } from './profiles/profiles.ts'
 import type { CommandRunner } from './profiles/run-command.ts'
 import { createDesktopQuitting } from './quit/desktop-quitting.ts'
+import { createReplacementGuard } from './quit/replaced-pages.ts'
 import { serveArtifactPreviews } from './resources/artifact-previews.ts'
 import { installScheme } from './scheme/install-scheme.ts'
 import { installRemote, type DesktopRemote } from './remote/install-remote.ts'
@@ -151,6 +152,7 @@ function createContext({ shell, root, state, logger, afterStart, bridgeScript }:
     onLanguageChanged: followLanguage(base),
     showLauncher: () => void windowServices.windows.openLauncher(),
     quitting,
+    mayReplacePage: createReplacementGuard({ ...base, ...windowServices }),
     profiles,
     updates: createDesktopUpdates({ ...base, quitting, profiles }),
     offer(channels: NativeChannels) {

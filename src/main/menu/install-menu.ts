@@ -14,7 +14,6 @@ import { showsRemotePage } from '../windows/outside-addresses.ts'
 import { runAppAction, runWindowAction } from './actions.ts'
 import { createApplicationMenu } from './application-menu.ts'
 import { createMainHotkeys } from './main-hotkeys.ts'
-import { createReloadGuard } from './reload-guard.ts'
 
 /** Commands of the hotkey catalogue, by the action behind each. */
 const windowActions = {
@@ -47,9 +46,8 @@ export function installApplicationMenu(desktop: DesktopContext): void {
   const isMac = process.platform === 'darwin'
   const byCommand = (actions: Record<string, string>, handlerOf: (action: string) => Handler) =>
     Object.fromEntries(Object.entries(actions).map(([command, action]) => [command, handlerOf(action)]))
-  const mayReload = createReloadGuard(desktop)
   const reload = async (window: ShellWindow, action: string) => {
-    if ((await mayReload(window)) && !window.destroyed) runWindowAction(zoom, window, action)
+    if ((await desktop.mayReplacePage(window)) && !window.destroyed) runWindowAction(zoom, window, action)
   }
   const handlers: Record<string, Handler> = {
     ...byCommand(windowActions, (action) => (window) => runWindowAction(zoom, window, action)),

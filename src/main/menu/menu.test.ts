@@ -98,7 +98,7 @@ describe.skipIf(noWindows)('the application menu', { timeout: 300_000 }, () => {
     await expect.poll(() => shell.windows().length, patiently).toBe(2)
     expect(await evaluate(window.page, 'globalThis.isOld')).toBe(true)
     await evaluate(window.page, '__native.window.setUnsavedWork(true)')
-    for (const answer of ['Cancel', 'Discard and reload']) {
+    for (const answer of ['Cancel', 'Discard changes']) {
       expect(await evaluate(window.page, 'globalThis.isOld')).toBe(true)
       await press(window, 'r', 'KeyR', control)
       const button = `[...document.querySelectorAll('[role=alertdialog] button')].find((each) => each.textContent === '${answer}')`

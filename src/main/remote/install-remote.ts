@@ -311,7 +311,18 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
   )
   const connectSavedGate = createConnectSavedGate({ manager, pages, log })
   offer(
-    createRemoteChannels({ manager, remoteWindows, restored, actions, progress, hosts, connectSavedGate, pages, log }),
+    createRemoteChannels({
+      manager,
+      remoteWindows,
+      restored,
+      actions,
+      progress,
+      hosts,
+      connectSavedGate,
+      pages,
+      mayReplacePage: desktop.mayReplacePage,
+      log,
+    }),
   )
   async function reconnectIfDegraded(configId: string, reason: string) {
     await coordinator.probeAfterResume(configId, reason)

@@ -1,3 +1,4 @@
+import { CancellationError } from '#common/async/cancellation.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
 import { parseConnectionConfig, type ConnectionConfig } from '#common/remote/connection-config.ts'
 import { connectionKinds } from '#common/remote/connection-kinds.ts'
@@ -29,6 +30,7 @@ export interface RemoteChannelPorts {
   hosts: SavedHosts
   connectSavedGate: ConnectSavedGate
   pages: WindowPages
+  mayReplacePage: (window: ShellWindow) => Promise<boolean>
   log: ScopedLogger
 }
 
@@ -63,6 +65,11 @@ export function createRemoteChannels(ports: RemoteChannelPorts): NativeChannels 
   }
   const openWindow = async (asking: ShellWindow, config: ConnectionConfig, options: object) => {
     await remoteWindows.openWindow(config, { ...options, ...siblingOf(config), progressWindow: asking })
+  }
+
+  const openHere = async (window: ShellWindow, config: ConnectionConfig, options: object = {}) => {
+    if (!(await ports.mayReplacePage(window))) throw new CancellationError()
+    await remoteWindows.openHere(window, config, options)
   }
 
   function listSwitchTargets(page: Page): SwitchTarget[] {
@@ -125,15 +132,16 @@ export function createRemoteChannels(ports: RemoteChannelPorts): NativeChannels 
         ...(isRoute(route) && { initialRoute: route }),
       }),
     'native:remote:open-target-here': ({ window }, config, credentials, route, prompts) =>
-      remoteWindows.openHere(window, parseConnectionConfig(config), {
+      openHere(window, parseConnectionConfig(config), {
         ...connectOptions(credentials, prompts),
         ...(isRoute(route) && { initialRoute: route }),
       }),
     'native:remote:connect-saved-window': async (page, id) =>
       openWindow(page.window, await connectSavedGate(page, id), {}),
-    'native:remote:connect-saved-here': async (page, id) =>
-      remoteWindows.openHere(page.window, await connectSavedGate(page, id), {}),
-    'native:remote:disconnect': ({ window }) => remoteWindows.leave(window),
+    'native:remote:connect-saved-here': async (page, id) => openHere(page.window, await connectSavedGate(page, id)),
+    async 'native:remote:disconnect'({ window }) {
+      if (await ports.mayReplacePage(window)) await remoteWindows.leave(window)
+    },
     'native:remote:cancel-connect': cancelConnect,
 
     'native:remote:host-live-status'(page, id) {

@@ -10,7 +10,7 @@ export const window = {
   'window.unsaved.message': 'This window has changes that are not saved. Close it all the same?',
   'window.unsaved.detail': 'Closing the window discards them.',
   'window.unsaved.close': 'Discard and close',
-  'window.unsaved.reloadMessage': 'This window has changes that are not saved. Reload it all the same?',
-  'window.unsaved.reloadDetail': 'Reloading the window discards them.',
-  'window.unsaved.reload': 'Discard and reload',
+  'window.unsaved.replaceMessage': 'This window has changes that are not saved. Discard them?',
+  'window.unsaved.replaceDetail': 'Its page is loaded anew, and they are lost with it.',
+  'window.unsaved.replace': 'Discard changes',
 } as const satisfies MessageCatalog

@@ -11,7 +11,7 @@ export const window: TranslationOf<typeof english> = {
   'window.unsaved.message': 'Esta ventana tiene cambios sin guardar. ¿Cerrarla de todos modos?',
   'window.unsaved.detail': 'Al cerrar la ventana se descartan.',
   'window.unsaved.close': 'Descartar y cerrar',
-  'window.unsaved.reloadMessage': 'Esta ventana tiene cambios sin guardar. ¿Recargarla de todos modos?',
-  'window.unsaved.reloadDetail': 'Al recargar la ventana se descartan.',
-  'window.unsaved.reload': 'Descartar y recargar',
+  'window.unsaved.replaceMessage': 'Esta ventana tiene cambios sin guardar. ¿Descartarlos?',
+  'window.unsaved.replaceDetail': 'Su página se carga de nuevo y se pierden con ella.',
+  'window.unsaved.replace': 'Descartar cambios',
 }

@@ -1,12 +1,12 @@
 import { windowEvents } from '#contract/desktop-channels/host-bridge.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import type { DesktopContext } from '../desktop-context.ts'
-import { confirmQuit } from '../quit/ask-in-page.ts'
+import { confirmQuit } from './ask-in-page.ts'
 
 type Context = Pick<DesktopContext, 'shell' | 'tracker' | 'translate' | 'windows'>
 
-/** Makes what asks the person before a window is loaded anew over work that its page has not saved. */
-export function createReloadGuard({ shell, tracker, translate, windows }: Context) {
+/** Makes what asks the person before another page takes the place of one with unsaved work. Its answer may be no. */
+export function createReplacementGuard({ shell, tracker, translate, windows }: Context) {
   const unsaved = tracker.windowIds()
   shell.ipc.on(windowEvents.unsavedWork, ({ window }, isUnsaved) => {
     if (isUnsaved === true) unsaved.add(window.id)
@@ -17,7 +17,7 @@ export function createReloadGuard({ shell, tracker, translate, windows }: Contex
   )
   let isAsking = false
 
-  return async function mayReload(window: ShellWindow): Promise<boolean> {
+  return async function mayReplacePage(window: ShellWindow): Promise<boolean> {
     if (!unsaved.has(window.id) || window.page.crashed) return true
     if (isAsking) return false
     isAsking = true
@@ -25,9 +25,9 @@ export function createReloadGuard({ shell, tracker, translate, windows }: Contex
     try {
       const texts = {
         title: 'Orvane',
-        message: t('window.unsaved.reloadMessage'),
-        detail: t('window.unsaved.reloadDetail'),
-        confirmLabel: t('window.unsaved.reload'),
+        message: t('window.unsaved.replaceMessage'),
+        detail: t('window.unsaved.replaceDetail'),
+        confirmLabel: t('window.unsaved.replace'),
         cancelLabel: t('common.cancel'),
       }
       return await confirmQuit(texts, window, { shell })
