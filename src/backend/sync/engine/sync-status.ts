@@ -80,7 +80,7 @@ const keepsWork = /^(?:commit|merge|pull|rebase|cherry-pick|revert|am)\b/
 /** Then replacing the upstream takes nobody's commits away, and pulling it would bring the old ones back. */
 async function isUpstreamInHistory({ lib }: BranchSyncParts, { repoPath, branch }: BranchPlace, state?: SyncState) {
   const repository = lib.forRepo(repoPath)
-  const current = await repository.branches.getBranch(branch, { force: true })
+  const current = await repository.branches.getBranch(branch, { force: state !== undefined })
   const upstream = current?.upstream
   if (!upstream || upstream.missing) return undefined
   const { newSha, previousSha } = state?.result ?? {}
