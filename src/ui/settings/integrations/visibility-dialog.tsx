@@ -13,7 +13,11 @@ import type { HiddenProject, VisibilityScope } from '#common/providers/visibilit
 import { useProviderOrgs, useProviderRepos } from '#ui/providers/data/lists/catalogues.ts'
 import { providerProjectsQuery } from '#ui/providers/data/lists/projects-query.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
-import { providerVisibilityQuery, useSetProviderVisibility } from '#ui/providers/data/visibility/visibility-query.ts'
+import {
+  nothingHidden,
+  providerVisibilityQuery,
+  useSetProviderVisibility,
+} from '#ui/providers/data/visibility/visibility-query.ts'
 import { Switch } from '#ui/components/inputs/switch.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import {
@@ -37,7 +41,6 @@ interface VisibilityDialogProps {
 
 /** Nobody reads on further: the field above finds the rest. */
 const maxRows = 200
-const noScope: VisibilityScope = { orgs: [], repos: [], projects: [] }
 
 interface VisibilityRow {
   key: string
@@ -57,15 +60,11 @@ export function VisibilityDialog({ providerId, onClose }: VisibilityDialogProps)
   const { data: scope, error } = useQuery(providerVisibilityQuery(client))
   const { mutate: store } = useSetProviderVisibility()
   const [search, setSearch] = useState('')
-  const hidden = scope?.hidden[providerId] ?? noScope
+  const hidden = scope?.hidden[providerId] ?? nothingHidden
   const { rows, isLoading } = useVisibilityRows(providerId, hidden)
   const found = rows.filter(({ name }) => matchesSearch(name, search))
   const isReady = scope?.status === 'ready'
-  const apply = (edit: HiddenScopeEdit) => {
-    if (!scope) return
-    const { generation, instanceId } = scope
-    store({ providerId, hidden: editHiddenScope(hidden, [edit]), base: hidden, holder: { generation, instanceId } })
-  }
+  const apply = (edit: HiddenScopeEdit) => store({ providerId, change: (shown) => editHiddenScope(shown, [edit]) })
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent>

@@ -1,7 +1,7 @@
 import { queryOptions, replaceEqualDeep, useMutation, useQueryClient, type QueryClient } from '@tanstack/react-query'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { VisibilityScope } from '#common/providers/visibility/visibility-scope.ts'
-import type { VisibilityHolder, VisibilitySnapshot } from '#common/providers/visibility/visibility-snapshot.ts'
+import type { VisibilitySnapshot } from '#common/providers/visibility/visibility-snapshot.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { cancelRead } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -44,21 +44,26 @@ export function applyProviderVisibility(queryClient: QueryClient, snapshot: Visi
   queryClient.setQueryData(queryKey, mergeProviderVisibility(known, snapshot))
 }
 
+export const nothingHidden: VisibilityScope = { orgs: [], repos: [], projects: [] }
+
 interface VisibilityChange {
   providerId: ProviderId
-  hidden: VisibilityScope
-  /** What the person was looking at. */
-  base: VisibilityScope
-  holder: VisibilityHolder
+  change: (hidden: VisibilityScope) => VisibilityScope
 }
 
+/** Each change begins with the answer to the one before it. What another device has changed is refused. */
 export function useSetProviderVisibility() {
   const t = useTranslation()
   const { provider } = useBackendClient()
   const queryClient = useQueryClient()
   return useMutation({
-    mutationFn: ({ providerId, hidden, base, holder }: VisibilityChange) =>
-      provider.setProviderVisibility(providerId, hidden, base, holder),
+    scope: { id: 'provider-visibility' },
+    async mutationFn({ providerId, change }: VisibilityChange) {
+      const known = await queryClient.ensureQueryData(providerVisibilityQuery({ provider }))
+      const { instanceId, generation } = known
+      const base = known.hidden[providerId] ?? nothingHidden
+      return provider.setProviderVisibility(providerId, change(base), base, { instanceId, generation })
+    },
     onSuccess({ visibility, allVisibleDropToken }) {
       applyProviderVisibility(queryClient, visibility)
       dropAllVisibleBefore(queryClient, allVisibleDropToken)
