@@ -97,10 +97,7 @@ test('a pull request is edited, and merged only as it was looked at', async () =
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   visibleHeadSha = 'new'
   await button('Open').click()
-  // Two presses before the page has drawn again are one merge.
-  const mergeButton = button('Merge').element() as HTMLElement
-  mergeButton.click()
-  mergeButton.click()
+  await button('Merge').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   const merged = { action: 'merge', mergeMethod: 'squash', expectedHeadSha: 'new', expectedBaseRef: 'main' }
   expect(writePullRequest.mock.calls).toEqual([

@@ -35,6 +35,7 @@ export function createPageQueryClient(): QueryClient {
   queryClient.setQueryDefaults(queryKeys.agentSessions(), { structuralSharing: shareById })
   repeatOutdatedFirstReads(queryClient)
   forgetLongLeftReads(queryClient)
+  showSendingAtOnce(queryClient)
   return queryClient
 }
 
@@ -51,6 +52,19 @@ function repeatOutdatedFirstReads(queryClient: QueryClient): void {
     if (action.type === 'invalidate' && fetchStatus === 'fetching' && data === undefined) outdated.add(query)
     if (action.type !== 'success' || !outdated.delete(query)) return
     void queryClient.invalidateQueries({ queryKey: query.queryKey, exact: true })
+  })
+}
+
+/**
+ * A control is busy before the next press reaches it. A moment later would be too late on a page that has much to do: both
+ * presses wait for it, come right after one another, and would start two tasks.
+ */
+function showSendingAtOnce(queryClient: QueryClient): void {
+  queryClient.getMutationCache().subscribe((event) => {
+    if (event.type !== 'updated' || event.action.type !== 'pending') return
+    // The library tells of this change as soon as it has called its subscribers.
+    isChangeImmediate = true
+    queueMicrotask(() => (isChangeImmediate = false))
   })
 }
 

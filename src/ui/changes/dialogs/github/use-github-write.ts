@@ -1,5 +1,4 @@
-import { useMutation, useQueryClient } from '@tanstack/react-query'
-import { useId } from 'react'
+import { useMutation } from '@tanstack/react-query'
 import { toast } from '#ui/components/toasts/toast.tsx'
 
 interface GitHubWrite<Answer extends { ok: boolean }, Variables> {
@@ -14,10 +13,7 @@ export function useGitHubWrite<Answer extends { ok: boolean }, Variables = void>
   describeSuccess,
   onClose,
 }: GitHubWrite<Answer, Variables>) {
-  const queryClient = useQueryClient()
-  const mutationKey = ['githubWrite', useId()]
   const { mutate, data, isPending, variables } = useMutation({
-    mutationKey,
     mutationFn: send,
     onSuccess(answer) {
       if (!answer.ok) return
@@ -26,9 +22,8 @@ export function useGitHubWrite<Answer extends { ok: boolean }, Variables = void>
     },
   })
   return {
-    /** A second press can come before the page knows that the first is pending. */
     write: (next: Variables) => {
-      if (queryClient.isMutating({ mutationKey }) === 0) mutate(next)
+      if (!isPending) mutate(next)
     },
     answer: data,
     isPending,
