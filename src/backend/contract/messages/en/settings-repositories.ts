@@ -13,7 +13,7 @@ export const settingsRepositories = {
   'repo.add.changeSource': 'Choose another',
   'repo.add.cloneFailed': 'Unable to clone {url}',
   'repo.add.cloned': '{name} is there',
-  'repo.add.cloning': 'Cloning {url}…',
+  'repo.add.cloning': 'Cloning {name}…',
   'repo.add.createFailed': 'Unable to create the repository',
   'repo.add.createNew': 'Create a new one',
   'repo.add.failed': 'Unable to add the repository',

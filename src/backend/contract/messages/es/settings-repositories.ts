@@ -13,7 +13,7 @@ export const settingsRepositories: TranslationOf<typeof english> = {
   'repo.add.changeSource': 'Elegir otro',
   'repo.add.cloneFailed': 'No se pudo clonar {url}',
   'repo.add.cloned': '{name} ya está aquí',
-  'repo.add.cloning': 'Clonando {url}…',
+  'repo.add.cloning': 'Clonando {name}…',
   'repo.add.createFailed': 'No se pudo crear el repositorio',
   'repo.add.createNew': 'Crear uno nuevo',
   'repo.add.failed': 'No se pudo añadir el repositorio',

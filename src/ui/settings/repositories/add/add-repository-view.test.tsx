@@ -49,12 +49,12 @@ test('a clone is told of for as long as it takes, and the page is not closed una
     { kind: 'clone', url, cloneParent: '/code' },
     { cloneRepo: () => cloning.promise, addRepo: async () => ({ id: 'r1', name: 'shop' }) as RepoRecord },
   )
-  await expect.element(page.getByText(`Cloning ${url}…`)).toBeVisible()
+  await expect.element(page.getByText('Cloning shop…')).toBeVisible()
   expect(onAdded.mock.calls).toEqual([[null]])
   expect(isPageNeeded()).toBe(true)
   cloning.resolve('/code/shop')
   await expect.element(page.getByText('shop is there')).toBeVisible()
-  await expect.element(page.getByText(`Cloning ${url}…`)).not.toBeInTheDocument()
+  await expect.element(page.getByText('Cloning shop…')).not.toBeInTheDocument()
   expect(isPageNeeded()).toBe(false)
 })
 

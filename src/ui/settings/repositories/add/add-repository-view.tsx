@@ -175,7 +175,11 @@ function useSubmit(send: Send, show: AddRepositoryViewProps['onAdded']) {
     onAdded(null)
     const release = holdUnsavedWork()
     const { url } = inspection
-    const id = toast.info({ id: `clone ${url}`, title: t('repo.add.cloning', { url }), duration: Infinity })
+    const id = toast.info({
+      id: `clone ${url}`,
+      title: t('repo.add.cloning', { name: folderName }),
+      duration: Infinity,
+    })
     adding
       .then(
         ({ name: cloned }) => toast.success({ id, title: t('repo.add.cloned', { name: cloned }) }),
