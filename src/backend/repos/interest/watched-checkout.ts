@@ -7,10 +7,11 @@ import type { WorktreeSignals, WorktreeSummary } from '#common/git/worktree-summ
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { commonGitDirOf, readSmallFile, type GitDir } from '#backend/git/process/git-dir-files.ts'
+import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import { changeKindsToScopes } from '../library/change-scopes.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { WatchHandle } from '../watch/watch-service.ts'
-import { readWorktreeRefs, relevantRefsOf } from './checkout-state.ts'
+import { readWorktreeRefs, relevantRefsOf, type WorktreeRefs } from './checkout-state.ts'
 
 export interface WatchedCheckoutParts {
   lib: GitLibrary
@@ -30,6 +31,8 @@ const workingTreeTiming = { delayMs: 500, maxWaitMs: 2500 }
 /** A watcher that starts reports that anything may have changed, which is nobody's work. */
 const startRescanWindowMs = 10_000
 const maxAnnouncedPaths = 200
+/** `git reset --soft` leaves the index alone, and yet changes what is staged. */
+const ownBranchChanges = ['heads', 'index'] as const
 
 /** One watched checkout, from `attach` to `close`; it is never used again. */
 export class WatchedCheckout {
@@ -95,7 +98,10 @@ export class WatchedCheckout {
       if (!this.#handle) return giveUp('core declined to watch it')
       const subscription = this.#handle.session.subscribe({ relevantRefs: () => this.relevantRefs })
       this.#stops.defer(() => subscription.dispose())
-      subscription.onDidChange(({ changes }) => this.#onRepositoryChanged(changeKindsToScopes(changes)))
+      subscription.onDidChange(({ changes, refs }) => {
+        const hasMoved = typeof this.branch === 'string' && refs.has(headsPrefix + this.branch)
+        this.#onRepositoryChanged(changeKindsToScopes(hasMoved ? [...changes, ...ownBranchChanges] : changes))
+      })
       this.want(this.#wish)
       return undefined
     } catch (err) {
@@ -131,8 +137,7 @@ export class WatchedCheckout {
     this.#refreshes++
     try {
       const refs = await readWorktreeRefs(lib.forRepo(this.path), options, logger)
-      this.branch = refs.branch
-      this.relevantRefs = refs.relevantRefs
+      this.#follow(refs)
     } catch (err) {
       logger.debug('could not read checkout refs', { path: this.path, err })
     } finally {
@@ -185,9 +190,17 @@ export class WatchedCheckout {
   }
 
   #onSummary(summary: WorktreeSummary) {
-    this.branch = summary.branch ?? null
-    if (this.gitDir?.commonUri) this.relevantRefs = relevantRefsOf(summary, this.relevantRefs)
+    const relevantRefs = this.gitDir?.commonUri ? relevantRefsOf(summary, this.relevantRefs) : undefined
+    this.#follow({ branch: summary.branch ?? null, relevantRefs })
     void this.#publishSignals()
+  }
+
+  /** After a switch, commits on the new branch went unnoticed until now. */
+  #follow({ branch, relevantRefs }: WorktreeRefs) {
+    const isOther = this.branch !== undefined && this.branch !== branch
+    this.branch = branch
+    this.relevantRefs = relevantRefs
+    if (isOther) this.announce(changeKindsToScopes(ownBranchChanges))
   }
 
   /** However many changes come during one read, one more read follows. */

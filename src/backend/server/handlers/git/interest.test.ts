@@ -50,6 +50,34 @@ test('what another shell does reaches the pages, also when it happened while not
   await expectScope('all', () => app.updateRepo(repoId, { trusted: true }))
 })
 
+test('a commit right after a switch of branches, and a commit that is taken back, reach the pages', async () => {
+  const { git, root, path, repository, record } = await openGitPage()
+  const linked = await repository.addWorktree('topic')
+  const run = (...args: string[]) => repository.git('-C', linked, ...args)
+  const [changes, signals] = [record('git-changed'), record('worktree-signals-changed')]
+  const scopesOf = () => changes.filter(({ repoPath }) => repoPath === linked).flatMap(({ scopes }) => scopes)
+  const expectScopes = (...scopes: GitChangeScope[]) =>
+    vi.waitFor(() => expect(scopesOf()).toEqual(expect.arrayContaining(scopes)))
+  await git.declareInterest({ leaseId: 'page', worktreePaths: [path, linked] })
+  await vi.waitFor(() =>
+    expect([signals.length, root.lib.watchService.watchedSince(linked)]).toEqual([2, expect.any(Number)]),
+  )
+
+  await run('switch', '--quiet', '--create', 'other')
+  await expectScopes('all')
+  changes.length = 0
+  await run('commit', '--quiet', '--allow-empty', '--message', 'Right after')
+  await expectScopes('refs')
+
+  writeFiles(linked, { new: '' })
+  await run('add', 'new')
+  await run('commit', '--quiet', '--message', 'New')
+  await vi.waitFor(() => expect(signals.at(-1)?.signals).toMatchObject({ uncommittedFiles: 0, aheadOfBase: 2 }))
+  changes.length = 0
+  await run('reset', '--quiet', '--soft', 'HEAD~')
+  await expectScopes('refs', 'worktree-state')
+})
+
 async function openWithTask() {
   const page = await openGitPage()
   const { git, root, path, repoId, folder } = page
