@@ -73,9 +73,11 @@ test('commits made of single hunks add up to the captured tree, whatever the fil
   ])
   // Backwards, so that no hunk meets its file as the diff saw it.
   const groups = [...inseparable, ...hunks.filter((hunk) => !inseparable.flat().includes(hunk)).map((hunk) => [hunk])]
-  const commits = groups
-    .toReversed()
-    .map((group, at) => ({ id: `c${at}`, message: `Part ${at}`, hunkIndices: group.map(({ index }) => index) }))
+  const commits = groups.toReversed().map((group, at) => ({
+    id: `c${at}`,
+    message: `Part ${at}`,
+    hunkIndices: group.map(({ index }) => index).toReversed(),
+  }))
   const built = await buildPlanCommits(git, {
     baseSha: snapshot.baseSha,
     commits,

@@ -123,7 +123,8 @@ export function createPatchSequence(all: readonly ComposeHunk[]): PatchSequence 
   return {
     assemblePatch(hunks) {
       const own = new Set(hunks)
-      const headers = new Set(hunks.map(({ diffHeader }) => diffHeader))
+      // In the diff's order, whatever the plan's: git takes a file that became a link only once the file is gone.
+      const headers = new Set(all.filter((hunk) => own.has(hunk)).map(({ diffHeader }) => diffHeader))
       const patch = [...headers].flatMap((header) => fileParts(header, own)).map((part) => `${part}\n`)
       for (const hunk of own) applied.add(hunk)
       return patch.join('')
