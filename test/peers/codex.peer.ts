@@ -16,7 +16,7 @@ import { closingSentence, startModel, writeWord, writtenText } from './agents/mo
 import { startOrvaneWith } from './agents/orvane.ts'
 import { codex, codexConfig } from './agents/programs.ts'
 import { reportedUsedPercent } from './agents/responses.ts'
-import { sendIntoRunningTurn } from './agents/running-turn.ts'
+import { sendIntoRunningTurn, stopBeforeFollowUp } from './agents/running-turn.ts'
 import { goFromChatToTerminalAndBack, workInTerminal } from './agents/terminal-steps.ts'
 import type { Peer } from './run.ts'
 
@@ -108,6 +108,7 @@ export default {
     await goFromChatToTerminalAndBack(inTerminal)
 
     await sendIntoRunningTurn(orvane, model, id, repository.path)
+    await stopBeforeFollowUp(orvane, model, id, repository.path)
     await switchMcpServers(orvane, model, id, repository.path)
     await signInToMcpServer(orvane, id)
     assert.equal(

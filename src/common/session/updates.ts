@@ -59,6 +59,8 @@ export interface PromptsHeldUpdate {
 export interface PromptHoldDetail {
   message: string
   restoreId?: string
+  /** They go with the person's next prompt, unless they are taken back before. */
+  untilNextPrompt?: true
   [member: string]: unknown
 }
 

@@ -18,7 +18,7 @@ import { locateChildRollouts } from './rollouts/children.ts'
 import { observationOf, promptCacheEventOf, stopReasonOf, touchedPathsOf, turnFactsOf } from './rollouts/facts.ts'
 import { locateRollout } from './rollouts/files.ts'
 import { findTurnOfMessage, verifyFork } from './rollouts/forks.ts'
-import { readLastRateLimits, readTurnFailure } from './rollouts/last-turn.ts'
+import { readLastPrompts, readLastRateLimits, readTurnFailure } from './rollouts/last-turn.ts'
 import { storedThreads } from './rollouts/stored-threads.ts'
 import { titleFolds } from './rollouts/title.ts'
 import { replayTranscript, translateLine } from './rollouts/translate-line.ts'
@@ -88,6 +88,7 @@ export function createCodexAdapter(host: AdapterHost): AgentAdapter {
       return last && (last.failureAt ?? 0) >= since ? last.failure : null
     },
     readTurnRateLimits: ({ env, acpSessionId }) => readLastRateLimits(codexHome(env), acpSessionId),
+    readTurnPrompts: ({ env, acpSessionId }) => readLastPrompts(codexHome(env), acpSessionId),
     modeLevels,
     mcp: codexMcp,
     hooks: codexHooks,

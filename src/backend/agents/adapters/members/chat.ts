@@ -46,6 +46,11 @@ export interface ChatMembers {
   sessionPlanUsage?: SessionQuestion<UsageReading | null>
   /** The plan's limits as the turn that has just ended left them, for an agent that doesn't send them. */
   readTurnRateLimits?: (turn: { env: Environment; acpSessionId: string }) => Promise<RateLimitReading[]>
+  /**
+   * All that the turn that has just been cancelled was told by the user, for an agent that forgets what it had not read
+   * yet. Null when that can't be known.
+   */
+  readTurnPrompts?: (turn: { env: Environment; acpSessionId: string }) => Promise<readonly string[] | null>
   planReview?: PlanReview
   /** Whether the program itself trusts a folder. */
   terminalFolderTrusted?: (env: Environment, folder: string) => boolean

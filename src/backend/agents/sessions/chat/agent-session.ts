@@ -24,14 +24,8 @@ import { resolvePermission } from './questions/permissions.ts'
 import { resolvePlanReview } from './questions/plan-reviews.ts'
 import { inboxWakeAfterFailure, inboxWakeState } from './queue/inbox-readiness.ts'
 import { createInjectedBlocks } from './queue/injected-sources.ts'
-import { enqueuePrompt, scheduleNext, type SendPromptOptions, type SentPrompt } from './queue/prompt-dispatch.ts'
-import {
-  dropEntry,
-  extractQueuedPrompts,
-  parkedPrompts,
-  retireHeldPrompts,
-  reviveHeldPrompts,
-} from './queue/prompt-queue.ts'
+import { enqueuePrompt, resendHeldPrompts, type SendPromptOptions, type SentPrompt } from './queue/prompt-dispatch.ts'
+import { dropEntry, extractQueuedPrompts, parkedPrompts, retireHeldPrompts } from './queue/prompt-queue.ts'
 import type { TransferredPrompt } from './queue/queued-prompt.ts'
 import { restoreQueue } from './queue/restored-queue.ts'
 import { maybeHandOverParkedQueue } from './queue/steering.ts'
@@ -137,9 +131,8 @@ export class AcpAgentSession extends ChatSession {
     return entry !== undefined
   }
 
-  /** Sends a held batch again. */
   resendHeldPrompts(restoreId: string): void {
-    for (const _entry of reviveHeldPrompts(this, restoreId)) scheduleNext(this)
+    resendHeldPrompts(this, restoreId)
   }
 
   retireHeldPrompts(

@@ -144,6 +144,28 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     expect(session.agentSupportsSteering).toBe(true)
   })
 
+  test('keeps what a cancelled turn had not read for the next prompt', async () => {
+    const script = { initialize: { _meta: { steering: { supported: true } } } }
+    const readTurnPrompts = async () => ['Told beside it.\n\nsay read\n']
+    const { start, log } = openBackEnd({ road, script, adapter: { readTurnPrompts } })
+    const session = await start()
+    session.sendPrompt(promptOf({ do: 'say', text: 'Begin.' }, { do: 'hang' }))
+    await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
+    for (const text of ['say read', 'say unread']) await session.sendPrompt(text).delivery
+    await session.cancel()
+    await waitUntil(() => transcriptOf(log()).includes('held: 1'), { what: 'the prompt to come back' })
+    expect(session.state).toBe('idle')
+    session.sendPrompt('say next')
+    await settled(session, 'unread')
+    expect(transcriptOf(log())).toContain('user: say unread\n\nsay next')
+
+    session.sendPrompt(promptOf({ do: 'say', text: 'Again.' }, { do: 'hang' }))
+    await waitUntil(() => transcriptOf(log()).includes('agent: Again.'), { what: 'the next turn to begin' })
+    await session.sendPrompt('say forgotten').delivery
+    await session.interruptAndSend('say at once')
+    await waitUntil(() => transcriptOf(log()).includes('user: say forgotten\n\nsay at once'), { what: 'both' })
+  })
+
   test('fails at a prompt and goes on with the next, or is gone and leaves what waits', async () => {
     const { start, log, database, folder } = openBackEnd({ road })
     const onTurnFailed = vi.fn<NonNullable<ChatSessionCallbacks['onTurnFailed']>>()

@@ -4,9 +4,10 @@ import { parseJson, recordOf, textOf } from '#common/json/read.ts'
 import { scanLinesBackwards } from '#backend/agents/adapters/shared/reverse-lines.ts'
 import { statusOf } from '#backend/agents/adapters/shared/stored-files.ts'
 import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
+import { sleep } from '#backend/foundation/processes/sleep.ts'
 import { observationOf } from './facts.ts'
 import { locateRollout, threadIdInName } from './files.ts'
-import { eventOf, payloadOf, timeOf } from './records.ts'
+import { eventOf, payloadOf, timeOf, typedTextsOf } from './records.ts'
 
 const turnEdges: unknown[] = ['task_started', 'task_complete', 'turn_aborted']
 const noFailure = { failure: null, failureAt: null }
@@ -53,4 +54,37 @@ export async function readLastRateLimits(home: string, threadId: string): Promis
   const wants = (record: unknown) => Boolean(eventOf(record, 'task_started') ?? observationOf(record)?.rateLimits)
   const last = path && (await findLastRecord(path, /"(rate_limits|task_started)"/, wants).catch(() => null))
   return [...((last && observationOf(last.record)?.rateLimits) || [])]
+}
+
+/** The end of a turn is written down at about the time at which it is told. */
+const endPatienceMs = 1000
+const endPollMs = 50
+
+/** What the last turn was told by the user. Null when its end, or its start, isn't found. */
+export async function readLastPrompts(home: string, threadId: string): Promise<string[] | null> {
+  const path = await locateRollout(home, threadId)
+  if (path === null) return null
+  for (let waitedMs = 0; ; waitedMs += endPollMs) {
+    const prompts = await readEndedTurn(path)
+    if (prompts !== 'running') return prompts
+    if (waitedMs >= endPatienceMs) return null
+    await sleep(endPollMs)
+  }
+}
+
+async function readEndedTurn(path: string): Promise<string[] | 'running' | null> {
+  await using file = await openOutsideFile(path)
+  const { size } = await file.stat()
+  const prompts: string[] = []
+  let [hasEnded, hasStart] = [false, false]
+  await scanLinesBackwards(file, size, (line) => {
+    const record = /"(task_|turn_aborted|user)/.test(line) && parseJson(line)
+    const message = payloadOf(record, 'response_item')
+    if (message?.type === 'message' && message.role === 'user') prompts.unshift(...typedTextsOf(message))
+    hasStart = eventOf(record, 'task_started') !== undefined
+    hasEnded ||= !hasStart && turnEdges.includes(payloadOf(record, 'event_msg')?.type)
+    return hasStart
+  })
+  if (!hasEnded) return 'running'
+  return hasStart ? prompts : null
 }

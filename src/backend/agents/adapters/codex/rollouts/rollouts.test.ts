@@ -9,7 +9,7 @@ import { locateChildRollouts } from './children.ts'
 import { observationOf, promptCacheEventOf, touchedPathsOf, turnFactsOf } from './facts.ts'
 import { dayMs, locateRollout } from './files.ts'
 import { findTurnOfMessage, verifyFork } from './forks.ts'
-import { readLastRateLimits, readTurnFailure } from './last-turn.ts'
+import { readLastPrompts, readLastRateLimits, readTurnFailure } from './last-turn.ts'
 import { storedThreads } from './stored-threads.ts'
 import { titleFolds } from './title.ts'
 import { replayTranscript } from './translate-line.ts'
@@ -160,6 +160,20 @@ test('only the last turn tells a failure and the limits', async () => {
   expect(await Promise.all([1, 2].map((n) => readLastRateLimits(home, idOf(n))))).toMatchObject([
     [{ usedPercentage: 100 }],
     [],
+  ])
+})
+
+test('the prompts of the last turn are known once it has ended', async () => {
+  const { home, idOf, write } = openHome()
+  const said = (text: string) => item('message', { role: 'user', content: [{ type: 'input_text', text }] })
+  const before = [event('task_started'), said('Before'), event('task_complete')]
+  const last = [event('task_started'), said('First'), said('Second'), said('<turn_aborted>\n</turn_aborted>')]
+  write(1, {}, [...before, ...last, event('turn_aborted')])
+  write(2, {}, [...before, ...last])
+  expect(await Promise.all([1, 2, 3].map((n) => readLastPrompts(home, idOf(n))))).toEqual([
+    ['First', 'Second'],
+    null,
+    null,
   ])
 })
 

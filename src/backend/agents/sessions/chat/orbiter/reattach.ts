@@ -1,13 +1,12 @@
 import { methods, type PromptResponse } from '@agentclientprotocol/sdk/unstable'
 import type { DurableOrbiterRpc } from '#backend/terminals/orbiter-link/durable-rpc.ts'
 import { toRpcId } from '#backend/terminals/orbiter-link/rpc-lines.ts'
-import { runOnPromptChain } from '../queue/prompt-dispatch.ts'
+import { followToEnd, runOnPromptChain } from '../queue/prompt-dispatch.ts'
 import type { InFlightPrompt } from '../queue/queued-prompt.ts'
 import { scheduleRestored } from '../queue/restored-queue.ts'
 import { resumeOrbiterSteering } from '../queue/steering.ts'
 import type { ChatSession } from '../state.ts'
 import { publishState } from '../stream.ts'
-import { followTurn } from '../turn/turns.ts'
 import type { OrbiterLink } from './orbiter-hosting.ts'
 
 /** The agent has worked on alone. What it said meanwhile comes with the replay, after what waits for it was restored. */
@@ -19,7 +18,7 @@ export async function resumeRunningAgent(session: ChatSession, { ledger, attach 
     const answer = recoverTurnAnswer(session, ledger, turn)
     const { rpcId } = turn
     if (rpcId !== undefined) turn.isUndelivered = () => !ledger.hasReachedAgent(toRpcId(rpcId))
-    void runOnPromptChain(session, () => followTurn(session, turn, answer))
+    void runOnPromptChain(session, () => followToEnd(session, turn, answer))
   }
   scheduleRestored(session)
   resumeOrbiterSteering(session)

@@ -1,18 +1,25 @@
 import { randomUUID } from 'node:crypto'
-import { methods } from '@agentclientprotocol/sdk/unstable'
+import { methods, type PromptResponse } from '@agentclientprotocol/sdk/unstable'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import { preparePrompt, type PreparedPrompt } from './prompt-content.ts'
 import { mergeParkedQueue } from './prompt-merge.ts'
-import { announceQueued, holdBatch, isWaiting, parkedPrompts } from './prompt-queue.ts'
+import { announceQueued, holdBatch, isWaiting, parkedPrompts, reviveHeldPrompts } from './prompt-queue.ts'
 import type { PromptContextSources } from './prompt-sources.ts'
-import type { EarlyDelivery, MergedPromptBatch, QueuedPromptEntry, TurnRetryMark } from './queued-prompt.ts'
+import type {
+  EarlyDelivery,
+  InFlightPrompt,
+  MergedPromptBatch,
+  QueuedPromptEntry,
+  TurnRetryMark,
+} from './queued-prompt.ts'
 import { maybeHandOverParkedQueue } from './steering.ts'
 import { emitUpdate, isBusy, isOver, publishState } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
 import { resolveRelay } from '../work/subagent-relay.ts'
 import { settleUndispatched } from '../turn/turn-settlement.ts'
 import { beginTurn, followTurn, forgetLastTurn } from '../turn/turns.ts'
+import { holdUnread } from '../turn/unread-prompts.ts'
 import { holdForLimit, passUsageCheck } from '../turn/usage-limits.ts'
 
 export interface SendPromptOptions extends PromptContextSources {
@@ -61,12 +68,41 @@ export function enqueuePrompt(session: ChatSession, text: string, options: SendP
   holdForLimit(session, entry)
   if (!deferSettledStateReset) forgetLastTurn(session)
   if (parked && !entry.queueRow) announceQueued(session, entry)
+  resendUnread(session)
   session.transport.persistRecovery()
   publishState(session)
   if (entry.relay) void resolveRelay(session, entry).then(() => scheduleNext(session))
   else scheduleNext(session)
   maybeHandOverParkedQueue(session)
   return { promptId, parked, delivery: earlyDelivery.promise }
+}
+
+/** Sends a held batch again. */
+export function resendHeldPrompts(session: ChatSession, restoreId: string): void {
+  for (const _entry of reviveHeldPrompts(session, restoreId)) scheduleNext(session)
+}
+
+/** What a cancelled turn had not read yet goes with the person's next prompt. */
+function resendUnread(session: ChatSession): void {
+  const { heldRestoreId, pendingPrompts } = session
+  const held = pendingPrompts.filter(({ status }) => status === 'held')
+  const hasNext = pendingPrompts.some((entry) => entry.status === 'pending' && isFromPerson(entry))
+  if (heldRestoreId === undefined || !hasNext || !held.every(({ notSent }) => notSent?.untilNextPrompt)) return
+  resendHeldPrompts(session, heldRestoreId)
+}
+
+const isFromPerson = ({ inboxWake, limitContinue, origin, turnRetry }: QueuedPromptEntry) =>
+  !(origin ?? inboxWake ?? limitContinue ?? turnRetry)
+
+/** Waits for the end of a turn, and for what becomes of the prompts that came into it. */
+export async function followToEnd(
+  session: ChatSession,
+  turn: InFlightPrompt,
+  answer: Promise<PromptResponse>,
+): Promise<void> {
+  await followTurn(session, turn, answer)
+  await holdUnread(session, turn)
+  resendUnread(session)
 }
 
 /** Runs after all that was asked of the agent before, and before all that comes later. */
@@ -150,7 +186,7 @@ async function sendBatch(session: ChatSession, { batch, prepared, unreadable }: 
   const answer = dispatch.send(() => connection.prompt(params))
   finishHandOver()
   turn.isUndelivered = () => dispatch.undelivered
-  await followTurn(session, turn, answer)
+  await followToEnd(session, turn, answer)
 }
 
 function whyNotSent({ transport }: ChatSession, params: { prompt: unknown[] }): string | undefined {

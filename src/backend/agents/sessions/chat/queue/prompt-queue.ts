@@ -72,6 +72,10 @@ export function releaseSenders(session: ChatSession): void {
   for (const entry of parkedPrompts(session)) entry.earlyDelivery?.resolve({ dispatched: false })
 }
 
+/** The agent never had the prompt, though the transcript shows it: what was sent of it is to be sent anew. */
+export const asUnsent = (entry: QueuedPromptEntry): QueuedPromptEntry =>
+  Object.assign(entry, entry.merged, { merged: undefined, queueRow: false })
+
 /** A send has failed: the prompts wait in front of the queue until the user sends or discards them. */
 export function holdBatch(session: ChatSession, batch: readonly QueuedPromptEntry[], detail: PromptHoldDetail): void {
   const [head] = batch

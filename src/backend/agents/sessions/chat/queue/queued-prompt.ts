@@ -68,6 +68,8 @@ export interface EarlyDelivery {
 /** The prompt of the running turn. */
 export interface InFlightPrompt {
   entry: QueuedPromptEntry
+  /** What was handed over into the turn since, in this order. */
+  steered: QueuedPromptEntry[]
   cancelRequested: boolean
   /** Names its cancellation. */
   cancelEpoch?: number

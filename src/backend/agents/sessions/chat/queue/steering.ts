@@ -177,6 +177,7 @@ export function commitHandOver(session: ChatSession, batch: MergedPromptBatch, p
   const finish = session.transport.runSettlement(() => {
     const absorbed = commitMergedQueue(session, batch)
     if (session.inFlightPrompt) {
+      session.inFlightPrompt.steered.push(head)
       for (const { promptId } of [head, ...absorbed]) session.turnPromptIds.add(promptId)
     }
     dropEntry(session, head, 'delivered')

@@ -7,7 +7,7 @@ import { recordPlanModeTurnProposal } from '../questions/plan-reviews.ts'
 import { sweepPendingAttention } from '../questions/sweep.ts'
 import type { PreparedPrompt } from '../queue/prompt-content.ts'
 import { commitMergedQueue } from '../queue/prompt-merge.ts'
-import { holdBatch, leaveQueue, settleDelivery } from '../queue/prompt-queue.ts'
+import { asUnsent, holdBatch, leaveQueue, settleDelivery } from '../queue/prompt-queue.ts'
 import type { InFlightPrompt, MergedPromptBatch, QueuedPromptEntry } from '../queue/queued-prompt.ts'
 import { flushSteeringWindow } from '../queue/steering-window.ts'
 import { setState } from '../state-changes.ts'
@@ -25,7 +25,7 @@ import { currentHold, settleLimitTurn } from './usage-limits.ts'
 export function newTurn(entry: QueuedPromptEntry, sentAt: number): InFlightPrompt {
   const givenUp = Promise.withResolvers<undefined>()
   const written = Promise.withResolvers<boolean>()
-  return { entry, cancelRequested: false, sentAt, producedOutput: false, givenUp, written }
+  return { entry, steered: [], cancelRequested: false, sentAt, producedOutput: false, givenUp, written }
 }
 
 /** The prompt leaves the queue and becomes the running turn. */
@@ -192,9 +192,7 @@ export function abandonTurn(session: ChatSession, reason: string, { endedAt, lef
   endTurn(session)
   turn.givenUp.resolve(undefined)
   if (isWritten) return
-  const { entry } = turn
-  Object.assign(entry, entry.merged, { merged: undefined, queueRow: false })
-  holdBatch(session, [entry], { message: reason })
+  holdBatch(session, [asUnsent(turn.entry)], { message: reason })
 }
 
 /** Each cancellation settles once, whichever of the agent's answer and the end of our patience comes first. */
