@@ -2,11 +2,11 @@ import type { Translator } from '#contract/messages/translator.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import type { Shell } from '#platform/shell.ts'
-import type { ShellWindow } from '#platform/window.ts'
 import type { LinkRouter } from './links/link-router.ts'
 import type { NativeChannels } from './native/channels.ts'
 import type { Profiles } from './profiles/profiles.ts'
 import type { Quitting } from './quit/quitting.ts'
+import type { UnsavedPages } from './quit/unsaved-pages.ts'
 import type { Updates } from './updates/updates.ts'
 import type { AppWindows } from './windows/app-windows.ts'
 import type { DesktopShellState } from './windows/shell-state.ts'
@@ -31,8 +31,7 @@ export interface DesktopContext {
   /** Follows an `orvane:` address that another program, or another start of this one, handed over. */
   openLink: (address: string) => void
   quitting: Quitting
-  /** Asks the person when the window's page has unsaved work, which would go with it. */
-  mayReplacePage: (window: ShellWindow) => Promise<boolean>
+  unsavedPages: UnsavedPages
   profiles: Profiles
   /** Null where this program isn't updated by itself, as in a checkout. */
   updates: Updates | null

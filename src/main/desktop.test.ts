@@ -85,7 +85,7 @@ describe.skipIf(noWindows)('the desktop', { timeout: 300_000 }, () => {
     )
   })
 
-  test("a server's page with unsaved work is left only when the person agrees, or when it keeps failing", async () => {
+  test("a server's page that keeps failing gives way to the recovery screen", async () => {
     const { root, folder } = openTestBackend()
     await using server = await startServer()
     const body = JSON.stringify({ bootstrap: new URL(server.signInAddress).searchParams.get('bootstrap') })
@@ -103,9 +103,6 @@ describe.skipIf(noWindows)('the desktop', { timeout: 300_000 }, () => {
     await interfaceOf(window)
     await see(window, '[location.origin, typeof __ipc]').toEqual([server.origin, 'undefined'])
     await see(window, `navigator.permissions.query({ name: 'microphone' }).then(({ state }) => state)`).toBe('granted')
-
-    await evaluate(window.page, 'void (__native.window.setUnsavedWork(true), __native.remote.disconnect())')
-    await press(window, 'Cancel')
 
     await server.kill()
     window.page.reload()

@@ -25,7 +25,7 @@ import { installProfiles } from './profiles/install-profiles.ts'
 import { createProfiles } from './profiles/profiles.ts'
 import type { CommandRunner } from './profiles/run-command.ts'
 import { createDesktopQuitting } from './quit/desktop-quitting.ts'
-import { createReplacementGuard } from './quit/replaced-pages.ts'
+import { createUnsavedPages } from './quit/unsaved-pages.ts'
 import { serveArtifactPreviews } from './resources/artifact-previews.ts'
 import { installScheme } from './scheme/install-scheme.ts'
 import { installRemote, type DesktopRemote } from './remote/install-remote.ts'
@@ -152,7 +152,7 @@ function createContext({ shell, root, state, logger, afterStart, bridgeScript }:
     onLanguageChanged: followLanguage(base),
     showLauncher: () => void windowServices.windows.openLauncher(),
     quitting,
-    mayReplacePage: createReplacementGuard({ ...base, ...windowServices }),
+    unsavedPages: createUnsavedPages({ ...base, ...windowServices }),
     profiles,
     updates: createDesktopUpdates({ ...base, quitting, profiles }),
     offer(channels: NativeChannels) {

@@ -47,7 +47,7 @@ export function installApplicationMenu(desktop: DesktopContext): void {
   const byCommand = (actions: Record<string, string>, handlerOf: (action: string) => Handler) =>
     Object.fromEntries(Object.entries(actions).map(([command, action]) => [command, handlerOf(action)]))
   const reload = async (window: ShellWindow, action: string) => {
-    if ((await desktop.mayReplacePage(window)) && !window.destroyed) runWindowAction(zoom, window, action)
+    if ((await desktop.unsavedPages.mayReplace(window)) && !window.destroyed) runWindowAction(zoom, window, action)
   }
   const handlers: Record<string, Handler> = {
     ...byCommand(windowActions, (action) => (window) => runWindowAction(zoom, window, action)),

@@ -97,15 +97,7 @@ describe.skipIf(noWindows)('the application menu', { timeout: 300_000 }, () => {
     await press(window, 'N', 'KeyN', control | shift)
     await expect.poll(() => shell.windows().length, patiently).toBe(2)
     expect(await evaluate(window.page, 'globalThis.isOld')).toBe(true)
-    await evaluate(window.page, '__native.window.setUnsavedWork(true)')
-    for (const answer of ['Cancel', 'Discard changes']) {
-      expect(await evaluate(window.page, 'globalThis.isOld')).toBe(true)
-      await press(window, 'r', 'KeyR', control)
-      const button = `[...document.querySelectorAll('[role=alertdialog] button')].find((each) => each.textContent === '${answer}')`
-      await see(window, `!!${button}`).toBe(true)
-      await evaluate(window.page, `setTimeout(() => ${button}.click())`)
-      if (answer === 'Cancel') await see(window, `document.querySelector('[role=alertdialog]')`).toBeNull()
-    }
+    await press(window, 'r', 'KeyR', control)
     await see(window, 'globalThis.isOld').toBeUndefined()
     await interfaceOf(window)
 

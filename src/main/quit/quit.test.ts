@@ -4,11 +4,13 @@ import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { createIpc } from '#platform/chromium/ipc.ts'
 import { createTestLogger } from '#platform/chromium/testing/test-shell.ts'
 import { createTestWindow, type TestWindow } from '../windows/testing/test-window.ts'
+import { createWindowTracker } from '../windows/window-tracker.ts'
 import { confirmQuit } from './ask-in-page.ts'
 import { createCloseGuard } from './close-guard.ts'
 import { guardWindowCloses } from './guarded-windows.ts'
 import { buildQuitAllConfirmation, buildQuitConfirmation, type QuitCounts, type QuitTexts } from './quit-texts.ts'
 import { createQuitting } from './quitting.ts'
+import { createUnsavedPages } from './unsaved-pages.ts'
 
 const logger = createTestLogger()
 const idle = { sessions: 0, terminals: 0 }
@@ -92,6 +94,43 @@ test('a window with unsaved work goes only when its page agrees, or is beyond he
   expect(hung.tryClose()).toBe(true)
   answer(mute, null)
   await vi.waitFor(() => expect(mute.destroyed).toBe(true))
+})
+
+test('a page with unsaved work gives way only when the person agrees, or when it has saved that', async () => {
+  const window = createTestWindow()
+  const { shell, post } = createDesktop(window)
+  const tracker = createWindowTracker()
+  tracker.track(window)
+  const windows = { onOpened: (hear: (opened: { window: TestWindow }) => void) => hear({ window }) }
+  const pages = createUnsavedPages({ shell, tracker, windows, translate: () => t } as object as Parameters<
+    typeof createUnsavedPages
+  >[0])
+  const answer = (index: number) => {
+    const { id } = window.page.sent.at(-1)![1] as { id: string }
+    post(window, windowEvents.promptAck, id, true)
+    post(window, windowEvents.promptAnswer, id, index)
+  }
+  expect([await pages.mayReplace(window), pages.untilReplaceable(window)]).toEqual([true, undefined])
+  post(window, windowEvents.unsavedWork, true)
+  for (const [index, isGivenUp] of [true, false].entries()) {
+    const asked = pages.mayReplace(window)
+    // The same key, pressed again.
+    expect(await pages.mayReplace(window)).toBe(false)
+    answer(index)
+    expect(await asked).toBe(isGivenUp)
+  }
+
+  const settled: string[] = []
+  void pages.untilReplaceable(window)!.then(() => settled.push('saved'))
+  answer(1)
+  await new Promise(setImmediate)
+  expect(settled).toEqual([])
+  post(window, windowEvents.unsavedWork, false)
+  await vi.waitFor(() => expect(settled).toEqual(['saved']))
+  post(window, windowEvents.unsavedWork, true)
+  const givenUp = pages.untilReplaceable(window)
+  answer(0)
+  await givenUp
 })
 
 function startQuitting(counts: QuitCounts, keepsAgents = true) {

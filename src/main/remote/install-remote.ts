@@ -217,6 +217,7 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
       if (previous.baseUrl !== binding.baseUrl) return 'address-changed'
       return (await ports.checkHealth(window)) === 'unhealthy' ? 'page-unhealthy' : null
     },
+    untilReplaceable: desktop.unsavedPages.untilReplaceable,
     onProgress: showProgress,
     log,
   })
@@ -320,7 +321,7 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
       hosts,
       connectSavedGate,
       pages,
-      mayReplacePage: desktop.mayReplacePage,
+      unsavedPages: desktop.unsavedPages,
       log,
     }),
   )

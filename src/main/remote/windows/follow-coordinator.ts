@@ -41,6 +41,8 @@ export interface FollowPorts {
   syncHost(binding: RemoteBinding): Promise<void>
   /** Why the page that the window shows is to be loaded anew; null while it can stay. */
   judgePage(window: ShellWindow, previous: RemoteBinding, binding: RemoteBinding): Promise<string | null>
+  /** Settles when the page has no unsaved work any more. Nothing for one that has none. */
+  untilReplaceable: (window: ShellWindow) => Promise<void> | undefined
   onProgress(windowId: number, config: ConnectionConfig, progress: StageProgress | null): void
   log: ScopedLogger
 }
@@ -191,14 +193,22 @@ export function createFollowCoordinator(ports: FollowPorts) {
       return false
     }
     silences.delete(configId)
-    log.info('reloading the page after reconnect', { ...fields, reason })
-    try {
-      await pages.showRemote(window, binding, pages.routeOf(window), () => isBoundTo(window, binding))
-      return true
-    } catch (err) {
-      if (!(err instanceof PageLoadSupersededError)) log.warn('reconnect loadURL failed', { ...fields, err })
-      return false
+    async function show(): Promise<boolean> {
+      log.info('reloading the page after reconnect', { ...fields, reason })
+      try {
+        await pages.showRemote(window, binding, pages.routeOf(window), () => isBoundTo(window, binding))
+        return true
+      } catch (err) {
+        if (!(err instanceof PageLoadSupersededError)) log.warn('reconnect loadURL failed', { ...fields, err })
+        return false
+      }
     }
+    const replaceable = ports.untilReplaceable(window)
+    if (!replaceable) return show()
+    // Other windows of the host wait for this one to be done. A later connect judges the page anew.
+    log.info('the page stays until its unsaved work is dealt with', fields)
+    void replaceable.then(() => isBoundTo(window, binding) && show())
+    return false
   }
 
   const probe = async ({ baseUrl, roundTripMs }: RemoteBinding) =>

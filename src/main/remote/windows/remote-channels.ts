@@ -8,6 +8,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { Page } from '#platform/page.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import type { NativeChannels } from '../../native/channels.ts'
+import type { UnsavedPages } from '../../quit/unsaved-pages.ts'
 import type { ConnectProgress } from '../../windows/remote/connect-progress.ts'
 import { routeOf } from '../../windows/shown-target.ts'
 import { isRoute } from '../../windows/window-record.ts'
@@ -30,7 +31,7 @@ export interface RemoteChannelPorts {
   hosts: SavedHosts
   connectSavedGate: ConnectSavedGate
   pages: WindowPages
-  mayReplacePage: (window: ShellWindow) => Promise<boolean>
+  unsavedPages: Pick<UnsavedPages, 'mayReplace'>
   log: ScopedLogger
 }
 
@@ -68,7 +69,7 @@ export function createRemoteChannels(ports: RemoteChannelPorts): NativeChannels 
   }
 
   const openHere = async (window: ShellWindow, config: ConnectionConfig, options: object = {}) => {
-    if (!(await ports.mayReplacePage(window))) throw new CancellationError()
+    if (!(await ports.unsavedPages.mayReplace(window))) throw new CancellationError()
     await remoteWindows.openHere(window, config, options)
   }
 
@@ -140,7 +141,7 @@ export function createRemoteChannels(ports: RemoteChannelPorts): NativeChannels 
       openWindow(page.window, await connectSavedGate(page, id), {}),
     'native:remote:connect-saved-here': async (page, id) => openHere(page.window, await connectSavedGate(page, id)),
     async 'native:remote:disconnect'({ window }) {
-      if (await ports.mayReplacePage(window)) await remoteWindows.leave(window)
+      if (await ports.unsavedPages.mayReplace(window)) await remoteWindows.leave(window)
     },
     'native:remote:cancel-connect': cancelConnect,
 

@@ -1,5 +1,7 @@
-import { EventEmitter } from 'node:events'
-import { expect, test } from 'vitest'
+import { EventEmitter, once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, onTestFinished, test } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { RemoteConnectResult } from '#backend/remote/connection-resolver.ts'
 import { CancellationError } from '#common/async/cancellation.ts'
@@ -23,10 +25,13 @@ const serverOf = ({ id }: ConnectionConfig): RemoteConnectResult => ({
 })
 
 /** Windows without pages. A host answers unless the test says otherwise. */
-function openRemoteWindows() {
+function openRemoteWindows({
+  ports = [1, 2],
+  unsaved,
+}: { ports?: number[]; unsaved?: PromiseWithResolvers<void> } = {}) {
   const opened: ShellWindow[] = []
   const released: string[] = []
-  const host = { answers: true, dialled: 0 }
+  const host = { answers: true, dialled: 0, shown: 0 }
   const { logger } = createRecordingLogger()
   const account = { asked: 0, isRefused: false }
   const lendNothing = async () => {
@@ -38,13 +43,15 @@ function openRemoteWindows() {
     showsLocalPage: () => false,
     routeOf: () => '#/',
     showLocal: async () => {},
-    showRemote: async () => {},
+    async showRemote() {
+      host.shown++
+    },
     showRecovery: async () => {},
   } as object as RemoteWindowPorts['pages']
   const resolver = {
     start(config: ConnectionConfig, _credentials: unknown, signal: AbortSignal) {
       host.dialled++
-      if (host.answers) return Promise.resolve(serverOf(config))
+      if (host.answers) return Promise.resolve({ ...serverOf(config), localPort: ports[config === far ? 0 : 1]! })
       return new Promise((_resolve, reject) => signal.addEventListener('abort', () => reject(signal.reason as Error)))
     },
   }
@@ -86,7 +93,8 @@ function openRemoteWindows() {
     bind: remoteWindows.bindRemoteWindow,
     beginSignIn: lendNothing,
     syncHost: async () => {},
-    judgePage: async () => null,
+    judgePage: async () => (unsaved ? 'server-restarted' : null),
+    untilReplaceable: () => unsaved?.promise,
     onProgress() {},
     log: logger,
   })
@@ -111,6 +119,25 @@ test('windows that wait for a host dial themselves when the one that dials for t
   Object.assign(first, { destroyed: true })
   ;(first as object as EventEmitter).emit('closed')
   await expect.poll(() => manager.getState(second.id).phase, { timeout: 10_000 }).toBe('connected')
+})
+
+test('a page with unsaved work outlives the restart of its server until that work is dealt with', async () => {
+  const server = createServer((_request, response) => response.end('{}')).listen(0, '127.0.0.1')
+  onTestFinished(() => void server.close())
+  await once(server, 'listening')
+  const unsaved = Promise.withResolvers<void>()
+  const { manager, remoteWindows, host, open } = openRemoteWindows({
+    ports: [(server.address() as AddressInfo).port],
+    unsaved,
+  })
+  const window = open()
+  await remoteWindows.openHere(window, far, {})
+  manager.records.degrade(far.id)
+  await expect.poll(() => [host.dialled, manager.records.isDegraded(far.id)]).toEqual([2, false])
+  await expect.poll(() => manager.records.operation(far.id)).toBeUndefined()
+  expect(host.shown).toBe(1)
+  unsaved.resolve()
+  await expect.poll(() => host.shown).toBe(2)
 })
 
 test('a host that a window leaves for another one gives the sign-in back, unless a further window is there', async () => {

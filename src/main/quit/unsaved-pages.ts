@@ -1,0 +1,79 @@
+import { windowEvents } from '#contract/desktop-channels/host-bridge.ts'
+import { Events } from '#platform/events.ts'
+import type { ShellWindow } from '#platform/window.ts'
+import type { DesktopContext } from '../desktop-context.ts'
+import { askInPage } from './ask-in-page.ts'
+
+/** Lets no other page take the place of one with unsaved work unless the person gives that up. */
+export interface UnsavedPages {
+  /** Asks the person where there is unsaved work. */
+  mayReplace(this: void, window: ShellWindow): Promise<boolean>
+  /** For a page that has to go, but not now: settles when nothing of it is unsaved any more. Nothing for one that can go. */
+  untilReplaceable(this: void, window: ShellWindow): Promise<void> | undefined
+}
+
+export function createUnsavedPages({
+  shell,
+  tracker,
+  translate,
+  windows,
+}: Pick<DesktopContext, 'shell' | 'tracker' | 'translate' | 'windows'>): UnsavedPages {
+  const unsaved = tracker.windowIds()
+  const events = new Events<{ saved: [windowId: number] }>()
+  const noteSaved = (windowId: number) => {
+    unsaved.delete(windowId)
+    events.emit('saved', windowId)
+  }
+  shell.ipc.on(windowEvents.unsavedWork, ({ window }, isUnsaved) => {
+    if (isUnsaved === true) unsaved.add(window.id)
+    else noteSaved(window.id)
+  })
+  windows.onOpened(({ window }) =>
+    window.page.on('committed', (_url, isSameDocument) => !isSameDocument && noteSaved(window.id)),
+  )
+  tracker.onClosed(({ windowId }) => noteSaved(windowId))
+  const isAtRisk = ({ id, page }: ShellWindow) => unsaved.has(id) && !page.crashed
+  let isAsking = false
+
+  async function mayReplace(window: ShellWindow): Promise<boolean> {
+    if (!isAtRisk(window)) return true
+    if (isAsking) return false
+    isAsking = true
+    const t = translate()
+    try {
+      const question = {
+        title: 'Orvane',
+        message: t('window.unsaved.replaceMessage'),
+        detail: t('window.unsaved.replaceDetail'),
+        buttons: [t('window.unsaved.replace'), t('common.cancel')],
+        defaultId: 1,
+        cancelId: 1 as const,
+      }
+      const chosen =
+        (await askInPage(window, { ...question, destructive: true }, { ipc: shell.ipc })) ??
+        (await shell.dialog.message(window, { ...question, type: 'question' }))
+      return chosen === 0
+    } finally {
+      isAsking = false
+    }
+  }
+
+  return {
+    mayReplace,
+    untilReplaceable(window) {
+      if (!isAtRisk(window)) return undefined
+      const { promise, resolve } = Promise.withResolvers<void>()
+      const stop = events.on('saved', (windowId) => {
+        if (windowId !== window.id) return
+        stop()
+        resolve()
+      })
+      // Without an answer, the page stays until its work is saved.
+      mayReplace(window).then(
+        (isGivenUp) => isGivenUp && noteSaved(window.id),
+        () => {},
+      )
+      return promise
+    },
+  }
+}
