@@ -114,6 +114,17 @@ describe('states', () => {
     expect(session.toRecord()).toMatchObject(expected)
   })
 
+  test('a program that asks for the interrupt key again gets it, but not once it rests', async () => {
+    const { service, session, hook, typed } = await startTurn({ ...hooked, terminalInterruptsAtSecondKey: true })
+    void service.interrupt(session)
+    await pass(1000)
+    expect(typed).toEqual(['\x1b', '\x1b'])
+    void service.interrupt(session)
+    hook({ type: 'turn_interrupted' })
+    await pass(1000)
+    expect(typed).toHaveLength(3)
+  })
+
   test.each<{ next: HookSignal; inProgram?: true; outcome: string; waitedMs: number | undefined }>([
     { next: { type: 'activity' }, inProgram: true, outcome: 'allow', waitedMs: 5000 },
     { next: { type: 'idle', cancelled: true }, inProgram: true, outcome: 'cancelled', waitedMs: 5000 },

@@ -100,10 +100,19 @@ export async function submitTerminalInput(session: TerminalSession): Promise<boo
 }
 
 export async function interruptTurn(session: TerminalSession): Promise<void> {
-  const { run, services } = session
+  const { run, services, adapter } = session
   // At rest the same key opens menus.
-  if (!session.takesInput || session.state !== 'running') return
-  writeOwnInput(session, escapeKey)
-  armInterruptGrace(session)
-  if (run.inputQueue.isOpen) await run.inputQueue.enqueue(() => sleep(services.times.afterInterruptMs))
+  const mayInterrupt = () => session.takesInput && session.state === 'running'
+  const press = () => {
+    writeOwnInput(session, escapeKey)
+    armInterruptGrace(session)
+    return sleep(services.times.afterInterruptMs)
+  }
+  if (!mayInterrupt()) return
+  const pressed = press()
+  const finish = async () => {
+    await pressed
+    if (adapter.terminalInterruptsAtSecondKey && mayInterrupt()) await press()
+  }
+  await (run.inputQueue.isOpen ? run.inputQueue.enqueue(finish) : finish())
 }
