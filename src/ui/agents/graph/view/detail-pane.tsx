@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { useRouter } from '@tanstack/react-router'
 import { X } from 'lucide-react'
 import { Fragment, useEffect, useMemo } from 'react'
+import { mimeTypeOf } from '#common/files/mime-types.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -154,11 +155,12 @@ function FilePreview({ path }: { path: string }) {
       </pre>
     )
   }
-  return image && <PreviewImage bytes={image} alt={t('agentGraph.detail.image', { path })} />
+  return image && <PreviewImage bytes={image} type={mimeTypeOf(path)} alt={t('agentGraph.detail.image', { path })} />
 }
 
-function PreviewImage({ bytes, alt }: { bytes: Uint8Array; alt: string }) {
-  const src = useMemo(() => URL.createObjectURL(new Blob([new Uint8Array(bytes)])), [bytes])
+/** By its bytes alone a browser knows no drawing. */
+function PreviewImage({ bytes, type, alt }: { bytes: Uint8Array; type: string; alt: string }) {
+  const src = useMemo(() => URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type })), [bytes, type])
   useEffect(() => () => URL.revokeObjectURL(src), [src])
   return <img src={src} alt={alt} className={styles.image} />
 }
