@@ -161,6 +161,9 @@ test('a request reaches the desktop, is answered in the window, and its notice g
   isShown = false
   vi.spyOn(document, 'hasFocus').mockReturnValue(true)
   follow([sessionOf('waiting', { pendingRequests: [request('r2')] })])
+  answerRequest.mockRejectedValueOnce(new Error('Offline'))
+  await page.getByRole('button', { name: 'Deny' }).click()
+  await expect.element(page.getByText('Unable to answer the permission request')).toBeInTheDocument()
   await page.getByRole('button', { name: 'Deny' }).click()
   expect(answerRequest).toHaveBeenCalledWith('s', 'r2', { kind: 'permission', optionId: 'no' })
   await expect.element(page.getByText('Run npm test')).not.toBeInTheDocument()

@@ -1,4 +1,6 @@
+import { errorMessage } from '#common/text/error-message.ts'
 import type { AttentionNotice } from '#ui/session/view/status/attention.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import type { ToastAction } from '#ui/components/toasts/toast-options.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
@@ -16,6 +18,21 @@ export function permissionAnswerActions(
   { requestId, answer = {} }: AnswerableRequest,
   onView?: () => void,
 ): ToastAction[] {
+  /** The notice may be gone by now, so a toast of its own tells what went otherwise. */
+  async function send(optionId: string): Promise<boolean> {
+    const id = `answer:${requestId}`
+    try {
+      const outcome = await agent.answerRequest(sessionId, requestId, { kind: 'permission', optionId })
+      if (outcome === 'already-decided') {
+        const title = translate('agent.response.alreadyAnswered.title')
+        toast.info({ id, title, message: translate('agent.response.alreadyAnswered.message') })
+      }
+      return true
+    } catch (err) {
+      toast.error({ id, title: translate('agent.response.permissionFailed'), message: errorMessage(err) })
+      return false
+    }
+  }
   const answers = (['allow', 'reject'] as const).flatMap((kind): ToastAction[] => {
     const optionId = answer[kind]
     if (optionId === undefined) return []
@@ -24,7 +41,7 @@ export function permissionAnswerActions(
         label: translate(`permission.${kind}`),
         emphasis: kind === 'allow' ? 'primary' : 'danger',
         effect: 'in-place',
-        onClick: () => agent.answerRequest(sessionId, requestId, { kind: 'permission', optionId }),
+        onClick: () => send(optionId),
       },
     ]
   })
