@@ -55,25 +55,33 @@ export function BatchUpdateDialog({ targets, onClose }: BatchUpdateDialogProps) 
 
   async function start(): Promise<void> {
     setStarting(true)
-    try {
-      for (const [repoId, ids] of byRepo) {
-        const chosen = due.filter(({ worktreeId }) => ids.includes(worktreeId))
-        if (chosen.length === 0) continue
-        // Each goes where the person saw that it would.
-        const pushTargets = Object.fromEntries(
-          chosen.flatMap(({ worktreeId, pushTarget }) => (pushTarget ? [[worktreeId, pushTarget]] : [])),
-        )
-        await client.sync.runBatchUpdate(
-          repoId,
-          chosen.map(({ worktreeId }) => worktreeId),
-          { push: true, operation, ...(publish && { publish }), pushTargets },
-        )
+    const failures: Error[] = []
+    let hasStarted = false
+    for (const [repoId, ids] of byRepo) {
+      const chosen = due.filter(({ worktreeId }) => ids.includes(worktreeId))
+      if (chosen.length === 0) continue
+      // Each goes where the person saw that it would.
+      const pushTargets = Object.fromEntries(
+        chosen.flatMap(({ worktreeId, pushTarget }) => (pushTarget ? [[worktreeId, pushTarget]] : [])),
+      )
+      const worktreeIds = chosen.map(({ worktreeId }) => worktreeId)
+      try {
+        await client.sync.runBatchUpdate(repoId, worktreeIds, {
+          push: true,
+          operation,
+          ...(publish && { publish }),
+          pushTargets,
+        })
+        hasStarted = true
+      } catch (err) {
+        // The other repositories don't wait for this one.
+        failures.push(err as Error)
       }
-      onClose()
-    } catch (err) {
-      reportTaskFailure('settings.worktrees.update.startFailed', err as Error)
-      setStarting(false)
     }
+    if (failures[0]) reportTaskFailure('settings.worktrees.update.startFailed', failures[0])
+    // What has started must not be started again.
+    if (hasStarted) onClose()
+    else setStarting(false)
   }
 
   return (

@@ -1,0 +1,34 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import type { BatchPlanItem } from '#common/git/batch-update.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { BatchUpdateDialog } from './batch-update-dialog.tsx'
+
+test('a repository whose update can’t start keeps no other one from being updated', async () => {
+  const onClose = vi.fn<() => void>()
+  const runBatchUpdate = vi.fn<(repoId: string, worktreeIds: string[]) => Promise<never>>()
+  runBatchUpdate.mockRejectedValueOnce(new Error('It is being updated already')).mockResolvedValue({} as never)
+  await openTestWindow({
+    pages: {
+      dashboard: () => (
+        <BatchUpdateDialog
+          targets={['shop', 'blog'].map((repoId) => ({ repoId, itemId: `${repoId}-1` }))}
+          onClose={onClose}
+        />
+      ),
+    },
+    client: {
+      sync: {
+        runBatchUpdate,
+        planBatchUpdate: async (_repoId, [worktreeId]) =>
+          [
+            { worktreeId, branch: worktreeId, path: '/w', verdict: 'will-update', behind: 1, push: 'off' },
+          ] as BatchPlanItem[],
+      },
+    },
+  })
+  await page.getByRole('button', { name: /^Update 2/ }).click()
+  await expect.element(page.getByText('It is being updated already')).toBeVisible()
+  expect(runBatchUpdate.mock.calls.map(([repoId]) => repoId)).toEqual(['shop', 'blog'])
+  expect(onClose).toHaveBeenCalledOnce()
+})
