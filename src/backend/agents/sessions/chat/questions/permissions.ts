@@ -3,7 +3,7 @@ import { sanitizeToolCall } from '#backend/agents/sessions/content/sanitize-upda
 import { toPermissionAttention } from '#backend/agents/sessions/tracking/pending-attention.ts'
 import { toolIdentityOf } from '#common/agents/tool-identity.ts'
 import { recordOf, type JsonRecord } from '#common/json/read.ts'
-import type { ToolCallUpdate } from '#common/session/acp.ts'
+import type { ToolCallUpdate, ToolKind } from '#common/session/acp.ts'
 import { readPermissionOptions } from '#common/session/content-forms.ts'
 import type { ChatSession } from '../state.ts'
 import { emitUpdate } from '../stream.ts'
@@ -35,11 +35,15 @@ export function requestPermission(session: ChatSession, params: JsonRecord): Pro
   return answer.promise
 }
 
+const fileKinds: ReadonlySet<unknown> = new Set(['read', 'edit', 'delete', 'move'] satisfies ToolKind[])
+
 /** What the user allows for the rest of the session: the same tool on the same thing. Undefined when that isn't told. */
 function allowanceKeyOf(toolCall: ToolCallUpdate | undefined): string | undefined {
   const tool = toolIdentityOf(toolCall)
   if (tool.kind === 'match') return JSON.stringify(tool.identity)
-  const paths = toolCall?.locations?.map(({ path }) => path) ?? []
+  // A command tells as its places where it runs and what it reads: others in the same places may do anything.
+  const isAboutFiles = fileKinds.has(toolCall?.kind)
+  const paths = (isAboutFiles && toolCall?.locations?.map(({ path }) => path)) || []
   const thing = paths.length > 0 ? paths : toolCall?.rawInput
   return thing ? JSON.stringify([toolCall?.kind, thing]) : undefined
 }

@@ -170,7 +170,8 @@ describe('an answer to a permission request', () => {
       manager.sendPrompt(id, {
         text: promptOf({
           do: 'tool',
-          call: { title: 'Run', kind: 'execute', rawInput: { command } },
+          // Where it runs, some agents tell as its place.
+          call: { title: 'Run', kind: 'execute', rawInput: { command }, locations: [{ path: '/' }] },
           permission: { options, unannounced: true },
         }),
       })
