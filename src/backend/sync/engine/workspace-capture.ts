@@ -52,8 +52,9 @@ export async function createWorkdirBackup(port: SyncGitPort, signal?: AbortSigna
   try {
     await copyIndex(join(gitDir, 'index'), index)
     const env = { GIT_INDEX_FILE: index }
-    // With `--remove`, a file that vanished meanwhile doesn't fail the whole backup.
-    await port.exec(['update-index', '--add', '--remove', '-z', '--stdin'], {
+    // With `--remove`, a file that vanished meanwhile doesn't fail the whole backup; with `--replace`, nor does one that
+    // stands where a tracked folder was.
+    await port.exec(['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], {
       signal,
       env,
       stdin: untracked.map((path) => `${path}\0`).join(''),
