@@ -1,3 +1,5 @@
+import { lstat, readdir } from 'node:fs/promises'
+import { join, relative, sep } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { currentBranchOf, findCheckoutOf, mergeBaseOf, refreshCheckout, resolveRef } from '../engine/git-port.ts'
@@ -13,7 +15,7 @@ import {
 } from './capture.ts'
 import type { CommitSigning } from './commits.ts'
 import { ComposeError, ComposeInputError, ComposePreconditionError } from './compose-errors.ts'
-import type { ComposeHunk } from './hunks.ts'
+import { createsFile, vacatedPath, type ComposeHunk } from './hunks.ts'
 import type { ComposedBranch, ComposePlan, ComposeSource, ComposeTarget, StackPartition } from './plan.ts'
 import { checkNewNames, listBranchNames, writeUndoably, type PreparedWrite, type RefChange } from './ref-changes.ts'
 import { reparentDescendants } from './reparent.ts'
@@ -296,14 +298,31 @@ async function prepareRemoval(
   const composedTree = kept.length === hunks.length ? finalTreeSha : await readTreeOfHunks(git, baseSha, kept, hunks)
   const stdin = Buffer.from(await diffTrees(git, baseSha, composedTree), 'latin1')
   const takeBack = [...plainApply, 'apply', '--reverse', '--whitespace=nowarn']
-  await git.exec([...takeBack, '--check', '-'], { stdin }).catch(() => {
+  const fits = await git.exec([...takeBack, '--check', '-'], { stdin }).then(
+    () => true,
+    () => false,
+  )
+  if (!fits || (await hasFolderInTheWay(git, kept)))
     throw new ComposePreconditionError(
       "Some files have further changes in the same places, so what is composed can't be taken out of them. Keep the original.",
     )
-  })
   return async () => {
     // A locked index fails before any file changes.
     await adoptInIndex(git, composedTree, baseSha)
     await git.exec([...takeBack, '-'], { stdin })
   }
+}
+
+/** Whether a file would have to come back where a folder with other files is by now, which git's own check overlooks. */
+async function hasFolderInTheWay(git: SyncGitPort, taken: readonly ComposeHunk[]): Promise<boolean> {
+  const root = (await git.exec(['rev-parse', '--show-toplevel'])).trim()
+  const created = new Set(taken.filter(createsFile).map(({ fileName }) => fileName))
+  for (const path of new Set(taken.flatMap((hunk) => vacatedPath(hunk) ?? []))) {
+    const found = await lstat(join(root, path)).catch(() => undefined)
+    if (!found?.isDirectory()) continue
+    const inside = await readdir(join(root, path), { recursive: true, withFileTypes: true })
+    const files = inside.filter((entry) => !entry.isDirectory()).map((entry) => join(entry.parentPath, entry.name))
+    if (files.some((file) => !created.has(relative(root, file).replaceAll(sep, '/')))) return true
+  }
+  return false
 }

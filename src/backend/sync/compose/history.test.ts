@@ -249,6 +249,18 @@ test('what goes to new branches leaves the files only if it is told to, and alon
   expect(await repository.git('for-each-ref', 'refs/orvane', 'refs/undo')).toBe('')
 })
 
+test('no file is taken out where another one would have to come back under a folder that stays', async () => {
+  const source = { type: 'workdir', stagedOnly: false, noUntracked: true } as const
+  const { repository, plan, apply, state } = await openComposition({ a: '1\n', b: '1\n' }, source)
+  rmSync(join(repository.path, 'b'))
+  writeFiles(repository.path, { a: '2\n', 'b/draft': 'mine\n' })
+  const before = await state()
+  const [whole] = (await plan()).plan.branches
+  const moved = { plan: { branches: [{ ...whole!, name: 'moved' }] } }
+  await expect(apply({ type: 'branch', preserveOriginal: false }, moved)).rejects.toThrow('Keep the original')
+  expect([await state(), readFileSync(join(repository.path, 'a'), 'utf8')]).toEqual([before, '2\n'])
+})
+
 test('a branch is parted in two around uncommitted changes, unless they are in what leaves it', async () => {
   const source = { type: 'branch', name: 'topic', mergeTarget: 'main' } as const
   const { repository, plan, apply, undo, state } = await openComposition({ a: '1\n' }, source)

@@ -147,18 +147,21 @@ function changedAgainHeader(diffHeader: string): string {
   return `diff --git ${left} ${right}\n--- ${source}\n+++ ${target}`
 }
 
+export const createsFile = ({ diffHeader }: ComposeHunk): boolean => /\n(?:new file mode|rename to) /.test(diffHeader)
+
+/** Where a file was that is deleted, or has moved. */
+export const vacatedPath = ({ diffHeader, fileName, originalFileName }: ComposeHunk): string | undefined =>
+  diffHeader.includes('\ndeleted file mode ') ? fileName : originalFileName
+
 /**
  * Hunks that have to share a commit: what leaves a place and what takes it, where a file became a link, or a folder. Git
  * would refuse the second before the first.
  */
 export function findInseparable(hunks: readonly ComposeHunk[]): ComposeHunk[][] {
-  const isNew = ({ diffHeader }: ComposeHunk) => /\n(?:new file mode|rename to) /.test(diffHeader)
-  const vacatedBy = ({ diffHeader, fileName, originalFileName }: ComposeHunk) =>
-    diffHeader.includes('\ndeleted file mode ') ? fileName : originalFileName
-  const created = Map.groupBy(hunks.filter(isNew), ({ fileName }) => fileName)
+  const created = Map.groupBy(hunks.filter(createsFile), ({ fileName }) => fileName)
   const vacated = Map.groupBy(
-    hunks.filter((hunk) => vacatedBy(hunk) !== undefined),
-    (hunk) => vacatedBy(hunk)!,
+    hunks.filter((hunk) => vacatedPath(hunk) !== undefined),
+    (hunk) => vacatedPath(hunk)!,
   )
   const groupOf = new Map<ComposeHunk, Set<ComposeHunk>>()
   const join = (some: readonly ComposeHunk[]) => {
