@@ -25,6 +25,8 @@ const plugin = (relayUrl: string) => `import { reportHookEvent } from ${JSON.str
 export const Orvane = async ({ directory }) => {
   if (process.env.${retriesMark}) for (const name of ['${retriesVariable}', '${retriesMark}']) delete process.env[name]
   const roots = new Map()
+  // A turn that the person stopped ends with an error, and then again like any other.
+  const stopped = new Set()
   let current
   const report = (event, id, input = {}, more = {}) => {
     if (!id) return
@@ -39,13 +41,16 @@ export const Orvane = async ({ directory }) => {
   }
   return {
     async event({ event: { type, properties } }) {
-      const { info, sessionID } = properties ?? {}
+      const { info, sessionID, error, status } = properties ?? {}
+      if (error?.name === 'MessageAbortedError') stopped.add(sessionID)
+      if (status?.type === 'busy') stopped.delete(sessionID)
       if (type === 'session.created' && info.parentID) roots.set(info.id, roots.get(info.parentID) ?? info.parentID)
       if (type === 'session.created' && !info.parentID) enter(info.id, 'clear')
-      else if (/^(session\\.(created|idle|error)$|permission\\.|question\\.)/.test(type)) report(type, sessionID ?? info?.id, properties)
+      else if (/^(session\\.(created|idle|error)$|permission\\.|question\\.)/.test(type)) report(type, sessionID ?? info?.id, { ...properties, stopped: stopped.has(sessionID) })
     },
     async 'chat.message'({ sessionID }, { parts }) {
       if (roots.has(sessionID)) return
+      stopped.delete(sessionID)
       enter(sessionID, 'resume')
       const prompt = parts.filter((part) => part.type === 'text' && !part.synthetic).map((part) => part.text).join('\\n')
       report('UserPromptSubmit', sessionID, {}, { prompt })
@@ -84,7 +89,8 @@ function signalOf({ event, hookInput: input, agentId }: NativeHookEvent): HookSi
     case 'session.created':
       return { type: 'subagent_start', agentType: textOf(recordOf(input.info)?.agent) }
     case 'session.idle':
-      return { type: agentId ? 'subagent_stop' : 'idle' }
+      if (agentId) return { type: 'subagent_stop' }
+      return { type: 'idle', ...(input.stopped === true && { cancelled: true }) }
     case 'session.error':
       return agentId ? undefined : failureOf(recordOf(input.error) ?? {})
     case 'permission.asked':

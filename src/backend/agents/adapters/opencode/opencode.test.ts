@@ -1,8 +1,9 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { ResumeSource } from '#common/session/record.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openStoredAgent } from '../testing/stored-agent.ts'
 import { readChildSessionEvent } from './child-sessions.ts'
 import { launchConfigEnv } from './launch-config.ts'
@@ -215,4 +216,37 @@ test('what a launch adds to the configuration keeps the person’s own', async (
   await mcp.setEnabled!(context, ref, false)
   expect(await mcp.list(context)).toMatchObject([{ server: { enabled: false }, spec }])
   expect(readFileSync(join(opencode.home, '.config/opencode/opencode.jsonc'), 'utf8')).toContain('// Mine')
+})
+
+test('a turn that the person stopped ends as cancelled, however often, and the next one does not', async () => {
+  using opencode = openStoredAgent(createOpenCodeAdapter)
+  const sent: { event: string; hookInput: object }[] = []
+  Object.assign(globalThis, { reportHookEvent: (event: (typeof sent)[number]) => sent.push(event) })
+  onTestFinished(() => void Reflect.deleteProperty(globalThis, 'reportHookEvent'))
+  const toModule = (source: string) => `data:text/javascript,${encodeURIComponent(source)}`
+  let source = ''
+  const relay = {
+    command: () => '',
+    heldTimeoutSeconds: 1,
+    moduleUrl: toModule('export const { reportHookEvent } = globalThis'),
+    stageFile: (_path: string, content: string) => ((source = content), '/orvane.js'),
+  }
+  const program = { command: '', args: [], env: {}, cwd: '' }
+  await opencode.adapter.hooks!.nativeHooks!({ relay, program, logger: createRecordingLogger().logger })
+  const { Orvane } = (await import(toModule(source))) as {
+    Orvane: (host: object) => Promise<{ event: (given: object) => Promise<void> }>
+  }
+  const { event } = await Orvane({ directory: '/work' })
+  const tell = (type: string, more = {}) => event({ event: { type, properties: { sessionID: 's1', ...more } } })
+  await tell('session.error', { error: { name: 'MessageAbortedError' } })
+  await tell('session.idle')
+  await tell('session.idle')
+  await tell('session.status', { status: { type: 'busy' } })
+  await tell('session.idle')
+  expect(sent.map((each) => opencode.signalOf(each))).toMatchObject([
+    { type: 'turn_interrupted' },
+    { type: 'idle', cancelled: true },
+    { type: 'idle', cancelled: true },
+    expect.not.objectContaining({ cancelled: true }),
+  ])
 })
