@@ -13,8 +13,8 @@ export interface TerminalStart {
 
 /**
  * The agent's own program has no queue like that of a chat: what still waits for the session from when it was one goes
- * with the program's start. The person's own prompts go first; what could not be sent stays for them to decide, among
- * the prompts that didn't reach the terminal.
+ * with the program's start. The person's own prompts go first, and messages of other sessions into the agent's inbox. The
+ * rest stays for the person to decide, among the prompts that didn't reach the terminal.
  */
 export function withWaitingPrompts(room: PromptsRoom, id: string, firstPrompt?: OutgoingPrompt): TerminalStart {
   const { hasRows, prompts } = restoreQueuedPrompts(room, id)
@@ -23,44 +23,56 @@ export function withWaitingPrompts(room: PromptsRoom, id: string, firstPrompt?: 
   // Sub-agents end with the agent that has started them.
   const isForSubagent = ({ origin }: TransferredPrompt) => origin?.kind === 'subagent'
   const forAgent = prompts.filter((prompt) => !isForSubagent(prompt))
-  const held = forAgent.filter(({ promptId }) => notSent.has(promptId))
-  const start = joinWaiting(
-    forAgent.filter((prompt) => !held.includes(prompt)),
-    firstPrompt,
-  )
+  const waiting = forAgent.filter(({ promptId }) => !notSent.has(promptId))
+  const start = joinWaiting(waiting, firstPrompt)
+  const left = forAgent.filter(({ promptId }) => !start.queuedIds.includes(promptId))
   return {
     firstPrompt: start.firstPrompt,
     leaveQueue() {
       const leave = (reason: string, promptIds: string[]) => dropQueuedPrompts(room, id, reason, promptIds)
       leave('delivered', start.queuedIds)
       leave('subagent-gone', idsOf(prompts.filter(isForSubagent)))
-      leave('removed', idsOf(held.filter((prompt) => keepForPerson(room, id, prompt))))
+      for (const prompt of left) if (!putIntoInbox(room, id, prompt)) keepForPerson(room, id, prompt)
     },
   }
 }
 
-/** False when it can't be stored there, and has to stay in the queue. */
-function keepForPerson(
-  { logger, submissions }: PromptsRoom,
-  id: string,
-  { promptId, text, attachments }: TransferredPrompt,
-): boolean {
+/** Whatever can't be stored there stays in the queue. */
+function keepForPerson(room: PromptsRoom, id: string, { promptId, text, attachments }: TransferredPrompt): void {
   try {
-    submissions.save(id, { attemptId: promptId, text, attachments, outcome: 'rejected' })
-    return true
+    room.submissions.save(id, { attemptId: promptId, text, attachments, outcome: 'rejected' })
+    dropQueuedPrompts(room, id, 'removed', [promptId])
   } catch (err) {
-    logger.warn('an unsent prompt stays in the queue of the chat', { sessionId: id, promptId, err })
-    return false
+    room.logger.warn('an unsent prompt stays in the queue of the chat', { sessionId: id, promptId, err })
   }
+}
+
+/** For messages of other sessions, which don't go together with the person's words. False when the agent reads none. */
+function putIntoInbox(
+  room: PromptsRoom,
+  id: string,
+  { promptId, origin, text, attachments }: TransferredPrompt,
+): boolean {
+  const { db, inbox, launching, logger } = room
+  const adapter = launching.getAdapterMap().get(db.getSessionMetadata(id)?.adapterId ?? '')
+  const readsInbox = adapter !== undefined && inbox.readsInbox(adapter, 'terminal')
+  if (origin?.kind !== 'session' || attachments?.length || !readsInbox) return false
+  inbox.tellSender(id, origin.sessionId, text).then(
+    () => dropQueuedPrompts(room, id, 'delivered', [promptId]),
+    (err: unknown) => logger.warn('a message stays in the queue of the chat', { sessionId: id, promptId, err }),
+  )
+  return true
 }
 
 function joinWaiting(
   prompts: readonly TransferredPrompt[],
   firstPrompt: OutgoingPrompt | undefined,
 ): { firstPrompt?: OutgoingPrompt; queuedIds: string[] } {
-  if (firstPrompt?.inboxOnly || firstPrompt?.limitContinue) return { firstPrompt, queuedIds: [] }
   // The system's own prompts are about turns of the chat, and mean nothing in a terminal.
   const isOwn = ({ limitContinue, turnRetry }: TransferredPrompt) => Boolean(limitContinue ?? turnRetry)
+  if (firstPrompt?.inboxOnly || firstPrompt?.limitContinue) {
+    return { firstPrompt, queuedIds: idsOf(prompts.filter(isOwn)) }
+  }
   const waiting = prompts.filter((prompt) => !isOwn(prompt))
   const { origin } = firstPrompt ?? waiting.find((prompt) => !prompt.origin) ?? waiting[0] ?? {}
   const queued = waiting.filter((prompt) => sameOrigin(prompt.origin, origin))

@@ -4,8 +4,9 @@ import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { ManagerPorts } from '../manager-ports.ts'
+import type { SessionInbox } from '../ports/session-inbox.ts'
 import type { TerminalAgents, TerminalAgentSession } from '../ports/terminal-agents.ts'
-import { noTerminalAgents } from '../testing/quiet-ports.ts'
+import { noInbox, noTerminalAgents } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted, transcript, type TestManagerSetup } from '../testing/test-manager.ts'
 import { reconnectStartsFresh } from './fresh-start.ts'
 
@@ -168,7 +169,12 @@ describe('a session that is to run the other way', () => {
     const launch = vi.fn<TerminalAgents['launch']>(async () => terminal).mockRejectedValueOnce(new Error('No room'))
     const terminals = { ...noTerminalAgents, launch }
     const save = vi.fn<ManagerPorts['submissions']['save']>()
-    const options = { terminals, submissions: { save, clearAllTerminalSubmissions: () => {} } }
+    const tellSender = vi.fn<SessionInbox['tellSender']>(async () => {})
+    const options = {
+      terminals,
+      submissions: { save, clearAllTerminalSubmissions: () => {} },
+      inbox: { ...noInbox, readsInbox: () => true, tellSender },
+    }
     const { manager, id, db, settled } = await openSession({ adapter, options }, { taskId: 't' })
     await manager.sendPrompt(id, { text: promptOf({ do: 'say', text: 'At work.' }, { do: 'hang' }) })
     await settled(id, 'running')
@@ -182,11 +188,14 @@ describe('a session that is to run the other way', () => {
     const origin = { kind: 'subagent', action: 'message', toolCallId: 'c', name: 'Explorer' } as const
     const forSubagent = { promptId: 'sub', position: 3, text: 'Look here too', origin }
     const notSent = { promptId: 'held', position: 4, text: 'Too large' }
-    db.replaceSessionPendingPrompts(id, [...kept, ofSystem, forSubagent, notSent])
+    const sender = { kind: 'session', sessionId: 'another', via: 'session_send' } as const
+    const message = { promptId: 'message', position: 5, text: 'Done here', origin: sender }
+    db.replaceSessionPendingPrompts(id, [...kept, ofSystem, forSubagent, notSent, message])
     db.appendSessionUpdate(id, { type: 'prompts_held', promptIds: ['held'], detail: { message: 'No' } }, '')
     await choose()
     expect(launch.mock.lastCall?.[0].firstPrompt).toMatchObject({ text: 'say next\n\nsay last' })
     expect(db.getSessionPendingPrompts(id)).toEqual([])
+    expect(tellSender.mock.calls).toEqual([[id, 'another', 'Done here']])
     expect(save.mock.calls).toMatchObject([[id, { attemptId: 'held', text: 'Too large', outcome: 'rejected' }]])
     const dropped = db.getSessionUpdates(id).filter(({ update }) => update.type === 'prompt_dropped')
     expect(dropped).toContainEqual(
