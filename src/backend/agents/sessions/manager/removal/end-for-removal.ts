@@ -24,9 +24,14 @@ export async function endForGood(
 }
 
 /** `delete` leaves nothing of the session on the disk; with `stop` it can be resumed. */
-export async function endForRemoval(room: RemovalRoom, id: string, mode: 'delete' | 'stop'): Promise<void> {
+export async function endForRemoval(
+  room: RemovalRoom,
+  id: string,
+  mode: 'delete' | 'stop',
+  options: Pick<StopOptions, 'keepsQueue'> = {},
+): Promise<void> {
   assertArtifactsRemovable(room, id)
-  await endForGood(room, id, { grace: false })
+  await endForGood(room, id, { grace: false, ...options })
   await removeArtifacts(room, id, mode)
 }
 

@@ -69,16 +69,24 @@ test('an archived session ends in the background, and can be restored', async ()
   ])
 })
 
-test('a session that is archived in the middle of its work comes back with what was still to be sent', async () => {
-  const { manager, db, sessionId, told, settled } = await openSession()
-  await manager.sendPrompt(sessionId, { text: promptOf({ do: 'hang' }) })
-  await settled(sessionId, 'running')
-  await manager.sendPrompt(sessionId, { text: 'say next' })
-  await manager.closeSession(sessionId)
-  await waitUntil(() => told.length === 2, { what: 'the end' })
-  await manager.restoreSession(sessionId)
-  expect(db.getSessionPendingPrompts(sessionId)).toMatchObject([{ text: 'say next' }])
-})
+test.each(['is archived', 'loses its account'])(
+  'a session that %s at work keeps what is still to be sent',
+  async (how) => {
+    const { manager, db, sessionId, told, settled } = await openSession()
+    await manager.sendPrompt(sessionId, { text: promptOf({ do: 'hang' }) })
+    await settled(sessionId, 'running')
+    await manager.sendPrompt(sessionId, { text: 'say next' })
+    if (how === 'is archived') {
+      await manager.closeSession(sessionId)
+      await waitUntil(() => told.length === 2, { what: 'the end' })
+      await manager.restoreSession(sessionId)
+    } else {
+      const kept = { id: sessionId, taskId: null, archived: false, lastActiveAt: at, live: true }
+      await manager.removeAccountSessions('work', { keep: [kept], purge: [] }, () => {})
+    }
+    expect(db.getSessionPendingPrompts(sessionId)).toMatchObject([{ text: 'say next' }])
+  },
+)
 
 test.each([
   { name: 'comes back when its end fails', wasArchived: false, failure: new Error('disk full') },
