@@ -114,7 +114,7 @@ export class TerminalViewSession {
       client.events.onTerminalGeometryChanged((event) => this.#control.onGeometryChanged(event)),
       client.onTerminalOutputWithheld((withheldId) => {
         // The answer to an attach that is on its way comes after this, and brings what was withheld.
-        if (withheldId === terminalId && !this.#isCatchingUp) void this.catchUpTerminalView()
+        if (withheldId === terminalId && !this.#isCatchingUp) this.#fetchMore()
       }),
       client.onTerminalConnectionState((state) => {
         if (state === 'connected') void this.hydrateTerminalView()
@@ -168,7 +168,7 @@ export class TerminalViewSession {
   /** Nothing was sent for a view that nobody could see. */
   shown(): void {
     if (this.#lease.isOver) void this.hydrateTerminalView()
-    else if (this.#phase === 'ready') void this.catchUpTerminalView()
+    else this.#fetchMore()
   }
 
   /** Answers where the widget stands, for whoever shows it again. */
@@ -347,10 +347,7 @@ export class TerminalViewSession {
         this.#options.onLiveOutput()
         surface.write(data, parsed)
       },
-      failed: () => {
-        this.#isCatchUpDue = true
-        this.#goOn()
-      },
+      failed: () => this.#fetchMore(),
     })
     return this.#sequencer
   }
@@ -369,7 +366,12 @@ export class TerminalViewSession {
     this.#isTruncationNews = false
     if (!tail) return
     // The back end holds further output until the widget has taken this, which is now.
-    this.#isHistoryMissing = this.#isCatchUpDue = true
+    this.#isHistoryMissing = true
+    this.#fetchMore()
+  }
+
+  #fetchMore() {
+    this.#isCatchUpDue = true
     this.#goOn()
   }
 
