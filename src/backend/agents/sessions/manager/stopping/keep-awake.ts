@@ -30,7 +30,9 @@ export async function isKeptAwake(room: StoppingRoom, id: string, time: number):
   if (terminal && room.terminals.relaunchBlocker(terminal)) return true
   const chat = live.acp.get(id)
   if (chat) {
-    if (!chat.hasAgentProcess() || chat.hasParkedPrompts() || chat.hasBackgroundWork()) return true
+    // What waits for the person waits as well without an agent.
+    const isAboutToSend = chat.pendingPrompts.some(({ status }) => status === 'pending')
+    if (!chat.hasAgentProcess() || isAboutToSend || chat.hasBackgroundWork()) return true
     if (chat.toRecord().backgroundTasks?.length) return true
     if ((await chat.hasScheduledWork()) || (await chat.keepAwakeForIdleCompaction(time))) return true
   }

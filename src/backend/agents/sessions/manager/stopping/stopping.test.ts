@@ -2,6 +2,7 @@ import { describe, expect, test, vi } from 'vitest'
 import { noTerminalAgents } from '../testing/quiet-ports.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
+import { holdBatch } from '#backend/agents/sessions/chat/queue/prompt-queue.ts'
 import type { ManagerOptions } from '../create-manager.ts'
 import { assertMayInterrupt } from '../delivery/interrupt-guard.ts'
 import type { AgentTerminals } from '../ports/agent-terminals.ts'
@@ -112,6 +113,18 @@ describe('the idle sweep', () => {
     await Promise.all([sweep.sweep(1000), sweep.sweep(1000)])
     sweep.dispose()
     expect(tried).toEqual(slept)
+  })
+
+  test('keeps no agent for a prompt that its last turn had not read; it goes with the next one', async () => {
+    const { context, db, manager, sessionId, rest, settled } = await startSession({ road: 'Orbiter' })
+    await rest()
+    const unread = { promptId: 'unread', text: 'say unread', status: 'pending' } as const
+    holdBatch(context.live.acp.get(sessionId)!, [{ ...unread }], { message: 'Stopped', untilNextPrompt: true })
+    expect(await context.stopping.isKeptAwake(sessionId, Date.now())).toBe(false)
+    await context.stopping.stop(sessionId, { sleeping: true })
+    await manager.sendPrompt(sessionId, { text: 'say next' })
+    await settled(sessionId, 'unread')
+    expect(transcript({ db }, sessionId)).toContain('user: say unread\n\nsay next')
   })
 
   test('leaves agents alone that still run something', async () => {
