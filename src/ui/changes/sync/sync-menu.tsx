@@ -59,6 +59,8 @@ function SyncMenuBody({ path, actions, onUpdate, onRename, closeMenu }: SyncMenu
   const isDetached = status.detached
   const hasDiverged = ahead > 0 && behind > 0
   const detachedTip = isDetached ? t('git.pullDetachedTooltip') : undefined
+  const pushBlockKey = rebased ? 'worktreeTab.sync.rebasedForcePushHintNoTarget' : 'worktreeTab.sync.pushBehindHint'
+  const pushBlock = behind > 0 && upstream !== null ? t(pushBlockKey, { upstream }) : undefined
   const publish = () => actions.push.publishTo({ branch: status.branch, replaceUpstream: status.upstream !== null })
   return (
     <>
@@ -89,7 +91,7 @@ function SyncMenuBody({ path, actions, onUpdate, onRename, closeMenu }: SyncMenu
           label={t('git.push')}
           hint={tips.push}
           trailing={ahead > 0 && <AheadBehindLabel verb="" ahead={ahead} behind={0} />}
-          tip={detachedTip ?? (behind > 0 ? t('worktreeTab.sync.pushBehindHint', { upstream }) : undefined)}
+          tip={detachedTip ?? pushBlock}
           locked={busy || isDetached || behind > 0}
           onSelect={() => run('push')}
         />
