@@ -111,7 +111,7 @@ export const attachmentUploadQuery: QueryCodec = {
     const target = isRecord(input) ? input.target : undefined
     return {
       ...pickParameters(target, { kind: 'string', taskId: 'string', terminalId: 'string', sessionId: 'string' }),
-      ...pickParameters(input, { name: 'string', mimeType: 'string', description: 'string' }),
+      ...pickParameters(input, { name: 'string', mimeType: 'string', description: 'string', uploadId: 'string' }),
     }
   },
   fromQuery: (query) => {
@@ -119,7 +119,7 @@ export const attachmentUploadQuery: QueryCodec = {
     return [
       {
         target: Object.fromEntries(read(['kind', 'taskId', 'terminalId', 'sessionId'])),
-        ...Object.fromEntries(read(['name', 'mimeType', 'description'])),
+        ...Object.fromEntries(read(['name', 'mimeType', 'description', 'uploadId'])),
       },
     ]
   },

@@ -104,7 +104,14 @@ const samples: { [Name in RequestName]?: unknown[] } = {
   'agent.getDiscoveredSessionHistory': [identity],
   'agent.getQualifiedDiscoveredSessionHistory': [identity],
   'agent.uploadAttachment': [
-    { target: { kind: 'task', taskId: 't1' }, name: 'ä b.png', mimeType: 'image/png', description: '', bytes: 'raw' },
+    {
+      target: { kind: 'task', taskId: 't1' },
+      name: 'ä b.png',
+      mimeType: 'image/png',
+      description: '',
+      uploadId: 'u',
+      bytes: 'raw',
+    },
   ],
   'app.getThemeGallery': [{ forceRefresh: true }],
   'app.listFeatureFlags': [{ mode: 'anonymous', forceRefresh: true }],

@@ -1,5 +1,5 @@
-import { rm, stat } from 'node:fs/promises'
-import { randomUUID } from 'node:crypto'
+import { lstat, mkdir, rename, rm, stat } from 'node:fs/promises'
+import { createHash, randomUUID } from 'node:crypto'
 import { basename, dirname, join } from 'node:path'
 import { z } from 'zod'
 import { CodedError } from '#common/server/coded-error.ts'
@@ -19,7 +19,9 @@ export interface AttachmentSource {
   name: string
   mimeType: string
   source: AttachmentContent
-  description?: string
+  description?: string | undefined
+  /** Stored before under the same id, the task has the file already. */
+  uploadId?: string | undefined
 }
 
 export interface TaskAttachment extends PromptAttachment {
@@ -67,9 +69,12 @@ export function createTaskAttachments({
   }
 
   return {
-    async store(taskId, { name, mimeType, source, description }) {
-      const stored = await storeAttachmentUpload(folderOf(taskId), name, mimeType, source, maxAttachmentBytes)
-      return record(taskId, { name, mimeType, description, path: stored.path }, stored.sizeBytes)
+    async store(taskId, { name, mimeType, source, description, uploadId }) {
+      const root = folderOf(taskId)
+      const stored = await storeAttachmentUpload(root, name, mimeType, source, maxAttachmentBytes)
+      const path =
+        uploadId === undefined ? stored.path : await keepOnce(stored.path, join(root, folderNameOf(uploadId)))
+      return record(taskId, { name, mimeType, description, path }, stored.sizeBytes)
     },
     isStaged: (path) => stagedUploadAt(folders.staging, path) !== null,
     async adopt(taskId, file) {
@@ -82,5 +87,25 @@ export function createTaskAttachments({
       return undefined
     },
     discardStaged: (path) => removeStagedUpload(folders.staging, path),
+  }
+}
+
+/** In the form of all upload folders, whatever the page calls its upload. */
+const folderNameOf = (uploadId: string) =>
+  createHash('sha256')
+    .update(uploadId)
+    .digest('hex')
+    .replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*$/, '$1-$2-$3-$4-$5')
+
+/** Only whole files get there, so tries that run at once do each other no harm. */
+async function keepOnce(path: string, folder: string): Promise<string> {
+  const kept = join(folder, basename(path))
+  try {
+    if (await lstat(kept).catch(() => null)) return kept
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    await rename(path, kept)
+    return kept
+  } finally {
+    await rm(dirname(path), { recursive: true, force: true })
   }
 }

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { existsSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
 import { request, type IncomingMessage } from 'node:http'
 import { expect, test } from 'vitest'
 import type { PromptAttachment } from '#common/session/attachments.ts'
@@ -51,6 +51,19 @@ test('files go to where they belong', async () => {
   expect(await upload({ kind: 'task', taskId: 'none' })).toMatchObject({ status: 404 })
   expect(await upload({ kind: 'elsewhere' })).toMatchObject({ status: 400 })
 }, 60_000)
+
+test('a task gets a file once when its upload is tried again, because the answer was lost', async () => {
+  const { upload, taskId, root } = await open()
+  const paths: string[] = []
+  for (const uploadId of ['one', 'one', 'two', '../two']) {
+    const { answer } = await upload({ kind: 'session', sessionId: 'of-task', uploadId })
+    paths.push((answer as PromptAttachment).path)
+  }
+  expect(paths[1]).toBe(paths[0])
+  expect(paths.map((path) => readFileSync(path, 'utf8'))).toEqual(['bytes', 'bytes', 'bytes', 'bytes'])
+  const folder = `${root.dataDir}/attachments/${taskId}`
+  expect([new Set(paths).size, readdirSync(folder).length, root.listTaskResources(taskId).length]).toEqual([3, 3, 3])
+})
 
 test('while a file is still on its way, other tasks are announced all the same', async () => {
   const { root, server, page, taskId } = await open()

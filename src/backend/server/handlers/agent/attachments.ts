@@ -43,12 +43,12 @@ export const createAttachmentHandlers = (services: AttachmentServices) =>
 
 async function storeAttachment(
   { attachmentFolders, db, events, taskAttachments, terminal }: AttachmentServices,
-  { target, name, mimeType, description }: AttachmentUpload,
+  { target, name, mimeType, description, uploadId }: AttachmentUpload,
   source: AttachmentContent,
 ): Promise<PromptAttachment> {
   // Not inside `deferTaskRowChanges`: while the file is on its way, the news of all tasks would be held back.
   const storeForTask = async (taskId: string) => {
-    const stored = await taskAttachments.store(taskId, { name, mimeType, source, description })
+    const stored = await taskAttachments.store(taskId, { name, mimeType, source, description, uploadId })
     events.emit('task-resources-changed', { taskId })
     return stored
   }

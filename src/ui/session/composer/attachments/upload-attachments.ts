@@ -61,7 +61,7 @@ export async function uploadPromptAttachments(
     const uploading: ComposerAttachment = { id, name, mimeType, blob, status: 'uploading' }
     update(place, uploading)
     try {
-      const record = await upload(target, { name, mimeType }, blob, (progress) => {
+      const record = await upload(target, { name, mimeType, uploadId: id }, blob, (progress) => {
         // Progress may still be reported after the answer.
         if (updated[place]?.status === 'uploading') update(place, { ...uploading, progress })
       })

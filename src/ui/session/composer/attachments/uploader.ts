@@ -9,6 +9,7 @@ export interface FileDescription {
   name: string
   mimeType: string
   description?: string
+  uploadId?: string
 }
 
 export type UploadProgress = (fraction: number) => void

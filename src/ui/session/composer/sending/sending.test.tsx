@@ -142,6 +142,9 @@ test('no prompt goes without its files, and none of them is uploaded twice', asy
     attachments: [{ path: '/uploads/a.txt' }, { path: '/uploads/b.txt' }],
   })
   expect(uploadAttachment.mock.calls.map(([{ name }]) => name)).toEqual(['a.txt', 'b.txt', 'a.txt'])
+  // The first try may have brought the file all the same.
+  const [first, other, again] = uploadAttachment.mock.calls.map(([{ uploadId }]) => uploadId)
+  expect([again === first, other === first, first]).toEqual([true, false, expect.any(String)])
   expect(draftOf(chat).read()).toEqual({ text: 'here', attachments: [] })
 })
 
