@@ -37,28 +37,30 @@ export const listUntrackedFiles = async (port: SyncGitPort, options?: OpOptions)
 
 /** A stash commit with all changes, untracked files included. Index, working tree and stash list stay as they are. */
 export async function createWorkdirBackup(port: SyncGitPort, signal?: AbortSignal): Promise<string | undefined> {
-  // Git stashes no file that is only announced with `add --intent-to-add`.
-  const announced = ['diff', '--name-only', '--diff-filter=A', '--no-renames', '-z']
-  const untracked = [
-    ...(await listUntrackedFiles(port, { signal })),
-    ...splitNul(await port.exec(announced, { signal })),
-  ]
+  const listUnstaged = async (filter: 'A' | 'D') =>
+    splitNul(await port.exec(['diff', '--name-only', `--diff-filter=${filter}`, '--no-renames', '-z'], { signal }))
+  // Git stashes no file that is only announced with `add --intent-to-add`, and keeps one whose place a folder has taken.
+  const [announced, deleted] = [await listUnstaged('A'), await listUnstaged('D')]
+  const untracked = [...(await listUntrackedFiles(port, { signal })), ...announced]
   const stash = async (env?: NodeJS.ProcessEnv) =>
     (await port.exec(['stash', 'create'], { signal, env })).trim() || undefined
-  if (untracked.length === 0) return stash()
+  if (untracked.length + deleted.length === 0) return stash()
 
   const gitDir = (await port.exec(['rev-parse', '--absolute-git-dir'], { signal })).trim()
   const index = join(tmpdir(), `capture-idx-${randomUUID()}`)
   try {
     await copyIndex(join(gitDir, 'index'), index)
     const env = { GIT_INDEX_FILE: index }
+    const update = (paths: readonly string[], ...how: string[]) =>
+      port.exec(['update-index', ...how, '-z', '--stdin'], {
+        signal,
+        env,
+        stdin: paths.map((path) => `${path}\0`).join(''),
+      })
+    await update(deleted, '--force-remove')
     // With `--remove`, a file that vanished meanwhile doesn't fail the whole backup; with `--replace`, nor does one that
     // stands where a tracked folder was.
-    await port.exec(['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], {
-      signal,
-      env,
-      stdin: untracked.map((path) => `${path}\0`).join(''),
-    })
+    await update(untracked, '--add', '--remove', '--replace')
     return await stash(env)
   } finally {
     await rm(index, { force: true }).catch(() => {})
