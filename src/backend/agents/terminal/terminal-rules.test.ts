@@ -114,8 +114,8 @@ describe('states', () => {
     expect(session.toRecord()).toMatchObject(expected)
   })
 
-  test('a program that asks for the interrupt key again gets it, but not once it rests', async () => {
-    const { service, session, hook, typed } = await startTurn({ ...hooked, terminalInterruptsAtSecondKey: true })
+  test('a program that wants several keys to stop gets them, but not once it rests', async () => {
+    const { service, session, hook, typed } = await startTurn({ ...hooked, terminalInterruptKeys: ['\x1b', '\x1b'] })
     void service.interrupt(session)
     await pass(1000)
     expect(typed).toEqual(['\x1b', '\x1b'])

@@ -33,6 +33,7 @@ export const terminalMembers: TerminalMembers = {
   terminalConfigOptionIds: ['allow_all', ...Object.keys(optionFlags)],
   terminalLaunchModelOptionId: 'model',
   terminalPromptArgs: (prompt) => [`--interactive=${prompt}`],
+  terminalInterruptKeys: ['\x1b', '\x1b'],
   terminalWakeRoutes: ['typed'],
   // A command's own screen says in its last line, perhaps above a border, how it closes.
   terminalDialogPattern: /Do you trust the files|❯ \d\. |\besc (close|cancel)\b.*[─\s]*(?![^])/,

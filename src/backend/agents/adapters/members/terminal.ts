@@ -65,8 +65,8 @@ export interface TerminalMembers {
   terminalDialogPattern?: RegExp
   /** Matches the screen once the program takes input. For one that falls silent while it is still starting. */
   terminalReadyPattern?: RegExp
-  /** The first press of the interrupt key only makes the program ask for another one. */
-  terminalInterruptsAtSecondKey?: boolean
+  /** The keys that stop a turn, pressed one after the other. Without it, one Escape. */
+  terminalInterruptKeys?: readonly string[]
   /** The program draws its status line only once it takes input. */
   terminalStatusLineTellsReady?: boolean
   /**

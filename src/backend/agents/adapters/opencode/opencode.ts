@@ -106,7 +106,7 @@ export function createOpenCodeAdapter(host: AdapterHost): AgentAdapter {
     terminalResumeIgnoresPrompt: true,
     // The lower edge of its input box.
     terminalReadyPattern: /╹▀| commands/,
-    terminalInterruptsAtSecondKey: true,
+    terminalInterruptKeys: ['\x1b', '\x1b'],
     terminalWakeRoutes: ['typed'],
     terminalDialogPattern: /Allow once\s+Allow always\s+Reject|Update Available/,
     terminalResumeArgs: (sessionId) => ['--session', sessionId],

@@ -101,18 +101,19 @@ export async function submitTerminalInput(session: TerminalSession): Promise<boo
 
 export async function interruptTurn(session: TerminalSession): Promise<void> {
   const { run, services, adapter } = session
-  // At rest the same key opens menus.
+  const [first = escapeKey, ...others] = adapter.terminalInterruptKeys ?? []
+  // At rest the same keys open menus, or end the program.
   const mayInterrupt = () => session.takesInput && session.state === 'running'
-  const press = () => {
-    writeOwnInput(session, escapeKey)
+  const press = (key: string) => {
+    writeOwnInput(session, key)
     armInterruptGrace(session)
     return sleep(services.times.afterInterruptMs)
   }
   if (!mayInterrupt()) return
-  const pressed = press()
+  const pressed = press(first)
   const finish = async () => {
     await pressed
-    if (adapter.terminalInterruptsAtSecondKey && mayInterrupt()) await press()
+    for (const key of others) if (mayInterrupt()) await press(key)
   }
   await (run.inputQueue.isOpen ? run.inputQueue.enqueue(finish) : finish())
 }
