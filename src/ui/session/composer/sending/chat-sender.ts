@@ -18,9 +18,15 @@ import { uploadPromptAttachments, type UploadedAttachments } from '../attachment
 import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 import { mergeAttachments, mergeIntoDraft } from '../drafts/merge-drafts.ts'
 import type { DraftContent, PromptDraft } from '../drafts/session-drafts.ts'
-import { toast, type ToastContext } from '#ui/components/toasts/toast.tsx'
+import { toast, type ToastContext, type ToastOptions } from '#ui/components/toasts/toast.tsx'
 import { classifyFailedSend, keepWrittenSince, mayInterruptWith, retryOnce, withoutSent } from './send-rules.ts'
-import { promptFingerprint, type PromptContent, type SentPrompts } from './sent-prompts.ts'
+import {
+  isPromptInStream,
+  promptFingerprint,
+  type PromptContent,
+  type SentPrompt,
+  type SentPrompts,
+} from './sent-prompts.ts'
 
 /** `after-turn`: the agent gets the prompt when its turn is over, and not as soon as it can take it. */
 export type PromptDelivery = 'after-turn'
@@ -90,6 +96,8 @@ export interface ChatSenderContext {
   /** Resolves once the back end has the draft's text. */
   flushDraft: (text: string) => Promise<void>
   readStream: () => SessionStreamState | undefined
+  /** Asks the back end for what the stream lacks. */
+  refreshStream: () => Promise<SessionStreamState>
   /** As the view stands now. */
   view: () => ChatSendingOptions
 }
@@ -189,6 +197,8 @@ export class ChatSender {
     const { text, written, prompt, reviewItemIds, learning } = content
     const epoch = readStream()?.epoch ?? null
     const promptId = sent.resolvePromptId(session.id, epoch, content)
+    const repeated = sent.find(promptId) ? [] : this.#restoredInDraft()
+    if (repeated.length > 0 && !(await this.#haveNotArrived(repeated, route))) return
 
     reviewComments.hold(reviewItemIds)
     let { attachments } = content
@@ -231,6 +241,26 @@ export class ChatSender {
     draft.write(withoutSent(draft.read(), written, attachments))
   }
 
+  /** What came back into the composer and stands there still, maybe with more. */
+  #restoredInDraft(): SentPrompt[] {
+    const { draft, sent, view } = this.#context
+    const { id } = view().session
+    const now = draft.read()
+    return sent.list().filter((prompt) => prompt.isRestored && prompt.sessionId === id && isWithin(now, prompt))
+  }
+
+  /** The stream may be older than the loss of the connection. What has arrived leaves the composer, and the rest stays. */
+  async #haveNotArrived(prompts: readonly SentPrompt[], route: string): Promise<boolean> {
+    try {
+      const stream = await this.#context.refreshStream()
+      this.followStream(this.#context.view().session.id, stream)
+      return !prompts.some(({ promptId }) => isPromptInStream(stream, promptId))
+    } catch (err) {
+      this.#tellFailure(err, route, true)
+      return false
+    }
+  }
+
   /** Nothing when it failed; the person was told why. */
   async #upload(attachments: readonly ComposerAttachment[], skipLimit = false): Promise<UploadedAttachments | null> {
     const { client, uploader, draft, view } = this.#context
@@ -268,13 +298,16 @@ export class ChatSender {
       this.#learnings.get(prompt.promptId)?.accept()
       this.#learnings.delete(prompt.promptId)
       // It arrived after all. Left in the composer, it would be sent twice.
-      if (prompt.isRestored && isSameDraft(draft.read(), prompt)) draft.clear()
+      const now = draft.read()
+      if (prompt.isRestored && isWithin(now, prompt)) {
+        draft.write(withoutSent(now, prompt.text.trim(), prompt.attachments))
+      }
     }
   }
 
   handleSendFailure(error: unknown, content: PromptContent, promptId: string, route: string): void {
     const { sent, readStream, view } = this.#context
-    const { session, describeFailure, toastContext, reviewComments = noComments } = view()
+    const { reviewComments = noComments } = view()
     const stream = readStream()
     const outcome = classifyFailedSend(error, stream, promptId)
     if (outcome === 'landed') return this.#confirm(promptId)
@@ -285,14 +318,18 @@ export class ChatSender {
     const isRestored = this.#restoreIfFree(promptId, content)
     const { text } = content
     const restoring = { label: translate('chat.sendFailed.restoreAction'), onClick: () => this.restorePrompt(promptId) }
+    const offer = { actions: [restoring], showCopy: text !== '', copyPayload: text }
+    this.#tellFailure(error, route, isRestored, isRestored ? {} : offer)
+  }
+
+  #tellFailure(error: unknown, route: string, isInComposer: boolean, offer: Partial<ToastOptions> = {}): void {
+    const { session, describeFailure, toastContext } = this.#context.view()
     toast.error({
       id: `send-failed:${session.id}:${route}`,
       title: translate('chat.sendFailed.title'),
-      message: describeFailure(error, isRestored),
+      message: describeFailure(error, isInComposer),
       ...(toastContext && { context: toastContext }),
-      ...(isRestored
-        ? { duration: restoredToastMs, showCopy: false }
-        : { actions: [restoring], showCopy: text !== '', copyPayload: text }),
+      ...(isInComposer ? { duration: restoredToastMs, showCopy: false } : offer),
     })
   }
 
@@ -439,6 +476,15 @@ function tellTakingBackFailed(err: unknown): void {
 const isSameDraft = ({ text, attachments }: DraftContent, other: PromptContent) =>
   promptFingerprint({ text: text.trim(), attachments, reviewItemIds: [] }) ===
   promptFingerprint({ ...other, text: other.text.trim(), reviewItemIds: [] })
+
+/** Whether a draft begins with a prompt's words, or has the files of one without words. */
+function isWithin({ text, attachments }: DraftContent, sent: PromptContent): boolean {
+  const words = sent.text.trim()
+  if (words === '') return attachments.some(({ id }) => sent.attachments.some((attachment) => attachment.id === id))
+  const now = text.trim()
+  // Not in the middle of a word.
+  return now.startsWith(words) && !/^[\p{L}\p{N}]/u.test(now.slice(words.length))
+}
 
 /** Takes in what an upload reports of the attachments that are still there. */
 export function updateAttachments(draft: PromptDraft, updated: readonly ComposerAttachment[]): void {

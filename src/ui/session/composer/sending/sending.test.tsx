@@ -6,7 +6,7 @@ import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { ComposerDraft } from '#common/session/session-requests.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
-import { prompt } from '#ui/session/transcript/stream/testing/test-updates.ts'
+import { numbered, prompt } from '#ui/session/transcript/stream/testing/test-updates.ts'
 import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { ComposerAttachment } from '../attachments/composer-attachment.ts'
@@ -92,6 +92,40 @@ test.each([
   await pageAtRest()
   expect(textOf(chat)).toBe('')
   expect(page.getByText('(restored)').elements()).toHaveLength(isEarly ? 0 : 1)
+})
+
+/** The connection is lost during a send, and the person adds to the prompt that came back. */
+async function addToRestored(agent: Partial<BackendClient['agent']> = {}) {
+  const chat = await renderChat({ agent })
+  chat.sendPrompt.mockRejectedValueOnce(new ConnectionLostError())
+  await userEvent.keyboard('Deploy{Enter}')
+  await expect.poll(() => textOf(chat)).toBe('Deploy')
+  await userEvent.keyboard('{Control>}{End}{/Control} and test')
+  return { chat, arrived: prompt('Deploy', { promptId: idOf(chat, 0) }) }
+}
+
+test('only what was added to a prompt stays when that arrived after all', async () => {
+  const { chat, arrived } = await addToRestored()
+  chat.push(arrived)
+  expect(textOf(chat)).toBe('and test')
+})
+
+test('what was added is not sent before the page knows whether the rest arrived', async () => {
+  const getSessionHistory = vi.fn<BackendClient['agent']['getSessionHistory']>()
+  getSessionHistory.mockResolvedValue({ epoch: 'log', lastSeq: 0, updates: [] })
+  const { chat, arrived } = await addToRestored({ getSessionHistory })
+  getSessionHistory.mockClear().mockRejectedValueOnce(new ConnectionLostError())
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => getSessionHistory.mock.calls.length).toBe(1)
+  await pageAtRest()
+  expect(textOf(chat)).toBe('Deploy and test')
+
+  getSessionHistory.mockResolvedValue({ epoch: 'log', lastSeq: 1, updates: numbered([arrived]) })
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => textOf(chat)).toBe('and test')
+  expect(chat.sendPrompt).toHaveBeenCalledOnce()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => chat.sendPrompt.mock.lastCall?.[0].prompt).toBe('and test')
 })
 
 test('a failed prompt and what was typed meanwhile both stay', async () => {

@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { useEffect, useMemo, useSyncExternalStore } from 'react'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { UserEntry } from '#ui/session/transcript/stream/entries.ts'
-import { cachedStream, streamApplied } from '#ui/session/transcript/stream/history/live-stream.ts'
+import { cachedStream, sessionStreamQuery, streamApplied } from '#ui/session/transcript/stream/history/live-stream.ts'
 import { useFileAccess } from '../attachments/file-access.ts'
 import { createAttachmentUploader, type AttachmentUploader } from '../attachments/uploader.ts'
 import { useSessionDraftPersistence } from '../drafts/draft-sync.ts'
@@ -52,10 +52,12 @@ export function useChatSending(options: ChatSendingOptions): ChatSending {
   const { sender, edits, uploader } = useMemo(() => {
     const uploader = createAttachmentUploader(client, access)
     const readStream = () => cachedStream({ queryClient, sessionId })
+    const refreshStream = () =>
+      queryClient.fetchQuery({ ...sessionStreamQuery({ queryClient, agent: client.agent, sessionId }), staleTime: 0 })
     const shared = { client, view: () => view.current }
     return {
       uploader,
-      sender: new ChatSender({ ...shared, draft, sent: sentPrompts, uploader, flushDraft, readStream }),
+      sender: new ChatSender({ ...shared, draft, sent: sentPrompts, uploader, flushDraft, readStream, refreshStream }),
       edits: new PromptEdits({ ...shared, drafts: sessionDrafts, readEpoch: () => readStream()?.epoch ?? null }),
     }
   }, [client, queryClient, access, sessionId, draft, flushDraft, view])
