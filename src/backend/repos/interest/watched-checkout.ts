@@ -91,7 +91,6 @@ export class WatchedCheckout {
         return 'unfollowable'
       }
       await lib.open(path).catch((err: unknown) => logger.debug('could not register checkout with core', { path, err }))
-      await this.refreshRefs()
       if (this.closed) return undefined
 
       this.#handle = lib.watchService.watch(path, gitDir)
@@ -102,7 +101,9 @@ export class WatchedCheckout {
         const hasMoved = typeof this.branch === 'string' && refs.has(headsPrefix + this.branch)
         this.#onRepositoryChanged(changeKindsToScopes(hasMoved ? [...changes, ...ownBranchChanges] : changes))
       })
-      this.want(this.#wish)
+      // Only now: measuring the branch may take long, and nobody may miss what happens meanwhile.
+      await this.refreshRefs()
+      if (!this.closed) this.want(this.#wish)
       return undefined
     } catch (err) {
       return giveUp('attaching it threw', err)
