@@ -68,6 +68,8 @@ test('a mark in the plan leads back to its comment, and a refused request keeps 
   await expect.element(pane.getByRole('list', { name: 'Comments' })).toHaveTextContent('Which total?')
   await send.click()
   await expect.element(pane).not.toBeInTheDocument()
+  // It may have arrived all the same.
+  expect(sendPrompt.mock.calls[1]![3]).toBe(sendPrompt.mock.calls[0]![3])
   expect(sendPrompt.mock.calls[1]![1]).toBe(
     [
       "I've reviewed the plan and am requesting these changes.",

@@ -41,7 +41,7 @@ export function PlanPane({ session, plan, onClose }: PlanPaneProps) {
   const { awaitsReview, requestChanges } = useRequestPlanChanges(sessionId)
   const request = formatPlanChangeRequest(presented, shown, comments, { awaitsReview })
   const send = useMutation({
-    mutationFn: requestChanges,
+    mutationFn: (prompt: string) => requestChanges(prompt, notes),
     onSuccess() {
       writePlanNotes(sessionId, undefined)
       toast.success({ title: t('planReview.sent') })

@@ -2,7 +2,8 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { PermissionRequestEntry } from '#ui/session/transcript/stream/entries.ts'
 import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
 import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
-import { useSendPrompt } from '#ui/session/view/actions/prompts.ts'
+import { useFormPromptIds, useSendPrompt } from '#ui/session/view/actions/prompts.ts'
+import type { PlanNotes } from './plan-notes.ts'
 
 /** What the agent asks for its latest plan: whether it may go on with it. */
 function findOpenReview({ messages, plans }: SessionStreamState): PermissionRequestEntry | null {
@@ -19,15 +20,18 @@ export function useRequestPlanChanges(sessionId: string) {
   const { agent } = useBackendClient()
   const { data: review = null } = useSessionStream(sessionId, findOpenReview, { enabled: false })
   const { mutateAsync: sendPrompt } = useSendPrompt()
+  const promptIds = useFormPromptIds()
   return {
     awaitsReview: review !== null,
-    requestChanges: async (prompt: string): Promise<void> => {
+    /** The prompt's closing words may be others the second time, but not what the person has to say. */
+    requestChanges: async (prompt: string, notes: PlanNotes): Promise<void> => {
       const rejection = review?.options.find(({ kind }) => kind.startsWith('reject'))
       if (review && rejection) {
         const { requestId } = review
         await agent.answerRequest(sessionId, requestId, { kind: 'permission', optionId: rejection.optionId })
       }
-      await sendPrompt({ sessionId, prompt, promptId: crypto.randomUUID() })
+      await sendPrompt({ sessionId, prompt, promptId: promptIds.idOf(JSON.stringify(notes)) })
+      promptIds.forget()
     },
   }
 }

@@ -7,6 +7,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import '#ui/shell/theme/base.css'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { receiveSessionStreamFrame } from '#ui/session/transcript/stream/receive-frame.ts'
 import { numbered } from '#ui/session/transcript/stream/testing/test-updates.ts'
 import type { TaskScope } from './external/move-conversation.ts'
@@ -137,6 +138,7 @@ test('the pane of a subagent shows its task, stops it, and gives the focus back'
 
 test('what a person writes to a subagent waits for its agent, and is told of when nobody got it', async () => {
   const sendToSubagent = vi.fn<BackendClient['agent']['sendToSubagent']>().mockResolvedValue()
+  sendToSubagent.mockRejectedValueOnce(new ConnectionLostError())
   const session = sessionOf({ state: 'running' })
   const { queryClient } = await renderView({
     session,
@@ -152,9 +154,12 @@ test('what a person writes to a subagent waits for its agent, and is told of whe
   const pane = page.getByRole('complementary', { name: 'Read the cart' })
   await userEvent.fill(pane.getByRole('textbox', { name: 'Write to this subagent' }), 'Only the wheels')
   await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('did not answer')).toBeVisible()
+  await userEvent.keyboard('{Enter}')
   await expect.element(pane.getByRole('textbox')).toHaveValue('')
   const [, , , text, promptId] = sendToSubagent.mock.calls[0]!
-  expect(sendToSubagent).toHaveBeenCalledExactlyOnceWith(session.id, 'sub', 'Read the cart', text, promptId)
+  const once = [session.id, 'sub', 'Read the cart', text, promptId]
+  expect(sendToSubagent.mock.calls).toEqual([once, once])
 
   const push = (seq: number, update: SessionUpdate) =>
     receiveSessionStreamFrame(queryClient, { sessionId: session.id, epoch: 'log', ...numbered([update], seq)[0]! })

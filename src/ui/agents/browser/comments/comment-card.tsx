@@ -4,7 +4,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useSendPrompt } from '#ui/session/view/actions/prompts.ts'
+import { useFormPromptIds, useSendPrompt } from '#ui/session/view/actions/prompts.ts'
 import { writeBrowserComment, type BrowserComment } from '../tabs.ts'
 import { formatBrowserCommentPrompt } from './browser-comment.ts'
 import styles from '../pane/browser-pane.module.css'
@@ -25,12 +25,14 @@ export function CommentCard({ sessionId, comment }: { sessionId: string; comment
   const t = useTranslation()
   const { agent } = useBackendClient()
   const { mutateAsync: sendPrompt } = useSendPrompt()
+  const promptIds = useFormPromptIds()
   const { element, box, picture, text } = comment
   const send = useMutation({
     async mutationFn() {
       const path = picture && (await storePicture(agent, sessionId, picture))
       const prompt = formatBrowserCommentPrompt(element, text, path)
-      await sendPrompt({ sessionId, prompt, promptId: crypto.randomUUID() })
+      await sendPrompt({ sessionId, prompt, promptId: promptIds.idOf(JSON.stringify(comment)) })
+      promptIds.forget()
     },
     onSuccess: () => writeBrowserComment(sessionId, null),
     onError: ({ message }) => toast.error({ title: t('browser.comment.failed'), message }),

@@ -8,8 +8,8 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { createId } from '#ui/session/composer/attachments/composer-attachment.ts'
 import type { QueuedPrompt } from '#ui/session/transcript/stream/stream-state.ts'
+import { useFormPromptIds } from '../actions/prompts.ts'
 import { useSendToSubagent } from '../actions/turns.ts'
 import styles from './subagent-pane.module.css'
 
@@ -35,6 +35,7 @@ export function SubagentMessages({
   const { data: agents } = useQuery(agentsQuery(useBackendClient()))
   const [text, setText] = useState('')
   const { data: lastId, isPending, mutate } = useSendToSubagent()
+  const promptIds = useFormPromptIds()
   const isForThis = (origin: SessionOrigin | undefined) =>
     origin?.kind === 'subagent' && origin.action === 'message' && origin.toolCallId === toolCallId
   const waiting = queuedPrompts.filter(({ origin }) => isForThis(origin))
@@ -46,8 +47,13 @@ export function SubagentMessages({
     event.preventDefault()
     const prompt = text.trim()
     if (prompt === '' || isPending) return
-    const message = { sessionId: session.id, toolCallId, name, prompt, promptId: createId() }
-    mutate(message, { onSuccess: () => setText('') })
+    const message = { sessionId: session.id, toolCallId, name, prompt, promptId: promptIds.idOf(prompt) }
+    mutate(message, {
+      onSuccess() {
+        promptIds.forget()
+        setText('')
+      },
+    })
   }
   return (
     <footer className={styles.messages}>

@@ -215,7 +215,7 @@ test('holding and releasing nothing new keeps the same set', () => {
 })
 
 describe('a reply whose answer was lost', () => {
-  const input = { taskId: 't', itemId: 'c1', sessionId: 's', body: 'Done?' }
+  const input = { taskId: 't', itemId: 'c1', sessionId: 's', body: 'Done?', promptId: 'p' }
   const send = (error: Error, isStored: boolean) => {
     let sent: ReviewReplyInput | undefined
     const client = {

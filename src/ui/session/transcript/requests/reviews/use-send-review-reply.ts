@@ -5,6 +5,7 @@ import { useBackendClient, type BackendClient } from '#ui/foundation/client/back
 import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { useFormPromptIds } from '#ui/session/view/actions/prompts.ts'
 import { reviewItemsQuery } from './review-items.ts'
 
 export type SendReviewReply = (reply: Omit<ReviewReplyInput, 'promptId'>) => Promise<boolean>
@@ -13,22 +14,30 @@ export type SendReviewReply = (reply: Omit<ReviewReplyInput, 'promptId'>) => Pro
 export function useSendReviewReply(): SendReviewReply {
   const client = useBackendClient()
   const queryClient = useQueryClient()
-  return useCallback((reply) => sendReviewReply({ client, queryClient }, reply), [client, queryClient])
+  const promptIds = useFormPromptIds()
+  return useCallback(
+    async (reply) => {
+      const promptId = promptIds.idOf(JSON.stringify([reply.itemId, reply.sessionId, reply.body]))
+      const isSent = await sendReviewReply({ client, queryClient }, { ...reply, promptId })
+      if (isSent) promptIds.forget()
+      return isSent
+    },
+    [client, queryClient, promptIds],
+  )
 }
 
 export async function sendReviewReply(
   { client, queryClient }: { client: Pick<BackendClient, 'agent' | 'app'>; queryClient: QueryClient },
-  reply: Omit<ReviewReplyInput, 'promptId'>,
+  reply: ReviewReplyInput,
 ): Promise<boolean> {
-  const promptId = crypto.randomUUID()
   /** The answer was lost, and the reply may have arrived all the same. */
   const hasArrived = async () => {
     const items = await queryClient.fetchQuery({ ...reviewItemsQuery(client, reply.taskId), staleTime: 0 })
     const replies = items.find(({ id }) => id === reply.itemId)?.replies ?? []
-    return replies.some((each) => each.promptId === promptId)
+    return replies.some((each) => each.promptId === reply.promptId)
   }
   try {
-    await client.agent.sendReviewReply({ ...reply, promptId })
+    await client.agent.sendReviewReply(reply)
     return true
   } catch (error) {
     if (!isDefiniteRefusal(error) && (await hasArrived().catch(() => false))) return true
