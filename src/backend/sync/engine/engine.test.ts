@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createSyncGitPort } from '#backend/repos/facade/sync-ports.ts'
@@ -9,7 +9,7 @@ import { createRepository } from '#test/kit/repositories.ts'
 import { applyUndoManifest } from './apply-undo-manifest.ts'
 import { parseConflictRegions } from './conflict-regions.ts'
 import type { ConflictAnswer, ConflictHandler } from './conflict-rounds.ts'
-import { updateRefGuarded } from './git-port.ts'
+import { refreshCheckout, updateRefGuarded } from './git-port.ts'
 import { createIsolation } from './isolation.ts'
 import { detectLandedPrefix } from './landed-prefix.ts'
 import { removeSyncWorktree } from './scratch-worktree.ts'
@@ -72,6 +72,27 @@ test('a backup holds untracked files of any name, and leaves index and working t
     'a\nfile\nfolder\nfolder/inside\né *.txt',
   )
   expect(await repository.git('stash', 'list')).toBe('')
+})
+
+test.each([
+  { name: 'a folder', base: 'place/file', next: 'place' },
+  { name: 'a file', base: 'place', next: 'place/file' },
+])('what is staged is not overwritten where the place of $name is taken', async ({ base, next }) => {
+  const { repository, port, sha } = await openRepository()
+  const from = await repository.commit({ [base]: 'before\n' })
+  rmSync(join(repository.path, 'place'), { recursive: true })
+  const to = await repository.commit({ [next]: 'after\n' })
+  await repository.git('reset', '--quiet', '--hard', from)
+  for (const path of [base, next]) {
+    rmSync(join(repository.path, 'place'), { recursive: true })
+    writeFiles(repository.path, { [path]: 'mine\n' })
+    await repository.git('add', '--all')
+    await expect(refreshCheckout(port, from, to)).rejects.toThrow('would be overwritten')
+    expect(readFileSync(join(repository.path, path), 'utf8')).toBe('mine\n')
+  }
+  await repository.git('reset', '--quiet', '--hard')
+  await refreshCheckout(port, from, to)
+  expect([await repository.git('write-tree'), await sha('HEAD')]).toEqual([await sha(`${to}^{tree}`), from])
 })
 
 test('an isolated sync publishes to no ref that somebody uses, and removes no worktree but its own', async () => {

@@ -128,11 +128,11 @@ export async function refreshCheckout(
   toSha: string,
   { isTrial = false, signal }: RefreshOptions = {},
 ): Promise<void> {
-  const added = splitNul(
-    await port.exec(['diff-tree', '-r', '-z', '--no-renames', '--name-only', '--diff-filter=A', fromSha, toSha], {
-      signal,
-    }),
-  )
+  const listChanges = async (filter: 'A' | 'D') => {
+    const list = ['diff-tree', '-r', '-z', '--no-renames', '--name-only', `--diff-filter=${filter}`]
+    return splitNul(await port.exec([...list, fromSha, toSha], { signal }))
+  }
+  const [added, deleted] = [await listChanges('A'), await listChanges('D')]
   // Git itself would overwrite an ignored file, such as one with local settings.
   for (const paths of pathspecBatches([...added, ...(await findFilesAbove(port, added, { signal }))])) {
     const [inTheWay] = splitNul(await port.exec(['ls-files', '--others', '-z', '--', ...paths], { signal }))
@@ -142,7 +142,25 @@ export async function refreshCheckout(
   await port.exec(['update-index', '-q', '--refresh'], { signal }).catch((err: unknown) => {
     if (isCancellation(err)) throw err
   })
+  // It would also overwrite what is staged where a file takes the place of a folder, or a folder that of a file.
+  for (const paths of pathspecBatches(findSwapped(added, deleted))) {
+    const [changed] = splitNul(
+      await port.exec(['diff-index', '--name-only', '-z', fromSha, '--', ...paths], { signal }),
+    )
+    if (changed !== undefined) throw new Error(`The local changes of '${changed}' would be overwritten`)
+  }
   await port.exec(['read-tree', ...(isTrial ? ['--dry-run'] : []), '-m', '-u', fromSha, toSha], { signal })
+}
+
+/** Files that come where a folder goes, or go where one comes, and the files of that folder. */
+function findSwapped(added: readonly string[], deleted: readonly string[]): string[] {
+  const find = (files: ReadonlySet<string>, others: readonly string[]) =>
+    others.flatMap((path) => {
+      for (let folder = posix.dirname(path); folder !== '.'; folder = posix.dirname(folder))
+        if (files.has(folder)) return [folder, path]
+      return []
+    })
+  return [...new Set([...find(new Set(added), deleted), ...find(new Set(deleted), added)])]
 }
 
 /** Files where new ones need a folder. */
