@@ -45,6 +45,8 @@ export function startSessionStreamSubscriptions(
     const end = receiving.get(sessionId)
     receiving.delete(sessionId)
     forgetSessionReads(sessionId)
+    // They grow by the same frames.
+    void queryClient.invalidateQueries({ queryKey: queryKeys.subagentPanels(sessionId), refetchType: 'none' })
     const queryKey = queryKeys.sessionStream(sessionId)
     if (cache.find({ queryKey })) {
       staleOnReturn.add(sessionId)

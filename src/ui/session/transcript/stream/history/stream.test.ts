@@ -7,13 +7,14 @@ import { wireSessionStreamEvents } from '#ui/foundation/events/session-streams.t
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { sessionStreams } from '../session-streams.ts'
 import { shownRows } from '../shown-rows.ts'
-import type { SessionStreamState } from '../stream-state.ts'
+import type { SessionStreamState, SubagentPanelData } from '../stream-state.ts'
 import { startSessionStreamSubscriptions } from '../subscriptions.ts'
 import { createTestLog, frameOf } from '../testing/test-backend.ts'
 import { call, end, inside, news, numbered, outline, prompt, say, think } from '../testing/test-updates.ts'
 import { loadEarlierSessionHistory } from './earlier-pages.ts'
 import { foldHistoryPage } from './fold-history.ts'
 import { cachedStream, sessionStreamQuery } from './live-stream.ts'
+import { fetchSubagentPanel } from './subagent-panels.ts'
 
 /** A page that shows the session of the log, with all that reaches it from the back end. */
 function openPage(log: ReturnType<typeof createTestLog>) {
@@ -269,6 +270,28 @@ describe('subscriptions', () => {
 
     const other = openPage(createTestLog())
     expect([page.subscribed, other.subscribed]).toEqual([[], []])
+  })
+
+  test('the panel of a subagent shows what happened while its session was released', async () => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    const step = (words: string) => say(words, 's', inside('sub'))
+    const log = createTestLog([prompt('Hi'), call('sub'), step('One')])
+    const { queryClient, reader } = log
+    const page = openPage(log)
+    const queryKey = queryKeys.subagentPanel('session', 'sub')
+    const panel = { queryKey, queryFn: () => fetchSubagentPanel(reader, 'sub'), staleTime: Infinity }
+    const show = () => [page.show(), new QueryObserver(queryClient, panel).subscribe(() => {})]
+    const hidden = show()
+    await page.stream()
+    for (const hide of hidden) hide()
+    await vi.advanceTimersByTimeAsync(60_000)
+    log.append(step(' two'))
+    show()
+    await page.stream()
+    expect(outline(queryClient.getQueryData<SubagentPanelData>(queryKey)!.stream.messages)).toContain(
+      'sub/agent: One two',
+    )
   })
 
   test('a session that leaves the list is forgotten once nobody looks at it', async () => {
