@@ -5,6 +5,7 @@ import { PausedOperationContinueError } from '#backend/git/errors/paused-operati
 import type { OperationResult } from '#backend/git/providers/operations/types.ts'
 import { shortRefName } from '#backend/git/records/ref-names.ts'
 import { branchRevision } from '../facade/branch-revision.ts'
+import { assertSparesHiddenEdits } from '../facade/hidden-edits.ts'
 import { toConflictedFile } from '../facade/records.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
@@ -37,9 +38,11 @@ export function createMergeOperations({
 
   return {
     merge: repositoryOperation(lib, (repo, branch: string, caller: GitCaller) =>
-      signing.withSigningGuard(repo, 'merge', caller, async () =>
-        toOutcome(await repo.operations.merge(await branchRevision(repo, branch), {}, await running())),
-      ),
+      signing.withSigningGuard(repo, 'merge', caller, async () => {
+        const revision = await branchRevision(repo, branch)
+        await assertSparesHiddenEdits(lib, repo, revision)
+        return toOutcome(await repo.operations.merge(revision, {}, await running()))
+      }),
     ),
 
     rebase: repositoryOperation(lib, (repo, upstream: string, caller: GitCaller) =>

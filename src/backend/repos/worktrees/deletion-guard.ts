@@ -9,6 +9,7 @@ import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import { countUnlandedOnTarget } from '../facade/landed-count.ts'
+import { listHiddenEdits } from '../facade/hidden-edits.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -108,25 +109,6 @@ export async function readWorkAtStake(
   if (!status || !hidden || !submodules) return unreadable
   const uncommitted = new Set([...status.files.map((file) => file.path), ...hidden, ...submodules])
   return { uncommittedFiles: uncommitted.size, unpushed }
-}
-
-/**
- * Edits to files marked `assume-unchanged` or `skip-worktree` show in no status. An index without the marks shows them. A
- * sparse checkout marks the files that it leaves out, so one that is missing is no edit.
- */
-async function listHiddenEdits(lib: GitLibrary, { path, staging }: RepositoryHandle): Promise<string[] | undefined> {
-  try {
-    const { stdout } = await runGit(lib, path, ['ls-files', '-v', '--stage', '-z'])
-    const marked = stdout.match(/(?<=(?:^|\0)[a-zS] )[^\0]+\0/g)
-    if (!marked) return []
-    await using index = await staging.createTemporaryIndex('empty')
-    const { env } = index
-    await runGit(lib, path, ['update-index', '-z', '--index-info'], { env, stdin: marked.join('') })
-    const edits = await runGit(lib, path, ['diff', '--name-only', '--diff-filter=d', '--no-renames', '-z'], { env })
-    return edits.stdout.split('\0').filter(Boolean)
-  } catch (err) {
-    return degradeTo(undefined, 'listHiddenEdits')(err)
-  }
 }
 
 const nameSubmoduleAtRisk = [

@@ -314,6 +314,18 @@ test('an edited file outside of a sparse checkout gets its committed text back',
   expect([readFileSync(join(path, 'out/b'), 'utf8'), existsSync(join(path, 'out/c'))]).toEqual(['base', false])
 })
 
+test('a merge that is refused keeps the edits that git was told to overlook', async () => {
+  const { git, repository, path } = await openGitPage({ settings: 'base', other: 'base' })
+  await repository.addBranch('elsewhere', { other: 'theirs' })
+  await repository.addBranch('topic', { settings: 'theirs' })
+  await repository.commit({ own: '' })
+  await repository.git('update-index', '--assume-unchanged', 'settings')
+  writeFiles(path, { settings: 'mine' })
+  await expect(git.merge(path, 'topic')).rejects.toThrow('some local changes would be overwritten')
+  expect(await git.merge(path, 'elsewhere')).toEqual({ conflicted: false })
+  expect(readFileSync(join(path, 'settings'), 'utf8')).toBe('mine')
+})
+
 test('a submodule keeps its changes, and says so when they alone are to be discarded', async () => {
   const { git, repository, path } = await openGitPage()
   await repository.git('clone', '--quiet', path, 'library')
