@@ -143,10 +143,9 @@ export async function refreshCheckout(
     if (isCancellation(err)) throw err
   })
   // It would also overwrite what is staged where a file takes the place of a folder, or a folder that of a file.
+  const listEdited = ['diff-index', '--name-only', '--diff-filter=d', '-z', fromSha, '--']
   for (const paths of pathspecBatches(findSwapped(added, deleted))) {
-    const [changed] = splitNul(
-      await port.exec(['diff-index', '--name-only', '-z', fromSha, '--', ...paths], { signal }),
-    )
+    const [changed] = splitNul(await port.exec([...listEdited, ...paths], { signal }))
     if (changed !== undefined) throw new Error(`The local changes of '${changed}' would be overwritten`)
   }
   await port.exec(['read-tree', ...(isTrial ? ['--dry-run'] : []), '-m', '-u', fromSha, toSha], { signal })
