@@ -40,7 +40,7 @@ export function createMergeOperations({
     merge: repositoryOperation(lib, (repo, branch: string, caller: GitCaller) =>
       signing.withSigningGuard(repo, 'merge', caller, async () => {
         const revision = await branchRevision(repo, branch)
-        await assertSparesHiddenEdits(lib, repo, revision)
+        await assertSparesHiddenEdits(lib, repo, async () => revision)
         return toOutcome(await repo.operations.merge(revision, {}, await running()))
       }),
     ),

@@ -2,7 +2,9 @@ import type { FetchIntent, PublishTarget, RepoFetchOutcome } from '#common/git/n
 import { errorMessage } from '#common/text/error-message.ts'
 import { FetchError } from '#backend/git/errors/network-errors.ts'
 import { MergeError } from '#backend/git/errors/commit-errors.ts'
+import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { getDefaultBranch, type DefaultBranchOptions } from '../facade/default-branch.ts'
+import { assertSparesHiddenEdits } from '../facade/hidden-edits.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { prepareSyncPushLease, type PushLeaseRequest } from '../network/push-lease.ts'
 import { createPush, findPublishTarget } from '../network/push.ts'
@@ -68,6 +70,11 @@ export function createRemoteOperations({
 
     pull: repositoryOperation(lib, async (repo, caller: GitCaller): Promise<void> => {
       const upstream = (await repo.branches.getBranch(undefined, { force: true }))?.upstream
+      if (upstream && !upstream.missing)
+        await assertSparesHiddenEdits(lib, repo, async () => {
+          if (upstream.remote) await remoteAccess.fetch(repo, { remote: upstream.remote }, 'user')
+          return (upstream.local ? headsPrefix : remotesPrefix) + upstream.name
+        })
       const pull = () =>
         remoteAccess.withRemote(repo, upstream?.remote ?? '.', 'user', (run) => repo.operations.pull({}, run))
       // Without commits of its own the branch is fast-forwarded, and nothing is signed.

@@ -323,6 +323,10 @@ test('a merge that is refused keeps the edits that git was told to overlook', as
   writeFiles(path, { settings: 'mine' })
   await expect(git.merge(path, 'topic')).rejects.toThrow('some local changes would be overwritten')
   expect(await git.merge(path, 'elsewhere')).toEqual({ conflicted: false })
+  await repository.addRemote()
+  await repository.git('push', '--quiet', '--force', 'origin', 'topic:main')
+  await repository.git('config', 'pull.rebase', 'false')
+  await expect(git.pull(path)).rejects.toThrow('some local changes would be overwritten')
   expect(readFileSync(join(path, 'settings'), 'utf8')).toBe('mine')
 })
 
