@@ -136,20 +136,26 @@ const tellSendFailure = (err: unknown): void =>
     cause: err,
   })
 
+/** By session and words, the ids of prompts that got no answer. They may have arrived, so they keep their ids. */
+const unanswered = new Map<string, string>()
+
 /** A prompt of comments alone. Answers whether it was sent; when it wasn't, the person knows. */
 async function sendComments(
   { agent, app }: Pick<BackendClient, 'agent' | 'app'>,
   session: SessionCandidate,
   items: readonly ReviewItem[],
 ): Promise<boolean> {
-  const promptId = crypto.randomUUID()
   const { prompt, reviewItemIds } = buildReviewPrompt('', items, session.worktreePath)
+  const content = JSON.stringify([session.id, prompt])
+  const isListed = (listed: readonly ReviewItem[], id: string) =>
+    listed.some(({ sends }) => sends.some((send) => send.promptId === id))
+  const earlierId = unanswered.get(content)
+  unanswered.delete(content)
+  // What is known to have arrived is sent once more on purpose.
+  const promptId = earlierId === undefined || isListed(items, earlierId) ? crypto.randomUUID() : earlierId
   const taskId = items[0]?.taskId ?? ''
   /** The answer was lost, and the prompt may have arrived all the same. */
-  const hasArrived = async () => {
-    const stored = await app.listReviewItems(taskId)
-    return stored.some(({ sends }) => sends.some((send) => send.promptId === promptId))
-  }
+  const hasArrived = async () => isListed(await app.listReviewItems(taskId), promptId)
   // What waits for another session's prompt would not count as sent.
   const elsewhere = items.filter(({ delivery }) => delivery.state === 'attached' && delivery.sessionId !== session.id)
   const release = holdWorkUnderWay()
@@ -164,7 +170,10 @@ async function sendComments(
     await agent.sendPrompt(session.id, prompt, undefined, promptId, reviewItemIds)
     return true
   } catch (err) {
-    if (!isDefiniteRefusal(err) && (await hasArrived().catch(() => false))) return true
+    if (!isDefiniteRefusal(err)) {
+      if (await hasArrived().catch(() => false)) return true
+      unanswered.set(content, promptId)
+    }
     tellSendFailure(err)
     return false
   } finally {

@@ -1,7 +1,10 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { NoteResource } from '#common/tasks/task-resources.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { sessionOf } from '#ui/session/view/testing/test-view.tsx'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import type { Note } from '#ui/tasks/resources/notes/note-edits.ts'
 import { requestNoteComment } from '#ui/tasks/resources/notes/note-reveal.ts'
@@ -39,21 +42,38 @@ const answered: ReviewItem = {
   updatedAt: 6,
 }
 
-test("a resolved comment on a note's first line is hidden until somebody is led to it", async () => {
+const openNote = (comment: ReviewItem, agent: object = {}) => {
   const pending = () => new Promise<never>(() => {})
-  await openTestWindow({
+  return openTestWindow({
     pages: { dashboard: () => <NoteView taskId="t" resource={{ ...note, kind: 'note' } as unknown as NoteResource} /> },
     client: {
       app: {
         getTaskContext: async () => ({ items: [note as unknown as Note] }),
-        listReviewItems: async () => [answered],
+        listReviewItems: async () => [comment],
         listTaskResources: async () => [],
         getRepos: pending,
         listTasks: pending,
       } as never,
-      agent: { listSessions: async () => [], listAdapters: async () => [] } as never,
+      agent: { listSessions: async () => [], listAdapters: async () => [], ...agent } as never,
     },
   })
+}
+
+test('comments that are sent again after a lost answer reach the agent once', async () => {
+  const sendPrompt = vi.fn<BackendClient['agent']['sendPrompt']>().mockRejectedValueOnce(new ConnectionLostError())
+  const open = { ...answered, replies: [], resolvedAt: null, resolvedBySessionId: null }
+  await openNote(open, { listTaskSessions: async () => [sessionOf({ taskId: 't' })], sendPrompt })
+  await expect
+    .poll(async () => {
+      await page.getByRole('button', { name: 'Send now' }).click()
+      return sendPrompt.mock.calls.length
+    })
+    .toBe(2)
+  expect(sendPrompt.mock.calls[1]).toEqual(sendPrompt.mock.calls[0])
+})
+
+test("a resolved comment on a note's first line is hidden until somebody is led to it", async () => {
+  await openNote(answered)
   await expect.element(page.getByRole('button', { name: 'Add comment' })).toBeInTheDocument()
   expect(page.getByText('Round?').query()).toBeNull()
   requestNoteComment('n', 'c')
