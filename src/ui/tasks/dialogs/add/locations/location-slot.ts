@@ -31,7 +31,10 @@ const branchOf = (config: RepoConfig): string | null => ('branch' in config && c
 
 export function locationSlot({ item, config, resources, stagedSlots, stagedRepoIds }: SlotQuestion): SlotBinding {
   if (item.kind === 'folder') {
-    const binding = resources.find((each) => each.kind === 'folder' && each.resourceId === item.resourceId)
+    const binding = resources.find(
+      // One that was archived, or is on its way out, can be added again.
+      (each) => each.kind === 'folder' && each.resourceId === item.resourceId && each.bindingState === 'live',
+    )
     return binding?.kind === 'folder' ? { kind: 'folder', binding } : { kind: 'none' }
   }
   if (!config) return { kind: 'none' }

@@ -1,8 +1,15 @@
 import { expect, test } from 'vitest'
-import type { RepoRecord } from '#common/repositories/catalog.ts'
+import type { FsResourceRecord, RepoRecord } from '#common/repositories/catalog.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
-import { locationRows, locationSections, repoItem, suggestLocations, type LocationRow } from './location-items.ts'
+import {
+  folderItem,
+  locationRows,
+  locationSections,
+  repoItem,
+  suggestLocations,
+  type LocationRow,
+} from './location-items.ts'
 import { locationSlot } from './location-slot.ts'
 
 const item = (name: string, day = 1) => {
@@ -95,4 +102,13 @@ test.each<{ name: string; config: RepoConfig; resources?: TaskResourceRecord[]; 
 ])('$name', ({ config, resources = [], slot }) => {
   const staged = { stagedSlots: new Set(['ref:web:next']), stagedRepoIds: new Set(['web']) }
   expect(locationSlot({ item: items[0]!, config, resources, ...staged })).toMatchObject(slot)
+})
+
+test('a folder that the task has put away can be added to it again', () => {
+  const item = folderItem({ id: 'f', path: '/plans', name: 'plans' } as FsResourceRecord)
+  const kindFor = (bindingState: string) => {
+    const resources = [{ kind: 'folder', id: 'b', resourceId: 'f', bindingState } as TaskResourceRecord]
+    return locationSlot({ item, resources, stagedSlots: new Set(), stagedRepoIds: new Set() }).kind
+  }
+  expect(['live', 'archived', 'removing'].map(kindFor)).toEqual(['folder', 'none', 'none'])
 })
