@@ -16,12 +16,15 @@ export function PanelTerminal({ active, focusRequest }: { active: boolean; focus
   const t = useTranslation()
   const terminalId = usePageValue(shownTerminal)
   const { data: terminals } = useTerminals()
-  const { mutate: startTerminal, isPending, isIdle } = useStartTerminal()
+  const {
+    mutate: startTerminal,
+    isPending,
+    isIdle,
+  } = useStartTerminal((started) => shownTerminal.update(() => started))
   const terminal = terminals?.find(({ id }) => id === terminalId)
   const hasBegun = useRef(false)
 
-  const open = () =>
-    startTerminal({ taskId: null }, { onSuccess: (started) => shownTerminal.update(() => started.terminalId) })
+  const open = () => startTerminal({ taskId: null })
   const isMissing = active && terminals !== undefined && !terminal
   useEffect(() => {
     if (!isMissing || hasBegun.current) return

@@ -14,15 +14,18 @@ import { markTerminalFocusIntent } from '../parking/focus-intent.ts'
 /** Every terminal that there is. */
 export const useTerminals = () => useQuery(terminalsQuery(useBackendClient()))
 
-/** Opens a terminal. Its view takes the focus when it comes. */
-export function useStartTerminal(): UseMutationResult<{ terminalId: string }, Error, PageTerminalStart> {
+/** Opens a terminal, also when that succeeds only on another try. Its view takes the focus when it comes. */
+export function useStartTerminal(
+  onStarted: (terminalId: string) => void,
+): UseMutationResult<{ terminalId: string }, Error, PageTerminalStart> {
   const { terminal } = useBackendClient()
   const queryClient = useQueryClient()
   const mutation: ReturnType<typeof useStartTerminal> = useMutation({
     mutationFn: (request: PageTerminalStart) => terminal.start(request),
-    onSuccess({ terminalId }) {
+    async onSuccess({ terminalId }) {
       markTerminalFocusIntent(terminalId)
-      return queryClient.invalidateQueries({ queryKey: queryKeys.terminals() })
+      await queryClient.invalidateQueries({ queryKey: queryKeys.terminals() })
+      onStarted(terminalId)
     },
     onError: (error, request) => showTerminalStartFailure(error, () => mutation.mutate(request)),
   })

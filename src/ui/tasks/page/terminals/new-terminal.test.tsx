@@ -47,39 +47,43 @@ test('keys that are meant for a new terminal open no second one', async () => {
   await vi.waitFor(() => expect(start).toHaveBeenCalledTimes(2))
 })
 
-test('a command of a repository that is not trusted runs once the person trusts it', async () => {
-  const refusal = new CodedError('REPO_UNTRUSTED', 'No trust', { data: { locations: [{ kind: 'repo', id: 'r' }] } })
-  const runRepoCommand = vi
-    .fn<(request: unknown) => Promise<{ terminalId: string }>>()
-    .mockRejectedValueOnce(refusal)
-    .mockResolvedValue({ terminalId: 'one' })
-  const trustLocations = vi.fn<(locations: unknown) => Promise<void>>(async () => {})
-  const onStarted = vi.fn<(terminalId: string) => void>()
-  const request = { repoId: 'r', worktreePath: '/r', commandId: 'c' }
-  function Rail() {
-    const { run } = useNewTerminal('t', undefined, onStarted)
-    return (
-      <button type="button" onClick={() => run(request)}>
-        Build
-      </button>
-    )
-  }
-  await openTestWindow({
-    pages: { dashboard: Rail },
-    client: {
-      app: {
-        listTaskResources: async () => [],
-        getRepos: async () => [],
-        listTasks: async () => [],
-        runRepoCommand,
-        trustLocations,
-      } as never,
-      terminal: { list: async () => [] } as never,
-    },
-  })
-  await page.getByRole('button', { name: 'Build' }).click()
-  await page.getByRole('button', { name: 'Trust and try again' }).click()
-  await vi.waitFor(() => expect(onStarted).toHaveBeenCalledWith('one'))
-  expect(trustLocations).toHaveBeenCalledOnce()
-  expect(runRepoCommand).toHaveBeenLastCalledWith({ ...request, taskId: 't' })
-})
+test.each(['command', 'terminal'])(
+  'a %s in a repository that is not trusted shows once the person trusts it',
+  async (kind) => {
+    const refusal = new CodedError('REPO_UNTRUSTED', 'No trust', { data: { locations: [{ kind: 'repo', id: 'r' }] } })
+    const start = vi
+      .fn<(request: unknown) => Promise<{ terminalId: string }>>()
+      .mockRejectedValueOnce(refusal)
+      .mockResolvedValue({ terminalId: 'one' })
+    const trustLocations = vi.fn<(locations: unknown) => Promise<void>>(async () => {})
+    const onStarted = vi.fn<(terminalId: string) => void>()
+    const command = { repoId: 'r', worktreePath: '/r', commandId: 'c' }
+    const request = kind === 'command' ? command : { repoId: 'r', worktreeId: 'w' }
+    function Rail() {
+      const { openIn, run } = useNewTerminal('t', undefined, onStarted)
+      return (
+        <button type="button" onClick={() => (kind === 'command' ? run(command) : openIn('w', 'r'))}>
+          Begin
+        </button>
+      )
+    }
+    await openTestWindow({
+      pages: { dashboard: Rail },
+      client: {
+        app: {
+          listTaskResources: async () => [],
+          getRepos: async () => [],
+          listTasks: async () => [],
+          runRepoCommand: start,
+          trustLocations,
+        } as never,
+        terminal: { start, list: async () => [] } as never,
+      },
+    })
+    await page.getByRole('button', { name: 'Begin' }).click()
+    await page.getByRole('button', { name: 'Trust and try again' }).click()
+    await vi.waitFor(() => expect(onStarted).toHaveBeenCalledWith('one'))
+    expect(trustLocations).toHaveBeenCalledOnce()
+    expect(start).toHaveBeenLastCalledWith({ ...request, taskId: 't' })
+  },
+)

@@ -22,7 +22,6 @@ export function useNewTerminal(
 ): NewTerminal {
   const t = useTranslation()
   const { workdirs } = useSessionPlaces(taskId)
-  const { mutate: start } = useStartTerminal()
   const { start: run } = useStartRepoCommand(onStarted)
   const [anchor, setAnchor] = useState<DOMRect | null>(null)
   const places = workdirs.filter(({ gone }) => !gone)
@@ -32,20 +31,15 @@ export function useNewTerminal(
   const endOpening = () => {
     isOpening.current = false
   }
+  const { mutate: start } = useStartTerminal((terminalId) => {
+    onStarted(terminalId)
+    for (const event of ['focusin', 'pointerdown']) {
+      document.addEventListener(event, endOpening, { once: true, capture: true })
+    }
+  })
   function openIn(worktreeId: string, repoId: string) {
     isOpening.current = true
-    start(
-      { taskId, worktreeId, repoId },
-      {
-        onSuccess({ terminalId }) {
-          onStarted(terminalId)
-          for (const event of ['focusin', 'pointerdown']) {
-            document.addEventListener(event, endOpening, { once: true, capture: true })
-          }
-        },
-        onError: endOpening,
-      },
-    )
+    start({ taskId, worktreeId, repoId }, { onError: endOpening })
   }
   return {
     openIn,
