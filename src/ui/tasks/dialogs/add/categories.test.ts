@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
-import { dialogCategories, firstCategory } from './categories.ts'
+import { dialogCategories, firstCategory, heldUrls } from './categories.ts'
 import { resourceCategories } from './dialog-input.ts'
 
 const added = (facts: object, addedAt: string) => ({ bindingState: 'live', addedAt, ...facts }) as TaskResourceRecord
@@ -19,6 +19,13 @@ test.each<{ name: string; requested?: string; remembered?: string; resources?: T
   { name: 'nothing while the task is read' },
 ])('the dialog begins with $name', ({ requested, remembered, resources, first }) => {
   expect(firstCategory({ requested, remembered, resources, kinds: resourceCategories })).toBe(first)
+})
+
+test('an issue that the task has put away can be found and added again', () => {
+  const links = ['live', 'archived', 'removing'].map((state) =>
+    added({ kind: 'link', url: state, bindingState: state }, '2026-01-02'),
+  )
+  expect(heldUrls(links)).toEqual(['live'])
 })
 
 test('a composer is offered what it can stage', () => {

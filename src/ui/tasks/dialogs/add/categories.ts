@@ -39,6 +39,10 @@ export function categoryOf(resource: TaskResourceRecord): ResourceCategory {
   }
 }
 
+/** The links that can't be added once more. One that was archived, or is on its way out, comes back when it is added. */
+export const heldUrls = (resources: readonly TaskResourceRecord[]): string[] =>
+  resources.flatMap((resource) => (resource.kind === 'link' && resource.bindingState === 'live' ? resource.url : []))
+
 interface FirstCategoryInput {
   requested: string | undefined
   remembered: string | undefined

@@ -19,7 +19,7 @@ import { ResourceList } from '../list/resource-list.tsx'
 import type { ResourceWrites } from '../list/use-resource-writes.tsx'
 import type { ResourceWriteAnnouncer } from '../list/write-announcer.ts'
 import styles from './add-dialog.module.css'
-import { categoryOf } from './categories.ts'
+import { categoryOf, heldUrls } from './categories.ts'
 import type { AddResourceTarget, LocationView, ResourceCategory } from './dialog-input.ts'
 import { LocationPicker } from './locations/location-picker.tsx'
 import { noPicks } from './locations/location-picks.ts'
@@ -124,7 +124,7 @@ function ProviderContent(props: CategoryContentProps & { category: 'issue' | 'pr
               kind={category}
               target={target}
               announcer={announcer}
-              heldUrls={resources.flatMap((resource) => (resource.kind === 'link' ? resource.url : []))}
+              heldUrls={heldUrls(resources)}
               onPreview={room.show ? preview : undefined}
               toolbarEnd={toggle}
               onClose={onClose}
