@@ -80,7 +80,7 @@ export function TaskPreview({ pane, onClose, onOpenSession }: TaskPreviewProps) 
             {task?.prompt && <TaskPromptBlock prompt={task.prompt} />}
             <TaskSummaryLine taskId={taskId} resources={resources} onOpenLinks={() => openTarget({ kind: 'links' })} />
             <PreviewPaneHost open={openTarget}>
-              <TaskWorktreeList resources={resources} sessions={sessions} />
+              <TaskWorktreeList task={task} resources={resources} sessions={sessions} />
             </PreviewPaneHost>
             <TaskSessionList sessions={sessions} resources={resources} onOpen={onOpenSession} />
             {task && <TaskRelatedList task={task} />}

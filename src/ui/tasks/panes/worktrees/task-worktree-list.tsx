@@ -1,29 +1,39 @@
 import { useState } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
+import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
 import type { LinkResource, TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { createRovingGroup } from '#ui/components/roving/roving-group.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { isTurnActive } from '#ui/session/view/status/session-facts.ts'
+import { useTaskLinkCorrelations } from '#ui/tasks/data/link-correlations.ts'
 import panes from '../panes.module.css'
 import { WorktreeRow } from './worktree-row.tsx'
 
 export const isShownWorktree = (resource: TaskResourceRecord): resource is WorktreeResource =>
   resource.kind === 'worktree' && resource.bindingState === 'live'
 
+const isPullRequest = (resource: TaskResourceRecord): resource is LinkResource =>
+  resource.kind === 'link' && resource.linkKind === 'pr' && resource.bindingState === 'live'
+
 interface TaskWorktreeListProps {
+  task: TaskSummary | null
   resources: readonly TaskResourceRecord[]
   sessions: readonly SessionRecord[]
 }
 
 /** The worktrees of a task, and how much is done in each. */
-export function TaskWorktreeList({ resources, sessions }: TaskWorktreeListProps) {
+export function TaskWorktreeList({ task, resources, sessions }: TaskWorktreeListProps) {
   const t = useTranslation()
   const [group] = useState(createRovingGroup)
   const worktrees = resources.filter(isShownWorktree)
+  const pullRequests = resources.filter(isPullRequest)
+  const { prOwners } = useTaskLinkCorrelations((pullRequests.length > 0 && task) || undefined)
   if (worktrees.length === 0) return null
-  const pullRequestOf = ({ branch }: WorktreeResource) =>
-    resources.find(
-      (each): each is LinkResource => each.kind === 'link' && branch !== null && each.headBranch === branch,
+  // The name of a branch doesn't tell: a task often has the same one in several repositories.
+  const pullRequestOf = ({ worktreeId }: WorktreeResource) =>
+    pullRequests.find(({ url }) =>
+      prOwners.get(linkUrlKey(url, 'pr'))?.owners.some((owner) => owner.worktreeId === worktreeId),
     )
   const namesRepo = new Set(worktrees.map(({ repo }) => repo.id)).size > 1
   return (
