@@ -58,6 +58,7 @@ export function useCommitPicks({ target, resources, removeResources }: CommitInp
     }
     if (target.mode === 'collect') {
       clones.forEach(target.collect.onAddPendingClone)
+      if (removed.size > 0) target.collect.onRemoveStaged([...removed])
       return
     }
     const { taskId } = target
