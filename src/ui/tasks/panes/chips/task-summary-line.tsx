@@ -4,12 +4,13 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
 import { pullRequestStatus } from '#common/tasks/link-status.ts'
-import type { LinkResource, TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { splitMergedItems, type MergeFacts } from '#ui/changes/worktrees/switcher/merged-items.ts'
 import { useWorktreeFacts } from '#ui/changes/worktrees/switcher/worktree-facts.ts'
 import { pullRequestReviewState } from '#ui/dashboard/model/review-state.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { linkLabel } from '#ui/tasks/menus/rows/resource-label.ts'
+import { isLiveLink } from '#ui/tasks/resources/links/task-links-view.tsx'
 import { useTaskItems } from '#ui/tasks/resources/links/use-task-items.ts'
 import { ArtifactChip, ArtifactFoldRow, FoldCounter } from './artifact-chips.tsx'
 import { EntryIconStack } from './entry-icons.tsx'
@@ -60,7 +61,7 @@ interface TaskSummaryLineProps {
 export function TaskSummaryLine({ taskId, resources, onOpenLinks }: TaskSummaryLineProps) {
   const t = useTranslation()
   const entries = useSummaryEntries(taskId, resources)
-  const links = resources.filter((resource): resource is LinkResource => resource.kind === 'link')
+  const links = resources.filter(isLiveLink)
   const artifacts = links
     .filter(({ linkKind }) => linkKind === 'artifact')
     .map((link) => ({ url: link.url, title: linkLabel(link) }))

@@ -22,6 +22,10 @@ import { LinkDetail } from './link-detail.tsx'
 import { linkReveals, noteRevealSeen } from './link-reveals.ts'
 import styles from './links.module.css'
 
+/** One that was archived was put out of sight. */
+export const isLiveLink = (resource: TaskResourceRecord): resource is LinkResource =>
+  resource.kind === 'link' && resource.bindingState === 'live'
+
 interface TaskLinksViewProps {
   taskId: string
   resources: readonly TaskResourceRecord[]
@@ -31,7 +35,7 @@ interface TaskLinksViewProps {
 export function TaskLinksView({ taskId, resources }: TaskLinksViewProps) {
   const t = useTranslation()
   const [openedId, open] = useState<string | null>(null)
-  const links = resources.filter((resource): resource is LinkResource => resource.kind === 'link')
+  const links = resources.filter(isLiveLink)
   const opened = links.find(({ id }) => id === openedId)
   if (links.length === 0) return <DetailEmptyState />
   if (!opened) return <LinksList taskId={taskId} links={links} onOpen={open} />
