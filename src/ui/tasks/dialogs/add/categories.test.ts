@@ -25,7 +25,7 @@ test('an issue that the task has put away can be found and added again', () => {
   const links = ['live', 'archived', 'removing'].map((state) =>
     added({ kind: 'link', url: state, bindingState: state }, '2026-01-02'),
   )
-  expect(heldUrls(links)).toEqual(['live'])
+  expect(heldUrls(links)).toEqual(['live', 'removing'])
 })
 
 test('a composer is offered what it can stage', () => {

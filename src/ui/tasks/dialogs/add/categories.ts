@@ -39,9 +39,11 @@ export function categoryOf(resource: TaskResourceRecord): ResourceCategory {
   }
 }
 
-/** The links that can't be added once more. One that was archived, or is on its way out, comes back when it is added. */
+/** The links that can't be added once more. One that was archived comes back when it is added; a removal is undone. */
 export const heldUrls = (resources: readonly TaskResourceRecord[]): string[] =>
-  resources.flatMap((resource) => (resource.kind === 'link' && resource.bindingState === 'live' ? resource.url : []))
+  resources.flatMap((resource) =>
+    resource.kind === 'link' && resource.bindingState !== 'archived' ? resource.url : [],
+  )
 
 interface FirstCategoryInput {
   requested: string | undefined
