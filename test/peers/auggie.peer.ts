@@ -103,6 +103,7 @@ export default {
       file,
       permission: 'none' as const,
       hidesFailures: true as const,
+      alwaysAnswered: true as const,
     }
     const first = await startInTask(inTerminal, 'terminal', 'Behind the tips')
     const { screen, until } = follow(inTerminal, first.sessionId)

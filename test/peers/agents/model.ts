@@ -10,6 +10,8 @@ export const writeWord = 'WRITE!'
 /** While the conversation's last prompt has this word, every request is refused. */
 export const refuseWord = 'REFUSE!'
 export const refusal = 'The scripted model refuses.'
+/** While it has this one, no request is ever answered. */
+export const endlessWord = 'ENDLESS!'
 /** One with this word, by a call of the workspace tool `task_get`. */
 export const taskWord = 'TASK!'
 /** Orvane's own calls to the inbox, by `inbox_read`. */
@@ -54,8 +56,9 @@ export async function startModel(
         const path = request.url!.split('?')[0]!
         const id = String(requests.push({ path, headers: request.headers, body }))
         const dialect = dialects[path]
+        if (isLastWord(endlessWord, body)) return
         if (asksFor(slowWord, body)) await delay(slowMs)
-        if (isToBeRefused(body)) {
+        if (isLastWord(refuseWord, body)) {
           const error = { type: 'invalid_request_error', message: refusal }
           response
             .writeHead(400, { 'content-type': 'application/json' })
@@ -81,9 +84,9 @@ export async function startModel(
 }
 
 /** Programs join a prompt that got no answer with the next one, so the words are looked for in their order. */
-function isToBeRefused({ messages, input }: JsonRecord): boolean {
+function isLastWord(word: string, { messages, input }: JsonRecord): boolean {
   const history = JSON.stringify(messages ?? input ?? '')
-  return history.lastIndexOf(refuseWord) > history.lastIndexOf(' question')
+  return history.lastIndexOf(word) > history.lastIndexOf(' question')
 }
 
 function asksFor(word: string, { messages, input, tools }: JsonRecord): boolean {

@@ -4,7 +4,15 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { stripVTControlCharacters } from 'node:util'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
-import { closingSentence, refusal, refuseWord, writeWord, writtenText, type ScriptedModel } from './model.ts'
+import {
+  closingSentence,
+  endlessWord,
+  refusal,
+  refuseWord,
+  writeWord,
+  writtenText,
+  type ScriptedModel,
+} from './model.ts'
 import type { startOrvaneWith } from './orvane.ts'
 
 export interface TerminalPeer {
@@ -21,6 +29,8 @@ export interface TerminalPeer {
   permission: 'hook' | 'none' | { dialog: RegExp; keys: string }
   /** Neither its hooks nor its transcript say that a turn has failed. */
   hidesFailures?: true
+  /** Its model service leaves no turn without an answer, so there is none to stop. */
+  alwaysAnswered?: true
 }
 
 /** As much of it as sessions need. */
@@ -119,7 +129,23 @@ export async function workInTerminal(peer: TerminalPeer): Promise<void> {
     assert.equal((await ask('Last question')).lastError, undefined)
     console.log('  tells why a turn failed')
   }
+  if (!peer.alwaysAnswered) await stopTurn(peer, sessionId)
   await agent.stopSession(sessionId, {})
+}
+
+/** The model never answers the stopped turn, so only a program that has given it up gets to the next prompt. */
+async function stopTurn(peer: TerminalPeer, sessionId: string): Promise<void> {
+  const { agent } = peer.orvane.client
+  const { until, ask } = follow(peer, sessionId)
+  await agent.sendPrompt(sessionId, endlessWord)
+  await until('the running turn', ({ state }) => state === 'running' && sawTogether(peer, endlessWord))
+  await agent.cancel(sessionId)
+  await until('the end of the stopped turn', ({ state }) => state === 'idle')
+  await ask('Next question')
+  const sent = JSON.stringify(peer.model.requests.map(({ body }) => body))
+  // Some programs put the stopped prompt back on their line.
+  assert(sent.includes('Next question') && !sent.includes(`${endlessWord}Next question`))
+  console.log('  stops a turn in a terminal')
 }
 
 export async function goFromChatToTerminalAndBack(peer: TerminalPeer): Promise<void> {

@@ -2,6 +2,7 @@
 import { symlinkSync } from 'node:fs'
 import { describe, expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { clickStop } from '#backend/agents/adapters/grok/stop-button.ts'
 import type { HookSignal } from '#backend/agents/adapters/hooks/hook-event.ts'
 import { blocksFromHookFacts } from '#backend/storage/insights/folding/hook-facts.ts'
 import { parseSessionFacts } from '#backend/storage/insights/folding/session-facts.ts'
@@ -123,6 +124,26 @@ describe('states', () => {
     hook({ type: 'turn_interrupted' })
     await pass(1000)
     expect(typed).toHaveLength(3)
+  })
+
+  test('a stop button is clicked only while it is shown, and frames that draw nothing hide no stop', async () => {
+    const { launch, screen, service } = openTerminalAgents({ terminalStopClick: clickStop })
+    const { session, typed, print, type } = await launch()
+    type('Go\r')
+    typed.length = 0
+    screen.push('  Working… 0.1s  [stop]', '  ╭───────────────────╮', '  │ ❯                 │')
+    void service.interrupt(session)
+    await pass(500)
+    expect(typed).toEqual(['\x1b[<0;22;1M\x1b[<0;22;1m'])
+    screen.shift()
+    void service.interrupt(session)
+    await pass(500)
+    expect(typed).toHaveLength(1)
+    for (let second = 0; second < 4; second++) {
+      print('\x1b[?2026h\x1b[0m\x1b_Ga=d,d=i,i=1,q=2\x1b\\\x1b[32;15H\x1b[?2026l')
+      await pass(1000)
+    }
+    expect(session.toRecord()).toMatchObject({ state: 'idle', lastStopReason: 'cancelled' })
   })
 
   test.each<{ next: HookSignal; inProgram?: true; outcome: string; waitedMs: number | undefined }>([

@@ -8,6 +8,7 @@ import { markFolderTrusted, readFolderTrust } from './folder-trust.ts'
 import { configPath, grokHome, grokId as id } from './home.ts'
 import { requests } from './requests.ts'
 import { signInMembers } from './sign-in.ts'
+import { clickStop } from './stop-button.ts'
 import {
   findExternalSession,
   listExternalSessions,
@@ -72,6 +73,7 @@ export function createGrokAdapter(host: AdapterHost): AgentAdapter {
     terminalConfigOptionIds: ['reasoning_effort'],
     terminalLaunchModelOptionId: 'model',
     terminalPromptArgs: (prompt) => ['--', prompt],
+    terminalStopClick: clickStop,
     // Enter in its question for a permission would choose "always approve".
     terminalDialogPattern: /\d \([●○]\) |\d\/\d:select|Do you trust/,
     terminalSessionIdArgs: (sessionId) => ['--session-id', sessionId],

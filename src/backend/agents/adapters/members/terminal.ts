@@ -67,6 +67,8 @@ export interface TerminalMembers {
   terminalReadyPattern?: RegExp
   /** The keys that stop a turn, pressed one after the other. Without it, one Escape. */
   terminalInterruptKeys?: readonly string[]
+  /** In place of keys, what clicks the stop button on this full screen. Undefined while the program shows none. */
+  terminalStopClick?: (screen: readonly string[]) => string | undefined
   /** The program draws its status line only once it takes input. */
   terminalStatusLineTellsReady?: boolean
   /**

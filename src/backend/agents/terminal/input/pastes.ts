@@ -99,8 +99,11 @@ export async function submitTerminalInput(session: TerminalSession): Promise<boo
   return isSubmitted ?? false
 }
 
+const maxScreenLines = 1000
+
 export async function interruptTurn(session: TerminalSession): Promise<void> {
   const { run, services, adapter } = session
+  const { terminalStopClick } = adapter
   const [first = escapeKey, ...others] = adapter.terminalInterruptKeys ?? []
   // At rest the same keys open menus, or end the program.
   const mayInterrupt = () => session.takesInput && session.state === 'running'
@@ -109,9 +112,19 @@ export async function interruptTurn(session: TerminalSession): Promise<void> {
     armInterruptGrace(session)
     return sleep(services.times.afterInterruptMs)
   }
+  const click = async (findButton: NonNullable<typeof terminalStopClick>) => {
+    const { lines } = await services.terminals.readTerminalLines(session.terminalId, { lines: maxScreenLines })
+    if (!mayInterrupt()) return
+    const button = findButton(lines)
+    // Without one, its silence will tell that it rests already.
+    if (!button) return armInterruptGrace(session)
+    run.draftFromEscape ||= !run.draftLine.dirty
+    await press(button)
+  }
   if (!mayInterrupt()) return
-  const pressed = press(first)
+  const pressed = terminalStopClick ? undefined : press(first)
   const finish = async () => {
+    if (terminalStopClick) return click(terminalStopClick)
     await pressed
     for (const key of others) if (mayInterrupt()) await press(key)
   }

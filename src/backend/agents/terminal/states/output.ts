@@ -6,19 +6,26 @@ import type { TerminalSession } from '../terminal-session.ts'
 import { settleState } from './commit.ts'
 import { landOnTranscriptFailure, landTurn, openTurn } from './turns.ts'
 
+/** Such as those that draw and delete pictures. */
+// oxlint-disable-next-line no-control-regex -- they lie between control characters
+const applicationCommands = /\x1b_[^\x1b]*\x1b\\/g
+
 export function noteTerminalOutput(session: TerminalSession, chunk: string): void {
   const { id, run, services, statusFromOutput } = session
   if (!session.isRunning) return
-  run.lastOutputAt = Date.now()
+  const text = stripVTControlCharacters(chunk.replace(applicationCommands, ''))
+  // Some programs go on sending frames in which nothing is drawn while they rest.
+  if (text !== '') run.lastOutputAt = Date.now()
   if (statusFromOutput || session.state === 'running') session.lastActiveAt = new Date().toISOString()
   run.takesPastes = readPasteMode(chunk) ?? run.takesPastes
-  run.printedOutput ||= stripVTControlCharacters(chunk).trim() !== ''
+  run.printedOutput ||= text.trim() !== ''
   if (session.state === 'spawning' || run.dialogOnScreen) {
     run.dialogOnScreen = false
     settleState(session, 'process')
   }
   // A program that has only asked its terminal something is still loading, however long it is silent.
-  if (run.printedOutput && (statusFromOutput || !run.inputQueue.isOpen)) services.outputTimers.noteOutput(id)
+  if (text !== '' && run.printedOutput && (statusFromOutput || !run.inputQueue.isOpen))
+    services.outputTimers.noteOutput(id)
 }
 
 const followsOutput = ({ statusFromOutput, run }: TerminalSession) =>

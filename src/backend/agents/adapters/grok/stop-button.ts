@@ -1,0 +1,9 @@
+/** Ctrl+C would first clear what the person has typed, and quit the program when it rests. Its stop button does neither. */
+export function clickStop(screen: readonly string[]): string | undefined {
+  const row = screen.findLastIndex((line) => /\[stop\]\s*$/.test(line)) + 1
+  // The edge of the input box ends in the same column, and has no wide characters before it.
+  const edge = screen.findLast((line) => /^\s*╭─+╮\s*$/.test(line))
+  if (row === 0 || !edge) return undefined
+  const place = `${edge.trimEnd().length - 1};${row}`
+  return `\x1b[<0;${place}M\x1b[<0;${place}m`
+}
