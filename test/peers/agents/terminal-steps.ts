@@ -137,14 +137,14 @@ export async function workInTerminal(peer: TerminalPeer): Promise<void> {
 async function stopTurn(peer: TerminalPeer, sessionId: string): Promise<void> {
   const { agent } = peer.orvane.client
   const { until, ask } = follow(peer, sessionId)
-  await agent.sendPrompt(sessionId, endlessWord)
+  await agent.sendPrompt(sessionId, `${endlessWord}\nsecond\nthird`)
   await until('the running turn', ({ state }) => state === 'running' && sawTogether(peer, endlessWord))
   await agent.cancel(sessionId)
   await until('the end of the stopped turn', ({ state }) => state === 'idle')
   await ask('Next question')
   const sent = JSON.stringify(peer.model.requests.map(({ body }) => body))
   // Some programs put the stopped prompt back on their line.
-  assert(sent.includes('Next question') && !sent.includes(`${endlessWord}Next question`))
+  assert(sent.includes('Next question') && !/(second(\\n)?|third)Next question/.test(sent))
   console.log('  stops a turn in a terminal')
 }
 

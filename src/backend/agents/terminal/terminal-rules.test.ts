@@ -297,6 +297,20 @@ describe('typing', () => {
     expect(session.toRecord().terminalPromptDelivery).toMatchObject({ status: 'uncertain', promptPreview: 'Next' })
   })
 
+  test.each([
+    { draft: '', expected: ['\x1b', 'x\x03', 'Next', '\r'] },
+    { draft: 'mine', expected: ['\x1b'] },
+  ])('after a stop, only what the program put back is cleared: "$draft"', async ({ draft, expected }) => {
+    const { service, session, typed, hook, type } = await startTurn({ ...hooked, terminalClearInput: 'x\x03' })
+    void service.interrupt(session)
+    hook({ type: 'turn_interrupted' })
+    await pass(1000)
+    if (draft) type(draft)
+    void service.send(session, 'Next', { promptId: 'p' })
+    await pass(1000)
+    expect(typed.filter((text) => text !== draft)).toEqual(expected)
+  })
+
   test('a backslash at the end of a prompt is kept away from the Enter, which would only break the line', async () => {
     const { service, session, typed } = await atRest()
     void service.send(session, String.raw`Look in C:\logs` + '\\', { promptId: 'p' })

@@ -34,6 +34,8 @@ export const terminalMembers: TerminalMembers = {
   terminalLaunchModelOptionId: 'model',
   terminalPromptArgs: (prompt) => [`--interactive=${prompt}`],
   terminalInterruptKeys: ['\x1b', '\x1b'],
+  // Ctrl+U stays in its line, and only Backspace joins it to the one above. Hundreds of keys would hold the program up.
+  terminalClearInput: `\x15${'\x7f\x15'.repeat(40)}`,
   terminalWakeRoutes: ['typed'],
   // A command's own screen says in its last line, perhaps above a border, how it closes.
   terminalDialogPattern: /Do you trust the files|❯ \d\. |\besc (close|cancel)\b.*[─\s]*(?![^])/,

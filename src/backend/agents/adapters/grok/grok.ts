@@ -74,6 +74,8 @@ export function createGrokAdapter(host: AdapterHost): AgentAdapter {
     terminalLaunchModelOptionId: 'model',
     terminalPromptArgs: (prompt) => ['--', prompt],
     terminalStopClick: clickStop,
+    // Ctrl+C empties the whole box, but would quit the program if nothing stood there.
+    terminalClearInput: 'x\x03',
     // Enter in its question for a permission would choose "always approve".
     terminalDialogPattern: /\d \([●○]\) |\d\/\d:select|Do you trust/,
     terminalSessionIdArgs: (sessionId) => ['--session-id', sessionId],

@@ -69,6 +69,11 @@ export interface TerminalMembers {
   terminalInterruptKeys?: readonly string[]
   /** In place of keys, what clicks the stop button on this full screen. Undefined while the program shows none. */
   terminalStopClick?: (screen: readonly string[]) => string | undefined
+  /**
+   * The keys that empty the input box, however many lines it has, and do nothing in an empty one. For a program that puts
+   * a stopped prompt back there. Without it, one Ctrl+U.
+   */
+  terminalClearInput?: string
   /** The program draws its status line only once it takes input. */
   terminalStatusLineTellsReady?: boolean
   /**

@@ -168,7 +168,7 @@ export async function typeTerminalPrompt(
   const files = await attachmentParts(session, attachments)
   if (await showsDialog(session)) return 'dialog_open'
   if (!session.takesInput) throw notRunning(session)
-  if (run.draftFromEscape) writeOwnInput(session, clearLineKey)
+  if (run.draftFromEscape) writeOwnInput(session, session.adapter.terminalClearInput ?? clearLineKey)
   if (run.draftLine.dirty && !passesLine) return 'input_line_not_empty'
 
   const composed = withContext(session, prompt)

@@ -17,6 +17,10 @@ import { reporterOf } from '../transcripts/tools/reporters.ts'
 import { terminalSettingsArgs } from './settings.ts'
 import { nativeHooks } from './hooks.ts'
 
+/** Ctrl+U, written so that a run of it isn't taken for pasted text. It deletes to the start of a line, or one line break. */
+const clearLineKey = '\x1b[117;5u'
+const maxClearedLines = 1000
+
 export const terminalMembers = (find: FindProgram) =>
   ({
     terminalCommand: 'claude',
@@ -41,6 +45,7 @@ export const terminalMembers = (find: FindProgram) =>
     },
     terminalKnownDefaults: { model: true, mode: true, config: true },
     terminalStatusLineTellsReady: true,
+    terminalClearInput: clearLineKey.repeat(2 * maxClearedLines),
     terminalWakeRoutes: ['helper', 'typed'],
     // Its pickers, questions that come before any hook or status, and the screens of its commands, by their last line.
     terminalDialogPattern: /\bEnter to (confirm|select|continue)\b|\besc to (close|cancel|go back)\s*$/i,
