@@ -67,7 +67,7 @@ function Terminals() {
   const terminals = [...groupTaskTerminalsByWorktree(listed, taskId).values()].flat()
   const [activeId, setActive] = useState<string>()
   const { workdirs } = useSessionPlaces(taskId)
-  const starting = useStartTerminal()
+  const starting = useStartTerminal(setActive)
   const closing = useCloseTerminal()
   const { requestClose, confirm, cancelConfirm, confirmClose } = useTerminalCloseRequest(() => {})
   const { onRunTerminalCommandAgain, onStopTerminalCommand, isRunningAgain } = useTerminalCommandRerun(setActive)
@@ -95,12 +95,7 @@ function Terminals() {
               <NewTerminalMenu
                 targets={targets}
                 activeWorktreeId={undefined}
-                onSelect={(worktreeId, repoId) =>
-                  starting.mutate(
-                    { taskId, worktreeId, repoId },
-                    { onSuccess: ({ terminalId }) => setActive(terminalId) },
-                  )
-                }
+                onSelect={(worktreeId, repoId) => starting.mutate({ taskId, worktreeId, repoId })}
               />
             </DropdownMenuContent>
           </DropdownMenu>
