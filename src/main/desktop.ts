@@ -25,7 +25,6 @@ import { installProfiles } from './profiles/install-profiles.ts'
 import { createProfiles } from './profiles/profiles.ts'
 import type { CommandRunner } from './profiles/run-command.ts'
 import { createDesktopQuitting } from './quit/desktop-quitting.ts'
-import { createUnsavedPages } from './quit/unsaved-pages.ts'
 import { serveArtifactPreviews } from './resources/artifact-previews.ts'
 import { installScheme } from './scheme/install-scheme.ts'
 import { installRemote, type DesktopRemote } from './remote/install-remote.ts'
@@ -141,7 +140,7 @@ function createContext({ shell, root, state, logger, afterStart, bridgeScript }:
     presets: () => Object.fromEntries(presets.entries().map(([name, read]) => [name, read()])),
   })
   const links = createLinkRouter({ ...base, ...windowServices })
-  const quitting = createDesktopQuitting({ ...base, ...windowServices })
+  const { quitting, unsavedPages } = createDesktopQuitting({ ...base, ...windowServices })
   const profiles = createProfiles({ dataDir: shell.app.path('userData'), logger: logger.child('profiles') })
   state.profilesTracker = profiles
   return {
@@ -152,7 +151,7 @@ function createContext({ shell, root, state, logger, afterStart, bridgeScript }:
     onLanguageChanged: followLanguage(base),
     showLauncher: () => void windowServices.windows.openLauncher(),
     quitting,
-    unsavedPages: createUnsavedPages({ ...base, ...windowServices }),
+    unsavedPages,
     profiles,
     updates: createDesktopUpdates({ ...base, quitting, profiles }),
     offer(channels: NativeChannels) {

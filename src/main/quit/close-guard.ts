@@ -1,3 +1,5 @@
+import { Events } from '#platform/events.ts'
+
 export type CloseDecision = { kind: 'allow' | 'hold' } | { kind: 'ask'; requestId: number }
 
 /** Lets no window go with work that its page has not saved, unless the page agrees or is beyond help. */
@@ -12,6 +14,9 @@ export interface CloseGuard {
   /** After `close` the caller closes the window again, which then passes. */
   answer(windowId: number, requestId: number, close: boolean): 'close' | 'stay' | 'ignored'
   countUnsaved(): number
+  isUnsaved(windowId: number): boolean
+  /** Settles when the window's page has nothing unsaved any more. */
+  whenSaved(windowId: number): Promise<void>
 }
 
 interface Guarded {
@@ -28,6 +33,7 @@ const freshPage = { unsaved: false, pendingRequestId: undefined, droppedRequestI
 export function createCloseGuard({ isTearingDown }: { isTearingDown: () => boolean }): CloseGuard {
   const windows = new Map<number, Guarded>()
   let lastRequestId = 0
+  const events = new Events<{ saved: [windowId: number] }>()
   const change = (windowId: number, changes: Partial<Guarded>) => {
     const guarded = windows.get(windowId)
     if (guarded) Object.assign(guarded, changes)
@@ -35,13 +41,20 @@ export function createCloseGuard({ isTearingDown }: { isTearingDown: () => boole
 
   return {
     attach: (windowId) => void windows.set(windowId, { ...freshPage, bypassOnce: false }),
-    forget: (windowId) => void windows.delete(windowId),
+    forget(windowId) {
+      windows.delete(windowId)
+      events.emit('saved', windowId)
+    },
     setUnsaved(windowId, unsaved) {
       const pending = windows.get(windowId)?.pendingRequestId
       const isDropped = !unsaved && pending !== undefined
       change(windowId, { unsaved, ...(isDropped && { pendingRequestId: undefined, droppedRequestId: pending }) })
+      if (!unsaved) events.emit('saved', windowId)
     },
-    pageReplaced: (windowId) => change(windowId, freshPage),
+    pageReplaced(windowId) {
+      change(windowId, freshPage)
+      events.emit('saved', windowId)
+    },
     setUnresponsive: (windowId, unresponsive) => change(windowId, { unresponsive }),
     bypassNextClose: (windowId) => change(windowId, { bypassOnce: true }),
 
@@ -68,5 +81,14 @@ export function createCloseGuard({ isTearingDown }: { isTearingDown: () => boole
     },
 
     countUnsaved: () => [...windows.values()].filter(({ unsaved }) => unsaved).length,
+    isUnsaved: (windowId) => windows.get(windowId)?.unsaved === true,
+    whenSaved: (windowId) =>
+      new Promise((resolve) => {
+        const stop = events.on('saved', (savedId) => {
+          if (savedId !== windowId) return
+          stop()
+          resolve()
+        })
+      }),
   }
 }

@@ -5,11 +5,12 @@ import { confirmQuit } from './ask-in-page.ts'
 import { createCloseGuard } from './close-guard.ts'
 import { guardWindowCloses } from './guarded-windows.ts'
 import { createQuitting, type Quitting } from './quitting.ts'
+import { createUnsavedPages } from './unsaved-pages.ts'
 
 /** The guards of the quit and of each window's close, on the real windows and back end. */
 export function createDesktopQuitting(
   desktop: Pick<DesktopContext, 'shell' | 'root' | 'windows' | 'translate' | 'logger'>,
-): Quitting {
+): Pick<DesktopContext, 'quitting' | 'unsavedPages'> {
   const { shell, root, windows, translate } = desktop
   const logger = desktop.logger.child('quit')
   const agentsOutliveUs = () => root.orbiterInstallation.survivalSupport.survivesBackend
@@ -32,5 +33,5 @@ export function createDesktopQuitting(
   })
   const attachCloseGuard = guardWindowCloses({ shell, guard, isQuitting: quitting.isQuitting, translate, logger })
   windows.onOpened(({ window }) => attachCloseGuard(window))
-  return quitting
+  return { quitting, unsavedPages: createUnsavedPages({ shell, guard, translate }) }
 }

@@ -4,7 +4,6 @@ import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { createIpc } from '#platform/chromium/ipc.ts'
 import { createTestLogger } from '#platform/chromium/testing/test-shell.ts'
 import { createTestWindow, type TestWindow } from '../windows/testing/test-window.ts'
-import { createWindowTracker } from '../windows/window-tracker.ts'
 import { confirmQuit } from './ask-in-page.ts'
 import { createCloseGuard } from './close-guard.ts'
 import { guardWindowCloses } from './guarded-windows.ts'
@@ -99,12 +98,9 @@ test('a window with unsaved work goes only when its page agrees, or is beyond he
 test('a page with unsaved work gives way only when the person agrees, or when it has saved that', async () => {
   const window = createTestWindow()
   const { shell, post } = createDesktop(window)
-  const tracker = createWindowTracker()
-  tracker.track(window)
-  const windows = { onOpened: (hear: (opened: { window: TestWindow }) => void) => hear({ window }) }
-  const pages = createUnsavedPages({ shell, tracker, windows, translate: () => t } as object as Parameters<
-    typeof createUnsavedPages
-  >[0])
+  const guard = createCloseGuard({ isTearingDown: () => false })
+  guardWindowCloses({ shell, guard, isQuitting: () => false, translate: () => t, logger })(window)
+  const pages = createUnsavedPages({ shell, guard, translate: () => t })
   const answer = (index: number) => {
     const { id } = window.page.sent.at(-1)![1] as { id: string }
     post(window, windowEvents.promptAck, id, true)

@@ -1,8 +1,7 @@
-import { windowEvents } from '#contract/desktop-channels/host-bridge.ts'
-import { Events } from '#platform/events.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import { askInPage } from './ask-in-page.ts'
+import type { CloseGuard } from './close-guard.ts'
 
 /** Lets no other page take the place of one with unsaved work unless the person gives that up. */
 export interface UnsavedPages {
@@ -14,25 +13,13 @@ export interface UnsavedPages {
 
 export function createUnsavedPages({
   shell,
-  tracker,
+  guard,
   translate,
-  windows,
-}: Pick<DesktopContext, 'shell' | 'tracker' | 'translate' | 'windows'>): UnsavedPages {
-  const unsaved = tracker.windowIds()
-  const events = new Events<{ saved: [windowId: number] }>()
-  const noteSaved = (windowId: number) => {
-    unsaved.delete(windowId)
-    events.emit('saved', windowId)
-  }
-  shell.ipc.on(windowEvents.unsavedWork, ({ window }, isUnsaved) => {
-    if (isUnsaved === true) unsaved.add(window.id)
-    else noteSaved(window.id)
-  })
-  windows.onOpened(({ window }) =>
-    window.page.on('committed', (_url, isSameDocument) => !isSameDocument && noteSaved(window.id)),
-  )
-  tracker.onClosed(({ windowId }) => noteSaved(windowId))
-  const isAtRisk = ({ id, page }: ShellWindow) => unsaved.has(id) && !page.crashed
+}: Pick<DesktopContext, 'translate'> & {
+  shell: Pick<DesktopContext['shell'], 'ipc' | 'dialog'>
+  guard: Pick<CloseGuard, 'isUnsaved' | 'whenSaved'>
+}): UnsavedPages {
+  const isAtRisk = ({ id, page }: ShellWindow) => guard.isUnsaved(id) && !page.crashed
   let isAsking = false
 
   async function mayReplace(window: ShellWindow): Promise<boolean> {
@@ -63,14 +50,10 @@ export function createUnsavedPages({
     untilReplaceable(window) {
       if (!isAtRisk(window)) return undefined
       const { promise, resolve } = Promise.withResolvers<void>()
-      const stop = events.on('saved', (windowId) => {
-        if (windowId !== window.id) return
-        stop()
-        resolve()
-      })
+      void guard.whenSaved(window.id).then(resolve)
       // Without an answer, the page stays until its work is saved.
       mayReplace(window).then(
-        (isGivenUp) => isGivenUp && noteSaved(window.id),
+        (isGivenUp) => isGivenUp && resolve(),
         () => {},
       )
       return promise
