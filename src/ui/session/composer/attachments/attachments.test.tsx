@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { PromptAttachment } from '#common/session/attachments.ts'
+import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { AttachmentTooLargeError } from './attachment-errors.ts'
 import { readClipboardFiles, type ClipboardHost } from './clipboard-files.ts'
 import { createFileAccess, type FileAccessKind } from './file-access.ts'
@@ -63,6 +64,20 @@ test('a file that the back end can read is used where it lies, or copied from th
   const far = createUploader()
   expect(await prepareFileAttachment(file, target, far.uploader)).toMatchObject({ path: '/up/a.txt' })
   expect(far.calls).toEqual(['upload a.txt'])
+})
+
+test('a file that is chosen anew after a lost answer is the same upload, unless it was changed', async () => {
+  const { uploader } = createUploader()
+  const upload = vi.spyOn(uploader, 'upload')
+  const choose = (content: string) =>
+    uploadPromptFile(new File([content], 'a.txt'), { kind: 'task', taskId: 't' }, uploader).catch(() => {})
+  for (const content of ['one', 'one', 'one', 'two']) {
+    if (upload.mock.calls.length !== 1) upload.mockRejectedValueOnce(new ConnectionLostError())
+    await choose(content)
+  }
+  const [lost, again, onPurpose, changed] = upload.mock.calls.map(([, { uploadId }]) => uploadId)
+  expect(again).toBe(lost)
+  expect(new Set([lost, onPurpose, changed]).size).toBe(3)
 })
 
 test('a link that could not be attached keeps the prompt back, and what succeeded is not done again', async () => {

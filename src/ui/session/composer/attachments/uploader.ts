@@ -2,7 +2,9 @@ import type { AttachmentUploadTarget } from '#common/records/attachment-upload.t
 import { maxAttachmentBytes, type PromptAttachment } from '#common/session/attachments.ts'
 import { baseName } from '#common/text/base-name.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
 import { AttachmentTooLargeError } from './attachment-errors.ts'
+import { createId } from './composer-attachment.ts'
 import type { FileAccess } from './file-access.ts'
 
 export interface FileDescription {
@@ -48,7 +50,9 @@ export async function prepareFileAttachment(
   const path = await uploader.access.pathForFile(file)
   const description = describeFile(file)
   return path === undefined
-    ? uploader.upload(target, description, checkSize(file, description.name))
+    ? uploadOnce(target, checkSize(file, description.name), (uploadId) =>
+        uploader.upload(target, { ...description, uploadId }, file),
+      )
     : { ...description, name: file.name || baseName(path), path }
 }
 
@@ -62,7 +66,39 @@ export async function uploadPromptFile(
   const about = { ...describeFile(file), ...(description !== undefined && { description }) }
   checkSize(file, about.name)
   const path = await uploader.access.pathForFile(file)
-  return path === undefined ? uploader.upload(target, about, file) : uploader.uploadFromPath(target, path, about)
+  return uploadOnce(target, file, (uploadId) =>
+    path === undefined
+      ? uploader.upload(target, { ...about, uploadId }, file)
+      : uploader.uploadFromPath(target, path, { ...about, uploadId }),
+  )
+}
+
+/** Uploads that got no answer. The back end may have the file, so it keeps its id when somebody chooses it again. */
+const unanswered = new Map<string, { file: File; uploadId: string }>()
+
+async function uploadOnce(
+  target: AttachmentUploadTarget,
+  file: File,
+  send: (uploadId: string) => Promise<PromptAttachment>,
+): Promise<PromptAttachment> {
+  const key = JSON.stringify([target, file.name, file.size])
+  const earlier = unanswered.get(key)
+  unanswered.delete(key)
+  const uploadId = earlier && (await hasSameBytes(earlier.file, file)) ? earlier.uploadId : createId()
+  try {
+    return await send(uploadId)
+  } catch (err) {
+    if (!isDefiniteRefusal(err)) unanswered.set(key, { file, uploadId })
+    throw err
+  }
+}
+
+async function hasSameBytes(one: File, other: File): Promise<boolean> {
+  // What was changed on the disk since it was chosen can't be read any more.
+  const contents = await Promise.all([one.arrayBuffer(), other.arrayBuffer()]).catch(() => undefined)
+  if (!contents) return false
+  const [bytes, others] = contents.map((content) => new Uint8Array(content))
+  return bytes!.every((byte, place) => byte === others![place])
 }
 
 function checkSize(file: File, name: string): File {
