@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createSyncGitPort } from '#backend/repos/facade/sync-ports.ts'
@@ -60,16 +60,17 @@ test('a backup holds untracked files of any name, and leaves index and working t
   const { repository, port } = await openRepository()
   for (const setting of ['autocrlf=input', 'safecrlf=true'])
     await repository.git('config', ...`core.${setting}`.split('='))
-  await repository.commit({ 'folder/inside': '', file: '' })
-  for (const name of ['folder', 'file']) rmSync(join(repository.path, name), { recursive: true })
+  await repository.commit({ 'folder/inside': '', 'linked/b': '', file: '' })
+  for (const name of ['folder', 'linked', 'file']) rmSync(join(repository.path, name), { recursive: true })
   mkdirSync(join(repository.path, 'file'))
+  symlinkSync('.', join(repository.path, 'linked'))
   writeFiles(repository.path, { a: '2\n', 'é *.txt': 'new\r\n', '.git/info/exclude': 'ignored', ignored: '' })
   writeFiles(repository.path, { folder: 'a file by now\n' })
   const before = await repository.git('status', '--porcelain')
   const { workdirBackupSha = '', workdirClean, headBranch } = await captureWorkspace(port)
   expect([workdirClean, headBranch, await repository.git('status', '--porcelain')]).toEqual([false, 'main', before])
   expect(await repository.git('-c', 'core.quotePath=false', 'diff', '--name-only', 'HEAD', workdirBackupSha)).toBe(
-    'a\nfile\nfolder\nfolder/inside\né *.txt',
+    'a\nfile\nfolder\nfolder/inside\nlinked\nlinked/b\né *.txt',
   )
   expect(await repository.git('stash', 'list')).toBe('')
 })

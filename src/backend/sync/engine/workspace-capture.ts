@@ -35,33 +35,43 @@ export const listUntrackedFiles = async (port: SyncGitPort, options?: OpOptions)
     (path) => !path.endsWith('/'),
   )
 
+/** A backup needs no name of the person, who may have told git none. */
+const backupAuthor = Object.fromEntries(
+  ['AUTHOR', 'COMMITTER'].flatMap((role) => [
+    [`GIT_${role}_NAME`, 'Orvane'],
+    [`GIT_${role}_EMAIL`, 'orvane@localhost'],
+  ]),
+)
+
 /** A stash commit with all changes, untracked files included. Index, working tree and stash list stay as they are. */
 export async function createWorkdirBackup(port: SyncGitPort, signal?: AbortSignal): Promise<string | undefined> {
-  const listUnstaged = async (filter: 'A' | 'D') =>
+  const listUnstaged = async (filter: 'A' | 'D' | 'MT') =>
     splitNul(await port.exec(['diff', '--name-only', `--diff-filter=${filter}`, '--no-renames', '-z'], { signal }))
   // Git stashes no file that is only announced with `add --intent-to-add`, and keeps one whose place a folder has taken.
   const [announced, deleted] = [await listUnstaged('A'), await listUnstaged('D')]
   const untracked = [...(await listUntrackedFiles(port, { signal })), ...announced]
-  const stash = async (env?: NodeJS.ProcessEnv) =>
-    (await port.exec(['stash', 'create'], { signal, env })).trim() || undefined
-  if (untracked.length + deleted.length === 0) return stash()
+  if (untracked.length + deleted.length === 0)
+    return (await port.exec(['stash', 'create'], { signal })).trim() || undefined
 
+  const edited = await listUnstaged('MT')
   const gitDir = (await port.exec(['rev-parse', '--absolute-git-dir'], { signal })).trim()
   const index = join(tmpdir(), `capture-idx-${randomUUID()}`)
   try {
     await copyIndex(join(gitDir, 'index'), index)
-    const env = { GIT_INDEX_FILE: index }
+    const run = async (args: readonly string[], stdin?: string) =>
+      (await port.exec(args, { signal, env: { ...backupAuthor, GIT_INDEX_FILE: index }, stdin })).trim()
     const update = (paths: readonly string[], ...how: string[]) =>
-      port.exec(['update-index', ...how, '-z', '--stdin'], {
-        signal,
-        env,
-        stdin: paths.map((path) => `${path}\0`).join(''),
-      })
+      run(['update-index', ...how, '-z', '--stdin'], paths.map((path) => `${path}\0`).join(''))
     await update(deleted, '--force-remove')
     // With `--remove`, a file that vanished meanwhile doesn't fail the whole backup; with `--replace`, nor does one that
     // stands where a tracked folder was.
     await update(untracked, '--add', '--remove', '--replace')
-    return await stash(env)
+    // What follows is `stash create`, which fails where a link stands in a tracked folder's place.
+    const commit = async (message: string, ...parents: string[]) =>
+      run(['commit-tree', await run(['write-tree']), ...parents.flatMap((parent) => ['-p', parent]), '-m', message])
+    const staged = await commit('Index of a backup', 'HEAD')
+    await update(edited, '--remove')
+    return await commit('Backup of uncommitted changes', 'HEAD', staged)
   } finally {
     await rm(index, { force: true }).catch(() => {})
   }
