@@ -148,13 +148,19 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     const script = { initialize: { _meta: { steering: { supported: true } } } }
     const readTurnPrompts = async () => ['Told beside it.\n\nsay read\n']
     const { start, log } = openBackEnd({ road, script, adapter: { readTurnPrompts } })
-    const session = await start()
+    const told: (Promise<boolean> | undefined)[] = []
+    const session = await start({
+      callbacks: { onContextDelivered: (_id, { written }) => void told.push(written?.()) },
+    })
+    const getTaskResources = () => ({ block: '<orvane-task-resources count="1"/>', fingerprint: 'f', sections: {} })
     session.sendPrompt(promptOf({ do: 'say', text: 'Begin.' }, { do: 'hang' }))
     await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
-    for (const text of ['say read', 'say unread']) await session.sendPrompt(text).delivery
+    for (const text of ['say read', 'say unread']) await session.sendPrompt(text, { getTaskResources }).delivery
     await session.cancel()
     await waitUntil(() => transcriptOf(log()).includes('held: 1'), { what: 'the prompt to come back' })
     expect(session.state).toBe('idle')
+    expect(told).toHaveLength(2)
+    expect(await told[1]).toBe(false)
     session.sendPrompt('say next')
     await settled(session, 'unread')
     expect(transcriptOf(log())).toContain('user: say unread\n\nsay next')

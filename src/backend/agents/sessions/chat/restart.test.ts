@@ -106,6 +106,22 @@ test.each([
   expect(second.hasParkedPrompts()).toBe(false)
 })
 
+test('a prompt that an agent has not read when its turn is stopped comes back after a restart too', async () => {
+  const script = { initialize: { _meta: { steering: { supported: true } } } }
+  const { start, log } = openBackEnd({ road: 'Orbiter', script, adapter: { readTurnPrompts: async () => [] } })
+  const first = await start()
+  first.sendPrompt(promptOf({ do: 'say', text: 'Begin.' }, { do: 'hang' }))
+  await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
+  await first.sendPrompt('say unread').delivery
+  await first.detachOrbiter()
+  const second = await start({ orbiterReattach: true })
+  await second.cancel()
+  await waitUntil(() => transcriptOf(log()).includes('held: 1'), { what: 'the prompt to come back' })
+  second.sendPrompt('say next')
+  await settled(second, 'unread')
+  expect(transcriptOf(log())).toContain('user: say unread\n\nsay next')
+})
+
 test.each(['the same', 'the next'])(
   'a prompt that comes just after the death of its agent is kept by %s back end, and sent once',
   async (which) => {

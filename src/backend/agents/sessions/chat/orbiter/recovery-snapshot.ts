@@ -5,7 +5,7 @@ import { SubagentLinkRegistry } from '#backend/agents/terminal/transcripts/child
 import { readNativeHookRun } from '#backend/terminals/orbiter-host/native-hook-launch.ts'
 import type { InFlightPrompt, QueuedPromptEntry } from '../queue/queued-prompt.ts'
 import type { ChatSession } from '../state.ts'
-import { newTurn } from '../turn/turns.ts'
+import { newTurn, steeredPrompt } from '../turn/turns.ts'
 import { syncShellClaims } from '../work/deferred-work.ts'
 
 /**
@@ -77,8 +77,12 @@ interface RecoverySnapshot extends Partial<Pick<ChatSession, (typeof keptFields)
 }
 
 type StoredTurn = Pick<InFlightPrompt, 'cancelRequested' | 'cancelEpoch' | 'sentAt' | 'producedOutput' | 'rpcId'> & {
-  entry: Omit<QueuedPromptEntry, 'earlyDelivery' | 'sources'>
+  entry: StoredPrompt
+  /** Absent in what earlier versions stored. */
+  steered?: StoredPrompt[]
 }
+
+type StoredPrompt = Omit<QueuedPromptEntry, 'earlyDelivery' | 'sources'>
 
 export function recoverySnapshotOf(session: ChatSession): RecoverySnapshot {
   const { inFlightPrompt } = session
@@ -96,16 +100,21 @@ export function recoverySnapshotOf(session: ChatSession): RecoverySnapshot {
   }
 }
 
+function storedPrompt({ earlyDelivery: _waiter, sources: _sources, ...prompt }: QueuedPromptEntry): StoredPrompt {
+  return prompt
+}
+
 function storedTurn({
   entry,
+  steered,
   cancelRequested,
   cancelEpoch,
   sentAt,
   producedOutput,
   rpcId,
 }: InFlightPrompt): StoredTurn {
-  const { earlyDelivery: _waiter, sources: _sources, ...prompt } = entry
-  return { entry: prompt, cancelRequested, cancelEpoch, sentAt, producedOutput, rpcId }
+  const followUps = steered.map((each) => storedPrompt(each.entry))
+  return { entry: storedPrompt(entry), steered: followUps, cancelRequested, cancelEpoch, sentAt, producedOutput, rpcId }
 }
 
 /** Undefined when the agent was never ready, so that its start goes on from where it stood. */
@@ -121,7 +130,10 @@ export function restoreSession(session: ChatSession, snapshot: RecoverySnapshot)
   )
   Object.assign(session, kept, { nativeHookRun: readNativeHookRun(snapshot.nativeHookRun) })
   const { turn } = snapshot
-  if (turn) session.inFlightPrompt = Object.assign(newTurn(turn.entry, turn.sentAt), turn, { isRecovered: true })
+  if (turn) {
+    const steered = (turn.steered ?? []).map(steeredPrompt)
+    session.inFlightPrompt = Object.assign(newTurn(turn.entry, turn.sentAt), turn, { steered, isRecovered: true })
+  }
   session.turnPromptIds = new Set(snapshot.turnPromptIds)
   for (const [toolCallId, title] of snapshot.toolCallsInFlight) session.toolCallsInFlight.set(toolCallId, title)
   for (const [toolCallId, work] of snapshot.backgroundWork) session.backgroundWork.set(toolCallId, work)

@@ -65,11 +65,18 @@ export interface EarlyDelivery {
   dispatched: boolean
 }
 
+/** A prompt that was handed over into a running turn. */
+export interface SteeredPrompt {
+  entry: QueuedPromptEntry
+  /** Settled with false when the turn was cancelled before the agent had read it. */
+  read: PromiseWithResolvers<boolean>
+}
+
 /** The prompt of the running turn. */
 export interface InFlightPrompt {
   entry: QueuedPromptEntry
   /** What was handed over into the turn since, in this order. */
-  steered: QueuedPromptEntry[]
+  steered: SteeredPrompt[]
   cancelRequested: boolean
   /** Names its cancellation. */
   cancelEpoch?: number

@@ -12,7 +12,7 @@ import { flushSteeringWindow, replayAcceptedSteeringUpdates } from './steering-w
 import { publishState } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
 import { settleUndispatched } from '../turn/turn-settlement.ts'
-import { announceDispatch } from '../turn/turns.ts'
+import { announceDispatch, steeredPrompt } from '../turn/turns.ts'
 import { within } from '../within.ts'
 
 /** Hands waiting prompts over into the turn that already runs, to agents that can take them. */
@@ -176,8 +176,9 @@ export function commitHandOver(session: ChatSession, batch: MergedPromptBatch, p
   const { head } = batch
   const finish = session.transport.runSettlement(() => {
     const absorbed = commitMergedQueue(session, batch)
+    const handedOver = steeredPrompt(head)
     if (session.inFlightPrompt) {
-      session.inFlightPrompt.steered.push(head)
+      session.inFlightPrompt.steered.push(handedOver)
       for (const { promptId } of [head, ...absorbed]) session.turnPromptIds.add(promptId)
     }
     dropEntry(session, head, 'delivered')
@@ -185,7 +186,11 @@ export function commitHandOver(session: ChatSession, batch: MergedPromptBatch, p
     replayAcceptedSteeringUpdates(session, () => announceDispatch(session, head, { steered }))
     if (!steered) settleUndispatched(session)
     for (const entry of absorbed) settleDelivery(session, entry, { dispatched: true })
-    const committed = session.injectedBlocks.commit(prepared.injected, { mark: true, report: true })
+    const committed = session.injectedBlocks.commit(prepared.injected, {
+      mark: true,
+      report: true,
+      written: handedOver.read.promise,
+    })
     settleDelivery(session, head, { dispatched: true })
     session.transport.persistRecovery()
     publishState(session)

@@ -8,7 +8,7 @@ import { sweepPendingAttention } from '../questions/sweep.ts'
 import type { PreparedPrompt } from '../queue/prompt-content.ts'
 import { commitMergedQueue } from '../queue/prompt-merge.ts'
 import { asUnsent, holdBatch, leaveQueue, settleDelivery } from '../queue/prompt-queue.ts'
-import type { InFlightPrompt, MergedPromptBatch, QueuedPromptEntry } from '../queue/queued-prompt.ts'
+import type { InFlightPrompt, MergedPromptBatch, QueuedPromptEntry, SteeredPrompt } from '../queue/queued-prompt.ts'
 import { flushSteeringWindow } from '../queue/steering-window.ts'
 import { setState } from '../state-changes.ts'
 import type { ChatSession } from '../state.ts'
@@ -27,6 +27,8 @@ export function newTurn(entry: QueuedPromptEntry, sentAt: number): InFlightPromp
   const written = Promise.withResolvers<boolean>()
   return { entry, steered: [], cancelRequested: false, sentAt, producedOutput: false, givenUp, written }
 }
+
+export const steeredPrompt = (entry: QueuedPromptEntry): SteeredPrompt => ({ entry, read: Promise.withResolvers() })
 
 /** The prompt leaves the queue and becomes the running turn. */
 export function beginTurn(session: ChatSession, batch: MergedPromptBatch, prepared: PreparedPrompt): InFlightPrompt {

@@ -25,8 +25,16 @@ export async function holdUnread(session: ChatSession, turn: InFlightPrompt): Pr
     const { text } = entry.merged ?? entry
     return known.some((told) => told.trimEnd().endsWith(text.trimEnd()))
   }
-  const unread = turn.steered.filter((entry) => !isKnown(entry)).map(asUnsent)
+  const unread = turn.steered.filter(({ entry }) => !isKnown(entry))
   if (unread.length === 0) return
+  // The last one first, since each takes back what it has changed in what the agent was told.
+  for (const { read } of unread.toReversed()) read.resolve(false)
   const detail = { message: 'The turn was stopped before the agent had read it.', untilNextPrompt: true } as const
-  session.transport.runSettlement(() => holdBatch(session, unread, detail))
+  session.transport.runSettlement(() => {
+    holdBatch(
+      session,
+      unread.map(({ entry }) => asUnsent(entry)),
+      detail,
+    )
+  })
 }
