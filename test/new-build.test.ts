@@ -84,16 +84,21 @@ test('no prompt is lost that is sent while the page loads itself for a new build
   await expect.poll(() => page.getByText('late', { exact: true }).count()).toBe(1)
 }, 300_000)
 
-test('a page that is opened while the server is away appears once it is back', async () => {
+test('pages that are opened while the server is away appear once it is back, however often it goes', async () => {
   await using server = await startServer()
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
   await page.getByText('What is to be done?').waitFor()
-  await server.kill()
-  const missed = page.waitForEvent('requestfailed', (request) => request.url().includes('/assets/insights'))
-  await page.evaluate("location.hash = '/dashboard?seg=insights'")
-  await missed
-  expect(await page.getByRole('button', { name: 'Reload' }).count()).toBe(0)
-  await server.restart()
-  await page.getByText('No figures yet').waitFor()
+  for (const { address, code, shows } of [
+    { address: '/dashboard?seg=insights', code: '/assets/insights', shows: 'No figures yet' },
+    { address: '/settings/agents', code: '/assets/settings', shows: 'Agents' },
+  ]) {
+    await server.kill()
+    const missed = page.waitForEvent('requestfailed', (request) => request.url().includes(code))
+    await page.evaluate((route) => (location.hash = route), address)
+    await missed
+    expect(await page.getByRole('button', { name: 'Reload' }).count()).toBe(0)
+    await server.restart()
+    await page.getByText(shows).first().waitFor()
+  }
 }, 300_000)

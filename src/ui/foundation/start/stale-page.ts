@@ -4,7 +4,7 @@ import { logFailure } from '../diagnostics/page-log.ts'
 import { isPageNeeded } from '../unsaved-work.ts'
 
 const storageKey = 'orvane.reloadedStalePage'
-/** A page that finds modules missing again so soon is broken, not stale. */
+/** A page that finds modules missing again so soon, though its server was there both times, is broken, not stale. */
 const loopWindowMs = 60_000
 
 const askAgainMs = 2_000
@@ -31,7 +31,8 @@ async function reloadOnceServed(): Promise<void> {
       ({ ok }) => ok,
       () => false,
     )
-  while (!(await isServed()) || isPageNeeded()) await wait(askAgainMs)
-  sessionStorage.setItem(storageKey, String(Date.now()))
+  const wasServed = await isServed()
+  for (let isThere = wasServed; !isThere || isPageNeeded(); isThere = await isServed()) await wait(askAgainMs)
+  if (wasServed) sessionStorage.setItem(storageKey, String(Date.now()))
   location.reload()
 }
