@@ -19,13 +19,19 @@ export interface RemoteSpawnOptions {
   stdio: readonly ['pipe' | 'ignore', 'pipe' | 'ignore', 'pipe' | 'ignore']
 }
 
+export interface CopyOptions {
+  /** Hears how much has left so far. */
+  onBytes?: ((bytes: number) => void) | undefined
+  /** Ends the copy. */
+  signal?: AbortSignal | undefined
+}
+
 /** Runs commands on one host, whichever way leads there: SSH, one held session of it, or `wsl.exe`. */
 export interface RemoteExecutor {
   /** To its end. A command that fails is an answer; an abort is an error. Without `timeoutMs`, 30 seconds. */
   execFile(command: string, args: readonly string[], timeoutMs?: number): Promise<ProgramOutput>
   spawn(command: string, args: readonly string[], options: RemoteSpawnOptions): RemoteChild
-  /** `onBytes` hears how much has left so far. */
-  copyToRemote(localPath: string, remotePath: string, onBytes?: (bytes: number) => void): Promise<void>
+  copyToRemote(localPath: string, remotePath: string, options?: CopyOptions): Promise<void>
   /** Open while one of these commands waits for the person's password: time limits stand still. */
   readonly promptHold: TimeoutHold
 }

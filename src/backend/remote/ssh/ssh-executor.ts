@@ -3,7 +3,13 @@ import { createReadStream } from 'node:fs'
 import { pipeline } from 'node:stream/promises'
 import { shellQuote } from '#common/text/shell-quote.ts'
 import type { TimeoutHold } from '#backend/foundation/processes/time-limit.ts'
-import { neverHeld, type RemoteChild, type RemoteExecutor, type RemoteSpawnOptions } from '../remote-executor.ts'
+import {
+  neverHeld,
+  type CopyOptions,
+  type RemoteChild,
+  type RemoteExecutor,
+  type RemoteSpawnOptions,
+} from '../remote-executor.ts'
 import type { AskpassHandle } from './askpass/askpass-handle.ts'
 import { buildSshCommandArgs } from './command-line.ts'
 import type { DialConfig } from './dial-config.ts'
@@ -50,8 +56,8 @@ export class SshCommandExecutor implements RemoteExecutor {
     return this.#start(this.buildRawArgs(rawCommand), options)
   }
 
-  copyToRemote(localPath: string, remotePath: string, onBytes?: (bytes: number) => void): Promise<void> {
-    return copyThroughShell(this, 'ssh', localPath, remotePath, onBytes)
+  copyToRemote(localPath: string, remotePath: string, options?: CopyOptions): Promise<void> {
+    return copyThroughShell(this, 'ssh', localPath, remotePath, options)
   }
 
   get #dial() {
@@ -73,11 +79,14 @@ export async function copyThroughShell(
   label: string,
   localPath: string,
   remotePath: string,
-  onBytes?: (bytes: number) => void,
+  { onBytes, signal }: CopyOptions = {},
 ): Promise<void> {
+  signal?.throwIfAborted()
   const child = executor.spawn('sh', ['-c', `cat > ${shellQuote(remotePath)}`], { stdio: ['pipe', 'ignore', 'ignore'] })
   if (!child.stdin) throw new Error(`${label} spawn did not expose stdin`)
   const ended = waitForExit(child)
+  const stop = () => child.kill('SIGTERM')
+  signal?.addEventListener('abort', stop)
   let bytes = 0
   const count = async function* (chunks: AsyncIterable<Buffer>) {
     for await (const chunk of chunks) {
@@ -91,6 +100,8 @@ export async function copyThroughShell(
     ended,
     written.catch((err: NodeJS.ErrnoException) => endUnlessBroken(err)),
   ])
+  signal?.removeEventListener('abort', stop)
+  signal?.throwIfAborted()
   if (exit.status === 'rejected') throw exit.reason
   if (write.status === 'rejected') throw write.reason
   if (exit.value !== 0) throw new Error(`${label} copy exited with code ${exit.value}`)

@@ -4,7 +4,12 @@ import { once } from '#common/collections/once.ts'
 import { abortError } from '#backend/foundation/processes/sleep.ts'
 import { runExecFile, spawnWithInput, type ProgramOutput } from '#backend/foundation/processes/run-program.ts'
 import { windowsSystemProgram } from '#backend/foundation/processes/windows-system-program.ts'
-import { neverHeld, type RemoteExecutor, type RemoteSpawnOptions } from '#backend/remote/remote-executor.ts'
+import {
+  neverHeld,
+  type CopyOptions,
+  type RemoteExecutor,
+  type RemoteSpawnOptions,
+} from '#backend/remote/remote-executor.ts'
 import { copyThroughShell } from '#backend/remote/ssh/ssh-executor.ts'
 
 const standardTimeoutMs = 30_000
@@ -61,10 +66,10 @@ export class WslCommandExecutor implements RemoteExecutor {
   }
 
   /** A relative path begins at the home folder there. */
-  async copyToRemote(localPath: string, remotePath: string, onBytes?: (bytes: number) => void): Promise<void> {
+  async copyToRemote(localPath: string, remotePath: string, options?: CopyOptions): Promise<void> {
     if (this.#signal?.aborted) throw abortError(this.#signal)
     const path = remotePath.startsWith('/') ? remotePath : `${await this.#home()}/${remotePath}`
-    await copyThroughShell(this, 'wsl', localPath, path, onBytes)
+    await copyThroughShell(this, 'wsl', localPath, path, options)
   }
 
   #argsOf(command: string, args: readonly string[]): string[] {

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
 import type { StageProgress } from '#common/remote/connect-progress.ts'
+import { startTimeLimit } from '#backend/foundation/processes/time-limit.ts'
 import { withDetails } from '#backend/remote/command-errors.ts'
 import type { ShippedLayer } from '#backend/remote/connection-resolver.ts'
 import type { RemoteExecutor } from '#backend/remote/remote-executor.ts'
@@ -105,11 +106,21 @@ export async function copyVerified(
   onBytes?: (bytes: number) => void,
 ): Promise<void> {
   const { promise: late, reject } = Promise.withResolvers<never>()
-  const timer = setTimeout(() => reject(new RemoteCopyTimeoutError(timeoutMs)), timeoutMs)
+  const copy = new AbortController()
+  const cancelLimit = startTimeLimit(
+    timeoutMs,
+    () => {
+      const error = new RemoteCopyTimeoutError(timeoutMs)
+      // First, since a host that is silent may never say that the copy has ended.
+      reject(error)
+      copy.abort(error)
+    },
+    executor.promptHold,
+  )
   try {
-    await Promise.race([executor.copyToRemote(localPath, remotePath, onBytes), late])
+    await Promise.race([executor.copyToRemote(localPath, remotePath, { onBytes, signal: copy.signal }), late])
   } finally {
-    clearTimeout(timer)
+    cancelLimit()
   }
   const { stdout, exitCode } = await executor.execFile('sh', ['-c', 'cd && wc -c <"$1"', 'sh', remotePath])
   const found = exitCode === 0 ? Number.parseInt(stdout) : Number.NaN

@@ -1,6 +1,7 @@
 import type { ProgramOutput } from '#backend/foundation/processes/run-program.ts'
 import {
   neverHeld,
+  type CopyOptions,
   type RemoteChild,
   type RemoteExecutor,
   type RemoteSpawnOptions,
@@ -32,8 +33,8 @@ export class HeldSessionExecutor implements RemoteExecutor {
     return this.#whileHeld(() => this.#executor.execFile(command, args, timeoutMs))
   }
 
-  copyToRemote(localPath: string, remotePath: string, onBytes?: (bytes: number) => void): Promise<void> {
-    return this.#whileHeld(() => this.#executor.copyToRemote(localPath, remotePath, onBytes))
+  copyToRemote(localPath: string, remotePath: string, options?: CopyOptions): Promise<void> {
+    return this.#whileHeld(() => this.#executor.copyToRemote(localPath, remotePath, options))
   }
 
   async #whileHeld<T>(run: () => Promise<T>): Promise<T> {

@@ -5,6 +5,7 @@ import { startTimeLimit } from '#backend/foundation/processes/time-limit.ts'
 import type { ProgramOutput } from '#backend/foundation/processes/run-program.ts'
 import {
   neverHeld,
+  type CopyOptions,
   type RemoteChild,
   type RemoteExecutor,
   type RemoteSpawnOptions,
@@ -66,8 +67,8 @@ export class SessionCommandExecutor implements RemoteExecutor {
     }
   }
 
-  copyToRemote(localPath: string, remotePath: string, onBytes?: (bytes: number) => void): Promise<void> {
-    return copyThroughShell(this, 'ssh', localPath, remotePath, onBytes)
+  copyToRemote(localPath: string, remotePath: string, options?: CopyOptions): Promise<void> {
+    return copyThroughShell(this, 'ssh', localPath, remotePath, options)
   }
 }
 
