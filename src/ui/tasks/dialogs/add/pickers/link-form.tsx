@@ -61,7 +61,7 @@ export function LinkForm({ kind, target, announcer }: LinkFormProps) {
         try {
           const added = await addLink({ taskId: target.taskId, input: { url } })
           const title = added.title ?? url
-          announcer.landed('added', title)
+          if (added.attached) announcer.landed('added', title)
           const place = kinds[added.kind]
           if (!added.attached) setMessage({ tone: 'info', text: t('taskDetail.addDialog.link.known', { title }) })
           else if (place !== kind) {
