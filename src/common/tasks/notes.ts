@@ -39,6 +39,8 @@ export interface NoteRevision {
 }
 
 export interface NewNote {
+  /** Sent again after a lost answer, the note is there already. */
+  id?: string | undefined
   content: string
   title?: string | null
 }

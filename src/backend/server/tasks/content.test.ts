@@ -73,7 +73,10 @@ test('an agent attaches files and links, archives them and takes them off', asyn
 test('a held removal can be undone, and is carried out when it is finalized or runs out', async () => {
   const { root, app, file, taskId, port } = await start()
   const { path } = (await port.fileAttach('', taskId, { paths: [file], copy: true })).attached[0]!
-  const note = await app.addTaskContextItem(taskId, { title: 'Note', content: 'Keep me' })
+  const sent = { id: 'chosen', title: 'Note', content: 'Keep me' }
+  const note = await app.addTaskContextItem(taskId, sent)
+  // Its answer was lost, and it is sent again.
+  expect(await app.addTaskContextItem(taskId, sent)).toEqual(note)
   const listed = await app.listTaskResources(taskId)
   const copyId = listed.find(({ kind }) => kind === 'file')!.id
   const promptId = (await app.getTaskContext(taskId)).items.find(({ origin }) => origin === 'prompt')!.id
@@ -98,6 +101,7 @@ test('a held removal can be undone, and is carried out when it is finalized or r
   expect(await app.listTaskNoteHistories(taskId)).toContainEqual(
     expect.objectContaining({ id: note.id, deleted: true }),
   )
+  expect((await app.addTaskContextItem(taskId, sent)).id).not.toBe(note.id)
   await expect(app.restoreTaskNoteRevision(taskId, note.id, 1, 1)).rejects.toMatchObject({ code: 'version_conflict' })
   expect(await app.restoreTaskNoteRevision(taskId, note.id, 1)).toMatchObject({
     content: 'Keep me',

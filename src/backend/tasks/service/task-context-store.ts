@@ -1,4 +1,5 @@
 import { CodedError } from '#common/server/coded-error.ts'
+import type { NewNote } from '#common/tasks/notes.ts'
 import type { TaskContextItemPatch, TaskContextItemRecord } from '#common/tasks/task-resources.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -27,7 +28,7 @@ export function noteVersionConflict(version: number): CodedError {
 export interface TaskContextStore {
   addItem(
     taskId: string,
-    note: { content: string; title?: string | null },
+    note: NewNote,
     options?: { origin?: 'user' | 'launch'; provenance?: Provenance },
   ): TaskContextItemRecord
   /** An edit of the prompt item edits the task's prompt. A stale `expectedVersion` fails with `version_conflict`. */
@@ -79,14 +80,25 @@ export function createTaskContextStore(db: AppDatabase): TaskContextStore {
   }
 
   return {
-    addItem(taskId, { content, title = null }, { origin = 'user', provenance } = {}) {
+    addItem(taskId, { id, content, title = null }, { origin = 'user', provenance } = {}) {
       checkNoteContent(content)
       checkNoteTitle(title)
       if (db.getTaskName(taskId) === undefined) throw new TaskNotFoundError(taskId)
+      const present = id === undefined ? undefined : find(taskId, (file) => file.id === id)
+      if (present) return toTaskContextItemRecord(present)
       const { kind: addedBy, sessionId } = actorOf(provenance)
-      return toTaskContextItemRecord(
-        db.addTaskFile({ taskId, kind: 'markdown', content, title, origin, addedBy, sessionId }),
-      )
+      // One that was deleted meanwhile keeps its id, and its history.
+      const isTaken = id !== undefined && db.findNoteHead(id) !== undefined
+      const note = {
+        id: isTaken ? undefined : id,
+        kind: 'markdown',
+        content,
+        title,
+        origin,
+        addedBy,
+        sessionId,
+      } as const
+      return toTaskContextItemRecord(db.addTaskFile({ taskId, ...note }))
     },
     updateItem: (taskId, itemId, { title, content }, { expectedVersion, provenance } = {}) =>
       db.transaction(() => {

@@ -51,8 +51,9 @@ export const createTaskContentHandlers = ({
     finalizeTaskResourceRemovals: checked([id, ids], (taskId, named) => bindingStates.finalizeRemovals(taskId, named)),
 
     getTaskContext: checked([id], (taskId) => ({ items: db.listTaskFiles(taskId).map(toTaskContextItemRecord) })),
-    addTaskContextItem: checked([id, z.object({ content: z.string(), title: z.string().nullish() })], (taskId, note) =>
-      taskNotes.add(taskId, note, userChange),
+    addTaskContextItem: checked(
+      [id, z.object({ id: optional(id), content: z.string(), title: z.string().nullish() })],
+      (taskId, note) => taskNotes.add(taskId, note, userChange),
     ),
     deleteTaskContextItem: checked([id, id], (taskId, itemId) => taskNotes.remove(taskId, itemId, userChange)),
     listTaskNoteHistories: checked([id], (taskId) => db.listNoteHistorySummaries(taskId)),

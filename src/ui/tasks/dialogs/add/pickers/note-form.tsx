@@ -1,7 +1,9 @@
 import { useId, useState, type FormEvent } from 'react'
+import type { NewNote } from '#common/tasks/notes.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Input, TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import { useRegisterPickChanges } from '#ui/providers/add-dialog/pick-changes.tsx'
@@ -18,6 +20,9 @@ interface NoteFormProps {
 const noteDrafts = new Map<string, NoteDraft>()
 const emptyDraft = { title: '', content: '' }
 type NoteDraft = typeof emptyDraft
+
+/** By task, the note that got no answer. It may have arrived: added again with the same words, it is the same one. */
+const unanswered = new Map<string, NewNote>()
 
 let releasePage: (() => void) | undefined
 
@@ -53,12 +58,19 @@ export function NoteForm({ taskId, announcer }: NoteFormProps) {
   }
   function add() {
     if (!isWritten || isPending) return
-    const note = { content, title: title.trim() || null }
+    const words = { content, title: title.trim() || null }
+    const earlier = unanswered.get(taskId)
+    const isAgain = earlier?.content === words.content && earlier.title === words.title
+    const note = { ...words, id: isAgain ? earlier.id : crypto.randomUUID() }
+    unanswered.delete(taskId)
     clear()
     // The dialog may be gone before the answer comes. The mutation itself tells of a failure.
     void mutateAsync({ taskId, note }).then(
       () => announcer.landed('added', note.title ?? t('taskDetail.resource.untitledNote')),
-      () => bringBack({ title, content }),
+      (err) => {
+        if (!isDefiniteRefusal(err)) unanswered.set(taskId, note)
+        bringBack({ title, content })
+      },
     )
   }
   useRegisterPickChanges('note', { adds: isWritten ? 1 : 0, removes: 0 }, add, clear)
