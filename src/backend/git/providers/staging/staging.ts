@@ -65,7 +65,7 @@ export function createStagingSubProvider({
     }
   }
 
-  /** A merge also writes conflicts outside of a sparse checkout, which git would neither stage nor remove then. */
+  /** Merges and agents also write files outside of a sparse checkout, which git would neither stage nor remove then. */
   const alsoOutsideSparse = async () => ((await git.supports('git:add:sparse')) ? ['--sparse'] : [])
 
   return {
@@ -86,8 +86,8 @@ export function createStagingSubProvider({
     },
 
     async stageFiles(repoPath, paths, options) {
-      const args = options?.tracked ? ['--update', ...(await alsoOutsideSparse())] : ['--all']
-      await writeIndex(repoPath, ['add', ...args], paths, options)
+      const args = ['add', options?.tracked ? '--update' : '--all', ...(await alsoOutsideSparse())]
+      await writeIndex(repoPath, args, paths, options)
     },
     unstageFiles: (repoPath, paths, options) => writeIndex(repoPath, ['reset', '--quiet'], paths, options),
     async removeFiles(repoPath, paths, options) {

@@ -318,7 +318,7 @@ test("a conflict of a submodule is resolved with the chosen side's commit", asyn
   expect(await repository.git('ls-files', '--stage', 'library')).toBe(`160000 ${'2'.repeat(40)} 0\tlibrary`)
 })
 
-test('a conflict outside of a sparse checkout is resolved like any other', async () => {
+test('a file outside of a sparse checkout is staged, and its conflict resolved, like any other', async () => {
   const { git, path, repository } = await openGitPage({ 'in/a': '', 'out/both': 'base\n', 'out/dropped': 'base\n' })
   await repository.git('switch', '--create', 'topic')
   await repository.git('rm', 'out/dropped')
@@ -330,6 +330,9 @@ test('a conflict outside of a sparse checkout is resolved like any other', async
   await git.resolveConflicts(path, ['out/both', 'out/dropped'], 'incoming')
   expect(await git.continueOperation(path)).toEqual({ conflicted: false })
   expect(await repository.git('diff', '--name-only', 'HEAD', 'topic')).toBe('')
+  writeFiles(path, { 'out/new': '' })
+  await git.stage(path)
+  expect(await repository.git('status', '--porcelain')).toBe('A  out/new')
 })
 
 test('a search of too much text narrows to the changes, and says so when those are too large too', async () => {
