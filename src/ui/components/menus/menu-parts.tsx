@@ -1,5 +1,6 @@
 import type * as Toolkit from '@radix-ui/react-dropdown-menu'
 import { useComposedRefs } from '@radix-ui/react-compose-refs'
+import { Slottable } from '@radix-ui/react-slot'
 import { Check, ChevronRight } from 'lucide-react'
 import { createContext, use, type ComponentProps, type ReactNode } from 'react'
 import { mergeClassNames } from '../primitives/class-names.ts'
@@ -94,7 +95,7 @@ export function createMenuParts(toolkit: MenuToolkit, name: 'dropdown-menu' | 'c
           if (handsOffFocus && !event.defaultPrevented) handOffFocus?.()
         }}
       >
-        {children}
+        <Slottable>{children}</Slottable>
         {hint?.element}
       </toolkit.Item>
     )

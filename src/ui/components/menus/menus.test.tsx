@@ -275,3 +275,22 @@ test('a menu that is too wide begins at the left edge', async () => {
   await userEvent.click(button('Wide'))
   await expect.poll(() => page.getByRole('menu').element().getBoundingClientRect().left).toBe(8)
 })
+
+test('an item can be a link, which the keys follow too', async () => {
+  await render(
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button>Licenses</Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent>
+        <DropdownMenuItem asChild>
+          <a href="#license">MIT</a>
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>,
+  )
+  await userEvent.click(button('Licenses'))
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+  await expect.element(item('MIT')).not.toBeInTheDocument()
+  expect(location.hash).toBe('#license')
+})
