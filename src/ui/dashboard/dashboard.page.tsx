@@ -110,7 +110,7 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   const compact = useCompactLayout()
   const page = useDashboardPage(asked)
   const { search } = page
-  const panels = useOpenPanels(search, page.tab?.id)
+  const panels = useOpenPanels(page)
   const { 'agent-graph': AgentGraph } = useFlows()
   const Graph = search.view === 'graph' ? AgentGraph : undefined
   const hasPanels = panels.open.length > 0 && !Graph

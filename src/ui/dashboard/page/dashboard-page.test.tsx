@@ -4,6 +4,7 @@ import type { DashboardView } from '#common/tasks/organising.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { useDashboardPage } from './use-dashboard-page.ts'
+import { useOpenPanels, type OpenPanels } from './use-open-panels.ts'
 
 test('a tab that changes while a person leaves and comes back is in the address again', async () => {
   const view = (q: string) => ({ id: 'a', type: 'tasks', name: 'A', state: { q } }) as unknown as DashboardView
@@ -22,4 +23,32 @@ test('a tab that changes while a person leaves and comes back is in the address 
   await expect.element(screen.getByText('new')).toBeVisible()
   router.history.back()
   await expect.poll(() => router.latestLocation.search).toMatchObject({ q: 'new' })
+})
+
+test('what a person does before the page is drawn anew adds to what they did before', async () => {
+  let page: ReturnType<typeof useDashboardPage> | undefined
+  let panels: OpenPanels | undefined
+  const Dashboard = () => {
+    page = useDashboardPage(useSearch({ from: '/dashboard' }))
+    panels = useOpenPanels(page)
+    return panels.open.join()
+  }
+  const view = { id: 'a', type: 'tasks', name: 'A', state: {} } as unknown as DashboardView
+  const { router, screen } = await openTestWindow({
+    address: '/dashboard?tab=a&seg=tasks&item=one',
+    pages: { dashboard: Dashboard },
+    client: {
+      app: {
+        listDashboardViews: async () => [view],
+        listTasks: async () => ['one', 'two', 'three'].map((id) => ({ id }) as never),
+      },
+    },
+  })
+  await expect.element(screen.getByText('one')).toBeVisible()
+  panels!.toggle('two')
+  page!.change({ q: 'cart' })
+  panels!.toggle('three')
+  panels!.toggle('one')
+  await expect.element(screen.getByText('two,three')).toBeVisible()
+  expect(router.latestLocation.search).toMatchObject({ q: 'cart', items: ['two', 'three'], item: 'three' })
 })

@@ -14,7 +14,7 @@ import {
   sameDashboardTabState,
 } from '../tabs/tab-state.ts'
 import { dashboardViewsQuery, useDashboardTabs, useTabEdits } from '../tabs/use-dashboard-tabs.ts'
-import type { DashboardSearch } from './dashboard-search.ts'
+import { parseDashboardSearch, type DashboardSearch } from './dashboard-search.ts'
 import { keepTabPanels, openItemsState, panelSearch, panelsFor } from './tab-panels.ts'
 import { useDashboardRedirect } from './use-dashboard-redirect.ts'
 
@@ -111,6 +111,14 @@ export function useDashboardPage(search: DashboardSearch) {
     if (last !== tabId) lastTabs.update(() => ({ tab: tabId, byType: { ...byType, [tabType]: tabId } }))
   }, [isSettled, tabId, tabType])
 
+  /** What the person asked for last. They may be faster than the page is drawn, and one change must not undo another. */
+  function readSearch(): DashboardSearch {
+    if (dashboardHref(router.latestLocation) === null) return shownSearch
+    const drawn = parseDashboardSearch({ ...search })
+    const latest = parseDashboardSearch(router.latestLocation.search)
+    return latest.tab !== tab?.id || replaceEqualDeep(drawn, latest) === drawn ? shownSearch : latest
+  }
+
   return {
     tab,
     /** Before, nobody knows how the tab shows its tasks. */
@@ -119,8 +127,9 @@ export function useDashboardPage(search: DashboardSearch) {
     isReady: tab !== undefined || isError,
     isSettled: isSettled || isError,
     search: shownSearch,
+    readSearch,
     change: (changes: { [Field in keyof DashboardSearch]?: DashboardSearch[Field] | undefined }) => {
-      const merged = Object.entries({ ...shownSearch, ...changes }).filter(([, value]) => value !== undefined)
+      const merged = Object.entries({ ...readSearch(), ...changes }).filter(([, value]) => value !== undefined)
       const next = Object.fromEntries(merged) as DashboardSearch
       if (tab) edits.edit(tab, dashboardTabStateFromSearch({ ...next, seg: tab.type }))
       void navigate({ to: '/dashboard', search: next, replace: true })

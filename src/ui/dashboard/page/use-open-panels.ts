@@ -8,7 +8,6 @@ import { openItemLinks } from '../items/open-item-links.ts'
 import { focusListRow, focusPanel } from '../panels/panel-focus.ts'
 import { useFocusNeighbourAfterRemoval } from '../panels/use-focus-neighbour.ts'
 import { usePanelFormation, type PanelFormation } from '../preview/panel-formation.ts'
-import type { DashboardSearch } from './dashboard-search.ts'
 import { listHidden } from './list-hidden.ts'
 import {
   closeGoneItems,
@@ -20,6 +19,7 @@ import {
 } from './open-items.ts'
 import { leftPanels, maximizedTab } from './panel-view.ts'
 import { notePanelUse, openItemsState, panelSearch } from './tab-panels.ts'
+import type { useDashboardPage } from './use-dashboard-page.ts'
 
 /** The items beside the list, and what the person does with them. */
 export interface OpenPanels extends OpenItemsState {
@@ -42,30 +42,36 @@ export interface OpenPanels extends OpenItemsState {
   move: (id: string, steps: number) => void
 }
 
-/** What the address names, without what is gone. */
-function useOpenItems(search: DashboardSearch): OpenItemsState {
-  const asked = useMemo(() => openItemsState(search), [search])
+type DashboardPage = Pick<ReturnType<typeof useDashboardPage>, 'search' | 'readSearch' | 'tab'>
+
+/** What the address names, without what is gone: `asked` as it is drawn, `readAsked` as the person left it last. */
+function useOpenItems({ search, readSearch }: DashboardPage) {
+  const named = useMemo(() => openItemsState(search), [search])
   const { data: tasks } = useTasks()
   const links = usePageValue(openItemLinks)
   const launches = usePendingLaunches()
   const isOther = (id: string) => id in links || launches.some(({ launch }) => launch.taskId === id)
-  const gone = JSON.stringify(listGoneItems(asked, tasks, isOther))
-  return useMemo(() => closeGoneItems(asked, JSON.parse(gone) as string[]), [asked, gone])
+  const gone = JSON.stringify(listGoneItems(named, tasks, isOther))
+  return {
+    asked: useMemo(() => closeGoneItems(named, JSON.parse(gone) as string[]), [named, gone]),
+    readAsked: () => closeGoneItems(openItemsState(readSearch()), JSON.parse(gone) as string[]),
+  }
 }
 
 const nothingOpen: OpenItemsState = { open: [], pinned: [], active: null }
 
-/** `tabId`: the tab of the dashboard beside whose list they stand. */
-export function useOpenPanels(search: DashboardSearch, tabId = ''): OpenPanels {
+/** The panels beside the list of the page's tab. */
+export function useOpenPanels(page: DashboardPage): OpenPanels {
+  const { id: tabId = '' } = page.tab ?? {}
   const navigate = useNavigate()
   const compact = useCompactLayout()
-  const asked = useOpenItems(search)
+  const { asked, readAsked } = useOpenItems(page)
   const address = JSON.stringify(panelSearch(asked))
   const isLeft = usePageValue(leftPanels) === address && compact
   const state = isLeft ? nothingOpen : asked
   const formation = usePanelFormation(tabId)
   const isMaximized = usePageValue(maximizedTab) === tabId
-  const { open, pinned, active } = state
+  const { open, active } = state
   useEffect(() => {
     if (active !== null) notePanelUse(active)
   }, [active])
@@ -76,18 +82,23 @@ export function useOpenPanels(search: DashboardSearch, tabId = ''): OpenPanels {
   const focusNeighbour = useFocusNeighbourAfterRemoval(open, (neighbour, closed) =>
     neighbour !== null && open.includes(neighbour) ? focusPanel(neighbour) : focusListRow(closed),
   )
-  function change(next: OpenItemsState): void {
-    const { item: _item, items: _items, pinned: _pinned, ...others } = search
+  function change(update: (now: OpenItemsState) => OpenItemsState): void {
+    const now = isLeft ? nothingOpen : readAsked()
+    const next = update(now)
+    if (next === now) return
+    const { item: _item, items: _items, pinned: _pinned, ...others } = page.readSearch()
     void navigate({ to: '/dashboard', search: { ...others, ...panelSearch(next) }, replace: true })
   }
+  const activate = (id: string) =>
+    change((now) => (now.active === id || !now.open.includes(id) ? now : { ...now, active: id }))
   function toggle(id: string): void {
     maximizedTab.set(null)
     if (isLeft) {
       leftPanels.update(() => null)
-      return change(showOpenItem(asked, id))
+      return change(() => showOpenItem(readAsked(), id))
     }
     if (open.includes(id)) focusNeighbour.mark(id)
-    change(pressOpenItem(state, id, 'toggle', open))
+    change((now) => pressOpenItem(now, id, 'toggle', now.open))
   }
   return {
     ...state,
@@ -96,15 +107,18 @@ export function useOpenPanels(search: DashboardSearch, tabId = ''): OpenPanels {
     toggle,
     openAll(ids) {
       maximizedTab.set(null)
-      change(openGroup(state, ids))
+      change((now) => openGroup(now, ids))
     },
-    replaceActive: (id) => change(showOpenItem(state, id, state.active ?? undefined)),
-    activate: (id) => state.active !== id && change({ ...state, active: id }),
+    replaceActive: (id) => change((now) => showOpenItem(now, id, now.active ?? undefined)),
+    activate,
     togglePin: (id) =>
-      change({ ...state, pinned: pinned.includes(id) ? pinned.filter((each) => each !== id) : [...pinned, id] }),
+      change(({ pinned, ...now }) => ({
+        ...now,
+        pinned: pinned.includes(id) ? pinned.filter((each) => each !== id) : [...pinned, id],
+      })),
     toggleSolo(id) {
       maximizedTab.set(isMaximized && active === id ? null : tabId)
-      if (active !== id) change({ ...state, active: id })
+      activate(id)
     },
     showList() {
       maximizedTab.set(null)
@@ -114,11 +128,12 @@ export function useOpenPanels(search: DashboardSearch, tabId = ''): OpenPanels {
       focusNeighbour.mark(active)
       leftPanels.update(() => address)
     },
-    move(id, steps) {
-      const place = open.indexOf(id)
-      const other = open[place + steps]
-      if (place < 0 || place + steps < 0 || other === undefined) return
-      change({ ...state, open: open.with(place, other).with(place + steps, id) })
-    },
+    move: (id, steps) =>
+      change((now) => {
+        const place = now.open.indexOf(id)
+        const other = now.open[place + steps]
+        if (place < 0 || place + steps < 0 || other === undefined) return now
+        return { ...now, open: now.open.with(place, other).with(place + steps, id) }
+      }),
   }
 }
