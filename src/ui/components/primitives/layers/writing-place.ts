@@ -1,0 +1,28 @@
+const textFields = 'input, textarea, [contenteditable="true"]'
+const fieldOf = (target: EventTarget | null) => (target instanceof Element ? target.closest(textFields) : null)
+
+/** The text field in which the person wrote, or to which they went, since they last asked the page for something. */
+let field: Element | null = null
+let focusedBefore: Element | null = null
+
+const follow = ({ target }: Event) => void (field = fieldOf(target))
+document.addEventListener('pointerdown', follow, true)
+document.addEventListener('input', follow, true)
+document.addEventListener(
+  'keydown',
+  ({ key, ctrlKey, metaKey, altKey }) => {
+    focusedBefore = document.activeElement
+    if (ctrlKey || metaKey || altKey || key === 'Enter' || key === 'Escape' || /^F\d/.test(key)) field = null
+  },
+  true,
+)
+// A key may have led them into a field.
+document.addEventListener(
+  'keyup',
+  () => document.activeElement !== focusedBefore && (field = fieldOf(document.activeElement)),
+  true,
+)
+
+/** Whether the person is about to write somewhere else: what they type must not end up in this element. */
+export const isWritingOutside = (element: Element): boolean =>
+  field !== null && field.contains(document.activeElement) && field.checkVisibility() && !element.contains(field)
