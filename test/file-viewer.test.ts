@@ -26,7 +26,7 @@ test('a file that an agent names opens at its line; what is typed there reaches 
   await app.updateRepo(repoId, { trusted: true })
   const { task, worktrees } = await app.launchTask({
     taskName: 'Notes',
-    prompt: 'say See `notes.txt:30` in [the notes](notes.txt:2)',
+    prompt: 'say See `notes.txt:30` in [the notes](notes.txt:2) or [`My/notes.txt`](notes.txt:3)',
     adapterId: 'custom:a',
     repos: [{ repoId, repoPath, strategy: 'new-branch', branchName: 'notes' }],
   })
@@ -36,6 +36,7 @@ test('a file that an agent names opens at its line; what is typed there reaches 
 
   await page.goto(`${server.origin}/#/task-detail/${task.id}`)
   await page.getByRole('button', { name: 'the notes', exact: true }).last().waitFor()
+  await page.getByRole('button', { name: 'My/notes.txt', exact: true }).last().waitFor()
   await page.getByRole('button', { name: 'notes.txt:30', exact: true }).last().click()
   const viewer = page.getByRole('dialog', { name: 'notes.txt' })
   const line = (text: string) => viewer.locator('[data-line]', { hasText: text }).first()

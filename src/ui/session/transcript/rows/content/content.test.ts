@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { artifactPreviewUrl } from './artifact-preview.ts'
 import { blockSource, fenceJson, mergeAssistantContent } from './assistant-content.ts'
-import { parseFileCandidate } from './files/file-candidate.ts'
+import { parseFileCandidate, parseLinkedFile } from './files/file-candidate.ts'
 import { splitMarkdownBlocks } from './markdown-blocks.ts'
 import { safeLink } from '#ui/foundation/links/external-address.ts'
 
@@ -68,6 +68,13 @@ test.each([
   { code: 'https://example.com/a.ts', file: undefined },
   { code: '...', file: undefined },
 ])('code that may name a file: $code', ({ code, file }) => expect(parseFileCandidate(code)).toEqual(file))
+
+test.each([
+  { address: '/home/ada/My%20shop/cart.ts:12', file: { path: '/home/ada/My shop/cart.ts', line: 12 } },
+  { address: 'file:///home/ada/My%20shop/cart.ts', file: { path: '/home/ada/My shop/cart.ts' } },
+  { address: '../cart.ts#L3', file: { path: '../cart.ts', line: 3 } },
+  { address: 'javascript:alert(1)', file: undefined },
+])('a link that may lead to a file: $address', ({ address, file }) => expect(parseLinkedFile(address)).toEqual(file))
 
 test.each([
   { href: 'https://example.com', isSafe: true },

@@ -1,20 +1,22 @@
-import type { ComponentProps, ReactNode } from 'react'
+import { use, type ComponentProps, type ReactNode } from 'react'
 import { MarkdownCode } from '#ui/components/markdown/markdown-elements.tsx'
 import { RunnableCode } from '#ui/changes/chat/runnable-code.tsx'
 import { safeLink } from '#ui/foundation/links/external-address.ts'
 import { parseFileCandidate } from './files/file-candidate.ts'
 import { InlineFileReference } from './files/file-link.tsx'
+import { InsideLinkContext } from './inside-link.ts'
 import { MessageLink } from './message-link.tsx'
 
 /** Code in messages: what names a page or a file leads there. */
 export function InlineCode({ className, children, ...props }: ComponentProps<'code'>) {
+  const isInsideLink = use(InsideLinkContext)
   const text = textOfChildren(children)
   const code = (
     <MarkdownCode {...props} className={className}>
       {children}
     </MarkdownCode>
   )
-  if (text === undefined) return code
+  if (text === undefined || isInsideLink) return code
   // Of a block, which has a language or a line break at its end, nothing is a name.
   const language = /(?:^|\s)language-(\S+)/.exec(className ?? '')?.[1]
   if (language !== undefined || text.endsWith('\n')) {

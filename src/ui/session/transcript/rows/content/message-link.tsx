@@ -1,7 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { isText } from '#common/json/checks.ts'
 import { parseEntityLink } from '#common/links/entity-link.ts'
-import { fileUrlToPath, percentDecode } from '#common/links/file-url.ts'
 import { parseAppUrl } from '#common/links/link-route.ts'
 import { MarkdownLink } from '#ui/components/markdown/markdown-elements.tsx'
 import { safeLink } from '#ui/foundation/links/external-address.ts'
@@ -10,8 +9,9 @@ import { ItemLinkCard } from '#ui/providers/previews/item-link-card.tsx'
 import { AddressName } from '#ui/tasks/resources/app-links/address-name.tsx'
 import chips from '#ui/tasks/resources/app-links/app-links.module.css'
 import { OrvaneLinkChip } from '#ui/tasks/resources/app-links/orvane-link-chip.tsx'
-import { parseFileCandidate } from './files/file-candidate.ts'
+import { parseLinkedFile } from './files/file-candidate.ts'
 import { InlineFileReference } from './files/file-link.tsx'
+import { InsideLinkContext } from './inside-link.ts'
 import { IssueNumberReference } from './task-links.tsx'
 
 /** A link in a message or a note. It leads to a place in the text, to one in Orvane, or out of the application. */
@@ -24,7 +24,7 @@ export function MessageLink({
   ...props
 }: ComponentProps<typeof MarkdownLink> & { 'data-local'?: string }) {
   if (number !== undefined) return <IssueNumberReference number={number}>{children}</IssueNumberReference>
-  const file = local !== undefined && plainTextOf(children) !== undefined ? fileOfAddress(local) : undefined
+  const file = local !== undefined ? parseLinkedFile(local) : undefined
   if (file) return <InlineFileReference file={file}>{children}</InlineFileReference>
   if (href && parseEntityLink(href)) {
     return (
@@ -36,7 +36,7 @@ export function MessageLink({
   if (!href?.startsWith('#') && !safeLink(href) && !parseAppUrl(href ?? '')) return children
   const draw = (text: ReactNode, className?: string) => (
     <MarkdownLink {...props} title={title} href={href} className={className}>
-      {text}
+      <InsideLinkContext value={true}>{text}</InsideLinkContext>
     </MarkdownLink>
   )
   const isAddress = href !== undefined && plainTextOf(children) === href
@@ -51,9 +51,6 @@ export function MessageLink({
     </ItemLinkCard>
   )
 }
-
-/** Agents link to files as to pages: `[the cart](src/cart.ts#L12)`. */
-const fileOfAddress = (href: string) => parseFileCandidate(fileUrlToPath(href) ?? percentDecode(href) ?? '')
 
 /** Nothing where there is more than text. */
 function plainTextOf(children: ReactNode): string | undefined {

@@ -1,3 +1,5 @@
+import { fileUrlToPath, percentDecode } from '#common/links/file-url.ts'
+
 export interface FileCandidate {
   path: string
   line?: number
@@ -6,12 +8,19 @@ export interface FileCandidate {
 
 /** `src/app.ts`, `./app.ts:12`, `C:\code\app.ts:12:5`, `app.ts#L12`, `Makefile:3`. */
 const pathWithPlace =
-  /^(?<path>(?:[a-z]:)?[^\s:#*?"<>|`]+?)(?:(?::|#L)(?<line>\d+)(?:(?::|C)(?<column>\d+))?(?:-L?\d+)?)?$/i
+  /^(?<path>(?:[a-z]:)?[^\n:#*?"<>|`]+?)(?:(?::|#L)(?<line>\d+)(?:(?::|C)(?<column>\d+))?(?:-L?\d+)?)?$/i
 /** A folder in it, or an ending: words alone are no paths. */
 const looksLikePath = /[\\/]|[^.\s]\.[a-z][\w-]{0,9}$/i
 
-/** What an inline code span may name; nothing when it can't be a file. */
-export function parseFileCandidate(text: string): FileCandidate | undefined {
+/** What an inline code span may name; nothing when it can't be a file. One with blanks is rather a command. */
+export const parseFileCandidate = (text: string): FileCandidate | undefined =>
+  /\s/.test(text) ? undefined : parsePlace(text)
+
+/** Agents link to files as to pages: `[the cart](src/cart.ts#L12)`, `[notes](/home/ada/My%20notes.md)`. */
+export const parseLinkedFile = (address: string): FileCandidate | undefined =>
+  parsePlace((/^file:/i.test(address) ? fileUrlToPath(address) : percentDecode(address)) ?? '')
+
+function parsePlace(text: string): FileCandidate | undefined {
   const groups = pathWithPlace.exec(text)?.groups
   const path = groups?.path
   if (!path || path.endsWith('/') || (!looksLikePath.test(path) && groups.line === undefined)) return undefined

@@ -5,13 +5,14 @@ import { isMacPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { useProbedFile } from '#ui/changes/chat/chat-code.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { InsideLinkContext } from '../inside-link.ts'
 import type { FileCandidate } from './file-candidate.ts'
 import styles from './file-link.module.css'
 import { useFileApps, useFileOpener, useOutsideApps } from './open-file.ts'
 
 interface InlineFileReferenceProps {
   file: FileCandidate
-  /** The code span, as it stands while nobody knows whether there is such a file. */
+  /** As they stand while nobody knows whether there is such a file. */
   children: ReactNode
 }
 
@@ -27,7 +28,7 @@ export function InlineFileReference({ file, children }: InlineFileReferenceProps
         className={styles.link}
         onClick={(click) => void openFile({ ...file, path: found.path }, click)}
       >
-        {children}
+        <InsideLinkContext value={true}>{children}</InsideLinkContext>
       </button>
     </OptionalTooltip>
   )
